@@ -1,0 +1,52 @@
+// All that the firmware may call or read in the host driver.
+#pragma once
+#include "driver/raid_resources.h"
+#include "firmware/core/records.h"
+#include "firmware/core/shared.h"
+
+namespace tarvo {
+
+struct ctlr_info;  // the driver's record of one PCI function
+struct pci_dev;
+
+// ---- Commands
+
+// Any context. The end of every command that the host has submitted.
+void ciss_cmd_completion(CommandList_struct *command);
+
+enum ciss_buffer_type : u32 { CISS_BUFFER_DATA = 1, CISS_BUFFER_ERROR_INFO = 2 };
+
+// Where the processor finds a data element, or the error information, of the command with this tag.
+void *OS_GetCissBufferVirtAddr(u64 tag, u32 type, u32 element);
+
+// Once set, new commands end at once. The firmware sets it when it stops taking commands for good.
+extern shared<u32> raid_shutting_down;
+
+// ---- Adapters
+
+extern shared<u32> found_sas_adapter;
+
+constexpr unsigned MAX_SECONDARY_ADAPTERS = 6;
+
+// The AHCI functions that the firmware takes over through the virtual PAL.
+struct secondary_adapters {
+    ctlr_info *adapter[MAX_SECONDARY_ADAPTERS];
+    u32 count;
+};
+extern secondary_adapters adapters;
+
+// The function through which the firmware was started.
+ctlr_info *get_disk_h_ptr();
+
+u32 get_controller_board_id(const ctlr_info *h);
+pci_dev *get_controller_pcidev(const ctlr_info *h);
+void *get_virtual_address(const ctlr_info *h);  // of its register window
+
+constexpr u32 LEGACY_INTERRUPT_VECTOR = 255;
+
+// An AHCI function's interrupts call its routine with its root, once both are stored. Not 0: there was work.
+using adapter_isr = int (*)(pal_root *root, u32 vector);
+void set_virtual_pal_root(ctlr_info *h, pal_root *root);
+void tarvo_save_isr(ctlr_info *h, adapter_isr routine);
+
+}  // namespace tarvo

@@ -1,0 +1,42 @@
+// The background task: everything that is not on the road of a read or write, and how to make it stand still.
+#pragma once
+#include "firmware/core/records.h"
+#include "firmware/core/shared.h"
+
+namespace tarvo {
+
+// The requests to pause, and the task's copies of them, which say that it has finished the step it was in.
+// They are flags, not counts: one resume ends every pause of its kind.
+extern shared<u8> background_pause;
+extern shared<u8> background_paused;
+extern shared<u8> host_background_pause;
+extern shared<u8> host_background_paused;
+extern shared<u8> disabled_background_paused;
+
+// The task itself waits for a management command typed at the console, so nobody may wait for it to pause.
+extern shared<u8> background_waiting_for_cli_bmic;
+
+extern shared<u32> last_host_activity_time;
+
+// 0 makes the check of the write caches of drives in HBA mode due at once.
+extern shared<u32> last_hba_wce_status_check_time;
+
+void Bkgnd_Disk_Task();
+void Idle_Task();
+
+// The Parse task, at the end of start-up.
+void start_bkgnd_disk_task();
+
+// Runs at most one step of background work and tells whether the task should go on without sleeping.
+bool check_task_by_priority_only(u32 now, bool forced, u32 idle_ticks);
+
+// Any task but the background task. Returns when no background work is in flight; drops the global lock meanwhile.
+void background_suspend();
+void background_resume();
+bool is_background_paused();
+void background_resume_on_cfg_tbl_update();
+
+int bmic_background_suspend(logical_request *request);
+int bmic_background_resume(logical_request *request);
+
+}  // namespace tarvo

@@ -1,0 +1,18 @@
+// Locating drives: their LEDs blink, and on request the background task keeps them busy with a test.
+#pragma once
+#include "firmware/core/shared.h"
+
+namespace tarvo {
+
+extern shared<u8> drive_test_needed;
+
+// Background task. Ends the blinking and the tests when their time is up.
+void expire_blinking(u32 now);
+
+// Background task: one cycle of the requested tests.
+void background_drive_test();
+
+u32 rand32();
+u64 rand64();
+
+}  // namespace tarvo

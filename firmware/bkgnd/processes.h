@@ -1,0 +1,24 @@
+// Deferred work that the background task runs between its other steps, the newest first.
+#pragma once
+#include "platform/types.h"
+
+namespace tarvo {
+
+// Returns the percentage of its work that remains: above 0 it is called again in the next pass.
+using bkgnd_process_function = int (*)(void *context);
+
+// 0, or -1 without memory.
+int bkgnd_process_schedule(bkgnd_process_function function, void *context);
+
+// 0, or -1 when no such process waits.
+int bknd_process_cancel(bkgnd_process_function function, void *context);
+
+// Background task. Runs processes until one has work left.
+void bknd_process_run();
+
+void bkgnd_process_init();
+int cli_bkgnd_process(int argc, char **argv);
+
+int start_host_services();
+
+}  // namespace tarvo

@@ -1,0 +1,98 @@
+// The opcodes of the management command set, and the codes that the parser gives other commands.
+#pragma once
+#include "platform/types.h"
+
+namespace tarvo {
+
+enum bmic_opcode : u8 {
+    BMIC_ID_UNIT = 0x10,
+    BMIC_ID_CTLR = 0x11,
+    BMIC_SENSE_UNIT_STATUS = 0x12,
+    BMIC_START_REBUILD = 0x13,
+    BMIC_GET_SENSE_DATA = 0x14,
+    BMIC_ID_PHYS_DRIVE = 0x15,
+    BMIC_BLINK_DRIVE_LEDS = 0x16,
+    BMIC_SENSE_BLINKING = 0x17,
+    BMIC_ID_UNIT_EXT = 0x18,
+    BMIC_SENSE_ORIG_UNIT_STATUS = 0x19,
+    BMIC_OBEL_INIT = 0x1A,
+    BMIC_GET_BP_INVENTORY = 0x1D,
+    BMIC_READ = 0x20,
+    BMIC_READ_DRIVE_FW_UPDATE = 0x26,
+    BMIC_SENSE_DRIVE_FW_STATUS = 0x27,
+    BMIC_WRITE = 0x30,
+    BMIC_WRITE_TO_MEDIA = 0x31,  // a write with forced unit access
+    BMIC_WRITE_DRIVE_FW_UPDATE = 0x36,
+    BMIC_SET_DRIVE_FW_STATUS = 0x37,
+    BMIC_RESET_CONTROLLER = 0x40,
+    BMIC_DIAGS_PASS_THRU = 0x42,
+    BMIC_SENSE_LOCAL_NVRAM = 0x43,
+    BMIC_SENSE_FACTORY_NVRAM = 0x44,
+    BMIC_SENSE_CACHE_NVRAM = 0x45,
+    BMIC_I2C_NVRAM_PASSTHRU = 0x46,
+    BMIC_SET_FACTORY_NVRAM = 0x47,
+    BMIC_SENSE_CONFIG = 0x50,
+    BMIC_SET_CONFIG = 0x51,
+    BMIC_BYPASS_UNIT_STATE = 0x52,
+    BMIC_SENSE_ORIG_CONFIG = 0x55,
+    BMIC_REORDER_UNITS = 0x56,
+    BMIC_LABEL_UNIT = 0x57,
+    BMIC_SENSE_EXP_ABILITY = 0x59,
+    BMIC_SENSE_MIRROR_PAIRS = 0x5D,
+    BMIC_SPLIT_RESYNC = 0x5E,
+    BMIC_SET_SURFACE_DELAY = 0x60,
+    BMIC_SET_MP_DELAY = 0x62,
+    BMIC_SET_CTLR_PARAMS = 0x63,
+    BMIC_SENSE_CTLR_PARAMS = 0x64,
+    BMIC_SENSE_BUS_PARAMS = 0x65,
+    BMIC_SENSE_SUBSYS = 0x66,
+    BMIC_CSMI_PASS_THRU = 0x68,
+    BMIC_CLI_PASS_THRU = 0x6A,
+    BMIC_PAL_PASS_THRU = 0x6B,
+    BMIC_COMPONENT_FLASH = 0x6C,
+    BMIC_CLEAR_CONFIG = 0x6E,
+    BMIC_SENSE_SURFACE = 0x70,
+    BMIC_SENSE_MP_STATUS = 0x72,
+    BMIC_SCSI_OP = 0x90,       // any SCSI command that is no read or write of a volume
+    BMIC_UNSERVED_LUN = 0x91,  // no command: a LUN address that the firmware does not serve
+    BMIC_TAPE_INQ = 0x92,
+    BMIC_NO_OP = 0x93,
+    BMIC_RESET_DEVICE = 0x94,
+    BMIC_MESSAGE_REQ = 0x96,  // a CISS message
+    BMIC_BKGND_DISABLE = 0x98,
+    BMIC_BKGND_ENABLE = 0x99,
+    BMIC_MON_PERF = 0xA0,
+    BMIC_SENSE_TH_STATUS = 0xA3,
+    BMIC_MP_PARAM_CTL = 0xA4,
+    BMIC_WRITE_WELLNESS = 0xA5,
+    BMIC_DRV_ERRLOG = 0xA6,
+    BMIC_PMS_START = 0xA7,
+    BMIC_PMS_READ = 0xA8,
+    BMIC_PMS_STOP = 0xA9,
+    BMIC_SET_CACHE = 0xC0,
+    BMIC_SENSE_CACHE = 0xC1,
+    BMIC_FLUSH_CACHE = 0xC2,
+    BMIC_GET_RAID_LAYOUT_MAP = 0xC8,
+    BMIC_NOTIFY_ON_EVENT = 0xD0,
+    BMIC_ASYNC_EVENT_NOTIFY = 0xD1,
+    BMIC_ACCEPT_MEDIA = 0xE0,
+    BMIC_ERASE = 0xE4,
+    BMIC_SENSE_ERASE = 0xE5,
+    BMIC_FAIL_DRIVE = 0xF1,
+    BMIC_FIRMWARE_DEBUG = 0xF2,
+    BMIC_SET_MP_VALUES = 0xF3,
+    BMIC_SET_DIAGS_OPTIONS = 0xF4,
+    BMIC_SENSE_DIAGS_OPTIONS = 0xF5,
+    BMIC_FLASH_VPP_ENABLE = 0xF8,
+    BMIC_MARK_BAD_SECTOR = 0xF9,
+    BMIC_INJECT_FAULTS = 0xFA,
+    BMIC_INIT_PERF_MODE = 0xFB,
+    BMIC_LOW_LEVEL_FW_VERIFY = 0xFE,
+    BMIC_UNKNOWN_EXTENDED = 0xFF,  // no command: an opcode that the extended CDB forms do not carry
+};
+
+// In the unit byte, beside the volumes.
+constexpr u8 CONTROLLER_UNIT = 64;
+constexpr u8 PHYSICAL_UNIT_FLAG = 0x80;  // with a drive's number
+
+}  // namespace tarvo

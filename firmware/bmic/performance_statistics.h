@@ -1,0 +1,38 @@
+// Performance statistics: what the I/O path counts while IoPathVars.pms_running is set.
+#pragma once
+#include "firmware/core/limits.h"
+#include "firmware/core/records.h"
+#include "firmware/core/shared.h"
+
+namespace tarvo {
+
+struct host_part;
+
+struct pms_drive_data {
+    shared<u32> PHYS_read_requests;
+    shared<u32> PHYS_write_requests;
+    shared<u32> PHYS_max_queue_depth;
+};
+
+// The counters that the I/O path raises itself. Times are in ticks of the fine timer.
+struct pms_counters {
+    shared<u32> percent_active;  // the time during which host commands were outstanding
+    shared<u32> max_outstanding_comm_lists;
+    shared<u32> percent_waiting_for_dma;
+    pms_drive_data PhysicalDriveData[MAX_DRIVES];
+};
+
+extern pms_counters pms_record;
+
+void pms_count_logicals(const logical_request *request);
+void pms_calculate_cmdlist_latency(const host_part *host);
+void pms_calculate_logical_latency(const logical_request *request);
+void pms_calculate_physical_latency(const preq_struct *request);
+
+// Once in each pass of the heartbeat.
+void pms_timer_tick();
+
+// When the highest unit in use has changed.
+void pms_update_vol_flags();
+
+}  // namespace tarvo

@@ -1,0 +1,17 @@
+// Plain sums. Each answers 0, or false, for a null or empty buffer.
+#pragma once
+#include "platform/types.h"
+
+namespace tarvo {
+
+u32 byte_checksum(const void *buffer, size_t bytes);
+
+// Modulo 256. A record that it protects sums to 0.
+u8 calculate_byte_checksum(const void *buffer, size_t bytes);
+
+// Of little-endian words. Complains about bytes beyond the last whole word, and leaves them out.
+u32 calculate_dword_checksum(const void *buffer, size_t bytes);
+
+bool is_buffer_zero(const void *buffer, size_t bytes);
+
+}  // namespace tarvo

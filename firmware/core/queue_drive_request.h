@@ -1,0 +1,19 @@
+// The last step before a drive: refuses a request, completes it at once, or arms its time-out and sends it.
+#pragma once
+#include "firmware/core/records.h"
+
+namespace tarvo {
+
+constexpr int QDR_ACCEPTED = 0;
+constexpr int QDR_REFUSED_RESET_DELAY = 2;  // the adapter has just been reset
+constexpr int QDR_REFUSED_RESET_CHECK = 3;  // the drive has not answered its test since
+constexpr int QDR_REFUSED_HALTED = 4;
+constexpr int QDR_REFUSED_BUSY = 5;  // its queue is full, or host I/O is held back for a rebuild
+constexpr int QDR_REFUSED_NO_PATH = 6;
+
+// Any context, but not with `Elevator_Lock` held. An accepted request may be complete and freed when this returns; a
+// refused one is still the caller's. Whoever lifts the cause of a refusal other than QDR_REFUSED_BUSY must call
+// `restart_device` or `restart_adapter`.
+int queue_drive_request(preq_struct *preq);
+
+}  // namespace tarvo

@@ -1,0 +1,50 @@
+// A value that several contexts use without a common lock.
+#pragma once
+#include "platform/types.h"
+
+namespace tarvo {
+
+// Reads, writes and updates are atomic and sequentially consistent. Unlike std::atomic it is trivially copyable, so
+// the record that holds it can still be cleared, copied and stored whole; such a copy is not atomic.
+template <typename T>
+struct shared {
+    T value;
+
+    shared() = default;
+    constexpr shared(T initial) : value(initial) {}
+
+    T get() const { return __atomic_load_n(&value, __ATOMIC_SEQ_CST); }
+    operator T() const { return get(); }
+    T operator->() const { return get(); }
+
+    // A template, so that assigning a value of another width does not go through the constructor and a plain copy.
+    template <typename From>
+    T operator=(From from)
+    {
+        const T to = static_cast<T>(from);
+        __atomic_store_n(&value, to, __ATOMIC_SEQ_CST);
+        return to;
+    }
+
+    T exchange(T to) { return __atomic_exchange_n(&value, to, __ATOMIC_SEQ_CST); }
+
+    // Stores `to` only if the value is `expected`, and tells whether it did.
+    bool replace(T expected, T to)
+    {
+        return __atomic_compare_exchange_n(&value, &expected, to, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
+    }
+
+    // These return the new value.
+    T operator+=(u64 amount) { return __atomic_add_fetch(&value, static_cast<T>(amount), __ATOMIC_SEQ_CST); }
+    T operator-=(u64 amount) { return __atomic_sub_fetch(&value, static_cast<T>(amount), __ATOMIC_SEQ_CST); }
+    T operator|=(u64 bits) { return __atomic_or_fetch(&value, static_cast<T>(bits), __ATOMIC_SEQ_CST); }
+    T operator&=(u64 bits) { return __atomic_and_fetch(&value, static_cast<T>(bits), __ATOMIC_SEQ_CST); }
+    T operator++() { return *this += 1; }
+    T operator--() { return *this -= 1; }
+
+    // These return the old one.
+    T operator++(int) { return __atomic_fetch_add(&value, 1, __ATOMIC_SEQ_CST); }
+    T operator--(int) { return __atomic_fetch_sub(&value, 1, __ATOMIC_SEQ_CST); }
+};
+
+}  // namespace tarvo

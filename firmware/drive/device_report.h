@@ -1,0 +1,24 @@
+// The console's reports on the devices, their links and their paths.
+#pragma once
+#include "platform/types.h"
+
+namespace tarvo {
+
+// At the end of discovery: prints the discovered-device report.
+void device_info_init();
+
+void display_discovered_device_info();
+void display_link_rates();
+void show_pal_device_paths();
+
+// The head of a device's line: index, paths, box, connector and bay.
+void print_device_number(unsigned device);
+
+// The chain from the controller down to the device.
+void show_pal_detailed_device_path_info(unsigned device, unsigned path);
+int cli_show_dev_path_detail(int argc, char **argv);
+
+// The 24-bit hash that stands for a SAS address in frames.
+u32 wwn_hash(const u8 wwn[8]);
+
+}  // namespace tarvo

@@ -1,0 +1,15 @@
+// The start of the controller's memory and engines, and the controller's reset.
+#pragma once
+#include "platform/types.h"
+
+namespace tarvo {
+
+// Finds the cache's memory, and starts the DMA engine, XRRAM and the backup power. 0, or the ORed errors.
+int XOR_Init_Varkel(bool reinitialize);
+
+// Task context. The controller never comes back from it: this returns only when the tasks are told to stop.
+void reset_controller(u8 type, bool keep_adapters);
+
+const char *decode_hal_bad_mem_reason(u8 reason);
+
+}  // namespace tarvo

@@ -1,0 +1,15 @@
+// What the HAL may ask of the firmware: memory.
+#pragma once
+#include "platform/types.h"
+
+namespace tarvo {
+
+// Pool 0 is the general heap and pool 1 is SHRAM. Any other has no memory.
+struct hal_callouts {
+    void *(*alloc_mem)(u32 pool, u32 bytes);
+    void (*free_mem)(u32 pool, void *block);
+};
+
+void HAL_CO_Init(hal_callouts *table);
+
+}  // namespace tarvo

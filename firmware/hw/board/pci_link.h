@@ -1,0 +1,16 @@
+// The controller's PCI Express link, and the bandwidth that it gives.
+#pragma once
+#include "platform/types.h"
+
+namespace tarvo {
+
+// Reports the link when it differs from the last report.
+void pci_bandwidth_show();
+
+// 0 before the first report.
+u32 pci_bandwidth_get_MBs();
+
+void show_pci_settings(u32 revision, u32 lanes, u32 speed_code, bool de_emphasis);
+void pci_bandwidth_init();
+
+}  // namespace tarvo

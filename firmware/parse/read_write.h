@@ -1,0 +1,10 @@
+// Reads and writes of volumes, from the checks to the cache or the mapper of the RAID level.
+#pragma once
+#include "firmware/core/records.h"
+
+namespace tarvo {
+
+// HANDLER_FINISHED when the request was refused, else HANDLER_IN_FLIGHT.
+int logical_read_write(logical_request *request);
+
+}  // namespace tarvo

@@ -1,0 +1,42 @@
+// The firmware's start, in two halves, and its stop.
+#pragma once
+#include "firmware/core/shared.h"
+
+namespace tarvo {
+
+struct orom_data;
+
+// Bits of sw_raid_feature_flags.
+constexpr u16 FEATURE_SOFTWARE_RAID = 0x0008;
+constexpr u16 FEATURE_ASKED_BY_OPTION_ROM = 0x0010;
+constexpr u16 FEATURE_WRITE_CACHE_SUPPORTED = 0x0200;
+constexpr u16 FEATURE_CACHE_MODULE_MEMORY = 0x0400;
+
+extern shared<u16> sw_raid_feature_flags;
+extern shared<u8> startup_complete;           // Init_Task is done
+extern shared<u8> parse_ready_to_accept_cmd;  // so are discovery and the loading of the configuration
+extern orom_data *optrom_passed_info;         // all zero when the option ROM has left none
+extern u8 powerup_nvram_flags;
+
+// On the host's probing thread. Ends by creating the tasks.
+void raid_application_define();
+
+// The Parse task's first act: what needs a task's context.
+void Init_Task();
+
+// Reads the local NVRAM. Returns 0.
+int I2C_Init_Varkel();
+
+// Host thread. Waits up to a minute for parse_ready_to_accept_cmd.
+void wait_for_vx_start();
+
+// Host thread or Parse task. Flushes the cache, pauses the background task and disables the adapter.
+int stop_background_ios();
+
+// What the host's flush command asks for beyond the flush. Unknown actions do nothing.
+void perform_power_action(u8 action);
+
+const char *get_operating_system();
+u8 cpld_revision();
+
+}  // namespace tarvo

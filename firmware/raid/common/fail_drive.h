@@ -1,0 +1,29 @@
+// Takes a drive out of service, and what leads up to that or undoes it.
+#pragma once
+#include "firmware/core/limits.h"
+#include "firmware/core/records.h"
+#include "firmware/core/shared.h"
+#include "firmware/raid/common/failure_reason.h"
+
+namespace tarvo {
+
+// In certification mode a drive that would have been failed runs a self-test, which the background task watches.
+extern shared<u8> dst_running[MAX_DRIVES];
+extern shared<u32> dst_start_time[MAX_DRIVES];
+
+// Ends the drive's outstanding requests, fails it in every volume, asks for spares and saves the record.
+// `failed` may be null. Any context; hold no lock but the global one, which is dropped on the way.
+void fail_drive(unsigned drive, preq_struct *failed, u8 reason);
+
+// Background task: the drive has predicted its own failure.
+void predictive_fail_drive(unsigned drive);
+
+// No volume depends on the drive any longer.
+bool can_mark_drive_failed(unsigned drive);
+
+// For the console. 0 the drive is back, 4 it did not start, 16 it is no candidate.
+int unfail_drive(unsigned drive);
+
+int cli_set_verbose_failure(int argc, char **argv);
+
+}  // namespace tarvo

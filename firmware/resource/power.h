@@ -1,0 +1,15 @@
+// Power modes. This controller has one, and nothing to throttle.
+#pragma once
+#include "platform/types.h"
+
+namespace tarvo {
+
+// Any of the pointers may be null.
+void power_mode_get(u8 *configured, u8 *current, u8 *warning);
+
+// Always -1.
+int power_mode_set(u8 mode);
+
+bool power_mode_update_needed();
+
+}  // namespace tarvo

@@ -1,0 +1,19 @@
+// Taking in volumes whose drives carry another configuration than the chosen one.
+#pragma once
+#include "firmware/ris/ris_copies.h"
+
+namespace tarvo {
+
+// Notes the drive, and imports the volumes of its copy whose members have now all been seen. True when one came in.
+bool MoveArray(unsigned drive, const drive_ris_entry *entry);
+
+// Ends all roaming. True when the result contradicts itself: `global_ris` is then null again.
+bool MoveCleanup();
+
+// For the cache's restart: drops the lines of volumes that were replaced by another branch of themselves. True when
+// dirty lines were among them.
+bool check_invalidate_cache_for_remerged_units();
+
+bool volume_added();
+
+}  // namespace tarvo

@@ -1,0 +1,26 @@
+// Writing the configuration record to the drives.
+#pragma once
+#include "firmware/core/records.h"
+#include "firmware/core/shared.h"
+#include "firmware/ris/ris.h"
+
+namespace tarvo {
+
+extern shared<bool> save_ris_needed;  // a save was put off: the background task makes it
+extern shared<bool> save_ris_busy;
+extern shared<u32> last_save_ris_time;  // in ticks
+
+// Drives that hold a copy of this configuration, or did until they left it.
+extern drive_bitmap drive_was_configured;
+
+// SATA drives that were plugged in while running, and may carry a record in the older place and form.
+extern drive_bitmap possibly_kc_drive;
+
+// Once at start-up, before discovery: allocates what saving and loading need.
+void ris_restart();
+
+// Writes the live record to every member and spare, and fails those that can't take it. Any context, with or without
+// the global lock, which is given up meanwhile. A context that may not wait only sets `save_ris_needed`.
+void save_ris();
+
+}  // namespace tarvo

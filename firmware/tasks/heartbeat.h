@@ -1,0 +1,24 @@
+// The Heartbeat task: the firmware's work of every second.
+#pragma once
+#include "firmware/core/shared.h"
+
+namespace tarvo {
+
+extern u32 Heartbeat_Events;
+
+// Heartbeats since the start.
+extern shared<u32> one_sec_tick;
+
+// Seconds left until the drives' statistics are read after a hot plug, and the flag that is set then.
+extern shared<u8> mon_perf_after_hotplug_delayed;
+extern shared<u8> mon_perf_after_hotplug;
+
+// For the console's test of a lock-up in timer context.
+extern shared<u8> force_controller_lockup_in_ISR;
+
+// Creates the master timer, which starts the firmware's clock.
+void heartbeat_timer_start();
+
+void Heartbeat_Task();
+
+}  // namespace tarvo

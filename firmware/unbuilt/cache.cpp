@@ -1,0 +1,93 @@
+// Stand-in for the write cache: it is never enabled, holds nothing, and lets every request go to the drives.
+#include "firmware/cache/cache.h"
+
+namespace tarvo {
+
+cache_record cache;
+shared<u32> total_flush_logical_retries;
+u32 cli_cache_watch_interval;
+
+int Cache_PreInit()
+{
+    return 0;
+}
+
+void cache_init(bool)
+{
+    cache.restart_in_progress = false;
+}
+
+bool initialize_cache(u16, u16, u32, u32)
+{
+    return false;
+}
+
+void Flush_Task() {}
+
+u8 cache_process_host_request(logical_request *, logical_data *)
+{
+    return CACHE_OP_BYPASSED;
+}
+
+void cache_write_through_complete(logical_request *) {}
+
+void cache_dma_complete(logical_request *) {}
+
+void read_fill_complete(logical_request *) {}
+
+void dispatch_cache_retries() {}
+
+void dispatch_flush_retries() {}
+
+void check_flush_prioritization_needed(logical_request *) {}
+
+bool cease_cache_activity(bool)
+{
+    return true;
+}
+
+int flush_write_cache(bool)
+{
+    return 0;
+}
+
+void invalidate_cache() {}
+
+void invalidate_cache_for_volume(u8) {}
+
+u32 fill_lreq_cache_info(logical_request *)
+{
+    return 0;
+}
+
+void invalidate_cache_for_big_request(logical_request *, u32) {}
+
+void reset_flush_errors() {}
+
+u32 DirtyQLength()
+{
+    return 0;
+}
+
+bool cache_board_present()
+{
+    return false;
+}
+
+bool is_read_cache_addr(u64)
+{
+    return false;
+}
+
+void update_cache_status() {}
+
+void adjust_vol_max_write_cache_lines() {}
+
+void cli_cache_watch() {}
+
+bool check_inconsistency_expected_due_to_new_dirt(u8, u64, u32)
+{
+    return false;
+}
+
+}  // namespace tarvo

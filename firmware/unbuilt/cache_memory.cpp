@@ -1,0 +1,79 @@
+// Stand-in for the cache's memory: there is no module, and no backed memory to read or write.
+#include "firmware/cache/cache_memory.h"
+
+namespace tarvo {
+
+u64 wcxc_ram_start;
+u32 wcxc_ram_size;
+u64 rc_ram_start;
+u64 rc_ram_phys_start;
+u32 rc_ram_size;
+u64 cache_meta_start;
+u32 cache_meta_size;
+char *cache_name;
+bool unsupported_cache_module;
+shared<u32> memory_module = MEMORY_MODULE_NOT_BACKED;
+shared<u16> wcxc_cache_error_status;
+
+bool local_cache_move(u64, u32, void *, u32, bool)
+{
+    return false;
+}
+
+bool check_cache_id()
+{
+    return false;
+}
+
+bool configuration_sig_match()
+{
+    return false;
+}
+
+bool write_config_signature()
+{
+    return false;
+}
+
+bool check_fbwc_restore_brownout_state()
+{
+    return false;
+}
+
+void log_parity_error(u64, u32, u8) {}
+
+void cache_module_init() {}
+
+int cache_module_start()
+{
+    return 0;
+}
+
+u32 cache_module_size_MiB()
+{
+    return 0;
+}
+
+bool cache_module_has_nvram()
+{
+    return false;
+}
+
+bool cache_module_fbwc_solution()
+{
+    return false;
+}
+
+void cmm_init() {}
+
+void *cmm_alloc(u32)
+{
+    return nullptr;
+}
+
+int cmm_free()
+{
+    return 0;
+}
+
+}  // namespace tarvo

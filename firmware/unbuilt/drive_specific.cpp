@@ -1,0 +1,10 @@
+// The per-drive record is not built. Nothing measures a drive's bandwidth, so there is none to restore.
+#include "firmware/ris/drive_specific.h"
+
+namespace tarvo {
+
+void drive_specific_init() {}
+
+void drive_specific_restore(unsigned drive) {}
+
+}  // namespace tarvo

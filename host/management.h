@@ -1,0 +1,104 @@
+// The management tool's side of the controller: what it has, and making and removing volumes. Everything here is
+// learned and done through BMIC commands.
+#pragma once
+#include <functional>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "firmware/ris/config_buffer.h"
+#include "firmware/ris/volume_replies.h"
+#include "firmware/ris/volume_state.h"
+
+namespace tarvo::host {
+
+class transport;
+
+// A command was refused, or what was asked for can't be put into one. The controller gives its reasons on its console.
+struct management_error : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+enum class raid_level { raid0, raid1, raid1_triple, raid5, other };
+
+// "0", "1", "1-3" and "5".
+const char *level_name(raid_level level);
+std::optional<raid_level> parse_level(const std::string &name);
+
+std::optional<u8> parse_volume_state(const std::string &name);
+
+struct controller_info {
+    std::string firmware_revision;
+    unsigned volume_count;
+    std::vector<unsigned> drives;  // those that are present
+    u8 import_errors;              // IMPORT_* of the last start
+};
+
+struct drive_info {
+    unsigned index;
+    u64 blocks;
+    std::string model;
+    std::string serial_number;
+    std::string firmware_revision;
+    bool solid_state;
+};
+
+struct volume_info {
+    unsigned unit;
+    raid_level level;
+    u64 blocks;
+    unsigned strip_blocks;
+    u64 offset;  // of its data on each member
+    u64 blocks_per_drive;
+    std::vector<unsigned> members;  // in the order of the layout
+    std::vector<unsigned> spares;
+    std::vector<unsigned> active_spares;
+    std::vector<unsigned> failed_drives;
+    std::vector<unsigned> drives_to_rebuild;
+    u8 state;
+    std::optional<unsigned> rebuild_percent;  // while a rebuild runs
+
+    const char *state_name() const { return volume_state_ascii(state); }
+};
+
+struct volume_request {
+    raid_level level = raid_level::raid0;
+    std::vector<unsigned> drives;  // in the order of the layout
+    unsigned strip_blocks = 256;
+    u64 blocks = 0;  // 0: all that is left on the drives
+    std::vector<unsigned> spares;
+
+    std::optional<unsigned> unit;  // by default the first free one
+    std::optional<u64> offset;     // by default behind the volumes that the drives already hold
+    u8 parity_distribution_mode = 0;
+    u8 parity_shift_factor = 1;
+    bool direct = false;  // not striped
+
+    // Gets the finished buffer just before it is sent.
+    std::function<void(config_buffer &)> alter;
+};
+
+controller_info identify_controller(transport &controller);
+std::optional<drive_info> identify_drive(transport &controller, unsigned index);
+std::vector<drive_info> list_drives(transport &controller);
+
+std::optional<volume_info> find_volume(transport &controller, unsigned unit);
+std::vector<volume_info> list_volumes(transport &controller);
+
+// The replies as they come.
+identify_unit_reply identify_unit(transport &controller, unsigned unit);
+unit_status_reply sense_unit_status(transport &controller, unsigned unit);
+config_buffer sense_configuration(transport &controller, unsigned unit);
+
+// Returns the unit. The host's SCSI layer sees the volume after its next scan.
+unsigned create_volume(transport &controller, const volume_request &request);
+void delete_volume(transport &controller, unsigned unit);
+
+// Sends a buffer as it is: one that was sensed and altered changes the volume's parameters.
+void set_configuration(transport &controller, unsigned unit, const config_buffer &buffer);
+
+// Fails a drive that still works.
+void fail_drive(transport &controller, unsigned drive);
+
+}  // namespace tarvo::host

@@ -1,0 +1,119 @@
+// What the parts of the kernel know of each other. Nothing outside this folder includes it.
+#pragma once
+#include <atomic>
+#include <functional>
+#include <pthread.h>
+#include <string>
+#include <vector>
+
+#include "platform/kernel.h"
+#include "platform/pci_bus.h"
+#include "platform/wait.h"
+
+namespace tarvo {
+
+// ---- Contexts.
+
+enum class context_role { software, hardware, module };
+
+struct fiber;
+
+struct task_struct {
+    std::string name;
+    context_role role = context_role::software;
+    std::function<void()> body;
+
+    std::atomic<bool> started{false};
+    std::atomic<bool> finished{false};
+    std::atomic<bool> killed{false};
+    std::atomic<const char *> waits_for{nullptr};
+    wait_queue_head_t joiners;
+
+    // Only the context itself uses these.
+    bool in_interrupt = false;
+    bool unwinding = false;
+    int spinlocks_held = 0;
+
+    // Real mode.
+    std::atomic<u32> token{0};
+    pthread_t thread{};
+    bool joinable = false;
+
+    // Simulated mode.
+    fiber *simulated = nullptr;
+};
+
+// The context does not run before start_context().
+task_struct *create_context(std::string name, context_role role, std::function<void()> body);
+void start_context(task_struct *context);
+
+// What every context runs, on its own stack.
+void run_context(task_struct *context);
+void set_current_context(task_struct *context);
+
+std::vector<task_struct *> living_contexts();
+void kill_software_contexts();
+
+// A point at which the simulated scheduler moves the clock and may run somebody else.
+void preemption_point();
+
+// Runs an interrupt handler or a timer routine under the rules of its context.
+class interrupt_scope {
+public:
+    interrupt_scope();
+    ~interrupt_scope();
+};
+
+// Uptime does not start at 0, which much software takes for "never".
+constexpr u64 CLOCK_START_NS = 100 * NS_PER_SECOND;
+
+// ---- The simulated scheduler.
+
+namespace simulation {
+
+void start(task_struct *first, u64 seed);
+void stop();
+void start_context(task_struct *context);
+u64 now_ns();
+void step();
+void park(u64 deadline_ns);
+void unpark(task_struct *context);
+void delay(u64 duration_ns);
+void wait_for_lock(const spinlock_t *lock);
+void lock_released(const spinlock_t *lock);
+void interrupt_wait(task_struct *context);
+void forbid_switches();
+void allow_switches();
+std::string backtrace_of(task_struct *context);
+
+}  // namespace simulation
+
+// ---- Backtraces.
+
+// With names and lines, which takes a while.
+std::string symbolic_backtrace();
+void forget_symbols();
+
+// ---- Timers.
+
+void start_timers();
+void stop_timers();
+
+// ---- Memory and PCI.
+
+void set_module_heap_limit(size_t bytes);
+
+bool in_kernel_memory(u64 address, size_t bytes);
+bool in_reserved_memory(u64 address, size_t bytes);
+
+// Gives the window an address, and routes the register accesses there to the function.
+u64 place_window(pci_function &function, unsigned bar);
+void clear_windows();
+
+void enumerate_pci();
+
+// An interrupt number belongs to a function; only its first vector is ever raised.
+void route_irq(unsigned irq, pci_function &function, bool raised_here);
+void unroute_irq(unsigned irq);
+
+}  // namespace tarvo
