@@ -3,6 +3,7 @@
 #pragma once
 #include "firmware/core/pdd.h"
 #include "firmware/core/queue_drive_request.h"
+#include "firmware/core/request_type.h"
 
 namespace tarvo {
 
@@ -10,11 +11,20 @@ namespace tarvo {
 constexpr int ELEVATOR_DRIVE_BUSY = 7;
 constexpr int ELEVATOR_EMPTY = 8;
 
+// The `timed_stamp` of a request whose latency is not watched.
+constexpr u32 NOT_TIMED = ~u32{0};
+
 // No more is sent to a rotating drive while a host request has been at it for longer than this, in fine-timer ticks.
 extern shared<u32> latency_boundry;
 
 extern shared<u32> prioritized_lp_reqs_cache_retry;
 extern shared<u32> prioritized_lp_reqs_lock_wait;
+
+// A cache flush that nobody is known to wait for, by its `request_type`. These go to the low-priority queue.
+constexpr bool is_unhurried_flush(u32 request_type)
+{
+    return (request_type & (RT_CACHE_FLUSH | RT_HOST | RT_PRIORITIZED)) == RT_CACHE_FLUSH;
+}
 
 void elevator_init();
 
@@ -40,6 +50,11 @@ void prioritize_logical_request(const logical_request *request);
 // Start and end the latency watch on an outstanding request.
 void set_request_timer(preq_struct *preq);
 void clear_request_timer(preq_struct *preq);
+
+// A ring for each adapter of the drives that have found it full, to serve them in turn. The second submits for the
+// drive whose turn it is, and enters `drive` if that would otherwise be left waiting.
+void queue_AQF_waiting_drive(u32 adapter, u32 drive);
+void dequeue_AQF_waiting_drive(u32 adapter, u32 drive);
 
 // The length of one of the queues in `pdd`.
 u32 elevator_queue_depth(const elevator_fifo &queue);

@@ -9,9 +9,6 @@
 
 namespace tarvo {
 
-// The unit of a request that serves no volume.
-constexpr u8 CONTROLLER_UNIT = MAX_UNITS;
-
 // Bits of logical_request::flags.
 constexpr u8 LREQ_RESERVED = 0x01;  // one task's own
 constexpr u8 LREQ_PHYSICAL_IN_USE = 0x02;

@@ -31,6 +31,7 @@ struct physical_drive_data {
     // Outstanding requests whose latency is watched. Guarded by `Elevator_Lock`.
     preq_struct *timed_oldest;
     preq_struct *timed_newest;
+    shared<u32> oldest_stamp;  // that of `timed_oldest`, so that the latency can be judged without the lock
 
     preq_struct *recovery_request;     // reserved for the test after a bus reset
     shared<bool> reset_check_pending;  // that test has not been answered yet

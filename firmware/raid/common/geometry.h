@@ -14,8 +14,16 @@ constexpr u64 NO_BLOCK = ~u64{0};
 // The drive that holds a member's data: its spare when the member is not good or the spare is complete.
 u8 serving_drive(const logical_data *ld, u32 member);
 
+// The same if that drive can be read, else NO_READABLE_DRIVE. It takes the global lock, so that it never sees a spare
+// half put in place: ask this before reading a drive directly.
+constexpr u8 NO_READABLE_DRIVE = 255;
+u8 readable_drive(const logical_data *ld, u32 member);
+
 // Whether the member, or the spare that stands in for it, can be read.
 bool member_available(const logical_data *ld, u32 member);
+
+// The member at an index of a parity group.
+u8 group_member(const logical_data *ld, u32 group, u32 index);
 
 // The index in the drive map of the member that is this drive or that this drive stands in for; -1 when none.
 int drive_from_physical_drive(u32 drive, const logical_data *ld);

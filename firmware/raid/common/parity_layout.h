@@ -8,6 +8,9 @@ namespace tarvo {
 
 constexpr u32 NO_DRIVE_INDEX = MAX_DRIVES;
 
+// Parity stays on one member for 2 to the power of this many rows.
+unsigned parity_shift(const logical_data *ld);
+
 // The index of the first parity strip in a row of a group.
 u32 get_parity_drive_index(const logical_data *ld, u64 group_row);
 u32 next_parity_drive_index(const logical_data *ld, u32 parity_index, u32 nth);
@@ -17,13 +20,10 @@ u32 data_drive_index(const logical_data *ld, u32 position, u32 parity_index);
 u32 drive_index_to_data_position(const logical_data *ld, u32 parity_index, u32 index);
 u32 drive_index_to_parity_position(const logical_data *ld, u32 parity_index, u32 index);
 
-// A group's part of the drive map.
-const u8 *group_members(const logical_data *ld, u32 group);
-
-bool are_all_parity_drives_ok(const logical_data *ld, const u8 *members, u32 parity_index);
+bool are_all_parity_drives_ok(const logical_data *ld, u32 group, u32 parity_index);
 
 // The index of the row's only unavailable data member; NO_DRIVE_INDEX when there is none or more than one.
-u32 one_unreadable_data_drive(const logical_data *ld, const u8 *members, u32 parity_index);
+u32 one_unreadable_data_drive(const logical_data *ld, u32 group, u32 parity_index);
 
 // How many blocks of a range that starts at a position and offset lie on an index, up to the end of the row.
 u32 calc_lreq_block_count_on_drive(const logical_data *ld, u32 parity_index, u32 index, u32 count, u32 position,

@@ -100,7 +100,4 @@ void init_raid();
 u32 get_max_safe_parity_stripe_blocks();
 void set_max_safe_parity_stripe_blocks();
 
-// The entry of the task rows "MAPPER" and "MAPPER2". Mapping is done by whoever issues a request, so it just returns.
-void Mapper_Task();
-
 }  // namespace tarvo
