@@ -1,6 +1,7 @@
 // How the program talks to the controller: through the SCSI mid-layer, the character device and the proc file.
 // Every routine waits, so it is for threads; any number of them may call at once.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <span>
@@ -77,6 +78,13 @@ outcome read_blocks(unsigned unit, u64 block, std::span<u8> data);
 outcome write_blocks(unsigned unit, u64 block, std::span<const u8> data);
 outcome flush_volume(unsigned unit);
 
+// The same for data that isn't in memory: with a source it writes, without one it reads. The sink sees each piece
+// when its command has ended, in any order. Offsets count bytes from the first block.
+using block_source = std::function<outcome(u64 offset, std::span<u8> room)>;
+using block_sink = std::function<outcome(u64 offset, std::span<const u8> data)>;
+outcome transfer_blocks(unsigned unit, u64 first, u64 count, const block_source &source, const block_sink &sink);
+
+constexpr char CONSOLE_BUSY[] = "the console has not taken the previous line";
 outcome read_proc_file(std::string &text);
 outcome write_proc_file(const std::string &line);
 

@@ -23,6 +23,9 @@ void erase_abort(unsigned unit, unsigned drive, u8 reason);
 bool erase_pending(unsigned unit);
 bool is_erase_needed();
 
+// The drive itself is being erased, with a pattern.
+bool drive_is_being_overwritten(unsigned drive);
+
 bool is_sanitize_in_progress();
 bool is_drive_sanitizing(unsigned drive);
 bool erase_kcq_sanitize_in_progress(u8 key, u8 asc, u8 ascq);

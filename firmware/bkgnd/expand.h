@@ -52,6 +52,9 @@ void expand_update_status();
 // The unit is in the queue, and so still lies in its old_cfg. MAX_UNITS: any unit.
 bool expand_pending(unsigned unit);
 
+// The drive is a member or spare of the unit that is being moved.
+bool drive_is_in_expanding_unit(unsigned drive);
+
 // Takes the unit out of the queue.
 void expand_abort(unsigned unit, u8 reason);
 

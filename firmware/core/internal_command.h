@@ -7,6 +7,7 @@ namespace tarvo {
 // Operations that are no SCSI commands.
 enum : u8 {
     INTERNAL_OP_SMP = 0x40,              // with the physical request's request_type set to SMP
+    INTERNAL_OP_VENDOR_TLR = 0xC2,       // switches the transport layer retries of one of our own tapes
     INTERNAL_OP_ADAPTER_REQUEST = 0xE1,  // the caller has set the transfer
     INTERNAL_OP_PREPARED_BMIC = 0xE2,    // the caller has built the CDB in the physical request
 };

@@ -51,7 +51,8 @@ constexpr u32 RT_SCSI_MASK = RT_CONTROLLER_SCSI | RT_READ_WRITE;
 constexpr u32 RT_UNSERVED_LUN = 0x10000000;         // the host used a form of address that isn't served
 constexpr u32 RT_RAW_ERRORS = RT_UNSERVED_LUN;      // no recovery: a drive's error goes to the originator as it is
 constexpr u32 RT_PRIORITY_CLASS = RT_UNSERVED_LUN;  // the elevator serves it first
-constexpr u32 RT_OWN_TIMEOUT_MASK = 0x1C000000;     // any of these: the drive request's timeout_value counts
+constexpr u32 RT_OWN_TIMEOUT = 0x8000000;
+constexpr u32 RT_OWN_TIMEOUT_MASK = 0x1C000000;  // any of these: the drive request's timeout_value counts
 
 constexpr u32 RT_MESSAGE = 0x20000000;             // a CISS message
 constexpr u32 RT_PHYSICAL_DEVICE = 0x40000000;     // a host's SCSI command for a physical device

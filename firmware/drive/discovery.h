@@ -18,6 +18,11 @@ bool scan_devices();
 // Forgets every device and the configuration, and stops the adapter.
 void abort_device_discovery();
 
+// For a certification run every connector is in HBA mode, and the firmware leaves the drives alone as far as it can.
+// The second tells whether the caller is the background task, which scans again in that mode without sending commands.
+bool is_certification_mode();
+bool is_certification_rescan();
+
 bool is_device_discovery_complete();
 bool is_device_scan_in_progress();
 bool invalid_dual_domain_was_detected();

@@ -4,6 +4,10 @@
 
 namespace tarvo {
 
+// How often a starting drive is asked whether it is ready, and for how long.
+constexpr u32 SPIN_UP_POLL_TICKS = 50;
+constexpr u32 SPIN_UP_LIMIT_TICKS = 4500;
+
 // Returns the driver_status of the last command. The physical request and the buffer (three sectors) may be null.
 u8 RequestDriveSpinUpOrDown(unsigned drive, bool up, preq_struct *physical, void *buffer);
 

@@ -178,6 +178,9 @@ struct pal_connector_info {
     u8 spare;
 };
 
+// PALExpInfo::ChipFlags
+enum : u8 { CHIP_REPORTS_HELD_SPIN_UP = 0x02 };
+
 struct PALExpInfo {
     u8 PhyRouteAttr[PAL_MAX_EXPANDER_PHYS];  // ROUTE_*
 
@@ -308,6 +311,16 @@ inline bool path_is_present(const PALDeviceInfo &device, unsigned path)
 inline bool is_expander(const PALDeviceInfo &device)
 {
     return device.DeviceType == PAL_DEV_EXP;
+}
+
+inline bool is_sas_or_sata(const PALDeviceInfo &device)
+{
+    return device.DeviceType == PAL_DEV_SAS || device.DeviceType == PAL_DEV_SATA;
+}
+
+inline bool is_behind_expander(const pal_dev_path_info &path)
+{
+    return path.NumHops > 1 && path.ParentDevIndex < PAL_MAX_DEVICES;
 }
 
 // An expander or an enclosure processor.

@@ -6,6 +6,8 @@ namespace tarvo {
 
 extern bool hba_ioaccel_allowed;
 
+constexpr u32 ACCEL_CONFIGURATION_CHANGED = 0x80000000;
+
 inline void set_accel_host_event_notification(u32 notification) {}
 inline void update_vol_accel_io_path_handle_changed(unsigned unit) {}
 inline void set_volume_accelerated_io_path_enabled() {}

@@ -85,9 +85,11 @@ struct ris_header {
 
 // `drive_cfg_flags`
 constexpr u8 DRIVE_CFG_HONOUR_FUA = 0x01;  // also: saved rebuild progress counts despite a drive's write cache
+constexpr u8 DRIVE_CFG_WRITE_CACHE_ON = DRIVE_CFG_HONOUR_FUA;  // of every drive
 constexpr u8 DRIVE_CFG_RETENTION_TEST = 0x02;
 constexpr u8 DRIVE_CFG_NO_ZONE_SKIPPING = 0x08;
 constexpr u8 DRIVE_CFG_SKIP_UNWRITTEN_ZONES = 0x10;  // rather than only those never accessed
+constexpr u8 DRIVE_CFG_WRITE_CACHE_OFF = 0x20;
 constexpr u8 DRIVE_CFG_FAIL_ON_PREDICTION = 0x40;
 constexpr u8 DRIVE_CFG_PREDICTIVE_SPARES = 0x80;
 

@@ -9,6 +9,24 @@ namespace tarvo {
 void drive_init();
 void drive_start();
 
+// A disk that can be used, or any other device.
+inline bool device_is_present(unsigned drive)
+{
+    return drive_params[drive].drive_present || drive_params[drive].non_disk_device_present;
+}
+
+// Box and bay, as events carry them.
+u32 drive_bay_word(unsigned drive);
+
+// Takes as much of the text as there is room for.
+void drive_set_serial_number(unsigned drive, const char *text, size_t length);
+
+// Leaves a disk that can't be used in the table with its reason. The host's tools show `why` as its serial number.
+void drive_refuse(unsigned drive, u8 reason, const char *why = nullptr);
+
+// Drives pad their serial numbers on either side.
+size_t leading_blanks(const char *text, size_t length);
+
 bool drive_direct_attached(unsigned drive);
 unsigned drive_present_count();
 bool drive_is_ssd(unsigned drive);

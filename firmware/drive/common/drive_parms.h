@@ -35,8 +35,8 @@ enum : u8 { SEP_LOG_OFFERED = 0x01, SEP_LOG_WITHHELD = 0x02 };
 enum : u8 { SEP_FEATURE_MULTIPLE_IO_MODULES = 0x01, SEP_FEATURE_CARRIERS = 0x04 };
 
 constexpr u32 RPM_SOLID_STATE = 1;
-constexpr u8 DRIVE_NO_BOX = 0xFF;         // box_index
-constexpr u8 DRIVE_NO_I2C_DEVICE = 0xFF;  // i2c_device_id
+constexpr u8 DRIVE_NO_BOX = 0xFF;
+constexpr u8 DRIVE_NO_I2C_DEVICE = 0xFF;
 constexpr u8 TEMPERATURE_UNKNOWN = 0xFF;
 
 // drive_spin_state. In any state but the first, the next internal command spins the drive up.

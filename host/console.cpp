@@ -1,0 +1,81 @@
+#include "host/console.h"
+
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include "platform/wait.h"
+
+namespace tarvo::host {
+namespace {
+
+constexpr size_t LONGEST_LINE = 254;
+constexpr unsigned POLL_MS = 10;
+constexpr unsigned QUIET_MS = 100;
+constexpr u64 PATIENCE_NS = 30 * NS_PER_SECOND;
+
+// A character that the console's editor drops without an echo.
+constexpr char NOTHING[] = "\x01";
+
+leaf_lock overheard_lock;
+std::optional<std::string> overheard;
+
+size_t overheard_bytes()
+{
+    std::lock_guard guard(overheard_lock);
+    return overheard->size();
+}
+
+std::string listen(std::optional<std::string> from_now_on)
+{
+    std::lock_guard guard(overheard_lock);
+    return std::exchange(overheard, std::move(from_now_on)).value_or("");
+}
+
+// The console holds one text at a time.
+outcome type(const std::string &text)
+{
+    const u64 deadline = clock_ns() + PATIENCE_NS;
+    outcome result;
+    while ((result = write_proc_file(text)).error == CONSOLE_BUSY && clock_ns() < deadline)
+        msleep(POLL_MS);
+    return result;
+}
+
+}  // namespace
+
+void route_kernel_log(log_sink sink)
+{
+    set_log_sink([sink = std::move(sink)](int level, std::string_view line) {
+        sink(level, line);
+        std::lock_guard guard(overheard_lock);
+        if (overheard)
+            overheard->append(line).append("\n");
+    });
+}
+
+// The console has no prompt. But it takes the next text only when it comes back for more, so its taking one that
+// means nothing tells that the command has run, or at least has been running for a second.
+outcome run_console_line(const std::string &line, std::string &answer)
+{
+    if (line.size() > LONGEST_LINE)
+        return {"a console line has at most " + std::to_string(LONGEST_LINE) + " characters"};
+    if (outcome ready = type(NOTHING); !ready)
+        return ready;
+
+    listen("");
+    outcome result = type(line + "\n");
+    if (result)
+        result = type(NOTHING);
+
+    const u64 deadline = clock_ns() + PATIENCE_NS;
+    for (size_t heard = SIZE_MAX; result && heard != overheard_bytes() && clock_ns() < deadline; msleep(QUIET_MS))
+        heard = overheard_bytes();
+    answer = listen(std::nullopt);
+
+    if (const size_t echo = answer.find(line + "\n"); echo != answer.npos)
+        answer.erase(0, echo + line.size() + 1);
+    return result;
+}
+
+}  // namespace tarvo::host

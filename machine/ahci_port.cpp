@@ -1,0 +1,619 @@
+#include "machine/ahci_port.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <mutex>
+#include <utility>
+
+#include "machine/ahci_adapter.h"
+
+namespace tarvo::machine {
+namespace {
+
+enum port_register : u32 {
+    PxCLB = 0x00,
+    PxCLBU = 0x04,
+    PxFB = 0x08,
+    PxFBU = 0x0C,
+    PxIS = 0x10,
+    PxIE = 0x14,
+    PxCMD = 0x18,
+    PxTFD = 0x20,
+    PxSIG = 0x24,
+    PxSSTS = 0x28,
+    PxSCTL = 0x2C,
+    PxSERR = 0x30,
+    PxSACT = 0x34,
+    PxCI = 0x38,
+};
+
+enum interrupt_bits : u32 {
+    IS_DHRS = 1 << 0,
+    IS_PSS = 1 << 1,
+    IS_SDBS = 1 << 3,
+    IS_PCS = 1 << 6,
+    IS_PRCS = 1 << 22,
+    IS_OFS = 1 << 24,
+    IS_IFS = 1 << 27,
+    IS_HBFS = 1 << 29,
+    IS_TFES = 1 << 30,
+};
+
+enum command_bits : u32 {
+    CMD_ST = 1 << 0,
+    CMD_SUD = 1 << 1,
+    CMD_POD = 1 << 2,
+    CMD_CLO = 1 << 3,
+    CMD_FRE = 1 << 4,
+    CMD_FR = 1 << 14,
+    CMD_CR = 1 << 15,
+    CMD_HPCP = 1 << 18,
+    CMD_ATAPI = 1 << 24,
+};
+constexpr unsigned CMD_CCS_SHIFT = 8;
+
+constexpr u32 SERR_DIAG_N = 1 << 16;
+constexpr u32 SERR_DIAG_X = 1 << 26;
+constexpr u32 DET_MASK = 0xF;
+constexpr u32 DET_RESET = 1;
+constexpr u32 LINK_UP_6G = 0x133;
+constexpr u32 NO_DEVICE_TASK_FILE = 0x7F;
+constexpr u8 DIAGNOSTICS_PASSED = 1;
+
+enum fis_type : u8 { FIS_HOST_REGISTERS = 0x27, FIS_REGISTERS = 0x34, FIS_PIO_SETUP = 0x5F, FIS_SET_BITS = 0xA1 };
+enum received_fis : u32 { AT_PIO_SETUP = 0x20, AT_REGISTERS = 0x40, AT_SET_BITS = 0x58 };
+constexpr u8 FIS_IS_COMMAND = 0x80;
+constexpr u8 FIS_INTERRUPT = 0x40;
+constexpr u8 LOG_NOT_QUEUED = 0x80;
+
+struct command_header {
+    u16 flags;
+    u16 regions;
+    u32 bytes_transferred;
+    u64 table_address;
+    u32 reserved[4];
+};
+static_assert(sizeof(command_header) == 32);
+
+struct command_table {
+    u8 fis[64];
+    u8 packet[16];
+    u8 reserved[48];
+};
+static_assert(sizeof(command_table) == 0x80);
+
+struct region_descriptor {
+    u64 address;
+    u32 reserved;
+    u32 last_byte;  // bits 21 to 0
+};
+constexpr u32 REGION_LENGTH_MASK = 0x3FFFFF;
+
+// In a simulated run the disk takes a time from the seed, which is how queued commands come to finish out of order.
+constexpr u64 SHORTEST_SERVICE_NS = 5 * NS_PER_US;
+constexpr u64 SERVICE_SPREAD_NS = 300 * NS_PER_US;
+
+ata_command decode(const command_table &table)
+{
+    const u8 *fis = table.fis;
+    ata_command command{.opcode = fis[2],
+                        .features = u16(fis[3] | fis[11] << 8),
+                        .count = u16(fis[12] | fis[13] << 8),
+                        .device = fis[7]};
+    for (const int at : {10, 9, 8, 6, 5, 4})
+        command.lba = command.lba << 8 | fis[at];
+    memcpy(command.packet.data(), table.packet, sizeof(table.packet));
+    return command;
+}
+
+// The register FIS, the PIO setup FIS and the error log all hold a result in their bytes 2 to 13.
+void encode(const ata_result &result, u8 *bytes)
+{
+    bytes[2] = result.status;
+    bytes[3] = result.error;
+    u64 lba = result.lba;
+    for (const int at : {4, 5, 6, 8, 9, 10}) {
+        bytes[at] = lba;
+        lba >>= 8;
+    }
+    bytes[12] = result.count;
+    bytes[13] = result.count >> 8;
+}
+
+bool reads_error_log(const ata_command &command)
+{
+    return (command.opcode == ata::READ_LOG_EXT || command.opcode == ata::READ_LOG_DMA_EXT) &&
+           u8(command.lba) == ata::NCQ_ERROR_LOG;
+}
+
+ata_result result_of(fault::kind_type kind, const ata_command &command)
+{
+    switch (kind) {
+    case fault::unreadable:
+        return ata_result::failure(ata::UNC, command.lba);
+    case fault::link_error:
+        return ata_result::failure(ata::ICRC | ata::ABRT);
+    case fault::device_fault:
+        return {ata::READY | ata::DF | ata::ERR, ata::ABRT};
+    case fault::overflow:
+        return {.overflow = true};
+    default:
+        return ata_result::failure(ata::ABRT);
+    }
+}
+
+u64 with_low(u64 address, u32 low)
+{
+    return address >> 32 << 32 | low;
+}
+
+u64 with_high(u64 address, u32 high)
+{
+    return u64{high} << 32 | u32(address);
+}
+
+}  // namespace
+
+ahci_port::ahci_port(ahci_adapter &adapter, unsigned number) : adapter_(adapter), number_(number)
+{
+    jobs_.reserve(SLOTS);
+    registers_.task_file = NO_DEVICE_TASK_FILE;
+    registers_.signature = ~0u;
+    worker_ = thread(
+        "sata port " + std::to_string(number), [this] { work(); }, thread::hardware);
+}
+
+ahci_port::~ahci_port()
+{
+    {
+        std::lock_guard guard(adapter_.lock_);
+        stopping_ = true;
+    }
+    unpark(worker_.context());
+}
+
+// ---- Registers.
+
+u32 ahci_port::interrupt_status() const
+{
+    return registers_.interrupt_status | (registers_.link_errors & SERR_DIAG_X ? u32{IS_PCS} : 0) |
+           (registers_.link_errors & SERR_DIAG_N ? u32{IS_PRCS} : 0);
+}
+
+void ahci_port::raise(u32 bits)
+{
+    registers_.interrupt_status |= bits;
+    adapter_.update_interrupt(number_);
+}
+
+u32 ahci_port::read(u32 offset) const
+{
+    switch (offset) {
+    case PxCLB:
+        return registers_.list_address;
+    case PxCLBU:
+        return registers_.list_address >> 32;
+    case PxFB:
+        return registers_.fis_address;
+    case PxFBU:
+        return registers_.fis_address >> 32;
+    case PxIS:
+        return interrupt_status();
+    case PxIE:
+        return registers_.interrupt_enable;
+    case PxCMD:
+        return registers_.command | CMD_SUD | CMD_POD | CMD_HPCP | current_slot_ << CMD_CCS_SHIFT;
+    case PxTFD:
+        return registers_.task_file;
+    case PxSIG:
+        return registers_.signature;
+    case PxSSTS:
+        return registers_.link_status;
+    case PxSCTL:
+        return registers_.link_control;
+    case PxSERR:
+        return registers_.link_errors;
+    case PxSACT:
+        return registers_.active;
+    case PxCI:
+        return registers_.issued;
+    default:
+        return 0;
+    }
+}
+
+void ahci_port::write(u32 offset, u32 value)
+{
+    const bool started = registers_.command & CMD_ST;
+    switch (offset) {
+    case PxCLB:
+        registers_.list_address = with_low(registers_.list_address, value & ~0x3FF);
+        break;
+    case PxCLBU:
+        registers_.list_address = with_high(registers_.list_address, value);
+        break;
+    case PxFB:
+        registers_.fis_address = with_low(registers_.fis_address, value & ~0xFF);
+        break;
+    case PxFBU:
+        registers_.fis_address = with_high(registers_.fis_address, value);
+        break;
+    case PxIS:
+        registers_.interrupt_status &= ~value;
+        break;
+    case PxIE:
+        registers_.interrupt_enable = value;
+        adapter_.update_interrupt(number_);
+        break;
+    case PxCMD:
+        write_command(value);
+        break;
+    case PxSCTL:
+        write_link_control(value);
+        break;
+    case PxSERR:
+        registers_.link_errors &= ~value;
+        break;
+    case PxSACT:
+        registers_.active |= started ? value : 0;
+        break;
+    case PxCI:
+        registers_.issued |= started ? value : 0;
+        issue_commands();
+        break;
+    }
+}
+
+void ahci_port::write_command(u32 value)
+{
+    if (registers_.command & CMD_ST && !(value & CMD_ST)) {
+        abandon_commands();
+        registers_.issued = registers_.active = 0;
+        current_slot_ = 0;
+        halted_ = false;
+    }
+    if (value & CMD_CLO)
+        registers_.task_file &= ~(ata::BSY | ata::DRQ);
+    registers_.command = (value & (CMD_ST | CMD_FRE | CMD_ATAPI)) | (value & CMD_ST ? u32{CMD_CR} : 0) |
+                         (value & CMD_FRE ? u32{CMD_FR} : 0);
+}
+
+// ---- The link.
+
+void ahci_port::write_link_control(u32 value)
+{
+    const bool was_resetting = (registers_.link_control & DET_MASK) == DET_RESET;
+    const bool resetting = (value & DET_MASK) == DET_RESET;
+    registers_.link_control = value;
+
+    if (resetting && !was_resetting)
+        link_down();
+    if (was_resetting && !resetting)
+        link_up();
+}
+
+void ahci_port::link_down()
+{
+    abandon_commands();
+    queue_failed_ = false;
+    if (registers_.link_status)
+        registers_.link_errors |= SERR_DIAG_N;
+    registers_.link_status = 0;
+    registers_.task_file = NO_DEVICE_TASK_FILE;
+    registers_.signature = ~0u;
+    adapter_.update_interrupt(number_);
+}
+
+void ahci_port::link_up()
+{
+    if (!device_ || (registers_.link_control & DET_MASK) == DET_RESET)
+        return;
+
+    device_->reset();
+    registers_.link_status = LINK_UP_6G;
+    registers_.link_errors |= SERR_DIAG_X | SERR_DIAG_N;
+    registers_.task_file = ata::BSY;
+    if (!device_->is_silent()) {
+        registers_.signature = device_->signature();
+        post_registers(FIS_REGISTERS, AT_REGISTERS,
+                       {ata::READY, DIAGNOSTICS_PASSED, registers_.signature >> 8, u8(registers_.signature)});
+    }
+    adapter_.update_interrupt(number_);
+}
+
+void ahci_port::attach(sata_device *device)
+{
+    link_down();
+    device_ = device;
+    link_up();
+}
+
+void ahci_port::reset()
+{
+    write_command(0);
+    registers_ = {};
+    attach(device_);
+}
+
+void ahci_port::abandon_commands()
+{
+    generation_++;
+    jobs_.clear();
+    unsynced_.clear();
+    queued_tags_ = 0;
+}
+
+void ahci_port::drain()
+{
+    std::lock_guard guard(transfer_lock_);
+}
+
+void ahci_port::lose_power()
+{
+    std::lock_guard transfer(transfer_lock_);
+    std::unique_lock guard(adapter_.lock_);
+    sata_device *device = device_;
+    const std::vector<job> taken = jobs_;
+    abandon_commands();
+    guard.unlock();
+    if (!device)
+        return;
+
+    // Any write that the disk had taken may be under way: its first blocks are new and the rest are old.
+    for (const job &it : taken) {
+        if (it.command.is_write() && !device->is_silent() && random_below(2) && gather_memory(it))
+            device->execute(it.command, memory_, random_below(it.command.blocks() + 1));
+    }
+    device->lose_power();
+}
+
+// ---- What the device sends.
+
+void ahci_port::post_fis(u32 offset, std::span<const u8> fis)
+{
+    if (!(registers_.command & CMD_FRE) || !adapter_.bus_master)
+        return;
+    if (void *target = adapter_.dma_target(registers_.fis_address + offset, fis.size()))
+        memcpy(target, fis.data(), fis.size());
+}
+
+void ahci_port::post_registers(u8 type, u32 offset, const ata_result &result)
+{
+    u8 fis[20] = {type, FIS_INTERRUPT};
+    encode(result, fis);
+    if (type == FIS_PIO_SETUP)
+        fis[15] = result.status;
+    post_fis(offset, fis);
+    registers_.task_file = result.error << 8 | result.status;
+}
+
+// The device drops its whole queue, and takes nothing more until the host has read the log or reset it.
+void ahci_port::fail_queue(const ata_result &result, int tag)
+{
+    abandon_commands();
+    if (!queue_failed_) {
+        queue_error_log_ = {tag < 0 ? LOG_NOT_QUEUED : u8(tag)};
+        encode(result, queue_error_log_.data());
+        seal(queue_error_log_);
+    }
+    queue_failed_ = true;
+}
+
+void ahci_port::complete(const finished_job &done)
+{
+    const ata_result &result = done.result;
+    const u32 slot_bit = 1u << done.slot;
+    if (result.overflow)
+        return raise(IS_OFS);
+
+    if (done.queued) {
+        u8 fis[8] = {FIS_SET_BITS, FIS_INTERRUPT, result.status, result.error};
+        if (result.failed()) {
+            fail_queue(result, done.slot);
+        } else {
+            memcpy(&fis[4], &slot_bit, sizeof(slot_bit));
+            queued_tags_ &= ~slot_bit;
+            registers_.active &= ~slot_bit;
+        }
+        post_fis(AT_SET_BITS, fis);
+        registers_.task_file = (registers_.task_file & (ata::BSY | ata::DRQ)) | result.error << 8 | result.status;
+    } else {
+        const u64 header = registers_.list_address + done.slot * sizeof(command_header);
+        if (auto *it = static_cast<command_header *>(adapter_.dma_target(header, sizeof(command_header))))
+            it->bytes_transferred = result.transferred;
+        if (result.by_pio)
+            post_registers(FIS_PIO_SETUP, AT_PIO_SETUP, result);
+        else
+            post_registers(FIS_REGISTERS, AT_REGISTERS, result);
+        if (!result.failed())
+            registers_.issued &= ~slot_bit;
+    }
+
+    halted_ |= result.failed();
+    raise((done.queued ? IS_SDBS : result.by_pio ? IS_PSS : IS_DHRS) | (result.failed() ? u32{IS_TFES} : 0));
+    issue_commands();
+}
+
+// ---- The command list engine. It runs inside the register write: sending a command takes a real one microseconds.
+
+void ahci_port::issue_commands()
+{
+    while (registers_.issued && !halted_ && registers_.link_status && !(registers_.task_file & (ata::BSY | ata::DRQ))) {
+        const unsigned after = (current_slot_ + 1) % SLOTS;
+        current_slot_ = (after + std::countr_zero(std::rotr(registers_.issued, after))) % SLOTS;
+        issue(current_slot_);
+    }
+}
+
+void ahci_port::issue(unsigned slot)
+{
+    const auto *header = static_cast<const command_header *>(
+        adapter_.dma_target(registers_.list_address + slot * sizeof(command_header), sizeof(command_header)));
+    const u64 table_address = header ? header->table_address & ~u64{0x7F} : 0;
+    const auto *table =
+        header ? static_cast<const command_table *>(adapter_.dma_target(table_address, sizeof(command_table)))
+               : nullptr;
+    if (!table || table->fis[0] != FIS_HOST_REGISTERS || !(table->fis[1] & FIS_IS_COMMAND)) {
+        halted_ = true;
+        return raise(table ? IS_IFS : IS_HBFS);
+    }
+
+    // Busy until the device answers: at once for a queued command, at its end for any other.
+    const ata_command command = decode(*table);
+    registers_.task_file |= ata::BSY;
+    if (device_->is_silent())
+        return;
+
+    const bool breaks_queue_rules =
+        command.is_queued() ? command.tag() != slot || queued_tags_ & 1u << slot : queued_tags_;
+    if (breaks_queue_rules || (queue_failed_ && !reads_error_log(command))) {
+        const ata_result refusal = ata_result::failure(ata::ABRT);
+        fail_queue(refusal, command.is_queued() ? int(slot) : -1);
+        return complete({slot, false, refusal});
+    }
+
+    if (command.is_queued()) {
+        queued_tags_ |= 1u << slot;
+        registers_.issued &= ~(1u << slot);
+        registers_.task_file = ata::READY;
+    }
+    const u64 service_ns =
+        device_->delay_ns() + (is_simulated() ? SHORTEST_SERVICE_NS + random_below(SERVICE_SPREAD_NS) : 0);
+    jobs_.push_back({command, slot, table_address, header->regions, service_ns ? clock_ns() + service_ns : 0});
+    if (std::exchange(worker_idle_, false))
+        adapter_.wake_after_unlock(worker_.context());
+}
+
+// ---- The device at work.
+
+void ahci_port::work()
+{
+    job next;
+    for (;;) {
+        ahci_adapter::guard guard(adapter_);
+        if (stopping_)
+            return;
+
+        u64 next_due_ns = NO_DEADLINE;
+        sata_device *device = device_;
+        const u64 generation = generation_;
+        if (take_due_job(next, next_due_ns)) {
+            guard.unlock();
+            run(next, *device, generation);
+        } else if (!unsynced_.empty()) {
+            guard.unlock();
+            acknowledge_synced(*device);
+        } else {
+            worker_idle_ = true;
+            guard.unlock();
+            park(next_due_ns, "a command");
+        }
+    }
+}
+
+bool ahci_port::take_due_job(job &next, u64 &next_due_ns)
+{
+    if (jobs_.empty())
+        return false;
+    const auto earliest = std::ranges::min_element(jobs_, {}, &job::due_ns);
+    if (earliest->due_ns && earliest->due_ns > clock_ns()) {
+        next_due_ns = earliest->due_ns;
+        return false;
+    }
+    next = std::move(*earliest);
+    jobs_.erase(earliest);
+    worker_idle_ = false;
+    return true;
+}
+
+void ahci_port::run(job &next, sata_device &device, u64 generation)
+{
+    if (!std::exchange(next.fault_known, true)) {
+        next.trouble = device.fault_for(next.command);
+        if (next.trouble.delay_ns) {
+            next.due_ns = clock_ns() + next.trouble.delay_ns;
+            std::lock_guard guard(adapter_.lock_);
+            if (generation == generation_)
+                jobs_.push_back(std::move(next));
+            return;
+        }
+    }
+
+    finished_job done{next.slot, next.command.is_queued()};
+    if (next.trouble.kind == fault::lost || device.is_silent() || !carry_out(next, device, generation, done.result))
+        return;
+    if (next.trouble.after)
+        next.trouble.after();
+
+    ahci_adapter::guard guard(adapter_);
+    if (generation != generation_)
+        return;
+    if (done.result.needs_sync)
+        unsynced_.push_back(done);
+    else
+        complete(done);
+}
+
+// False when the command has been abandoned, or can't reach its memory.
+bool ahci_port::carry_out(const job &next, sata_device &device, u64 generation, ata_result &result)
+{
+    std::lock_guard transfer(transfer_lock_);
+    std::unique_lock guard(adapter_.lock_);
+    if (generation != generation_)
+        return false;
+
+    if (next.trouble.kind != fault::none) {
+        result = result_of(next.trouble.kind, next.command);
+    } else if (!gather_memory(next)) {
+        halted_ = true;
+        raise(IS_HBFS);
+        return false;
+    } else if (reads_error_log(next.command)) {
+        result = send_data(memory_, queue_error_log_);
+        result.by_pio = next.command.opcode == ata::READ_LOG_EXT;
+        queue_failed_ = false;
+    } else {
+        guard.unlock();
+        result = device.execute(next.command, memory_, next.trouble.only_blocks);
+    }
+    return true;
+}
+
+// Needs transfer_lock_ held.
+bool ahci_port::gather_memory(const job &next)
+{
+    memory_.clear();
+    const auto *regions = static_cast<const region_descriptor *>(
+        adapter_.dma_target(next.table_address + sizeof(command_table), next.regions * sizeof(region_descriptor)));
+    if (!regions)
+        return false;
+
+    // A packet command without data may come with a blank descriptor, which no transfer would touch.
+    const bool moves_no_data = next.command.opcode == ata::PACKET && next.command.features == 0;
+    for (unsigned i = 0; i < next.regions && !moves_no_data; i++) {
+        const size_t bytes = (regions[i].last_byte & REGION_LENGTH_MASK) + 1;
+        void *target = adapter_.dma_target(regions[i].address, bytes);
+        if (!target)
+            return false;
+        memory_.push_back({target, bytes});
+    }
+    return true;
+}
+
+// All the writes that have finished since the last one share a sync.
+void ahci_port::acknowledge_synced(sata_device &device)
+{
+    const bool synced = device.sync();
+
+    ahci_adapter::guard guard(adapter_);
+    while (!unsynced_.empty()) {
+        finished_job done = unsynced_.back();
+        unsynced_.pop_back();
+        if (!synced)
+            done.result = result_of(fault::device_fault, {});
+        complete(done);
+    }
+}
+
+}  // namespace tarvo::machine

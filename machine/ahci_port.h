@@ -1,0 +1,110 @@
+// One port of an AHCI adapter: its registers, its command list engine, and the queue of the device behind it.
+#pragma once
+#include <vector>
+
+#include "machine/sata_device.h"
+#include "platform/kernel.h"
+
+namespace tarvo::machine {
+
+class ahci_adapter;
+
+class ahci_port {
+public:
+    static constexpr unsigned SLOTS = 32;
+
+    ahci_port(ahci_adapter &adapter, unsigned number);
+    ~ahci_port();
+
+    // These need the adapter's lock held.
+    u32 read(u32 offset) const;
+    void write(u32 offset, u32 value);
+    void reset();
+    void attach(sata_device *device);
+    bool wants_interrupt() const { return interrupt_status() & registers_.interrupt_enable; }
+    sata_device *device() const { return device_; }
+
+    // These must not have it. The first returns when no abandoned command reaches memory any more.
+    void drain();
+    void lose_power();
+
+private:
+    struct port_registers {
+        u64 list_address;
+        u64 fis_address;
+        u32 interrupt_status;
+        u32 interrupt_enable;
+        u32 command;
+        u32 task_file;
+        u32 signature;
+        u32 link_status;
+        u32 link_control;
+        u32 link_errors;
+        u32 active;
+        u32 issued;
+    };
+
+    // A command that the device has taken.
+    struct job {
+        ata_command command;
+        unsigned slot = 0;
+        u64 table_address = 0;
+        unsigned regions = 0;
+        u64 due_ns = 0;
+        bool fault_known = false;
+        fault trouble;
+    };
+
+    struct finished_job {
+        unsigned slot;
+        bool queued;
+        ata_result result;
+    };
+
+    u32 interrupt_status() const;
+    void raise(u32 bits);
+    void write_command(u32 value);
+    void write_link_control(u32 value);
+    void link_up();
+    void link_down();
+    void abandon_commands();
+    void post_fis(u32 offset, std::span<const u8> fis);
+    void post_registers(u8 type, u32 offset, const ata_result &result);
+
+    void issue_commands();
+    void issue(unsigned slot);
+    void complete(const finished_job &done);
+    void fail_queue(const ata_result &result, int tag);
+
+    void work();
+    bool take_due_job(job &next, u64 &next_due_ns);
+    void run(job &next, sata_device &device, u64 generation);
+    bool carry_out(const job &next, sata_device &device, u64 generation, ata_result &result);
+    bool gather_memory(const job &next);
+    void acknowledge_synced(sata_device &device);
+
+    ahci_adapter &adapter_;
+    const unsigned number_;
+
+    // Under the adapter's lock.
+    port_registers registers_{};
+    sata_device *device_ = nullptr;
+    unsigned current_slot_ = 0;
+    bool halted_ = false;  // by an error, until the engine is stopped
+    u32 queued_tags_ = 0;  // that the device holds
+    bool queue_failed_ = false;
+    sector queue_error_log_{};
+    std::vector<job> jobs_;
+    std::vector<finished_job> unsynced_;
+    u64 generation_ = 0;  // counts the times that all commands were abandoned
+    bool worker_idle_ = false;
+    bool stopping_ = false;
+
+    // Held while a command reaches memory; taken before the adapter's lock.
+    leaf_lock transfer_lock_;
+    std::vector<iovec> memory_;
+
+    thread worker_;
+};
+
+}  // namespace tarvo::machine

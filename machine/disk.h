@@ -1,0 +1,82 @@
+// A SATA disk on an image.
+#pragma once
+#include <deque>
+#include <map>
+#include <vector>
+
+#include "machine/disk_image.h"
+#include "machine/sata_device.h"
+
+namespace tarvo::machine {
+
+struct disk_traits {
+    std::string model = "TARVO IMAGE DISK";
+    std::string firmware_revision = "TV01";
+    u16 rotation_rate = 7200;         // 1: solid state
+    u8 physical_sector_exponent = 0;  // 3: 4,096 bytes
+    bool queues_commands = true;
+    bool has_read_log_dma = true;
+    bool write_cache_at_power_on = true;
+
+    // Whether a loss of power takes unflushed writes with it. That costs a copy of all that they overwrite.
+    bool volatile_write_cache = false;
+};
+
+class disk : public sata_device {
+public:
+    explicit disk(disk_image image, disk_traits traits = {});
+
+    u64 blocks() const { return image_.blocks(); }
+    const std::string &serial_number() const { return image_.serial_number(); }
+    const disk_image &image() const { return image_; }
+
+    // The contents, behind everybody's back: no fault applies and none is healed.
+    std::vector<u8> peek(u64 block, u64 count = 1) const;
+    void poke(u64 block, std::span<const u8> data);
+
+    // These blocks can't be read until they are written again.
+    void damage(u64 block, u64 count = 1);
+    bool is_damaged(u64 block, u64 count = 1) const;
+
+    void predict_failure(bool predicted);
+    bool write_cache_enabled() const;
+
+    u32 signature() const override;
+    ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) override;
+    bool sync() override;
+    void lose_power() override;
+
+private:
+    // What a write that is only in the cache has replaced.
+    struct overwritten {
+        u64 block;
+        std::vector<u8> data;
+    };
+
+    // All of these need lock_ held.
+    ata_result read(const ata_command &command, dma_list memory);
+    ata_result write(const ata_command &command, dma_list memory, u32 only_blocks);
+    ata_result verify(const ata_command &command) const;
+    ata_result write_uncorrectable(const ata_command &command);
+    ata_result set_features(const ata_command &command);
+    ata_result smart(const ata_command &command, dma_list memory) const;
+    ata_result read_log(const ata_command &command, dma_list memory) const;
+    ata_result download_microcode(const ata_command &command, dma_list memory);
+    sector identify() const;
+    bool in_range(const ata_command &command) const;
+    std::optional<u64> first_damaged(u64 block, u64 count) const;
+    void set_damaged(u64 block, u64 count, bool damaged);
+    void remember_overwritten(u64 block, u32 count);
+
+    disk_image image_;
+    disk_traits traits_;
+    bool write_cache_;
+    bool failure_predicted_ = false;
+    bool storage_failed_ = false;
+    std::string staged_revision_;
+    std::map<u64, u64> damaged_;  // the first block of each range, and the one after it
+    std::deque<overwritten> unflushed_;
+    size_t unflushed_bytes_ = 0;
+};
+
+}  // namespace tarvo::machine

@@ -1,0 +1,177 @@
+#include "machine/disk_image.h"
+
+#include <cerrno>
+#include <climits>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+#include <utility>
+
+#include "machine/sata_device.h"
+#include "platform/log.h"
+
+namespace tarvo::machine {
+namespace {
+
+constexpr size_t LONGEST_NOTE = 64 * KiB;
+
+std::string attribute_name(const char *note)
+{
+    return std::string("user.tarvo.") + note;
+}
+
+// The file's identity, which a rename doesn't change.
+std::string serial_number_of_file(int file)
+{
+    struct statx status {};
+    statx(file, "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &status);
+
+    u64 mixed = status.stx_ino;
+    if (status.stx_mask & STATX_BTIME)
+        mixed = mixed * 0x9E3779B97F4A7C15 + status.stx_btime.tv_sec * NS_PER_SECOND + status.stx_btime.tv_nsec;
+    char text[21];
+    snprintf(text, sizeof(text), "TV%012lX", (mixed ^ mixed >> 48) & 0xFFFFFFFFFFFF);
+    return text;
+}
+
+// A new image must not vanish in a crash after writes to it were acknowledged.
+bool sync_folder_of(const std::string &path)
+{
+    const int folder =
+        ::open(std::filesystem::absolute(path).parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const bool synced = folder >= 0 && fsync(folder) == 0;
+    close(folder);
+    return synced;
+}
+
+// Only a file that this call creates gets the size.
+int open_or_create(const std::string &path, u64 bytes_if_missing)
+{
+    int file = ::open(path.c_str(), O_RDWR | O_CLOEXEC);
+    if (file >= 0 || errno != ENOENT || bytes_if_missing == 0)
+        return file;
+
+    file = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (file < 0 || (ftruncate(file, bytes_if_missing) == 0 && sync_folder_of(path)))
+        return file;
+
+    const int reason = errno;
+    close(file);
+    unlink(path.c_str());
+    errno = reason;
+    return -1;
+}
+
+template <typename Transfer>
+bool transfer_all(int file, u64 offset, std::span<const iovec> memory, Transfer transfer)
+{
+    while (!memory.empty()) {
+        ssize_t done = transfer(file, memory.data(), std::min<size_t>(memory.size(), IOV_MAX), offset);
+        if (done < 0 && errno == EINTR)
+            continue;
+        if (done <= 0)
+            return false;
+
+        offset += done;
+        for (; !memory.empty() && size_t(done) >= memory.front().iov_len; memory = memory.subspan(1))
+            done -= memory.front().iov_len;
+        if (done == 0)
+            continue;
+
+        // It stopped inside a piece.
+        const iovec rest{static_cast<u8 *>(memory.front().iov_base) + done, memory.front().iov_len - done};
+        if (!transfer_all(file, offset, {&rest, 1}, transfer))
+            return false;
+        offset += rest.iov_len;
+        memory = memory.subspan(1);
+    }
+    return true;
+}
+
+}  // namespace
+
+disk_image disk_image::in_memory(u64 blocks, std::string serial_number)
+{
+    disk_image image(memfd_create("disk", MFD_CLOEXEC | MFD_ALLOW_SEALING), blocks);
+    if (image.file_ < 0 || ftruncate(image.file_, blocks * SECTOR_BYTES) != 0)
+        panic("can't make a disk in memory: %s", strerror(errno));
+    image.serial_number_ = std::move(serial_number);
+    return image;
+}
+
+std::optional<disk_image> disk_image::open(const std::string &path, u64 bytes_if_missing, std::string &error)
+{
+    const auto refuse = [&](const std::string &why) {
+        error = path + ": " + why;
+        return std::nullopt;
+    };
+
+    disk_image image(open_or_create(path, bytes_if_missing), 0);
+    struct stat status;
+    if (image.file_ < 0 || fstat(image.file_, &status) != 0)
+        return refuse(strerror(errno));
+    if (!S_ISREG(status.st_mode))
+        return refuse("not a regular file");
+    if (flock(image.file_, LOCK_EX | LOCK_NB) != 0)
+        return refuse(errno == EWOULDBLOCK ? "in use by another tarvo" : strerror(errno));
+
+    // Noted down, the serial number also survives a move to another file system.
+    image.blocks_ = status.st_size / SECTOR_BYTES;
+    image.serial_number_ = image.note("serial");
+    if (image.serial_number_.empty()) {
+        image.serial_number_ = serial_number_of_file(image.file_);
+        image.set_note("serial", image.serial_number_);
+    }
+    return image;
+}
+
+disk_image::disk_image(disk_image &&other) noexcept
+    : file_(std::exchange(other.file_, -1)), blocks_(other.blocks_), serial_number_(std::move(other.serial_number_))
+{}
+
+disk_image::~disk_image()
+{
+    if (file_ >= 0)
+        close(file_);
+}
+
+bool disk_image::is_file(const std::string &path) const
+{
+    struct stat ours, theirs;
+    return fstat(file_, &ours) == 0 && stat(path.c_str(), &theirs) == 0 && ours.st_dev == theirs.st_dev &&
+           ours.st_ino == theirs.st_ino;
+}
+
+bool disk_image::read(u64 block, std::span<const iovec> memory) const
+{
+    return transfer_all(file_, block * SECTOR_BYTES, memory, preadv);
+}
+
+bool disk_image::write(u64 block, std::span<const iovec> memory)
+{
+    return transfer_all(file_, block * SECTOR_BYTES, memory, pwritev);
+}
+
+bool disk_image::sync()
+{
+    return fdatasync(file_) == 0;
+}
+
+std::string disk_image::note(const char *name) const
+{
+    std::string text(LONGEST_NOTE, '\0');
+    const ssize_t length = fgetxattr(file_, attribute_name(name).c_str(), text.data(), text.size());
+    return text.substr(0, std::max<ssize_t>(length, 0));
+}
+
+bool disk_image::set_note(const char *name, const std::string &text)
+{
+    return fsetxattr(file_, attribute_name(name).c_str(), text.data(), text.size(), 0) == 0 && fsync(file_) == 0;
+}
+
+}  // namespace tarvo::machine

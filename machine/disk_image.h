@@ -1,0 +1,47 @@
+// The platters of a disk: an image file, whose byte n is the disk's byte n.
+#pragma once
+#include <optional>
+#include <span>
+#include <string>
+#include <sys/uio.h>
+
+#include "platform/types.h"
+
+namespace tarvo::machine {
+
+class disk_image {
+public:
+    // A sparse image that lives as long as the object.
+    static disk_image in_memory(u64 blocks, std::string serial_number);
+
+    // Opens the file for this process alone; with `bytes_if_missing` it is made when there is none. Nothing, and
+    // why, when it can't be had.
+    static std::optional<disk_image> open(const std::string &path, u64 bytes_if_missing, std::string &error);
+
+    disk_image(disk_image &&other) noexcept;
+    ~disk_image();
+
+    u64 blocks() const { return blocks_; }
+    const std::string &serial_number() const { return serial_number_; }
+    int descriptor() const { return file_; }
+    bool is_file(const std::string &path) const;
+
+    // The whole of `memory`, or false.
+    bool read(u64 block, std::span<const iovec> memory) const;
+    bool write(u64 block, std::span<const iovec> memory);
+    bool sync();
+
+    // What a disk keeps of itself outside its blocks, in the file's extended attributes. Empty when there is none,
+    // false when the file system won't keep it.
+    std::string note(const char *name) const;
+    bool set_note(const char *name, const std::string &text);
+
+private:
+    disk_image(int file, u64 blocks) : file_(file), blocks_(blocks) {}
+
+    int file_;
+    u64 blocks_;
+    std::string serial_number_;
+};
+
+}  // namespace tarvo::machine

@@ -1,0 +1,102 @@
+#include "machine/server.h"
+
+namespace tarvo::machine {
+namespace {
+
+constexpr pci_device_id SIX_PORTS = {0x8086, 0x8D06, 0xF1A8, 0x009C};
+constexpr pci_device_id FOUR_PORTS = {0x8086, 0x8D66, 0xF1A8, 0x009D};
+constexpr pci_device_id EIGHT_PORTS = {0x8086, 0xA107, 0xF1A8, 0x00C0};
+
+constexpr u8 devfn(u8 device, u8 function)
+{
+    return device << 3 | function;
+}
+
+}  // namespace
+
+std::optional<board> parse_board(std::string_view name)
+{
+    if (name == "6-4")
+        return board::split_6_4;
+    if (name == "8")
+        return board::eight_port;
+    if (name == "ahci6")
+        return board::lone_ahci6;
+    return std::nullopt;
+}
+
+unsigned bays_of(board kind)
+{
+    return kind == board::split_6_4 ? 10 : kind == board::eight_port ? 8 : 6;
+}
+
+server::server(server_options options) : options_(std::move(options))
+{
+    if (options_.kind == board::split_6_4) {
+        ahci_adapter *four = &add_adapter(FOUR_PORTS, 4, devfn(17, 4));
+        ahci_adapter *six = &add_adapter(SIX_PORTS, 6, devfn(31, 2));
+        sockets_ = {{six, 0},  {six, 1},  {six, 2},  {six, 3}, {four, 0},
+                    {four, 1}, {four, 2}, {four, 3}, {six, 4}, {six, 5}};
+    } else {
+        ahci_adapter &only =
+            add_adapter(options_.kind == board::eight_port ? EIGHT_PORTS : SIX_PORTS, bays(), devfn(31, 2));
+        for (unsigned port = 0; port < bays(); port++)
+            sockets_.push_back({&only, port});
+    }
+
+    if (options_.kind != board::lone_ahci6) {
+        companion_ = std::make_unique<companion>(options_.nvram_folder);
+        pci_plug(*companion_, 1, devfn(0, 0));
+    }
+}
+
+server::~server()
+{
+    pci_unplug_all();
+}
+
+ahci_adapter &server::add_adapter(pci_device_id id, unsigned ports, u8 devfn)
+{
+    ahci_adapter &adapter = adapters_.emplace_back(id, ports);
+    if (options_.msi)
+        adapter.add_msi();
+    if (options_.msix)
+        adapter.add_msix(ports);
+    pci_plug(adapter, 0, devfn);
+    return adapter;
+}
+
+void server::plug(unsigned bay, sata_device &device)
+{
+    sockets_.at(bay).adapter->plug(sockets_[bay].port, device);
+}
+
+sata_device *server::pull(unsigned bay)
+{
+    return sockets_.at(bay).adapter->pull(sockets_[bay].port);
+}
+
+sata_device *server::device(unsigned bay)
+{
+    return sockets_.at(bay).adapter->device(sockets_[bay].port);
+}
+
+void server::lose_power()
+{
+    for (ahci_adapter &adapter : adapters_)
+        adapter.lose_power();
+    if (companion_)
+        companion_->lose_power();
+}
+
+void server::power_on()
+{
+    machine_memory_power_on();
+    for (ahci_adapter &adapter : adapters_)
+        adapter.power_on();
+    if (companion_)
+        companion_->lose_power();
+    options_.firmware.run();
+}
+
+}  // namespace tarvo::machine

@@ -1,0 +1,65 @@
+// The whole machine: a board's PCI functions, the bays behind them, and the system firmware. It needs a scheduler.
+#pragma once
+#include <memory>
+#include <optional>
+
+#include "machine/ahci_adapter.h"
+#include "machine/companion.h"
+#include "machine/system_firmware.h"
+
+namespace tarvo::machine {
+
+enum class board {
+    split_6_4,   // the controller function, a 6-port and a 4-port AHCI function
+    eight_port,  // the controller function and an 8-port AHCI function
+    lone_ahci6,  // a 6-port AHCI function and nothing else
+};
+
+std::optional<board> parse_board(std::string_view name);
+unsigned bays_of(board kind);
+
+struct server_options {
+    board kind = board::split_6_4;
+    std::string nvram_folder;  // empty: the NVRAMs last only as long as the server
+    system_firmware firmware;
+
+    // What the AHCI functions offer beside their legacy interrupt.
+    bool msi = true;
+    bool msix = false;
+};
+
+class server {
+public:
+    explicit server(server_options options);
+    ~server();
+
+    // Bay n is what the controller calls drive n. A device must outlive the server.
+    unsigned bays() const { return bays_of(options_.kind); }
+    void plug(unsigned bay, sata_device &device);
+    sata_device *pull(unsigned bay);
+    sata_device *device(unsigned bay);
+
+    // Null on a board without the controller function.
+    companion *controller_function() { return companion_.get(); }
+
+    // Any thread. The devices stand still at once; stopping the kernel is the caller's business.
+    void lose_power();
+
+    // Clears memory, resets the devices and runs the system firmware. The kernel must not be running.
+    void power_on();
+
+private:
+    struct socket {
+        ahci_adapter *adapter;
+        unsigned port;
+    };
+
+    ahci_adapter &add_adapter(pci_device_id id, unsigned ports, u8 devfn);
+
+    server_options options_;
+    std::unique_ptr<companion> companion_;
+    std::deque<ahci_adapter> adapters_;
+    std::vector<socket> sockets_;
+};
+
+}  // namespace tarvo::machine
