@@ -8,6 +8,7 @@
 #include <mutex>
 #include <sanitizer/asan_interface.h>
 #include <sys/mman.h>
+#include <sys/uio.h>
 #include <unistd.h>
 
 #include "platform/internal.h"
@@ -324,6 +325,14 @@ void set_efi(bool enabled, u64 smbios)
 {
     booted_by_efi = enabled;
     smbios_address = smbios;
+}
+
+// The system does the reading, so a bad address is an error and not a signal, and the sanitizers have no say.
+bool probe_kernel_read(void *to, u64 from, size_t bytes)
+{
+    const iovec local = {to, bytes};
+    const iovec remote = {reinterpret_cast<void *>(from), bytes};
+    return process_vm_readv(getpid(), &local, 1, &remote, 1, 0) == static_cast<ssize_t>(bytes);
 }
 
 bool efi_enabled()

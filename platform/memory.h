@@ -47,6 +47,9 @@ inline void *vmk_Memset(void *to, int value, size_t bytes)
     return __builtin_memset(to, value, bytes);
 }
 
+// Copies from any address at all. False, instead of a fault, when part of the range is not readable.
+bool probe_kernel_read(void *to, u64 from, size_t bytes);
+
 // For allocators built on these: the address sanitizer, if it runs, reports any access to poisoned bytes.
 void poison_memory(const void *start, size_t bytes);
 void unpoison_memory(const void *start, size_t bytes);

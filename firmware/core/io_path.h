@@ -54,7 +54,6 @@ struct io_path_vars {
     shared<u32> units_with_attention;
 
     // The Parse task's work.
-    u32 parse_events;
     OS_SpinLock inbound_lock;  // also guards the free command buffers
     listbuff *inbound_head;
     listbuff *inbound_tail;
@@ -68,7 +67,6 @@ struct io_path_vars {
     shared<u8> cache_change_requested;
 
     // The Complete task's work, under the global lock.
-    u32 complete_events;
     preq_struct *complete_head;
     preq_struct *complete_tail;
     shared<deferred_block *> deferred_free_lpram_head;

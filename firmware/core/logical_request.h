@@ -83,6 +83,7 @@ struct logical_request {
     shared<u32> physical_count;
     logical_data *volume;  // the layout that it is mapped through
 
+    bool is_free;  // under the pool's lock
     u8 extra_retry_count;
     u8 QueueByte;
     u8 msix_vector;

@@ -143,6 +143,7 @@ static_assert(sizeof(preq_sense) == PREQ_SENSE_BYTES);
 struct preq_struct {
     u32 start_time;  // on the fine timer
     u8 pool_flags;
+    bool is_free;  // under the pool's lock
     u8 bus_resets_occurred;
     u8 queue_flags;  // 1 while it counts in its drive's huge_outstanding
     u8 abort_on_timeout;

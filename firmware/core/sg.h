@@ -9,7 +9,6 @@ constexpr u8 SGCOPY_FROM_HOST = 0x00;
 constexpr u8 SGCOPY_TO_HOST = 0x01;
 constexpr u8 SGCOPY_DIRECT = 0x02;  // by the processor instead of the DMA engine
 constexpr u8 SGCOPY_ASYNC = 0x04;   // the moves are counted in the caller's record
-constexpr u8 SGCOPY_NO_BRIDGE_FLAG = 0x08;
 constexpr u8 SGCOPY_XOR = 0x20;
 
 // Takes the bytes that the host doesn't want.

@@ -26,6 +26,9 @@ struct shared {
         return to;
     }
 
+    // Orders nothing, and so costs no more than a plain store: for a record that nobody else is using at the moment.
+    void reset(T to = T{}) { __atomic_store_n(&value, to, __ATOMIC_RELAXED); }
+
     T exchange(T to) { return __atomic_exchange_n(&value, to, __ATOMIC_SEQ_CST); }
 
     // Stores `to` only if the value is `expected`, and tells whether it did.

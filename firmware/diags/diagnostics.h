@@ -10,4 +10,9 @@ int diag_main(logical_request *request);
 // Once in each pass of the background task: runs the queued tests.
 void process_diag_tests();
 
+// The test of the cache's data retention, which goes on across a restart of the server.
+void check_for_data_retention_testing();
+bool diag_data_retention_testing();
+bool diag_data_retention_discarded();
+
 }  // namespace tarvo

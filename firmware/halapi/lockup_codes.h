@@ -92,4 +92,6 @@ enum lockup_code : u32 {
     LU_INT_CACHE_NOT_PRES = 0xF103,
 };
 
+const char *lockup_code_name(u32 code);
+
 }  // namespace tarvo

@@ -1,10 +1,8 @@
 // What the port layer asks of the firmware while it starts an adapter.
 #pragma once
-#include "firmware/core/records.h"
+#include "firmware/pal/pal_root.h"
 
 namespace tarvo {
-
-using pal_init_routine = int (*)(pal_root *root);
 
 // The init routine of the chip's port driver. Also stores the board id and the protocol in root 0.
 pal_init_routine get_swr_pal_init(u32 chip);

@@ -16,7 +16,6 @@ extern shared<u16> sw_raid_feature_flags;
 extern shared<u8> startup_complete;           // Init_Task is done
 extern shared<u8> parse_ready_to_accept_cmd;  // so are discovery and the loading of the configuration
 extern orom_data *optrom_passed_info;         // all zero when the option ROM has left none
-extern u8 powerup_nvram_flags;
 
 // On the host's probing thread. Ends by creating the tasks.
 void raid_application_define();

@@ -23,8 +23,8 @@ void mem_heap_destroy(mem_heap *heap);
 // is for tasks, it waits for room without the global lock; otherwise the result is null when there is none.
 xrram_desc *mem_heap_alloc(mem_heap *heap, u32 bytes, u32 references, bool wait);
 
-// Any context. Drops one reference, and tells whether that was the last.
-bool mem_heap_free(mem_heap *heap, xrram_desc *block);
+// Any context. Drops one reference. Returns the bytes that became free: 0 unless it was the last.
+u32 mem_heap_free(mem_heap *heap, xrram_desc *block);
 
 u32 mem_heap_avail(mem_heap *heap);
 u32 mem_heap_largest(mem_heap *heap);

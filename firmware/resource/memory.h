@@ -19,11 +19,11 @@ constexpr bool MEM_WAIT = true;
 
 extern shared<u32> alloc_mem_stall_count;
 
-// Makes the heap, SHRAM and the request pools. 0, or the heap's error.
-int MEM_Init(void *first_available);
+// Makes the heap, SHRAM and the request pools. 0, or -1 after a lock-up.
+int MEM_Init();
 
-// These may drop the global lock while they run. The memory is not cleared. MEM_WAIT is for tasks; without it the
-// result is null when nothing fits. A size of 0 is a lock-up. Freeing null does nothing.
+// The memory is not cleared. MEM_WAIT is for tasks; without it the result is null when nothing fits. A wait, and a
+// free that ends one, drop the global lock. A size of 0 is a lock-up. Freeing null does nothing.
 void *__mem_alloc(u8 pool, bool wait, size_t bytes);
 void __mem_free(u8 pool, void *block);
 

@@ -23,6 +23,9 @@ preq_struct *alloc_physical_startup();
 // Any context; null is allowed. A request that is paired with a logical one only loses its overflow list.
 void free_physical_request(preq_struct *request);
 
+// Task context. Gives the request an overflow list, so that it can hold this many elements in all.
+void alloc_physical_sg(preq_struct *request, u32 elements);
+
 // Gives up the overflow list of a request that has one. Null is allowed.
 void free_physical_sg(preq_struct *request);
 

@@ -12,7 +12,7 @@ void print_raw(const char *title, const u8 *bytes, unsigned count);
 int check_sg_data(const logical_request *request);
 
 // check_sg_data for every request of the pool that moves blocks, or only for the free ones.
-void check_logicals(bool only_free, bool skip);
+void check_logicals(bool only_free);
 
 int show_logical_request_pool(int argc, char **argv);
 int show_physical_request_pool(int argc, char **argv);

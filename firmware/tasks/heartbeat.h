@@ -4,8 +4,6 @@
 
 namespace tarvo {
 
-extern u32 Heartbeat_Events;
-
 // Heartbeats since the start.
 extern shared<u32> one_sec_tick;
 

@@ -1,0 +1,16 @@
+// The console's sets of commands, which bring together the displays and tests of all the firmware.
+#pragma once
+
+namespace tarvo {
+
+// Each registers the commands of its group.
+void cli_show_init();
+void cli_set_init();
+void cli_test_init();
+
+// These get the whole line: management and SCSI commands, simulated hot plug, and managed cables.
+int cli_bmic(int argc, char **argv);
+int cli_ahci(int argc, char **argv);
+int cli_mancab(int argc, char **argv);
+
+}  // namespace tarvo

@@ -1,0 +1,14 @@
+// The console's commands that show memory at an address that was typed.
+#pragma once
+#include "platform/types.h"
+
+namespace tarvo {
+
+// Copies memory that may not be there. False, after saying so, when it isn't.
+bool cli_read_memory(void *to, u64 address, size_t bytes);
+
+// Both get the whole line, and show 32-bit words when the command ends in "_dw".
+int cli_mem_dump(int argc, char **argv);
+int cli_host_mem_dump(int argc, char **argv);
+
+}  // namespace tarvo

@@ -1,0 +1,27 @@
+// What can be asked of a physical request, and how one is copied.
+#include "firmware/core/physical_request.h"
+
+#include <cstring>
+
+#include "firmware/core/scsi.h"
+
+namespace tarvo {
+
+bool is_read_command(const preq_struct *request)
+{
+    return request->cdb[0] == SCSI_READ_10 || request->cdb[0] == SCSI_READ_16;
+}
+
+bool is_write_command(const preq_struct *request)
+{
+    return request->cdb[0] == SCSI_WRITE_10 || request->cdb[0] == SCSI_WRITE_16;
+}
+
+void copy_physical_request(preq_struct *to, const preq_struct *from)
+{
+    constexpr size_t first = offsetof(preq_struct, originator_code);
+    constexpr size_t end = offsetof(preq_struct, sense) + sizeof(preq_sense);
+    memcpy(reinterpret_cast<u8 *>(to) + first, reinterpret_cast<const u8 *>(from) + first, end - first);
+}
+
+}  // namespace tarvo

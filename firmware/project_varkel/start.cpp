@@ -1,0 +1,413 @@
+// The firmware's start, in two halves, and its stop.
+#include "firmware/project_varkel/start.h"
+
+#include <cstring>
+
+#include "driver/raid_resources.h"
+#include "firmware/bkgnd/background.h"
+#include "firmware/bmic/drive_statistics.h"
+#include "firmware/bmic/notify_on_event/event_notifier.h"
+#include "firmware/bmic/periodic_sampling.h"
+#include "firmware/cache/cache.h"
+#include "firmware/cache/cache_memory.h"
+#include "firmware/cli/cli.h"
+#include "firmware/core/host_transport.h"
+#include "firmware/core/request_core.h"
+#include "firmware/core/sg.h"
+#include "firmware/drive/common/drive.h"
+#include "firmware/drive/discovery.h"
+#include "firmware/drive/hot_plug.h"
+#include "firmware/encl/drive_leds.h"
+#include "firmware/hal_varkel/companion.h"
+#include "firmware/hal_varkel/hal.h"
+#include "firmware/hal_varkel/i2c.h"
+#include "firmware/hal_varkel/pci_identity.h"
+#include "firmware/halapi/ciss_transport.h"
+#include "firmware/halapi/controller_memory.h"
+#include "firmware/halapi/lockup.h"
+#include "firmware/halapi/nv_device.h"
+#include "firmware/hw/board/board.h"
+#include "firmware/hw/board/controller_mode.h"
+#include "firmware/hw/board/sensors.h"
+#include "firmware/hw/board/services.h"
+#include "firmware/hw/i2c_backplane/backplane.h"
+#include "firmware/nvram/bootstrap_nvram.h"
+#include "firmware/nvram/local_nvram.h"
+#include "firmware/nvram/manufacturing.h"
+#include "firmware/nvram/nvram_access.h"
+#include "firmware/pal/pal_api.h"
+#include "firmware/pal/pal_manager.h"
+#include "firmware/pal/pal_root.h"
+#include "firmware/pal/phy_console.h"
+#include "firmware/parse/dispatch.h"
+#include "firmware/project_varkel/version.h"
+#include "firmware/raid/common/error_task.h"
+#include "firmware/raid/common/raid_api.h"
+#include "firmware/resource/console_output.h"
+#include "firmware/resource/logical_pool.h"
+#include "firmware/resource/memory.h"
+#include "firmware/resource/physical_pool.h"
+#include "firmware/resource/shram.h"
+#include "firmware/resource/xrram.h"
+#include "firmware/ris/ris_console.h"
+#include "firmware/rtos_lin/rtos.h"
+#include "firmware/scsi_targets/controller/scsi_target.h"
+#include "firmware/tasks/heartbeat.h"
+#include "firmware/tasks/task_table.h"
+
+namespace tarvo {
+
+shared<u16> sw_raid_feature_flags;
+shared<u8> startup_complete;
+shared<u8> parse_ready_to_accept_cmd;
+orom_data *optrom_passed_info;
+
+namespace {
+
+constexpr int START_WAIT_SECONDS = 60;
+constexpr u32 PAUSE_WAIT_TICKS = 90 * TICKS_PER_SECOND;
+
+// Of the device indexes beyond the directly attached drives, 7 in 16 can hold an expander.
+constexpr u8 MANAGEMENT_DEVICES_PER = 7;
+constexpr u8 MANAGEMENT_DEVICES_OF = 16;
+
+constexpr u32 BOOTSTRAP_WWID_OFFSET = 256;
+
+u32 chip_count;
+pal_chip_params *chips;
+
+// ---- The first half
+
+void initialize_orom_data(orom_data *block)
+{
+    optrom_passed_info = block;
+    if (block->signature != OROM_SIGNATURE)
+        memset(block, 0, sizeof *block);
+    else if (block->flags & OROM_FLAG_FEATURE)
+        sw_raid_feature_flags |= FEATURE_ASKED_BY_OPTION_ROM;
+}
+
+bool divide_shared_ram()
+{
+    u8 count = 0;
+    hal_memory_region region;
+    if (HAL_API_RAM_GetMemInfo(0, &count, &region) != 0 || !region.base || region.size_KiB * KiB <= SHRAM_BYTES ||
+        (region.kind & (HAL_MEMORY_BACKED | HAL_MEMORY_CACHE_MODULE)))
+        return false;
+
+    SHRAM_START = region.base;
+    set_xrram_start_address(region.base + SHRAM_BYTES);
+    set_xrram_size_in_bytes(static_cast<u32>(region.size_KiB * KiB - SHRAM_BYTES));
+    initialize_orom_data(reinterpret_cast<orom_data *>(region.base));
+    return true;
+}
+
+void initialize_obel_communication()
+{
+    u8 count = 0;
+    hal_memory_region region;
+    if (HAL_API_RAM_GetMemInfo(0, &count, &region) != 0 || count < 2) {
+        UART_Print(0, "initialize_obel_communication error\n");
+        return;
+    }
+
+    for (u8 index = 1; index < count; index++) {
+        HAL_API_RAM_GetMemInfo(index, &count, &region);
+        if (region.kind & HAL_MEMORY_OBEL_WINDOW)
+            ps.obel_host_virt_addr = region.base;
+        if (region.kind & HAL_MEMORY_OCSD_WINDOW) {
+            UART_Print(0, "Found OCSD Record. Starting now...\n");
+            ocsd_init(region.base, optrom_passed_info->ocsd.parameter);
+        }
+    }
+}
+
+bool start_hal()
+{
+    const int hal_status = HAL_API_Init(&hal_dev_params, &chip_count, &chips);
+    memcpy(bootblk_ver, hal_dev_params.bootblock_version, sizeof bootblk_ver);
+    if (!divide_shared_ram()) {
+        UART_Print(0, "FAILED: HAL API Initialization no shared memory!\n");
+        LOCKUP(LU_MEM_INVALID_CFG, 0, nullptr);
+        return false;
+    }
+
+    initialize_obel_communication();
+    board_api_init(GetPCISubsystemID(), hal_dev_params.board_param);
+    if (hal_status != 0) {
+        LOCKUP(HAL_SHIM_ASSERT_ERROR, 0, nullptr);
+        return false;
+    }
+    UART_Print(0, "PASSED: HAL API Initialization\n");
+    return true;
+}
+
+bool start_memory()
+{
+    if (const int status = MEM_Init()) {
+        UART_Print(0, "FAILED: Memory Initialization (rtn =0x%08x)\n\n", status);
+        LOCKUP(LU_MEM_INVALID_CFG, 0, nullptr);
+        return false;
+    }
+
+    UART_Print(0, "PASSED: Memory Initialization\n\n");
+    UART_Print(0, "Physical Requests supported  = %8u\n", MAX_PHYSICAL_REQUESTS);
+    UART_Print(0, "Logical Requests supported   = %8u\n", MAX_LOGICAL_REQUESTS);
+    UART_Print(0, "Command Lists supported      = %8u\n\n", MAX_COMMAND_LISTS);
+    MEM_Info();
+    return true;
+}
+
+void start_host_transport()
+{
+    UART_Print(0, "Initializing command I/O...\n");
+    if (const int status = host_transport_initialize(HOST_TRANSPORT_CISS))
+        UART_Print(0, "FAILED: Command I/O initialization (rtn=0x%08X)\n", status);
+    else
+        UART_Print(0, "PASSED: Command I/O initialization\n");
+}
+
+void start_drive_layer()
+{
+    PALMGR_init = {.PALRootCount = chip_count,
+                   .MaxDrivesOnCtlr = MAX_DRIVES,
+                   .MaxDirectAttachDevices = board_get_max_da_devices(),
+                   .MgmtDevRatioNum = MANAGEMENT_DEVICES_PER,
+                   .MgmtDevRatioDen = MANAGEMENT_DEVICES_OF};
+    dual_domain_supported = 0;
+    PAL_MGR_Init(&PALMGR_init);
+    drive_init();
+    init_core();
+}
+
+// ---- The second half
+
+void start_adapters()
+{
+    for (u8 chip = 0; chip < chip_count; chip++)
+        PAL_API_Init(chip, chips[chip].bar_virtual[0]);
+    if (PALRoot[0].Protocol == PAL_PROTOCOL_SAS)
+        assign_board_wwid(PALRoot[0].WWN);
+    UART_Print(0, "PL Rev: %s\n", PALRoot[0].PLRev);
+}
+
+void start_i2c()
+{
+    int status = HAL_API_I2C_Init();
+    status |= I2C_Init_Varkel();
+    if (status != 0)
+        UART_Print(0, "FAILED: I2C Initialization (rtn=0x%08x)\n\n", status);
+    else
+        UART_Print(0, "PASSED: I2C Initialization\n\n");
+}
+
+void start_engines_and_cache()
+{
+    if (const int status = XOR_Init_Varkel(false))
+        UART_Print(0, "FAILED: DMAXOR Controller Initialization (rtn=0x%08x)\n\n", status);
+    else
+        UART_Print(0, "PASSED: DMAXOR Initialization\n");
+    sg_init();
+    board_set_marketing_restrictions(cache_module_size_MiB());
+
+    const int status = Cache_PreInit();
+    if (status == 0)
+        UART_Print(0, "PASSED: Cache Controller Initialization\n\n");
+    else if (status == CACHE_HOLDS_DISABLE_STARTUP)
+        UART_Print(0, "DIAGS: Disable_Startup string found in cache!!!");
+    else
+        UART_Print(0, "FAILED: Cache Controller Initialization (rtn=0x%08x)\n\n", status);
+}
+
+void enable_board_phys()
+{
+    for (u32 phy = 0; phy < board_get_number_of_phys(); phy++)
+        PALRoot[0].PhyEnable |= 1u << board_logical_to_physical_phy(phy);
+}
+
+void start_sensors_and_services()
+{
+    if (cache_board_present()) {
+        cache_module_init();
+        board_start();
+        sensor_start();
+        ocsd_initiate_sampling();
+    } else {
+        service_task_start();
+    }
+
+    task_start(TASK_IDLE);
+    board_start();
+    sensor_start();
+    service_start(SERVICE_SENSOR_MONITORING, nullptr, 0, 0);
+}
+
+bool read_local_nvram()
+{
+    return I2C_ReadDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents) == sizeof local_nvram_contents;
+}
+
+// They are meant for one run of the firmware.
+void clear_nvram_flags()
+{
+    shared<u8> &flags = local_nvram_contents.nvram_flags;
+    UART_Print(0, "I2C_Init: Clearing HAL nvram flags.  Was set to 0x%x\n", flags.get());
+    flags = 0;
+    I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
+    if (!read_local_nvram() || flags != 0)
+        UART_Print(0, "\nI2C_Init: Unable to clear NVRAM flags!!! flag=0x%x\n", flags.get());
+}
+
+// ---- The stop
+
+bool wait_for_background_pause()
+{
+    for (u32 ticks = 0; ticks < PAUSE_WAIT_TICKS; ticks++) {
+        if (host_background_paused && parse_ready_to_accept_cmd)
+            return true;
+
+        // The step that the background task is in may wait for a request that only this task can retry.
+        if (current_task_id() == TASK_PARSE)
+            dispatch_ready_logicals();
+        OS_sleep(1);
+    }
+    return false;
+}
+
+}  // namespace
+
+void raid_application_define()
+{
+    initialize_core_spinlocks();
+    print_copyright_and_versions();
+    print_compilation_options();
+    UART_Print(0, "Operating System: %s\n", get_operating_system());
+    cli_init();
+    sw_raid_feature_flags |= FEATURE_SOFTWARE_RAID;
+
+    if (!start_hal() || !start_memory())
+        return;
+
+    board_init();
+    init_raid();
+    services_init();
+    cmm_init();
+    ris_print_init();
+    phy_test_init();
+    sensor_init();
+    start_host_transport();
+    Timer_Init();
+    heartbeat_timer_start();
+
+    UART_Print(0, "Board is %.16s Rev=%c\n", board_product_id(), 'A' + asic_version);
+    start_drive_layer();
+    scsi_init();
+    cache.restart_in_progress = true;
+    ctrlr_mode_set_to_raid();
+    Task_Init_Varkel();
+}
+
+void Init_Task()
+{
+    start_adapters();
+    start_i2c();
+    start_engines_and_cache();
+    enable_board_phys();
+
+    hot_plug_init();
+    encl_init();
+    init_event_notifier();
+    i2c_backplane_init();
+    u8 without_backplane = 0, at_6g = 0, at_12g = 0;
+    discover_sas_backplanes(&without_backplane, &at_6g, &at_12g);
+    error_handling_init();
+    mon_perf_init();
+    start_sensors_and_services();
+
+    startup_complete = 1;
+    UART_Print(0, "Start Up Complete\n\n");
+}
+
+int I2C_Init_Varkel()
+{
+    u8 wwid[PAL_WWN_BYTES];
+    if (board_get_bootstrap_nv_data(wwid, BOOTSTRAP_WWID_OFFSET, sizeof wwid) < sizeof wwid)
+        UART_Print(0, "I2C_Init: Bootstrap NVRAM not accessible!!!\n");
+    if (!read_local_nvram())
+        UART_Print(0, "I2C_Init: Local NVRAM not accessible!!!\n");
+
+    if (local_nvram_contents.nvram_flags != 0)
+        clear_nvram_flags();
+    powerup_nvram_flags = local_nvram_contents.nvram_flags;
+
+    local_nvram_pci_init();
+    nvram_init_complete = 1;
+    local_nvram_cli_init();
+    return 0;
+}
+
+void wait_for_vx_start()
+{
+    int seconds_left = START_WAIT_SECONDS;
+    for (; seconds_left > 0 && !parse_ready_to_accept_cmd; seconds_left--)
+        OS_sleep(TICKS_PER_SECOND);
+
+    UART_Print(0, "wait_for_vx_start: i= %d.\n", seconds_left);
+    if (seconds_left == 0)
+        DBGBREAKPOINT();
+}
+
+int stop_background_ios()
+{
+    host_background_pause = 1;
+    if (cease_cache_activity(false))
+        UART_Print(0, "stop_background_ios: cache flush succeeded!\n");
+    else
+        UART_Print(0, "stop_background_ios: cache flush failed!!!\n");
+    DEBUG_ASSERT((DirtyQLength() == 0) && (cache.flush_write_reqs_pending == 0));
+
+    if (!wait_for_background_pause())
+        DBGBREAKPOINT();
+    if (chip_count != 0)
+        PAL_API_DisableAdapter(0);
+    return 0;
+}
+
+void perform_power_action(u8 action)
+{
+    switch (action) {
+    case 2:
+    case 3:
+    case 8:
+        UART_Print(0, "calling stop_background_ios...\n");
+        stop_background_ios();
+        break;
+    case 4:
+    case 5:
+    case 6:
+    case 9:
+    case 16:
+        UART_Print(0, "calling stop_background_ios, stop_all_threads, and stop_hal_adapter...\n");
+        stop_background_ios();
+        stop_all_threads();
+        hal_device_stop();
+        break;
+    case 17 ... 21:
+        UART_Print(0, "calling stop_hal_adapter for SPA=0x%x...\n", action);
+        hal_device_stop();
+        break;
+    }
+}
+
+const char *get_operating_system()
+{
+    return "Linux";
+}
+
+u8 cpld_revision()
+{
+    constexpr u8 NO_CPLD = 15;
+    return NO_CPLD;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,84 @@
+// The firmware's version, and the banner that shows it.
+#include "firmware/project_varkel/version.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "firmware/resource/console_output.h"
+#include "firmware/resource/rom_layout.h"
+
+namespace tarvo {
+
+char bootblk_ver[VERSION_CHARACTERS];
+
+namespace {
+
+// The characters after "FW=" in the ROM's firmware image, or null.
+const u8 *find_version_in_rom()
+{
+    constexpr u8 label[] = {'F', 'W', '='};
+
+    const u8 *image = ROM_layout_get_pointer_for_image(ROM_IMAGE_FIRMWARE, 0);
+    const u32 bytes = ROM_layout_get_size_for_image(ROM_IMAGE_FIRMWARE, 0);
+    if (!image || bytes == ROM_SIZE_UNKNOWN || bytes < VERSION_CHARACTERS)
+        return nullptr;
+
+    const u8 *end = image + bytes - VERSION_CHARACTERS;
+    const u8 *found = std::search(image, end, std::begin(label), std::end(label));
+    return found != end ? found + sizeof label : nullptr;
+}
+
+}  // namespace
+
+void print_fw_and_rom_info()
+{
+    UART_Print(0, "  Firmware version          = %s\n", fw_version_string);
+    UART_Print(0, "  Build number              = %u (standard build)\n", fw_build_num);
+    UART_Print(0, "  Raidstack Firmware version= %s\n", rs_fw_version);
+    UART_Print(0, "  Subversion                = %s\n", fw_svn_version);
+    UART_Print(0, "  Bootblock version         = %.4s\n", bootblk_ver);
+    UART_Print(0, "  HAL-PL version            = %s\n", fw_hal_rev);
+    UART_Print(0, "  Build date & time         = %s %s\n", compile_date_string, compile_time_string);
+}
+
+void print_copyright_and_versions()
+{
+    UART_Print(0, "\n\n***** ZEK Storage Controller Firmware *****\n");
+    print_fw_and_rom_info();
+    UART_Print(0, "\n");
+}
+
+void print_compilation_options()
+{
+    UART_Print(0, "Compilation options: SW_RAID VIRTUAL_PAL TREAT_HAL_LIKE_STORAGE \n");
+}
+
+char fw_running_image()
+{
+    return 'A';
+}
+
+u8 fw_active_image_flag()
+{
+    return 0;
+}
+
+u32 fw_image_rom_version()
+{
+    return 0;
+}
+
+void get_firmware_version(char *running, char *in_rom, char *boot_block)
+{
+    if (!running || !in_rom || !boot_block)
+        return;
+
+    if (const u8 *version = find_version_in_rom()) {
+        memcpy(running, version, VERSION_CHARACTERS);
+        memcpy(in_rom, version, VERSION_CHARACTERS);
+    }
+    memcpy(boot_block, bootblk_ver, VERSION_CHARACTERS);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,94 @@
+// Stands in for the console's sets of commands: only those exist whose work another module does.
+#include "firmware/cli/command_sets.h"
+#include "firmware/bkgnd/background_status.h"
+#include "firmware/bkgnd/rapid_parity_init.h"
+#include "firmware/cli/cli.h"
+#include "firmware/drive/device_report.h"
+#include "firmware/project_varkel/version.h"
+#include "firmware/raid/common/chkblk.h"
+#include "firmware/raid/common/fail_drive.h"
+#include "firmware/resource/console_output.h"
+#include "firmware/resource/memory.h"
+#include "firmware/resource/request_dump.h"
+#include "firmware/resource/rom_layout.h"
+#include "firmware/resource/xrram.h"
+#include "firmware/scsi_targets/controller/report_luns.h"
+#include "firmware/tasks/heartbeat.h"
+
+namespace tarvo {
+
+namespace {
+
+template <void (*Display)()>
+int without_arguments(int, char **)
+{
+    Display();
+    return 0;
+}
+
+int refuse(char **argv)
+{
+    UART_Print(0, "   %s is not available in this firmware\n", argv[0]);
+    return -1;
+}
+
+int cli_test_lockup(int, char **)
+{
+    force_controller_lockup_in_ISR = 1;
+    return 0;
+}
+
+}  // namespace
+
+void cli_show_init()
+{
+    constexpr struct {
+        const char *name;
+        cli_handler handler;
+        const char *help;
+    } displays[] = {
+        {"preq_struct", cli_print_physical_req, "Display address of physical request"},
+        {"sob_replay", without_arguments<sob_replay>, "Replay the contents of the serial output buffer"},
+        {"version", without_arguments<print_fw_and_rom_info>, "Show the version"},
+        {"devices", without_arguments<display_discovered_device_info>, "Show discovered device info"},
+        {"dev_paths", without_arguments<show_pal_device_paths>, "Show device path information"},
+        {"bkgnd", cli_show_bkgnd, "Show info on bkgnd task"},
+        {"mem_info", without_arguments<MEM_Info>, "Show memory info"},
+        {"chkblk", print_chkblk, "Show media error log"},
+        {"lreq_pool", show_logical_request_pool, "Show logical request pool"},
+        {"preq_pool", show_physical_request_pool, "Show physical request pool"},
+        {"xrram_pool", show_xrram_pool, "Show xrram pool"},
+        {"rpi_info", cli_show_RPI_info, "Show rpi info for drive"},
+        {"rom_table", ROM_layout_dump_table, "Show rom table"},
+        {"report_physical_luns", cli_show_report_physical_luns, "Show the results of report physical luns"},
+    };
+    for (const auto &display : displays)
+        cli_register("show", nullptr, display.name, display.handler, display.help);
+}
+
+void cli_set_init()
+{
+    cli_register("set", nullptr, "verbose_failure", cli_set_verbose_failure, "Usage: set verbose_failure <1|0>");
+}
+
+void cli_test_init()
+{
+    cli_register("test", nullptr, "lockup", cli_test_lockup, "Lock the controller up");
+}
+
+int cli_bmic(int, char **argv)
+{
+    return refuse(argv);
+}
+
+int cli_ahci(int, char **argv)
+{
+    return refuse(argv);
+}
+
+int cli_mancab(int, char **argv)
+{
+    return refuse(argv);
+}
+
+}  // namespace tarvo
