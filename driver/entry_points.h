@@ -49,4 +49,10 @@ using adapter_isr = int (*)(pal_root *root, u32 vector);
 void set_virtual_pal_root(ctlr_info *h, pal_root *root);
 void tarvo_save_isr(ctlr_info *h, adapter_isr routine);
 
+// Replace the addresses in a list by ones that the adapter can reach, and undo that. Memory that is the firmware's
+// own needs neither. An element that can't be mapped gets the address 0, and the result is an error.
+struct sg_element;
+int tarvo_map_sg_list(ctlr_info *h, sg_element *list, u32 count, bool to_device);
+void tarvo_unmap_sg_list(ctlr_info *h, const sg_element *list, u32 count, bool to_device);
+
 }  // namespace tarvo

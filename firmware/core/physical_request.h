@@ -85,7 +85,8 @@ struct pal_phy_req {
     preq_struct *UserCmdPtr;
     u64 Handle;
     u16 PLErr;
-    u64 WrappedHandle;  // the virtual root's handle, while a child root has the request
+    u64 WrappedHandle;          // the virtual root's handle, while a child root has the request
+    preq_struct *NextFinished;  // in the port driver's list of requests to hand back
     u8 VXEER_detail[2];
 };
 

@@ -329,4 +329,9 @@ inline bool is_management_device(const PALDeviceInfo &device)
     return device.DeviceType == PAL_DEV_EXP || device.DeviceType == PAL_DEV_SES;
 }
 
+inline bool has_parent_expander(const pal_dev_path_info &path)
+{
+    return path.NumHops > 1 && path.ParentDevIndex < PAL_MAX_DEVICES && is_expander(pal_device(path.ParentDevIndex));
+}
+
 }  // namespace tarvo

@@ -19,10 +19,6 @@ void PAL_API_ShutdownAdapter(u8 root_index);
 void PAL_API_DisableAdapter(u8 root_index);
 void PAL_API_EnableAdapter(u8 root_index);
 
-u32 PAL_API_ResetChip(u8 root_index);
-u32 PAL_API_ResetPort();
-void PAL_API_OneSecTimer(u8 root_index);
-u32 PAL_API_PLEventHandler(u8 root_index);
 u32 PAL_API_DumpAdapterInfo(u8 root_index);
 
 // Gives up on the adapter for good and fails its drives.
@@ -34,7 +30,6 @@ void PAL_API_RestartAdapter(u8 root_index);
 // No I/O goes from the host straight to a drive on this controller, and these say so.
 u32 PAL_API_GetAccelAccess(u32 index);
 u32 PAL_API_SetAccelAccess(u32 index);
-void PAL_API_AccelPath_Notify();
 u32 PAL_API_GetAllAccelPathIoCount(u32 unit);
 u32 PAL_API_GetAccelPathIoCount(u32 unit, u32 index);
 u32 PAL_API_AccelIORcvd();

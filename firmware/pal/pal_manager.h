@@ -36,7 +36,7 @@ void PAL_MGR_MoveDevice(u32 from, u32 to);
 // Moves a hot-added drive to the free index that remembers its bay or its serial number. Returns where it is now.
 u32 PAL_MGR_MoveHotAddedDevToPersistentPos(u32 index);
 
-// Moves a device from its temporary index to its PersistentIndex, which the departed instance has left. Returns that.
+// Moves a device from its temporary index to its PersistentIndex, if that is free by now. Returns where it is.
 u32 PAL_MGR_MoveToPersistentIndex(u32 index, u8 path);
 
 }  // namespace tarvo

@@ -21,9 +21,6 @@ enum : u32 {
 
 enum : u32 { PAL_PROTOCOL_SAS = 1, PAL_PROTOCOL_AHCI = 2, PAL_PROTOCOL_VIRTUAL = 3 };
 
-// Memory types of CallOut.alloc_memory. Only the second has bus addresses.
-enum : u32 { PAL_MEMORY_NORMAL = 0, PAL_MEMORY_DMA = 1 };
-
 struct PAL_CONFIG {
     u32 version;
     u32 ssp_initiator;
@@ -52,7 +49,7 @@ struct pal_phy_setting {
 };
 static_assert(sizeof(pal_phy_setting) == 24);
 
-using pal_init_routine = void (*)(pal_root *root, void *host_adapter);
+using pal_init_routine = void (*)(pal_root *root);
 using pal_timer_routine = void (*)(void *context);
 
 // Returns 1 when the interrupt was this root's.
@@ -60,12 +57,10 @@ using pal_interrupt_routine = int (*)(pal_root *root, u32 vector);
 
 // The firmware's services to a port driver.
 struct pal_call_outs {
-    void (*log_event)();
-    void *(*alloc_memory)(u32 type, u32 size);
-    void (*free_memory)(u32 type, void *memory);
+    void *(*alloc_memory)(u8 pool, u32 bytes);
+    void (*free_memory)(u8 pool, void *block);
     void *(*mem_convert)(void *address);
     u32 (*send_adapter_request)(preq_struct *physical);
-    void (*no_op)();
     void (*pre_lockup_save_info)(u32 code, u32 detail);
     void (*lock_up)();
 };
@@ -90,24 +85,19 @@ struct pal_call_ins {
     u32 (*ResetTarget)(u8 root_index, pal_handle handle);
 
     u32 (*ResetAllPorts)(u8 bus);
-    u32 (*SoftResetChip)(u8 root_index);
     u32 (*ScanPort)(pal_root *root, u8 root_index, const void *event_data);
 
     // The firmware is done with a device that has left.
     u32 (*RemoveDevHandle)(pal_root *root, pal_handle handle);
 
     u32 (*ScanUpdateSGPIO)(pal_root *root, pal_handle sgpio_device);
-    u32 (*AllocRequest)();
     u8 (*DumpAdapterInfo)(u8 root_index);
-    void (*OneSecTimer)(u8 root_index);
-    u32 (*PLEventHandler)(u8 root_index);
 
     // These wait for running timers: task context, no lock held.
     void (*ShutdownAdapter)(u8 root_index);
     void (*DisableAdapter)(u8 root_index);
     void (*EnableAdapter)(u8 root_index);
 
-    void (*CSMIGetPhyInfo)();
     void (*CSMIGetLinkErrors)(pal_phy_req *request, pal_link_errors *errors);
     u32 (*PALSetAdapterPhy)(u8 root_index, pal_phy_setting *setting);
 
@@ -120,30 +110,24 @@ struct pal_call_ins {
     void (*GetPLLog)(pal_root *root, void **buffer, u32 *length);
 };
 
-// The PAL's services to a port driver. A root that is bound directly gets only the first four.
+// The PAL's services to a port driver. A root that is bound directly gets only the first three.
 struct pal_virtual_call_outs {
-    // Both may rewrite the Handle of the description to the one by which the firmware knows the device.
+    // An arrival has the Handle of its description rewritten to the one by which the firmware knows the device.
     u32 (*add_device)(pal_dev_base_info *device);
     u32 (*pal_hisr)(pal_root *root, pal_phy_req *request);
     void (*set_event)(pal_evt *event);
-    u32 (*assign_cpu)(pal_handle handle, u32 cpu);
 
-    u32 (*dev_handle_to_index)(pal_handle handle, u8 root_index);
-    void (*update_expander_phy_status)(u8 root_index, pal_handle handle, const pal_phy_status *status);
-    void (*complete_device_task_mgmt)(u8 root_index, pal_handle handle, u16 unused, u32 code);
-    void (*set_mem_bar_virt_addr)();
-    void (*set_device_state)(u8 root_index, pal_handle handle, u16 unused, u8 code);
+    void (*set_device_state)(u8 root_index, pal_handle handle, u8 code);
     void (*print)(int quiet, const char *format, ...);
     void (*get_global_lock)();
     void (*release_global_lock)();
     bool (*is_global_lock_held)();
-    void (*debug_print)(u32 level, const char *format, ...);
+    void (*debug_print)(const char *format, ...);
     void (*stall)(u32 microseconds);
     void (*update_adapter_phy_status)(u8 root_index, const pal_phy_status *status);
-    u32 (*timer_create)(OS_Timer **timer, const char *name, pal_timer_routine routine, void *context, u32 delay_us,
-                        u32 period_ms, bool activate);
+    u32 (*timer_create)(OS_Timer **timer, const char *name, pal_timer_routine routine, void *context);
     void (*request_timer_call)(OS_Timer *timer, u32 delay_us);
-    void *(*get_virtual_request_buffer)(preq_struct *physical, bool *mapped);
+    void *(*get_virtual_request_buffer)(preq_struct *physical);
     void (*free_virtual_request_buffer)(void *buffer, bool mapped);
     s32 (*sys_time_get)();
     s32 (*get_current_task_id)();
@@ -203,7 +187,8 @@ struct pal_root {
     shared<pal_root *> pNext;
     pal_virtual_call_outs vcallout;
     pal_virtual_call_ins vCallIn;
-    u8 bVirtualRootFlag;
+    u8 bVirtualRootFlag;  // a child of the virtual root
+    u8 ChildNumber;       // counted from 1
 };
 
 constexpr unsigned PAL_MAX_ROOTS = 2;

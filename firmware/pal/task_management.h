@@ -44,8 +44,8 @@ enum : u32 {
     TM_NEXUS_RESET_FAILED = 0x4000,
 };
 
-// Any context. A report for an unknown handle is ignored, and so is `unused`.
-void PAL_API_CompleteDeviceTaskMgmt(u8 root_index, pal_handle handle, u16 unused, u32 code);
-void PAL_API_SetDeviceState(u8 root_index, pal_handle handle, u16 unused, u8 code);
+// Any context. A report for an unknown handle is ignored.
+void PAL_API_CompleteDeviceTaskMgmt(u8 root_index, pal_handle handle, u32 code);
+void PAL_API_SetDeviceState(u8 root_index, pal_handle handle, u8 code);
 
 }  // namespace tarvo

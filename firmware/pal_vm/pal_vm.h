@@ -5,7 +5,7 @@
 namespace tarvo {
 
 // The init routine of root 0 on a virtual board. It has the host driver add its adapters.
-void PALInit_VM(pal_root *vm_root, void *unused);
+void PALInit_VM(pal_root *vm_root);
 
 // For the host driver: makes a child of the virtual root (null without memory), and starts the port driver on it.
 pal_root *VmDriver_AddDevice(pal_root *vm_root);

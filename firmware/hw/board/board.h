@@ -55,6 +55,8 @@ constexpr u8 ONBOARD_EXPANDER_REPORTS_BAYS_BY_SES = 0x01;
 u8 board_get_onboard_expander_config(u32 expander);
 bool board_internal_connector_on_onboard_expander(u32 expander);
 bool board_external_connector_on_onboard_expander(u32 expander);
+constexpr u32 NO_ONBOARD_EXPANDER = 0xFFFFFFFF;
+u32 board_get_connector_onboard_expander(u32 connector, bool external);
 
 // ---- Sideband signal groups, backplanes and cables.
 u8 board_get_internal_signal_group_count();

@@ -1,0 +1,184 @@
+// The small services that the firmware offers to port drivers.
+#include "firmware/pal/pal_services.h"
+
+#include <cstdarg>
+#include <cstdio>
+
+#include "firmware/core/internal_command.h"
+#include "firmware/core/physical_request.h"
+#include "firmware/halapi/lockup.h"
+#include "firmware/pal/link_errors.h"
+#include "firmware/pal/task_management.h"
+#include "firmware/project_varkel/pal_callouts.h"
+#include "firmware/resource/console_output.h"
+#include "firmware/resource/memory.h"
+#include "firmware/tasks/task_table.h"
+
+namespace tarvo {
+namespace {
+
+constexpr u32 NOT_THE_CURRENT_TASK = 8;
+
+u32 PAL_CO_SendAdapterRequest(preq_struct *physical)
+{
+    const u8 status = internal_command_wait({.opcode = INTERNAL_OP_ADAPTER_REQUEST,
+                                             .drive = PALRoot[physical->bus_id].DevIndex,
+                                             .length = physical->physical_transfer.bytes_to_transfer,
+                                             .logical = physical->logical,
+                                             .physical = physical});
+    return status_succeeded(status) ? PAL_SUCCESS : PAL_FAILURE;
+}
+
+u32 PAL_CO_ResumeTask(u32 TaskId)
+{
+    DEBUG_ASSERT(TaskId < MAX_TASKS);
+    if (TaskId >= MAX_TASKS)
+        return PAL_FAILURE;
+    wake_suspended_task(static_cast<int>(TaskId));
+    return PAL_SUCCESS;
+}
+
+u32 PAL_CO_SuspendCurrentTask(u32 task_id)
+{
+    if (current_task_id() == TASK_NONE || static_cast<int>(task_id) != current_task_id())
+        return NOT_THE_CURRENT_TASK;
+    suspend_until_complete();
+    return PAL_SUCCESS;
+}
+
+bool PAL_API_IsGlobalLockHeld()
+{
+    return !OS_interrupt_status_get();
+}
+
+s32 PAL_API_SysTimeGet()
+{
+    return static_cast<s32>(OS_sys_time_get());
+}
+
+void *PAL_API_GetVirtualRequestBuffer(preq_struct *physical)
+{
+    return OS_GetCissBufferVirtAddrBuffer(physical->physical_transfer.sg, physical->physical_transfer.sg_count);
+}
+
+u32 not_implemented(const char *operation)
+{
+    const char *driver = PALRoot[0].Protocol == PAL_PROTOCOL_VIRTUAL ? "VM" : "AHCI";
+    PAL_API_DebugPrint("%s:  PAL_%s_%s not implemented.\n", PAL_DRIVER_NAME, driver, operation);
+    return PAL_FAILURE;
+}
+
+}  // namespace
+
+u32 PAL_API_ReadRegisterDword(const u32 *address)
+{
+    return OS_ReadRegisterUlong(address);
+}
+
+void PAL_API_WriteRegisterDword(u32 *address, u32 value)
+{
+    OS_WriteRegisterUlong(address, value);
+}
+
+void *PAL_API_GetMemBARVirtAddr(u32 chip, u32 bar)
+{
+    return PAL_CO_GetMemBARVirtAddr(chip, bar);
+}
+
+u64 PAL_API_GetPhysicalAddress(const void *address)
+{
+    return OS_GetPhysicalAddress(address);
+}
+
+void PAL_API_StallExecution(u32 microseconds)
+{
+    OS_StallExecution(microseconds);
+}
+
+void PAL_API_DebugPrint(const char *format, ...)
+{
+    char text[256];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text, sizeof(text), format, arguments);
+    va_end(arguments);
+    OS_DebugPrint("%s", text);
+}
+
+u32 PAL_API_TimerCreate(OS_Timer **timer, const char *name, pal_timer_routine routine, void *context)
+{
+    *timer = mem_alloc_zeroed<OS_Timer>(MEM_LPRAM, MEM_NO_WAIT);
+    return *timer && OS_timer_create(*timer, name, routine, context) == OS_SUCCESS ? PAL_SUCCESS : PAL_FAILURE;
+}
+
+void PAL_API_RequestTimerCall(OS_Timer *timer, u32 delay_us)
+{
+    OS_RequestTimerCall(timer, delay_us);
+}
+
+u32 PAL_API_TimerDeactivate(OS_Timer *timer)
+{
+    if (OS_timer_deactivate(timer) != OS_SUCCESS)
+        return PAL_FAILURE;
+    __mem_free(MEM_LPRAM, timer);
+    return PAL_SUCCESS;
+}
+
+pal_call_outs firmware_call_outs()
+{
+    return {
+        .alloc_memory = PAL_CO_AllocMemory,
+        .free_memory = PAL_CO_FreeMemory,
+        .mem_convert = PAL_CO_MemConvert,
+        .send_adapter_request = PAL_CO_SendAdapterRequest,
+        .pre_lockup_save_info = HAL_CO_PreLockUp_SaveInfo,
+        .lock_up = HAL_CO_LockUp,
+    };
+}
+
+pal_virtual_call_outs pal_services()
+{
+    return {
+        .set_device_state = PAL_API_SetDeviceState,
+        .print = UART_Print,
+        .get_global_lock = OS_int_global_disable,
+        .release_global_lock = OS_int_global_enable,
+        .is_global_lock_held = PAL_API_IsGlobalLockHeld,
+        .debug_print = PAL_API_DebugPrint,
+        .stall = PAL_API_StallExecution,
+        .update_adapter_phy_status = PAL_API_UpdateAdapterPhyStatus,
+        .timer_create = PAL_API_TimerCreate,
+        .request_timer_call = PAL_API_RequestTimerCall,
+        .get_virtual_request_buffer = PAL_API_GetVirtualRequestBuffer,
+        .free_virtual_request_buffer = OS_FreeCissBufferVirtAddrBuffer,
+        .sys_time_get = PAL_API_SysTimeGet,
+        .get_current_task_id = current_task_id,
+        .resume_task = PAL_CO_ResumeTask,
+        .suspend_current_task = PAL_CO_SuspendCurrentTask,
+        .timer_deactivate = PAL_API_TimerDeactivate,
+        .get_ocsd_control_info = PAL_CO_GetOCSDControlInfo,
+    };
+}
+
+void fill_call_ins_without_sas(pal_call_ins &calls)
+{
+    calls.AbortTask = [](u8, pal_handle, u16, pal_phy_req *) { return not_implemented("AbortTask"); };
+    calls.ResetLU = [](u8, pal_handle, u16) { return not_implemented("ResetLU"); };
+    calls.ResetAllPorts = [](u8) { return not_implemented("ResetAllPorts"); };
+    calls.ScanPort = [](pal_root *, u8, const void *) { return not_implemented("ScanPort"); };
+    calls.DumpAdapterInfo = [](u8) { return static_cast<u8>(not_implemented("DumpAdapterInfo")); };
+    calls.ScanUpdateSGPIO = [](pal_root *, pal_handle) { return PAL_SUCCESS; };
+    calls.CSMIGetLinkErrors = [](pal_phy_req *, pal_link_errors *errors) { *errors = {}; };
+
+    calls.AbortTaskSet = [](u8 root_index, pal_handle handle, u16) {
+        not_implemented("AbortTaskSet");
+        PAL_API_SetDeviceState(root_index, handle, TM_TASK_SET_ABORTED);
+        return PAL_SUCCESS;
+    };
+    calls.PALSetAdapterPhy = [](u8, pal_phy_setting *) {
+        not_implemented("PALSetAdapterPhy");
+        return PAL_SUCCESS;
+    };
+}
+
+}  // namespace tarvo

@@ -1,0 +1,53 @@
+// The two ways in which the AHCI port driver is bound to a root, and the operations that it offers through it.
+#include "firmware/pal_ahci/ahci_binding.h"
+
+#include "driver/entry_points.h"
+#include "firmware/pal/pal_completion.h"
+#include "firmware/pal/pal_events.h"
+#include "firmware/pal/pal_manager.h"
+#include "firmware/pal_ahci/ahci_adapter.h"
+#include "firmware/pal_ahci/ahci_link.h"
+#include "firmware/pal_ahci/ahci_queue.h"
+#include "firmware/pal_ahci/ahci_recovery.h"
+
+namespace tarvo {
+namespace {
+
+void AhciPalCommonInit(pal_root *root, ctlr_info *host_adapter)
+{
+    DEBUG_ASSERT(root->RootIndex == 0 && root->vBoardID && !root->pPsaContext);
+    root->pPsaContext = host_adapter;
+    root->CallIn.SendRequest = PAL_AHCI_SendRequest;
+    root->CallIn.ScanDevice = PAL_AHCI_ScanDevice;
+    root->CallIn.RemoveDevHandle = PAL_AHCI_RemoveDevHandle;
+
+    AhciInitializePal(root);
+    set_virtual_pal_root(host_adapter, root);
+    tarvo_save_isr(host_adapter, PAL_AHCI_HwInterrupt);
+}
+
+}  // namespace
+
+void PALInit_AHCI_VPAL(pal_root *root, void *host_adapter)
+{
+    root->vCallIn = {AhciShutdownAdapter, AhciDisableAdapter, AhciEnableAdapter, AhciResetTarget, PAL_AHCI_HwInterrupt};
+    AhciPalCommonInit(root, static_cast<ctlr_info *>(host_adapter));
+}
+
+void PALInit_AHCI_Single(pal_root *root)
+{
+    pal_call_ins &calls = root->CallIn;
+    calls.HwInterrupt = PAL_AHCI_HwInterrupt;
+    calls.ResetTarget = [](u8 index, pal_handle handle) { return AhciResetTarget(&PALRoot[index], handle); };
+    calls.ShutdownAdapter = [](u8 index) { AhciShutdownAdapter(&PALRoot[index]); };
+    calls.DisableAdapter = [](u8 index) { AhciDisableAdapter(&PALRoot[index]); };
+    calls.EnableAdapter = [](u8 index) { AhciEnableAdapter(&PALRoot[index]); };
+    fill_call_ins_without_sas(calls);
+
+    root->vcallout.add_device = PAL_MGR_AddDevice;
+    root->vcallout.pal_hisr = PAL_HISR;
+    root->vcallout.set_event = PAL_MGR_SetEvent;
+    AhciPalCommonInit(root, get_disk_h_ptr());
+}
+
+}  // namespace tarvo
