@@ -19,6 +19,9 @@ enum ciss_buffer_type : u32 { CISS_BUFFER_DATA = 1, CISS_BUFFER_ERROR_INFO = 2 }
 // Where the processor finds a data element, or the error information, of the command with this tag.
 void *OS_GetCissBufferVirtAddr(u64 tag, u32 type, u32 element);
 
+// Whether a command list may name these bytes.
+bool is_host_memory(u64 address, u32 bytes);
+
 // Once set, new commands end at once. The firmware sets it when it stops taking commands for good.
 extern shared<u32> raid_shutting_down;
 
@@ -47,6 +50,8 @@ constexpr u32 LEGACY_INTERRUPT_VECTOR = 255;
 // An AHCI function's interrupts call its routine with its root, once both are stored. Not 0: there was work.
 using adapter_isr = int (*)(pal_root *root, u32 vector);
 void set_virtual_pal_root(ctlr_info *h, pal_root *root);
+
+// A null routine takes the old one away, and sleeps until it has returned from its last call.
 void tarvo_save_isr(ctlr_info *h, adapter_isr routine);
 
 // Replace the addresses in a list by ones that the adapter can reach, and undo that. Memory that is the firmware's

@@ -54,6 +54,14 @@ void route_kernel_log(log_sink sink)
     });
 }
 
+// Only a time stamp may stand before it: the console also echoes whatever is typed.
+bool announces_lockup(std::string_view line)
+{
+    if (line.starts_with('[') && line.find("] ") != line.npos)
+        line.remove_prefix(line.find("] ") + 2);
+    return line.starts_with("LOCKUP: code=");
+}
+
 // The console has no prompt. But it takes the next text only when it comes back for more, so its taking one that
 // means nothing tells that the command has run, or at least has been running for a second.
 outcome run_console_line(const std::string &line, std::string &answer)

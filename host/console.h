@@ -8,6 +8,9 @@ namespace tarvo::host {
 // Sends the kernel log to `sink`, and lets run_console_line listen in.
 void route_kernel_log(log_sink sink);
 
+// Whether this line of the log is the one with which the firmware stops for good.
+bool announces_lockup(std::string_view line);
+
 // Types the line and gives the text that follows it. One caller at a time.
 outcome run_console_line(const std::string &line, std::string &answer);
 

@@ -13,8 +13,6 @@
 
 namespace tarvo::host {
 
-class transport;
-
 // A command was refused, or what was asked for can't be put into one. The controller gives its reasons on its console.
 struct management_error : std::runtime_error {
     using std::runtime_error::runtime_error;
@@ -79,26 +77,26 @@ struct volume_request {
     std::function<void(config_buffer &)> alter;
 };
 
-controller_info identify_controller(transport &controller);
-std::optional<drive_info> identify_drive(transport &controller, unsigned index);
-std::vector<drive_info> list_drives(transport &controller);
+controller_info identify_controller();
+std::optional<drive_info> identify_drive(unsigned index);
+std::vector<drive_info> list_drives();
 
-std::optional<volume_info> find_volume(transport &controller, unsigned unit);
-std::vector<volume_info> list_volumes(transport &controller);
+std::optional<volume_info> find_volume(unsigned unit);
+std::vector<volume_info> list_volumes();
 
 // The replies as they come.
-identify_unit_reply identify_unit(transport &controller, unsigned unit);
-unit_status_reply sense_unit_status(transport &controller, unsigned unit);
-config_buffer sense_configuration(transport &controller, unsigned unit);
+identify_unit_reply identify_unit(unsigned unit);
+unit_status_reply sense_unit_status(unsigned unit);
+config_buffer sense_configuration(unsigned unit);
 
-// Returns the unit. The host's SCSI layer sees the volume after its next scan.
-unsigned create_volume(transport &controller, const volume_request &request);
-void delete_volume(transport &controller, unsigned unit);
+// Returns the unit. Both have the driver rescan, so the SCSI device has come or gone when they return.
+unsigned create_volume(const volume_request &request);
+void delete_volume(unsigned unit);
 
 // Sends a buffer as it is: one that was sensed and altered changes the volume's parameters.
-void set_configuration(transport &controller, unsigned unit, const config_buffer &buffer);
+void set_configuration(unsigned unit, const config_buffer &buffer);
 
 // Fails a drive that still works.
-void fail_drive(transport &controller, unsigned drive);
+void fail_drive(unsigned drive);
 
 }  // namespace tarvo::host

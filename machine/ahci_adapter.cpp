@@ -17,7 +17,7 @@ constexpr u32 PORT_LINK_CONTROL = 0x2C;
 enum adapter_register : u32 { CAP = 0x00, GHC = 0x04, IS = 0x08, PI = 0x0C, VS = 0x10 };
 enum control_bits : u32 { GHC_HR = 1 << 0, GHC_IE = 1 << 1, GHC_AE = 1u << 31 };
 enum capability_bits : u32 {
-    CAP_32_SLOTS = 31 << 8,
+    CAP_SLOTS_SHIFT = 8,
     CAP_AHCI_ONLY = 1 << 18,
     CAP_6G = 3 << 20,
     CAP_OVERRIDE = 1 << 24,
@@ -37,7 +37,8 @@ void add_express_capability(pci_function &function)
 
 }  // namespace
 
-ahci_adapter::ahci_adapter(pci_device_id id, unsigned ports) : pci_function(id, CLASS_AHCI)
+ahci_adapter::ahci_adapter(pci_device_id id, unsigned ports, ahci_traits traits)
+    : pci_function(id, CLASS_AHCI), traits_(traits)
 {
     add_window(REGISTER_BAR, WINDOW_BYTES);
     add_express_capability(*this);
@@ -58,7 +59,14 @@ void ahci_adapter::guard::unlock()
 u32 ahci_adapter::read(unsigned, u32 offset, unsigned)
 {
     guard locked(*this);
-    return read_register(offset & ~3) >> 8 * (offset & 3);
+    const u32 value = read_register(offset & ~3);
+    locked.unlock();
+
+    // An engine that takes its time to stop has let go of memory by the time that software sees it stopped.
+    const u32 port = (offset - FIRST_PORT) / PORT_BYTES;
+    if (traits_.engine_stop_ns && port < ports_.size() && offset % PORT_BYTES == PORT_COMMAND)
+        ports_[port].drain();
+    return value >> 8 * (offset & 3);
 }
 
 void ahci_adapter::write(unsigned, u32 offset, unsigned width, u32 value)
@@ -82,20 +90,23 @@ void ahci_adapter::write(unsigned, u32 offset, unsigned width, u32 value)
     }
 }
 
-u32 ahci_adapter::read_register(u32 offset) const
+u32 ahci_adapter::read_register(u32 offset)
 {
-    if (const u32 port = (offset - FIRST_PORT) / PORT_BYTES; port < ports_.size())
+    if (const u32 port = (offset - FIRST_PORT) / PORT_BYTES; port < ports_.size()) {
+        ports_[port].catch_up();
         return ports_[port].read(offset % PORT_BYTES);
+    }
 
     switch (offset) {
     case CAP:
-        return CAP_64_BIT | CAP_NCQ | CAP_OVERRIDE | CAP_6G | CAP_AHCI_ONLY | CAP_32_SLOTS | (ports_.size() - 1);
+        return CAP_64_BIT | (traits_.queues_commands ? u32{CAP_NCQ} : 0) | CAP_OVERRIDE | CAP_6G | CAP_AHCI_ONLY |
+               (traits_.slots - 1) << CAP_SLOTS_SHIFT | (ports_.size() - 1);
     case GHC:
         return GHC_AE | (interrupts_enabled_ ? u32{GHC_IE} : 0);
     case IS:
         return interrupt_status_;
     case PI:
-        return (1u << ports_.size()) - 1;
+        return traits_.ports_left_blank ? ports_implemented_ : (1u << ports_.size()) - 1;
     case VS:
         return VERSION_1_3;
     default:
@@ -112,6 +123,8 @@ void ahci_adapter::write_register(u32 offset, u32 value)
         reset();
     } else if (offset == GHC) {
         interrupts_enabled_ = value & GHC_IE;
+    } else if (offset == PI && !ports_implemented_) {
+        ports_implemented_ = value;
     } else if (offset == IS) {
         // A port that still has a reason sets its bit again at once.
         interrupt_status_ &= ~value;

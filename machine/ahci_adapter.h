@@ -11,7 +11,7 @@ class ahci_adapter : public pci_function {
 public:
     static constexpr unsigned REGISTER_BAR = 5;
 
-    ahci_adapter(pci_device_id id, unsigned ports);
+    ahci_adapter(pci_device_id id, unsigned ports, ahci_traits traits);
 
     u32 read(unsigned bar, u32 offset, unsigned width) override;
     void write(unsigned bar, u32 offset, unsigned width, u32 value) override;
@@ -41,17 +41,19 @@ private:
     };
 
     // These need the lock held.
-    u32 read_register(u32 offset) const;
+    u32 read_register(u32 offset);
     void write_register(u32 offset, u32 value);
     void update_interrupt(unsigned port);
     void reset();
     void wake_after_unlock(task_struct *worker) { worker_to_wake_ = worker; }
 
+    const ahci_traits traits_;
     leaf_lock lock_;
     task_struct *worker_to_wake_ = nullptr;
     bool powered_ = true;
     bool interrupts_enabled_ = false;
     u32 interrupt_status_ = 0;
+    u32 ports_implemented_ = 0;
     std::deque<ahci_port> ports_;
 };
 

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "machine/ahci_adapter.h"
+#include "platform/log.h"
 
 namespace tarvo::machine {
 namespace {
@@ -57,6 +58,7 @@ constexpr u32 SERR_DIAG_N = 1 << 16;
 constexpr u32 SERR_DIAG_X = 1 << 26;
 constexpr u32 DET_MASK = 0xF;
 constexpr u32 DET_RESET = 1;
+constexpr u32 LINK_DEVICE_SEEN = 0x1;
 constexpr u32 LINK_UP_6G = 0x133;
 constexpr u32 NO_DEVICE_TASK_FILE = 0x7F;
 constexpr u8 DIAGNOSTICS_PASSED = 1;
@@ -254,6 +256,7 @@ void ahci_port::write(u32 offset, u32 value)
         break;
     case PxSERR:
         registers_.link_errors &= ~value;
+        issue_commands();
         break;
     case PxSACT:
         registers_.active |= started ? value : 0;
@@ -267,16 +270,43 @@ void ahci_port::write(u32 offset, u32 value)
 
 void ahci_port::write_command(u32 value)
 {
-    if (registers_.command & CMD_ST && !(value & CMD_ST)) {
-        abandon_commands();
-        registers_.issued = registers_.active = 0;
-        current_slot_ = 0;
-        halted_ = false;
-    }
+    const bool was_started = registers_.command & CMD_ST;
+    const bool was_running = registers_.command & CMD_CR;
+    if (value & CMD_ST && !was_started && was_running)
+        kernel_fault("AHCI port %u is started before it has stopped", number_);
+
     if (value & CMD_CLO)
         registers_.task_file &= ~(ata::BSY | ata::DRQ);
-    registers_.command = (value & (CMD_ST | CMD_FRE | CMD_ATAPI)) | (value & CMD_ST ? u32{CMD_CR} : 0) |
+    registers_.command = (value & (CMD_ST | CMD_FRE | CMD_ATAPI)) | (value & CMD_ST || was_running ? u32{CMD_CR} : 0) |
                          (value & CMD_FRE ? u32{CMD_FR} : 0);
+
+    if (!was_started || value & CMD_ST)
+        return;
+    if (adapter_.traits_.engine_stop_ns)
+        engine_stops_ns_ = clock_ns() + adapter_.traits_.engine_stop_ns;
+    else
+        stop_engine();
+}
+
+// The device hears nothing of this: the tags that it holds stay taken until it is reset.
+void ahci_port::stop_engine()
+{
+    const u32 held = queued_tags_;
+    abandon_commands();
+    queued_tags_ = held;
+    registers_.command &= ~CMD_CR;
+    registers_.issued = registers_.active = 0;
+    current_slot_ = 0;
+    halted_ = false;
+    engine_stops_ns_ = NO_DEADLINE;
+}
+
+void ahci_port::catch_up()
+{
+    if (engine_stops_ns_ != NO_DEADLINE && clock_ns() >= engine_stops_ns_)
+        stop_engine();
+    while (stage_ends_ns_ != NO_DEADLINE && clock_ns() >= stage_ends_ns_)
+        end_stage();
 }
 
 // ---- The link.
@@ -287,21 +317,30 @@ void ahci_port::write_link_control(u32 value)
     const bool resetting = (value & DET_MASK) == DET_RESET;
     registers_.link_control = value;
 
-    if (resetting && !was_resetting)
+    if (resetting && !was_resetting) {
+        if (registers_.command & CMD_CR)
+            kernel_fault("AHCI port %u gets a COMRESET while it runs", number_);
+        reset_began_ns_ = clock_ns();
         link_down();
-    if (was_resetting && !resetting)
+    }
+    if (was_resetting && !resetting) {
+        if (clock_ns() - reset_began_ns_ < NS_PER_MS)
+            kernel_fault("the COMRESET of AHCI port %u is shorter than a millisecond", number_);
         link_up();
+    }
 }
 
 void ahci_port::link_down()
 {
     abandon_commands();
     queue_failed_ = false;
-    if (registers_.link_status)
+    if (registers_.link_status == LINK_UP_6G)
         registers_.link_errors |= SERR_DIAG_N;
     registers_.link_status = 0;
     registers_.task_file = NO_DEVICE_TASK_FILE;
     registers_.signature = ~0u;
+    stage_ = link_stage::settled;
+    stage_ends_ns_ = NO_DEADLINE;
     adapter_.update_interrupt(number_);
 }
 
@@ -309,17 +348,51 @@ void ahci_port::link_up()
 {
     if (!device_ || (registers_.link_control & DET_MASK) == DET_RESET)
         return;
-
     device_->reset();
-    registers_.link_status = LINK_UP_6G;
-    registers_.link_errors |= SERR_DIAG_X | SERR_DIAG_N;
-    registers_.task_file = ata::BSY;
-    if (!device_->is_silent()) {
+    enter_stage(link_stage::silent, adapter_.traits_.link_silence_ns);
+}
+
+void ahci_port::enter_stage(link_stage stage, u64 duration_ns)
+{
+    stage_ = stage;
+    if (!duration_ns)
+        return end_stage();
+    stage_ends_ns_ = clock_ns() + duration_ns;
+    wake_worker();
+}
+
+void ahci_port::end_stage()
+{
+    stage_ends_ns_ = NO_DEADLINE;
+    switch (std::exchange(stage_, link_stage::settled)) {
+    case link_stage::silent:
+        registers_.link_status = LINK_DEVICE_SEEN;
+        registers_.link_errors |= SERR_DIAG_X;
+        registers_.task_file = ata::BSY;
+        enter_stage(link_stage::training, adapter_.traits_.link_training_ns);
+        break;
+    case link_stage::training:
+        registers_.link_status = LINK_UP_6G;
+        registers_.link_errors |= SERR_DIAG_N;
+        enter_stage(link_stage::device_busy, adapter_.traits_.device_ready_ns);
+        break;
+    case link_stage::device_busy:
+        if (device_->is_silent())
+            break;
         registers_.signature = device_->signature();
         post_registers(FIS_REGISTERS, AT_REGISTERS,
                        {ata::READY, DIAGNOSTICS_PASSED, registers_.signature >> 8, u8(registers_.signature)});
+        break;
+    case link_stage::settled:
+        break;
     }
     adapter_.update_interrupt(number_);
+}
+
+void ahci_port::wake_worker()
+{
+    if (std::exchange(worker_idle_, false))
+        adapter_.wake_after_unlock(worker_.context());
 }
 
 void ahci_port::attach(sata_device *device)
@@ -331,9 +404,13 @@ void ahci_port::attach(sata_device *device)
 
 void ahci_port::reset()
 {
-    write_command(0);
+    stop_engine();
     registers_ = {};
     attach(device_);
+
+    // The system firmware waits for the devices before it boots.
+    while (stage_ != link_stage::settled)
+        end_stage();
 }
 
 void ahci_port::abandon_commands()
@@ -439,7 +516,8 @@ void ahci_port::complete(const finished_job &done)
 
 void ahci_port::issue_commands()
 {
-    while (registers_.issued && !halted_ && registers_.link_status && !(registers_.task_file & (ata::BSY | ata::DRQ))) {
+    while (registers_.issued && !halted_ && registers_.command & CMD_ST && !(registers_.link_errors & SERR_DIAG_X) &&
+           registers_.link_status == LINK_UP_6G && !(registers_.task_file & (ata::BSY | ata::DRQ))) {
         const unsigned after = (current_slot_ + 1) % SLOTS;
         current_slot_ = (after + std::countr_zero(std::rotr(registers_.issued, after))) % SLOTS;
         issue(current_slot_);
@@ -461,12 +539,15 @@ void ahci_port::issue(unsigned slot)
 
     // Busy until the device answers: at once for a queued command, at its end for any other.
     const ata_command command = decode(*table);
+    if (slot >= adapter_.traits_.slots || (command.is_queued() && !adapter_.traits_.queues_commands))
+        kernel_fault("AHCI port %u is given a command that the adapter can't take, in slot %u", number_, slot);
     registers_.task_file |= ata::BSY;
     if (device_->is_silent())
         return;
 
     const bool breaks_queue_rules =
-        command.is_queued() ? command.tag() != slot || queued_tags_ & 1u << slot : queued_tags_;
+        command.is_queued() ? command.tag() != slot || slot >= device_->queue_depth() || queued_tags_ & 1u << slot
+                            : queued_tags_;
     if (breaks_queue_rules || (queue_failed_ && !reads_error_log(command))) {
         const ata_result refusal = ata_result::failure(ata::ABRT);
         fail_queue(refusal, command.is_queued() ? int(slot) : -1);
@@ -481,8 +562,7 @@ void ahci_port::issue(unsigned slot)
     const u64 service_ns =
         device_->delay_ns() + (is_simulated() ? SHORTEST_SERVICE_NS + random_below(SERVICE_SPREAD_NS) : 0);
     jobs_.push_back({command, slot, table_address, header->regions, service_ns ? clock_ns() + service_ns : 0});
-    if (std::exchange(worker_idle_, false))
-        adapter_.wake_after_unlock(worker_.context());
+    wake_worker();
 }
 
 // ---- The device at work.
@@ -495,6 +575,7 @@ void ahci_port::work()
         if (stopping_)
             return;
 
+        catch_up();
         u64 next_due_ns = NO_DEADLINE;
         sata_device *device = device_;
         const u64 generation = generation_;
@@ -506,6 +587,7 @@ void ahci_port::work()
             acknowledge_synced(*device);
         } else {
             worker_idle_ = true;
+            next_due_ns = std::min(next_due_ns, stage_ends_ns_);
             guard.unlock();
             park(next_due_ns, "a command");
         }

@@ -9,6 +9,17 @@ namespace tarvo::machine {
 
 class ahci_adapter;
 
+// What the standard leaves to the maker of an adapter and of its devices. A driver has to work with any choice.
+struct ahci_traits {
+    unsigned slots = 32;
+    bool queues_commands = true;
+    bool ports_left_blank = false;  // the system firmware has not said which ports are implemented
+    u64 engine_stop_ns = 0;         // for so long after ST is cleared, commands still run and reach memory
+    u64 link_silence_ns = 0;        // from the end of a COMRESET, or from power, to the device's COMINIT
+    u64 link_training_ns = 0;       // from there to an established link
+    u64 device_ready_ns = 0;        // from there to the device's signature
+};
+
 class ahci_port {
 public:
     static constexpr unsigned SLOTS = 32;
@@ -20,6 +31,7 @@ public:
     u32 read(u32 offset) const;
     void write(u32 offset, u32 value);
     void reset();
+    void catch_up();  // with the clock
     void attach(sata_device *device);
     bool wants_interrupt() const { return interrupt_status() & registers_.interrupt_enable; }
     sata_device *device() const { return device_; }
@@ -61,11 +73,17 @@ private:
         ata_result result;
     };
 
+    enum class link_stage { settled, silent, training, device_busy };
+
     u32 interrupt_status() const;
     void raise(u32 bits);
     void write_command(u32 value);
     void write_link_control(u32 value);
+    void stop_engine();
     void link_up();
+    void enter_stage(link_stage stage, u64 duration_ns);
+    void end_stage();
+    void wake_worker();
     void link_down();
     void abandon_commands();
     void post_fis(u32 offset, std::span<const u8> fis);
@@ -93,6 +111,10 @@ private:
     bool halted_ = false;  // by an error, until the engine is stopped
     u32 queued_tags_ = 0;  // that the device holds
     bool queue_failed_ = false;
+    u64 engine_stops_ns_ = NO_DEADLINE;
+    link_stage stage_ = link_stage::settled;
+    u64 stage_ends_ns_ = NO_DEADLINE;
+    u64 reset_began_ns_ = 0;
     sector queue_error_log_{};
     std::vector<job> jobs_;
     std::vector<finished_job> unsynced_;

@@ -442,7 +442,7 @@ sector disk::identify() const
     data.set_text(27, 20, traits_.model);
     data.word[49] = 3 << 8;  // DMA and LBA
     data.set_number(60, 2, std::min<u64>(blocks(), 0x0FFFFFFF));
-    data.word[75] = traits_.queues_commands ? 31 : 0;
+    data.word[75] = traits_.queues_commands ? traits_.queue_depth - 1 : 0;
     data.word[76] = ALL_LINK_RATES | traits_.queues_commands * NCQ | traits_.has_read_log_dma * LOG_DMA_IS_LOG;
     data.word[80] = 0x03F0;  // up to ACS-2
     data.word[82] = SMART | WRITE_CACHE;

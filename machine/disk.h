@@ -15,6 +15,7 @@ struct disk_traits {
     u16 rotation_rate = 7200;         // 1: solid state
     u8 physical_sector_exponent = 0;  // 3: 4,096 bytes
     bool queues_commands = true;
+    unsigned queue_depth = 32;
     bool has_read_log_dma = true;
     bool write_cache_at_power_on = true;
 
@@ -42,6 +43,7 @@ public:
     bool write_cache_enabled() const;
 
     u32 signature() const override;
+    unsigned queue_depth() const override { return traits_.queues_commands ? traits_.queue_depth : 0; }
     ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) override;
     bool sync() override;
     void lose_power() override;

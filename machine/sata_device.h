@@ -115,6 +115,7 @@ public:
     // ---- For the port.
 
     virtual u32 signature() const = 0;
+    virtual unsigned queue_depth() const { return 0; }
     virtual ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) = 0;
 
     // Makes all that has been written last. False when the storage can't.

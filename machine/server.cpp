@@ -57,7 +57,7 @@ server::~server()
 
 ahci_adapter &server::add_adapter(pci_device_id id, unsigned ports, u8 devfn)
 {
-    ahci_adapter &adapter = adapters_.emplace_back(id, ports);
+    ahci_adapter &adapter = adapters_.emplace_back(id, ports, options_.adapters);
     if (options_.msi)
         adapter.add_msi();
     if (options_.msix)
@@ -95,7 +95,7 @@ void server::power_on()
     for (ahci_adapter &adapter : adapters_)
         adapter.power_on();
     if (companion_)
-        companion_->lose_power();
+        companion_->power_on();
     options_.firmware.run();
 }
 

@@ -26,6 +26,7 @@ struct server_options {
     // What the AHCI functions offer beside their legacy interrupt.
     bool msi = true;
     bool msix = false;
+    ahci_traits adapters;
 };
 
 class server {

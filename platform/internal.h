@@ -26,6 +26,7 @@ struct task_struct {
     std::atomic<bool> started{false};
     std::atomic<bool> finished{false};
     std::atomic<bool> killed{false};
+    std::atomic<bool> halted{false};  // killed, and it has stopped doing anything
     std::atomic<const char *> waits_for{nullptr};
     wait_queue_head_t joiners;
 

@@ -22,6 +22,7 @@ struct context_killed {};
 
 // How often a thread that is stuck on a spinlock looks whether it has been killed.
 constexpr u64 KILL_POLL_NS = 20 * NS_PER_MS;
+constexpr u64 HALT_POLL_NS = 100 * NS_PER_US;
 constexpr int SPINS_BEFORE_SLEEPING = 100;
 constexpr u64 LONGEST_BUSY_DELAY_US = 20;
 
@@ -34,6 +35,7 @@ u64 host_clock_at_start_ns;
 leaf_lock contexts_lock;
 std::deque<task_struct> contexts;
 std::vector<task_struct *> unreaped;
+std::atomic<bool> victims_may_unwind;
 
 leaf_lock random_lock;
 std::mt19937_64 random_numbers;
@@ -104,14 +106,6 @@ bool take_simulated(spinlock_t *lock)
     return true;
 }
 
-void die_if_killed()
-{
-    if (current->killed.load(std::memory_order_relaxed) && !current->unwinding) {
-        current->unwinding = true;
-        throw context_killed{};
-    }
-}
-
 void park_without_dying(u64 deadline_ns)
 {
     if (simulated)
@@ -126,13 +120,35 @@ void park_without_dying(u64 deadline_ns)
     current->token.exchange(NO_TOKEN);
 }
 
+// A killed context goes on until it notices, and may meanwhile use what lies on another's stack. So none unwinds before
+// all have halted.
+void halt_until_all_have()
+{
+    current->halted = true;
+    while (!victims_may_unwind)
+        park_without_dying(NO_DEADLINE);
+}
+
+void die_if_killed()
+{
+    if (current->killed.load(std::memory_order_relaxed) && !current->unwinding) {
+        halt_until_all_have();
+        current->unwinding = true;
+        throw context_killed{};
+    }
+}
+
 // Even a killed context may wait for another to end, for that one has been killed too.
 void await_end(task_struct *context)
 {
     waiter place(context->joiners);
     current->waits_for = "a thread to end";
-    while (!context->finished)
-        park_without_dying(NO_DEADLINE);
+    while (!context->finished) {
+        if (current->killed && !current->halted)
+            halt_until_all_have();
+        else
+            park_without_dying(NO_DEADLINE);
+    }
     current->waits_for = nullptr;
 }
 
@@ -216,7 +232,6 @@ task_struct *create_context(std::string name, context_role role, std::function<v
     context.name = std::move(name);
     context.role = role;
     context.body = std::move(body);
-    context.killed = current && current->killed && role != context_role::hardware;
     unreaped.push_back(&context);
     return &context;
 }
@@ -267,25 +282,32 @@ std::vector<task_struct *> living_contexts()
 
 void kill_software_contexts()
 {
-    // A dying context may still create another, so look again until none is left.
-    for (;;) {
-        std::vector<task_struct *> victims = living_contexts();
-        std::erase_if(victims, [](task_struct *it) { return it == current || it->role == context_role::hardware; });
-        if (victims.empty())
-            return;
+    const auto victims = [] {
+        std::vector<task_struct *> found = living_contexts();
+        std::erase_if(found, [](task_struct *it) { return it == current || it->role == context_role::hardware; });
+        return found;
+    };
 
-        for (task_struct *victim : victims)
+    // One that has not halted yet may still create another, so the last round must find nobody new.
+    victims_may_unwind = false;
+    for (int quiet_rounds = 0; quiet_rounds < 2; park_without_dying(clock_ns() + HALT_POLL_NS)) {
+        quiet_rounds++;
+        for (task_struct *victim : victims()) {
             victim->killed = true;
-        for (task_struct *victim : victims) {
-            if (kthread_cancel(victim))
+            if (kthread_cancel(victim) || victim->halted)
                 continue;
+            quiet_rounds = 0;
             if (simulated)
                 simulation::interrupt_wait(victim);
             unpark(victim);
         }
-        for (task_struct *victim : victims)
-            await_end(victim);
     }
+
+    victims_may_unwind = true;
+    for (task_struct *victim : victims())
+        unpark(victim);
+    for (task_struct *victim : victims())
+        await_end(victim);
 }
 
 std::string describe_contexts()

@@ -61,8 +61,6 @@ struct scsi_cmnd {
     // the data buffers must stay untouched until the module has gone.
     bool abandoned = false;
 
-    void *host_scribble = nullptr;  // the driver's
-
     // The mid-layer's.
     scsi_cmnd *next = nullptr;
     scsi_cmnd *previous = nullptr;
@@ -106,8 +104,9 @@ struct scsi_host_template {
     int (*eh_device_reset_handler)(scsi_cmnd *command);
     int (*eh_bus_reset_handler)(scsi_cmnd *command);
 
-    // The ladder has failed: once this returns, the driver must neither touch the command nor call `done` for it.
-    void (*eh_abandon)(scsi_cmnd *command);
+    // The ladder has failed. True: the driver has let go of the command and won't call `done`. False: it is too late
+    // for that, because `done` is on its way.
+    bool (*eh_abandon)(scsi_cmnd *command);
 
     int (*slave_alloc)(scsi_device *device);
     void (*scan_start)(Scsi_Host *host);

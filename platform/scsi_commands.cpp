@@ -118,7 +118,6 @@ void end_attempt(scsi_cmnd *command)
 void send_to_driver(host_record &host, scsi_cmnd *command)
 {
     command->result = command->resid = command->sense_length = 0;
-    command->host_scribble = nullptr;
     if (host.hostt->queuecommand(command, end_attempt) == 0)
         return;
 
@@ -233,11 +232,13 @@ bool climb_ladder(host_record &host, scsi_cmnd *command)
 
 void abandon(host_record &host, scsi_cmnd *command)
 {
-    host.hostt->eh_abandon(command);
-    if (has_returned(host, command))
+    if (host.hostt->eh_abandon(command)) {
+        command->abandoned = true;
+        command->result = scsi_result(DID_TIME_OUT);
         return;
-    command->abandoned = true;
-    command->result = scsi_result(DID_TIME_OUT);
+    }
+    while (!has_returned(host, command))
+        msleep(1);
 }
 
 // Once the ladder has failed, the other overdue commands are given up without another climb.

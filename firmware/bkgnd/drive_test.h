@@ -1,5 +1,6 @@
 // Locating drives: their LEDs blink, and on request the background task keeps them busy with a test.
 #pragma once
+#include "firmware/core/records.h"
 #include "firmware/core/shared.h"
 
 namespace tarvo {
@@ -12,7 +13,10 @@ void expire_blinking(u32 now);
 // Background task: one cycle of the requested tests.
 void background_drive_test();
 
-u32 rand32();
 u64 rand64();
+
+// Management commands.
+int bmic_blink_drive_leds(logical_request *request);
+int bmic_sense_blinking_drive_leds(logical_request *request);
 
 }  // namespace tarvo

@@ -7,6 +7,7 @@ namespace tarvo {
 // Result codes of an erase that did not complete.
 constexpr u8 ERASE_ABORTED_BY_HOST = 101;
 constexpr u8 ERASE_DRIVE_FAILED = 102;
+constexpr u8 ERASE_CONFIGURATION_CHANGED = 104;
 
 // The sanitize type of a drive that was found in the middle of one.
 constexpr u8 SANITIZE_RESUMED = 15;
@@ -33,5 +34,9 @@ void set_drive_sanitizing(unsigned drive, u8 type);
 void check_drive_sanitizing(logical_request *request, unsigned drive);
 void update_sanitize_support(logical_request *request, unsigned drive);
 void erase_clear_sanitize_params(unsigned drive);
+
+// Management commands.
+int bmic_erase_invoke(logical_request *request);
+int bmic_erase_sense(logical_request *request);
 
 }  // namespace tarvo

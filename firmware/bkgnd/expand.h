@@ -56,10 +56,15 @@ bool expand_pending(unsigned unit);
 bool drive_is_in_expanding_unit(unsigned drive);
 
 // Takes the unit out of the queue.
+constexpr u8 EXPAND_ENDED_BY_HOST = 4;
+constexpr u8 EXPAND_PROGRESS_LOST = 2;
 void expand_abort(unsigned unit, u8 reason);
 
 // The layout that holds the request's blocks.
 logical_data *logical_request_to_logical_data(logical_request *request);
 void expand_dequeue_req_for_old_cfg(logical_request *request);
+
+// Management commands.
+int bmic_expand_sense_capability(logical_request *request);
 
 }  // namespace tarvo

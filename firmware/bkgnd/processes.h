@@ -19,6 +19,7 @@ void bknd_process_run();
 void bkgnd_process_init();
 int cli_bkgnd_process(int argc, char **argv);
 
-int start_host_services();
+// Starts the services that report sensors to the server.
+void start_host_services();
 
 }  // namespace tarvo

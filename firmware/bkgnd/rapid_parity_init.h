@@ -20,11 +20,8 @@ inline void RPI_complete_request() {}
 inline void RPI_remove_drive(unsigned /*drive*/) {}
 inline void RPI_show_status() {}
 
-u32 RPI_check_unit_capability();
 bool RPI_undergoing_in_drive(unsigned drive);
 u64 RPI_find_least_drive_progress(unsigned unit);
-bool RPI_check_complete();
-unsigned RPI_get_unit_progress();
 int cli_show_RPI_info(int argc, char **argv);
 
 // True when the unit came from the drives in one of the two initialisation states: the drive then gets no rebuild.

@@ -19,6 +19,10 @@ void rebuild_restart();
 // Background task. Looks for a unit to rebuild, or advances the running rebuild for about two seconds.
 void rebuild();
 
+// Global lock held. The drive is leaving the volume (null: every volume) and will miss writes: whatever has been
+// rebuilt on it no longer counts, now or after a restart.
+void rebuild_forget_progress(unsigned drive, const logical_data *volume);
+
 // `idle_ticks` since the host was last seen.
 bool rebuild_iteration_needed(u32 idle_ticks);
 

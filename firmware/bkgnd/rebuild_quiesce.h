@@ -20,7 +20,6 @@ void check_rebuild_qdepth();
 // Close the window and open no other before the next iteration, because the rebuild itself waits for host I/O.
 // They take the global lock: hold no other.
 void rebuild_quiesce_cancel();
-void rebuild_quiesce_cancel_on_blocking_io(const preq_struct *waiting);
 void rebuild_quiesce_cancel_on_blocking_io(u32 request_type_of_waiter);
 
 // For the rebuild itself: an iteration has come back, and so many blocks are done.

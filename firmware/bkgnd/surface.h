@@ -17,7 +17,6 @@ constexpr u32 MAX_REPORTED_INCONSISTENCIES = 10;
 // The scan of one unit. The last completion of a non-blocking iteration advances it, in whatever context that is.
 struct scan_entry {
     shared<u8> scanning;
-    shared<u8> ascending;
     shared<u8> selected;  // at least once since the restart
 
     // The volume blocks being compared, and whether the cache has flushed into them meanwhile.
@@ -25,7 +24,6 @@ struct scan_entry {
     shared<u32> window_blocks;
     shared<u64> window_start;
 
-    shared<u64> save_interval;
     shared<u64> blocks_to_save;
     shared<u32> iteration_blocks;
     shared<u32> pass_start_time;
@@ -42,8 +40,7 @@ struct scan_entry {
     shared<u8> retry_blocking;  // a non-blocking operation failed: its range is done again, blocking
 
     shared<u8> in_flight;
-    shared<u8> resize_pending;  // pending_blocks becomes iteration_blocks at the next strip boundary
-    shared<u32> pending_blocks;
+    shared<u32> pending_blocks;  // becomes iteration_blocks at the next strip boundary
     shared<u32> operations_left;
 };
 
@@ -79,6 +76,9 @@ void surface_reinitialize(logical_data *volume);
 // The host write path: volumes that waited for a first write may be scanned now.
 void surface_notify_write_occurred();
 
+// For the levels: these volume blocks could not be read, nor regenerated.
+void surface_note_unreadable(unsigned unit, u64 block, u32 count);
+
 void notify_new_dirt_cleared(unsigned unit, u64 block, u32 count);
 
 // Any context. A level calls it once for each of its num_surface_operations, also for those it could not start.
@@ -92,6 +92,7 @@ unsigned count_volumes_being_scanned();
 unsigned count_volumes_being_initialized();
 bool any_volumes_being_scanned();
 bool does_unit_need_scan(unsigned unit);
+unsigned scan_percent_done(const logical_data *volume);
 
 // Declare the redundancy built, on the host's word.
 void surface_scan_force_complete_for_logical(unsigned unit);

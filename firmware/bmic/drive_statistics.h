@@ -21,6 +21,7 @@ enum mp_field : u8 {
     MP_REBUILDS = 15,
     MP_REBUILD_READ_ERRORS = 16,
     MP_REBUILD_WRITE_ERRORS = 17,
+    MP_REMAP_FAILURES = 18,
     MP_MEDIA_FAILURES = 19,
     MP_NOT_READY_FAILURES = 20,
     MP_BUS_FAULTS = 21,
@@ -59,5 +60,14 @@ void save_mp_data_during_cache_flush_command();
 
 // Task context. Leaves a record of the failure on the drive, for whoever repairs it. Returns a driver_status.
 u8 save_failed_drive_acl_data(unsigned drive, u8 reason);
+
+// Management commands.
+int bmic_get_error_log(logical_request *request);
+int bmic_monitor_and_performance(logical_request *request);
+int bmic_mp_parameter_control(logical_request *request);
+int bmic_sense_mp_status(logical_request *request);
+int bmic_sense_threshold_status(logical_request *request);
+int bmic_set_mp_values(logical_request *request);
+int bmic_set_performance_delay(logical_request *request);
 
 }  // namespace tarvo

@@ -35,4 +35,9 @@ void pms_timer_tick();
 // When the highest unit in use has changed.
 void pms_update_vol_flags();
 
+// Management commands.
+int bmic_pms_start(logical_request *request);
+int bmic_pms_read_record(logical_request *request);
+int bmic_pms_stop(logical_request *request);
+
 }  // namespace tarvo

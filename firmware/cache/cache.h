@@ -17,6 +17,7 @@ struct cache_record {
     shared<bool> letting_flush_run;
     shared<u8> retries_ready;
     shared<u16> flush_write_reqs_pending;
+    shared<u32> lines_perm_locked;
     shared<u32> task_wait_status;
     shared<u32> flash_flush_total;
 
@@ -78,9 +79,13 @@ int flush_write_cache(bool disable);
 void invalidate_cache();
 void invalidate_cache_for_volume(u8 unit);
 
+// The volume has come back with other disks: of its lines only the dirty blocks still hold.
+void drop_clean_blocks_of_volume(u8 unit);
+
 // Notes in the request which lines it spans, and returns their number.
 u32 fill_lreq_cache_info(logical_request *request);
-void invalidate_cache_for_big_request(logical_request *request, u32 line_count);
+// False when lines of the range hold data that could not be written.
+bool invalidate_cache_for_big_request(logical_request *request, u32 line_count);
 
 // Gives lines whose flush has failed another try.
 void reset_flush_errors();

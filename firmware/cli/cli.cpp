@@ -43,16 +43,18 @@ public:
         return true;
     }
 
-    // Global lock held.
+    // Global lock held. The slot stays full until the poll after a text's last line, which tells its sender that the
+    // line has been started.
     int take()
     {
         if (state_ != FULL)
             return NO_CHARACTER;
 
         const u8 character = text_[position_++];
-        if (text_[position_] == '\0' || character == '\0')
-            state_ = EMPTY;
-        return character != '\0' ? character : NO_CHARACTER;
+        if (character != '\0')
+            return character;
+        state_ = EMPTY;
+        return NO_CHARACTER;
     }
 
 private:

@@ -10,6 +10,13 @@ constexpr unsigned CLZQ(u64 value)
     return value == 0 ? 64 : static_cast<unsigned>(__builtin_clzll(value));
 }
 
+// For putting a word of flags together.
+template <typename Bits>
+constexpr Bits bit_if(bool condition, Bits bit)
+{
+    return condition ? bit : Bits{};
+}
+
 // All ones when `b` is 0.
 constexpr u32 least_common_multiple(u32 a, u32 b)
 {

@@ -185,7 +185,7 @@ enum ciss_transport_bits : u32 {
 
 enum ciss_driver_support_bits : u32 {
     CISS_DRIVER_UNIT_ATTENTIONS = 1u << 0,
-    CISS_DRIVER_SUPPORT_BIT4 = 1u << 4,
+    CISS_DRIVER_LONG_TIMEOUTS = 1u << 4,
     CISS_DRIVER_UNMASK_ON_CHIP_SEP = 1u << 9,
 };
 

@@ -13,6 +13,7 @@ namespace tarvo {
 constexpr u8 LREQ_RESERVED = 0x01;  // one task's own
 constexpr u8 LREQ_PHYSICAL_IN_USE = 0x02;
 constexpr u8 LREQ_SG_ALLOCATED = 0x08;
+constexpr u8 LREQ_COUNTS_AS_HOST_IO = 0x10;
 
 // The bit of logical_request::recovery_flags.
 constexpr u8 LREQ_IN_RECOVERY = 0x80;

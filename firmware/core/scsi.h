@@ -298,12 +298,10 @@ enum scsi_mode_page : u8 {
 constexpr u8 MODE_PAGE_CODE_MASK = 0x3F;
 
 // Byte 2 of MODE SENSE, over the page code.
-enum scsi_page_control : u8 {
-    MODE_VALUES_CURRENT = 0x00,
-    MODE_VALUES_CHANGEABLE = 0x40,
-    MODE_VALUES_DEFAULT = 0x80,
-    MODE_VALUES_SAVED = 0xC0,
-};
+constexpr u8 MODE_VALUES_CURRENT = 0x00;
+constexpr u8 MODE_VALUES_CHANGEABLE = 0x40;
+constexpr u8 MODE_VALUES_DEFAULT = 0x80;
+constexpr u8 MODE_VALUES_SAVED = 0xC0;
 constexpr u8 MODE_VALUES_MASK = 0xC0;
 
 }  // namespace tarvo

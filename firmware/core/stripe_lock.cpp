@@ -300,6 +300,15 @@ stripe_lock_record *lock_unlocked_st_internal(u64 lba, u32 count, u8 unit, u32 h
     return blocking;
 }
 
+const logical_request *lock_stripe_unless_held(u64 lba, u32 count, u8 unit, logical_request *owner, u16 *lock_id)
+{
+    spin_guard guard(ST_Lock);
+    if (const stripe_lock_record *blocking = find_held({lba, count}, unit, owner->volume))
+        return blocking->owner;
+    lock_stripe_internal({lba, count}, unit, 1, owner, lock_id);
+    return nullptr;
+}
+
 stripe_lock_record *lock_unlocked_stripe(preq_struct *preq, bool take, u16 *lock_id)
 {
     if (!take)

@@ -11,6 +11,9 @@ void display_discovered_device_info();
 void display_link_rates();
 void show_pal_device_paths();
 
+// The two lines of column numbers above a map of phys.
+void print_phy_ruler(const char *first_margin, const char *second_margin);
+
 // The head of a device's line: index, paths, box, connector and bay.
 void print_device_number(unsigned device);
 

@@ -5,6 +5,9 @@
 
 namespace tarvo {
 
+// The control code, in a CSMI request's `block`, that bmic_CissScsiMapper serves.
+constexpr u32 CSMI_CODE_SMP_PASS_THROUGH = 23;
+
 // A SCSI command for a physical LUN, or an SMP or SSP command wrapped in CSMI.
 int bmic_CissScsiMapper(logical_request *request);
 

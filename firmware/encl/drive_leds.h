@@ -21,7 +21,6 @@ struct blink_record {
 };
 static_assert(sizeof(blink_record) == 308 && offsetof(blink_record, drive) == 276);
 
-// Null before encl_init.
 extern blink_record *blink_data;
 void encl_init();
 

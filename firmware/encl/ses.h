@@ -4,6 +4,8 @@
 
 namespace tarvo {
 
+struct sub_component_info_message;
+
 // Both return the internal command's status: above 3 is a failure.
 int ses_page_length(u8 page, u32 device, u32 *length);
 int ses_received_diags_page(u8 page, u32 device, void *buffer, u32 length);
@@ -16,7 +18,7 @@ void ses_update_enclosure_drive_presentmap(u32 drive, u32 change);
 void GetExpanderDiscoverParams(u32 expander);
 
 // Adds the firmware versions of the enclosure's parts to a list of sub-component messages.
-void ses_get_psoc_firmware_versions(u32 device, void *message_list);
+void ses_get_psoc_firmware_versions(u32 device, sub_component_info_message **list);
 
 void ses_check_status_page();
 void ses_send_drive_temp_data();

@@ -13,7 +13,6 @@ struct hal_device {
     shared<hal_device_kind> kind;
     shared<u32> flags;
     shared<u8 *> gpio;
-    shared<u8 *> gpio_data;
     shared<u8 *> engine;
     shared<u8 *> bte_control;
     shared<u8 *> bte_data;

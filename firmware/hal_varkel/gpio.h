@@ -18,10 +18,6 @@ int HAL_API_GPIO_Write_Pin(u32 pin, u32 value);
 // Always 1: no pin interrupts.
 int HAL_API_GPIO_Setup_Callback(u32 pin, void (*callback)());
 
-void HAL_API_GPIO_Map_Pin();
-void GPIO_init();
-u32 gpio_get_data();
-u32 HAL_API_CPLD_GetRevision();
 void HAL_API_LEDs_Write(u32 pattern);
 
 // Where a board would show a lock-up on its LEDs.

@@ -31,8 +31,8 @@ extern u8 hal_functions_initialized;
 int HAL_API_Init(hal_device_params *params, u32 *chip_count, pal_chip_params **chips);
 int HAL_API_ReInit();
 
-// 0 done, 1 the board has no companion function, 2 skipped.
-int init_hal(bool skip);
+// 0 done, 1 the board has no companion function.
+int init_hal();
 
 // Interrupt context. 1 when the interrupt was the companion function's.
 int HAL_LISR_LEGACY(int irq, u32 data);
@@ -68,31 +68,27 @@ enum hal_ram_status { HAL_RAM_READY = 0, HAL_RAM_NO_BACKED_MEMORY = 2, HAL_RAM_U
 int HAL_API_RAM_Init();
 u32 dump_hw_specific_ecc_error_info(u32 status);
 
-// Host memory is directly addressable: the transfer is a copy. All return 0.
+// Host memory is directly addressable: the transfer is a copy. Returns 0.
 int HAL_API_Bridge_HostXfer(u32 type, void *destination, const void *source, u32 length);
-int HAL_API_Bridge_Init();
-int HAL_API_Bridge_GetHostXferWindow();
 
-constexpr u32 LP_TIMER_COUNTS_PER_SECOND = 100000;
+// Counts LP_TIMER_PER_SECOND.
 u32 HAL_API_Timer_ReadLPTimer();
 int HAL_API_Timer_Init();
-int HAL_API_Timer_SetOneShot();
 
 // Spins, but returns at once when the caller holds the global lock.
 int HAL_API_Timer_Delay(u32 microseconds);
 
 // Hardware that these boards don't have: flash behind the cache, a serial port, managed connectors.
-int HAL_API_FBWC_Flash_SetCacheRegionForBackup();
-int HAL_API_FBWC_Flash_GetStatus();
-int HAL_API_FBWC_Flash_StartErase();
-int HAL_API_FBWC_Flash_EnablePreservation();
-void HAL_API_FBWC_Flash_PIC_InterruptControl();
+// clang-format off
+inline int HAL_API_FBWC_Flash_SetCacheRegionForBackup() { return 1; }
+inline int HAL_API_FBWC_Flash_GetStatus() { return 0; }
+inline int HAL_API_FBWC_Flash_StartErase() { return 0; }
+inline int HAL_API_FBWC_Flash_EnablePreservation() { return 0; }
+inline void HAL_API_FBWC_Flash_PIC_InterruptControl() {}
+inline int HAL_API_UART_KBHit() { return 0; }
+inline int HAL_API_UART_GetChar() { return 0; }
+inline void HAL_API_SetConnectorMgmtProtocol(u32 connector_id, u32 protocol) {}
+// clang-format on
 int HAL_API_FBWC_Flash_Format();
-int HAL_API_UART_Init();
-int HAL_API_UART_KBHit();
-int HAL_API_UART_GetChar();
-void HAL_API_UART_PutChar(char c);
-void HAL_API_SetConnectorMgmtProtocol(u32 connector_id, u32 protocol);
-void HAL_API_GetBoardID();
 
 }  // namespace tarvo

@@ -4,6 +4,8 @@
 
 namespace tarvo {
 
+struct OS_Mutex;
+
 // The NVRAMs whose image in memory is newer than the device. Changed under the global lock.
 struct i2c_deferred_writes {
     shared<u8> total_count;
@@ -43,7 +45,7 @@ void I2C_Dev_State_Update(u32 handle, const void *buffer, u32 offset, bool in_pr
 
 // ---- For the other modules of the HAL and the NVRAM code.
 
-enum i2c_mutex_id { I2C_IMAGE_MUTEX, I2C_ENGINE_MUTEX, I2C_BARRIER_MUTEX, I2C_MUTEX_COUNT };
+enum i2c_mutex_id { I2C_IMAGE_MUTEX, I2C_ENGINE_MUTEX, I2C_MUTEX_COUNT };
 
 // The image mutex orders writes of whole NVRAM images and is taken before the engine mutex. Neither nests.
 class i2c_mutex_guard {
@@ -54,11 +56,11 @@ public:
     i2c_mutex_guard &operator=(const i2c_mutex_guard &) = delete;
 
 private:
-    i2c_mutex_id id;
+    OS_Mutex *const mutex_;
 };
 
-// Global lock held. The writer of a whole image takes the device's deferral over.
-void locked_decrement_deferred_i2c(const i2c_entry *entry);
+// Global lock held. The writer of a whole image takes the device's deferral over; false when there was none.
+bool locked_decrement_deferred_i2c(const i2c_entry *entry);
 
 bool is_valid_vexal_carrier_bus(u8 bus);
 i2c_entry temporary_i2c_entry(const nv_device *device);

@@ -23,7 +23,8 @@ struct alignas(32) listbuff {
     ErrorInfo error_info;  // staged here, and copied to the host at completion
     u64 host_address;      // of the command list
     u8 error_data_flags;
-    listbuff *next;  // in the inbound list
+    bool answered_by_parser;  // it made no request, yet did not refuse the command
+    listbuff *next;           // in the inbound list
 };
 
 extern const pcie_transport_api_tbl ciss_transport_api;

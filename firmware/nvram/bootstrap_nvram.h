@@ -42,15 +42,13 @@ bool check_valid_embedded_platform_image(u32 flags);
 
 // These boards carry no platform identity.
 constexpr u32 PLATFORM_NOT_AVAILABLE = 0xFFFFFFFF;
-u32 getPlatformId();
-u32 getBootloaderRev();
-u32 getPlatformImageRev();
-u32 getPlatformImageFormatRev();
-u32 getPlatformImageBaseRev();
-bool is_platform_image_good();
-u32 get_platform_image_fail_codes();
-void platform_image_init();
-int update_platform_image(bool force);
+// clang-format off
+inline u32 getPlatformId() { return PLATFORM_NOT_AVAILABLE; }
+inline u32 getBootloaderRev() { return PLATFORM_NOT_AVAILABLE; }
+inline u32 getPlatformImageRev() { return PLATFORM_NOT_AVAILABLE; }
+inline u32 getPlatformImageFormatRev() { return PLATFORM_NOT_AVAILABLE; }
+inline bool is_platform_image_good() { return true; }
+// clang-format on
 
 void set_bootstrap_nvram_test(int ignore_revision);
 void print_bootstrap_nvram_test();

@@ -39,6 +39,5 @@ void local_nvram_cli_init();
 void local_nvram_cli_show_boot_unit_id();
 void local_nvram_cli_show_most();
 int local_nvram_cli_show_all(int argc, char **argv);
-void show_tdp_level();
 
 }  // namespace tarvo

@@ -12,7 +12,4 @@ u32 I2C_ReadDevice(u32 handle, void *buffer);
 // failure. It sleeps; with the global lock held the write is left to process_deferred_i2c_writes instead.
 u32 I2C_WriteDevice(u32 handle, void *image);
 
-// The sum of the bytes, modulo 256. Every record in NVRAM has a byte that makes it 0.
-u8 nvram_byte_sum(const void *bytes, size_t length);
-
 }  // namespace tarvo

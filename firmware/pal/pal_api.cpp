@@ -8,6 +8,7 @@
 #include "firmware/core/io_path.h"
 #include "firmware/core/reset_recovery.h"
 #include "firmware/drive/common/drive_parms.h"
+#include "firmware/encl/boxes.h"
 #include "firmware/hw/board/board.h"
 #include "firmware/hw/board/controller_mode.h"
 #include "firmware/nvram/manufacturing.h"
@@ -68,7 +69,7 @@ void enter_controller_into_table()
     controller.Path[0].RootIndex = 0;
     controller.Path[0].Handle = PAL_NO_HANDLE;  // 0 could be a disk's
     PALRoot[0].DevIndex = PAL_CONTROLLER_INDEX;
-    drive_params[PAL_CONTROLLER_INDEX].box_index = DRIVE_NO_BOX;
+    drive_params[PAL_CONTROLLER_INDEX].box_index = NO_BOX;
     drive_params[PAL_CONTROLLER_INDEX].phys_bay_in_box = 0;
 }
 

@@ -1,6 +1,8 @@
 // The door through which every request that was sent to a drive comes back.
 #include "firmware/pal/pal_completion.h"
 
+#include <utility>
+
 #include "firmware/bkgnd/rebuild_quiesce.h"
 #include "firmware/bmic/fault_injection.h"
 #include "firmware/bmic/performance_statistics.h"
@@ -24,6 +26,7 @@ namespace {
 struct refill_state {
     bool running;
     bool wanted;
+    bool resending_after_full;
 };
 refill_state refills[MAX_DRIVES];
 
@@ -55,6 +58,21 @@ void refill_drive(u32 drive)
         submit_while_accepted(drive);
     }
     refill.running = false;
+}
+
+// A port driver that has no room says so at once, so a request that is sent again would come straight back, without
+// end. That can only be when the drive's queue depth is set above what the port holds, and it is brought down to that.
+bool retry_request(preq_struct *request, u32 drive)
+{
+    if (request->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL)
+        return drive_request_retry(request);
+
+    const bool came_straight_back = std::exchange(refills[drive].resending_after_full, true);
+    if (const u32 held = pdd[drive].pdd_outstanding; came_straight_back && held)
+        drive_params[drive].qdepth_limit = held;
+    const bool retried = drive_request_retry(request);
+    refills[drive].resending_after_full = false;
+    return retried;
 }
 
 void end_measurements(preq_struct *request, u32 drive)
@@ -99,7 +117,7 @@ u32 PAL_HISR(pal_root *, pal_phy_req *pal_request)
     {
         interrupts_off lock;
         cancel_timeout_callback(request);
-        if (status_failed(request->driver_status) && drive_request_retry(request))
+        if (status_failed(request->driver_status) && retry_request(request, drive))
             return PAL_SUCCESS;
         if (request->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL)
             refill_drive(drive);

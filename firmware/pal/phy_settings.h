@@ -10,6 +10,9 @@ extern shared<u8> phy_changes_allowed;
 
 constexpr u32 PHY_REQUEST_PENDING = 2;
 
+// All the board's phys, by their physical numbers.
+u32 board_phy_map();
+
 // Task context. 0 when the port driver has been asked; it answers for each phy with PAL_API_SetAdapterPhyState.
 u32 PAL_API_SetAdapterPhy(u8 root_index, const pal_phy_setting *setting);
 void PAL_API_SetAdapterPhyState(u8 root_index, u8 phy, u8 state);

@@ -12,10 +12,12 @@ extern shared<logical_request *> background_logical_queued_for_parse;
 extern shared<logical_request *> quiesce_waiting_logical;
 
 extern shared<u32> total_logical_retries;
-extern shared<u32> total_flush_logical_retries;
 
 // Task context. On return the request is complete or in flight.
 void execute_logical_request(logical_request *request);
+
+// Notes whether the request log is on, and if so the time.
+void start_request_log_timer(logical_request *request);
 
 // Task context. Whoever waits in the Parse task for other requests must keep calling it.
 void dispatch_ready_logicals();

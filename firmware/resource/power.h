@@ -10,6 +10,12 @@ void power_mode_get(u8 *configured, u8 *current, u8 *warning);
 // Always -1.
 int power_mode_set(u8 mode);
 
+// Always -1: there is no other configuration to change to.
+inline int power_setting_new_predetermined_config()
+{
+    return -1;
+}
+
 bool power_mode_update_needed();
 
 }  // namespace tarvo

@@ -4,10 +4,11 @@
 
 namespace tarvo {
 
-// Notes the drive, and imports the volumes of its copy whose members have now all been seen. True when one came in.
-bool MoveArray(unsigned drive, const drive_ris_entry *entry);
+// For a drive whose copy was not selected: imports those volumes of the copy whose members are all there, this drive
+// being the last of them. True when one came in.
+bool MoveArray(unsigned drive, const drive_ris_entry *drives);
 
-// Ends all roaming. True when the result contradicts itself: `global_ris` is then null again.
+// After all roaming. True when the result contradicts itself: `global_ris` is then null again.
 bool MoveCleanup();
 
 // For the cache's restart: drops the lines of volumes that were replaced by another branch of themselves. True when

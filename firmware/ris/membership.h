@@ -28,6 +28,9 @@ bool configured(unsigned drive);
 // The members of a layout, a bit a drive, without the spares that stand in for them.
 u32 member_mask(const logical_data *layout);
 
+// The members, the spares that stand in for them and the idle spares of all volumes of an image.
+u32 configured_drives(const ris *image);
+
 // The drive has a member slot of its own in some volume.
 bool data_drive_in_any_unit(unsigned drive);
 

@@ -7,6 +7,9 @@ namespace tarvo {
 // Whether the drive fits a `drive_type_rule`. DRIVE_RULE_NONE accepts any drive here.
 bool DriveTypeCompatibilityCheck(unsigned drive, unsigned rule);
 
+// The rule that a volume gets when the host leaves it to its first drive.
+u8 drive_type_rule_of(unsigned drive);
+
 // Whether the drive suits every volume that has it as member or spare. `blocks_needed` may be null.
 bool valid_replacement_type(unsigned drive);
 bool valid_replacement_size(unsigned drive, u64 *blocks_needed);

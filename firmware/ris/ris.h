@@ -5,6 +5,7 @@
 // global lock and is read without it. A change reaches the drives with the next save_ris().
 #pragma once
 #include "firmware/bkgnd/rebuild_progress.h"
+#include "firmware/core/bit_set.h"
 #include "firmware/core/limits.h"
 #include "firmware/core/records.h"
 #include "firmware/core/shared.h"
@@ -322,6 +323,15 @@ struct logical_data {
     // The slot's member, or the spare that stands in for it, whatever their states.
     unsigned occupant(unsigned slot) const { return spare_map[drive_map[slot]]; }
 
+    // Forgets every drive: none is usable, and no spare stands in.
+    void reset_drives()
+    {
+        for (unsigned drive = 0; drive < RIS_DRIVES; drive++) {
+            drive_state[drive] = MEMBER_FAILED;
+            spare_map[drive] = drive;
+        }
+    }
+
     // The capacity that a drive needs to serve this volume.
     u64 drive_blocks_needed() const { return offset_to_data + blocks_per_drive + METADATA_BLOCKS; }
 };
@@ -416,7 +426,29 @@ ris *get_ris_memory();
 // Makes the image a configuration without volumes, with the default parameters.
 void init_empty_ris(ris *image);
 
-// Copies a whole image to or from the live record, whose shared fields other contexts may be using meanwhile.
-void copy_ris(ris *to, const ris *from);
+// The units that are in use, lowest first. Without an image there are none.
+bits_in units_in_use(const ris *image = global_ris);
+
+// The unit is in the image's expansion queue.
+bool queued_for_expansion(const ris *image, unsigned unit);
+
+// Calls `visit` with each layout of the unit that counts.
+template <typename Image, typename Visitor>
+void for_each_layout(Image *image, unsigned unit, Visitor visit)
+{
+    visit(image->array_config.logical[unit].cfg);
+    if (queued_for_expansion(image, unit))
+        visit(image->array_config.logical[unit].old_cfg);
+}
+
+// Copies the record or a part of it, while other contexts may be using the shared fields of either side.
+void copy_shared_words(u64 *to, const u64 *from, size_t count);
+
+template <typename T>
+void copy_shared(T *to, const T *from)
+{
+    static_assert(alignof(T) == alignof(u64));
+    copy_shared_words(reinterpret_cast<u64 *>(to), reinterpret_cast<const u64 *>(from), sizeof(T) / sizeof(u64));
+}
 
 }  // namespace tarvo

@@ -6,11 +6,11 @@ namespace tarvo {
 
 // What is known of the drive at one index.
 struct drive_ris_entry {
-    bool selected;            // its copy is the chosen configuration
-    u8 drive_id;              // the index that it had when its copy was written
-    u8 box_move_source;       // the index that its bay had before its box moved
-    unit_bitmap spare_moved;  // the units whose spare has moved to this index
-    ris *copy;                // null: it has none
+    bool selected;       // its copy is the chosen configuration
+    bool one_behind;     // selected, although the last save was cut before it reached this drive
+    u8 drive_id;         // the index that it had when its copy was written
+    u8 box_move_source;  // the index that its bay had before its box moved
+    const ris *copy;     // null: it has none
 };
 
 // The distinct copies. Drives whose copies are equal share one.
@@ -22,6 +22,12 @@ struct ris_copy_set {
 // Task context. Fills the entry from the first valid copy on the drive. False when there is no memory for it.
 bool read_ris(unsigned drive, drive_ris_entry *entry, ris_copy_set *copies);
 void free_all_valid_ris_structures(ris_copy_set *copies);
+
+// Picks the configuration to run and selects the drives that hold it. Null when there is none.
+const ris *choose_configuration(drive_ris_entry *drives);
+
+// Task context. Finds the drives that the save of the chosen copy failed to reach, writes it to them, and selects them.
+void catch_up_drives(const ris *chosen, drive_ris_entry *drives);
 
 // The two are the same configuration: they differ at most in the drive id.
 bool consistent(const ris *a, const ris *b);

@@ -20,6 +20,7 @@ void set_media_exchanged(unsigned unit, bool exchanged);
 void set_unsupported_configs();
 void update_last_unit_in_use();
 void update_unit_to_array();
+void update_configured_drive_count();
 
 // Refreshes a drive's entry in the device table, or with ANY_DRIVE all of them. An absent member keeps its entry.
 void update_dev_tbl_in_ris(unsigned drive);
@@ -37,6 +38,9 @@ void update_do_not_remove_status(unsigned drive);
 
 // Stamps the record as changed now. A signature of 0 keeps the present one.
 void ris_track_configuration_change(u32 signature);
+
+// Lays the cache out anew for the volumes that there are now, if it is configured at all.
+void rebuild_cache_tables();
 
 // Restarts the surface scan and lets background work go on.
 void resume_activity();

@@ -16,11 +16,21 @@ extern drive_bitmap drive_was_configured;
 // SATA drives that were plugged in while running, and may carry a record in the older place and form.
 extern drive_bitmap possibly_kc_drive;
 
+// Drives whose copy was found in the older place. It would hide every later save, so the next one clears it.
+extern drive_bitmap drives_with_old_copy;
+
+// For the load's reads too. Only the load and the running save may use it.
+extern preq_struct *ris_request;
+
 // Once at start-up, before discovery: allocates what saving and loading need.
 void ris_restart();
 
 // Writes the live record to every member and spare, and fails those that can't take it. Any context, with or without
 // the global lock, which is given up meanwhile. A context that may not wait only sets `save_ris_needed`.
 void save_ris();
+
+// For the load: gives a drive that missed the last save the copy which the others got then, under the index that the
+// copy knows it by. False when the drive didn't take it.
+bool repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id);
 
 }  // namespace tarvo

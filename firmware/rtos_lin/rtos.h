@@ -184,6 +184,7 @@ int OS_mutex_delete(OS_Mutex *mutex);
 // ---- Time. A tick is 10 ms.
 
 constexpr u32 TICKS_PER_SECOND = 100;
+constexpr u32 TICKS_PER_MINUTE = 60 * TICKS_PER_SECOND;
 constexpr u32 LP_TIMER_PER_SECOND = 100000;
 
 // Task context, with no lock held.

@@ -329,6 +329,8 @@ void to_completion_task(preq_struct *request)
         queue_elevator_request(request, false);
         return;
     }
+    if (hold_write_until_saved(request))
+        return;
 
     if (request->xor_multiply_count != 0 && send_dma_xor_sequence(request))
         return;

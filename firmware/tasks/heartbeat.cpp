@@ -1,6 +1,8 @@
 // The Heartbeat task: the firmware's work of every second.
 #include "firmware/tasks/heartbeat.h"
 
+#include "firmware/bkgnd/drive_health.h"
+
 #include "firmware/bkgnd/rebuild_quiesce.h"
 #include "firmware/bmic/drive_statistics.h"
 #include "firmware/bmic/fault_injection.h"
@@ -26,7 +28,6 @@ namespace tarvo {
 
 shared<u32> one_sec_tick;
 shared<u8> mon_perf_after_hotplug_delayed;
-shared<u8> mon_perf_after_hotplug;
 shared<u8> force_controller_lockup_in_ISR;
 
 namespace {

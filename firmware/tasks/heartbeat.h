@@ -9,7 +9,6 @@ extern shared<u32> one_sec_tick;
 
 // Seconds left until the drives' statistics are read after a hot plug, and the flag that is set then.
 extern shared<u8> mon_perf_after_hotplug_delayed;
-extern shared<u8> mon_perf_after_hotplug;
 
 // For the console's test of a lock-up in timer context.
 extern shared<u8> force_controller_lockup_in_ISR;

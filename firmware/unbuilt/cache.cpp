@@ -54,13 +54,17 @@ int flush_write_cache(bool)
 void invalidate_cache() {}
 
 void invalidate_cache_for_volume(u8) {}
+void drop_clean_blocks_of_volume(u8) {}
 
 u32 fill_lreq_cache_info(logical_request *)
 {
     return 0;
 }
 
-void invalidate_cache_for_big_request(logical_request *, u32) {}
+bool invalidate_cache_for_big_request(logical_request *, u32)
+{
+    return true;
+}
 
 void reset_flush_errors() {}
 

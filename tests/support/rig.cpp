@@ -33,11 +33,6 @@ void show_log_and_die(int number)
     raise(number);
 }
 
-bool announces_lockup(std::string_view line)
-{
-    return line.find("LOCKUP: code=") != line.npos;
-}
-
 int failures_so_far()
 {
     return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
@@ -171,7 +166,7 @@ void rig::on_log_line(std::string_view line)
         first_assertion_ = line;
 
     // Nothing answers after a lock-up, so the test can't go on to fail in an orderly way.
-    if (!announces_lockup(line) || locked_up_.exchange(true) || lockup_expected_)
+    if (!host::announces_lockup(line) || locked_up_.exchange(true) || lockup_expected_)
         return;
     if (!is_simulated())
         abort();

@@ -3,6 +3,7 @@
 #pragma once
 #include "firmware/bmic/notify_on_event/events.h"
 #include "firmware/core/records.h"
+#include "firmware/core/shared.h"
 
 namespace tarvo {
 
@@ -27,5 +28,8 @@ void auto_generate_event();
 // BMIC handlers.
 int bmic_notify_on_event(logical_request *request);
 int bmic_async_event_notify(logical_request *request);
+
+// The ticks left until a held request times out; 0 when none is running down.
+extern shared<u32> async_event_timeout;
 
 }  // namespace tarvo

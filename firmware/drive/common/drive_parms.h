@@ -35,8 +35,7 @@ enum : u8 { SEP_LOG_OFFERED = 0x01, SEP_LOG_WITHHELD = 0x02 };
 enum : u8 { SEP_FEATURE_MULTIPLE_IO_MODULES = 0x01, SEP_FEATURE_CARRIERS = 0x04 };
 
 constexpr u32 RPM_SOLID_STATE = 1;
-constexpr u8 DRIVE_NO_BOX = 0xFF;
-constexpr u8 DRIVE_NO_I2C_DEVICE = 0xFF;
+constexpr u32 RPM_PER_K = 995;  // so that a nominal 10,000 that is a little slow still counts as 10K
 constexpr u8 TEMPERATURE_UNKNOWN = 0xFF;
 
 // drive_spin_state. In any state but the first, the next internal command spins the drive up.
@@ -162,7 +161,7 @@ struct monitor_data {
     shared<u16> rebuilds;
     shared<u16> rebuild_read_errs;
     shared<u16> rebuild_write_errs;
-    shared<u16> unused_18;
+    shared<u16> remap_failures;
     shared<u16> media_failures;
     shared<u32> not_ready_failures;
     shared<u32> bus_faults;

@@ -11,7 +11,6 @@ struct board_gpio_handle;
 void board_api_init(u32 subsystem_id, u32 hal_param);
 void board_init();
 int board_start();
-void board_init_ROM_access();
 
 // Padded with blanks; the last byte is a terminator.
 constexpr unsigned BOARD_VENDOR_ID_BYTES = 8;

@@ -60,7 +60,6 @@ void sw_raid_print_board_architecture();
 
 // Chooses the architecture and has the board's family fill the descriptor.
 void board_api_init_sw_raid(board_info *board);
-void board_api_init_unknown(board_info *board);
 void set_board_to_unknown(board_info *board);
 
 // The rule of board_set_i2c_backplane_bus_nums, for `bus_count` buses numbered from `first_bus`.

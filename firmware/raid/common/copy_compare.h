@@ -1,18 +1,14 @@
-// Copies a range of blocks from one member drive to another, or compares the two, under the range's stripe lock.
+// Copies a range of blocks from one member drive to another, or compares the two.
 #pragma once
-#include "firmware/raid/common/raid_api.h"
+#include "firmware/raid/common/background_io.h"
 
 namespace tarvo {
 
-// `mode` is a background_mode, in which generating means copying; the results are background_result bits.
+// As run_background_io and start_surface_io. BKGND_MODE_GENERATE copies the range's source to its target.
+u32 copy_or_compare_drives(const member_range &range, u32 mode, u32 request_type);
+u32 copy_or_compare_non_blocking(const member_range &range, u32 mode);
 
-// Background task: waits for the result. `block` is a drive block, `request_type` marks rebuild or surface I/O.
-u32 copy_or_compare_drives(unsigned unit, unsigned target, unsigned source, u64 block, u32 count, logical_data *volume,
-                           u32 mode, u32 request_type);
-
-// BKGND_IO_OK when it has started, else BKGND_IO_IMPOSSIBLE. Either way the unit's scan hears of one completed
-// operation.
-u32 copy_or_compare_non_blocking(unsigned unit, unsigned target, unsigned source, u64 block, u32 count,
-                                 logical_data *volume, u32 mode, u32 request_type);
+// One iteration of the running rebuild, from a drive that holds the same data.
+u32 rebuild_by_copy(unsigned source);
 
 }  // namespace tarvo

@@ -17,6 +17,9 @@ void log_drive_error(const preq_struct *failed, const drive_error_entry *entry =
 // Any context. Also turns the abort of a request that has timed out into a time-out.
 void monitor_stats(preq_struct *failed);
 
+// A block of the request's drive has been moved, by the drive itself or by a remap.
+void count_reallocation(const preq_struct *request);
+
 // Discovery, once the monitor data has been read: errors until then have waited in a list of their own.
 void retrieve_startup_errors();
 

@@ -4,6 +4,7 @@
 #include "firmware/core/limits.h"
 #include "firmware/core/records.h"
 #include "firmware/core/shared.h"
+#include "firmware/resource/logical_pool.h"
 
 namespace tarvo {
 
@@ -12,7 +13,6 @@ constexpr u32 PHYSICAL_BLOCK_BUFFER_BLOCKS = 512;
 
 // The task's own requests and transfer memory, so that recovery never waits for a pool. The levels' regenerating
 // slots run in this task and use them too.
-extern logical_request *recover_logical;
 extern preq_struct *recover_physical;
 extern preq_struct *regen_request[MAX_DRIVES];
 extern u8 *recovery_buffer_address;  // RECOVERY_BUFFER_BLOCKS: where regenerated data is put together
@@ -41,8 +41,13 @@ void error_handling_init();
 
 void Error_Task();
 
-// Any context. Drops the global lock for a moment if the caller holds it.
+// Any context.
 void queue_recovery(preq_struct *failed);
+
+// Any context, for a request that is about to complete. A write must not be answered while the record on the drives
+// still calls a member good that has missed it: after a power cut that member's old data would be believed.
+// True when the Error task has taken the request, to complete it once the record is saved.
+bool hold_write_until_saved(preq_struct *request);
 
 // A hook of the time-out stages. Does nothing and returns 0.
 int handle_link_fault(preq_struct *timed_out, u8 reason);

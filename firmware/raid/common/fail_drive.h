@@ -1,5 +1,6 @@
 // Takes a drive out of service, and what leads up to that or undoes it.
 #pragma once
+#include "firmware/bmic/notify_on_event/events.h"
 #include "firmware/core/limits.h"
 #include "firmware/core/records.h"
 #include "firmware/core/shared.h"
@@ -15,11 +16,20 @@ extern shared<u32> dst_start_time[MAX_DRIVES];
 // `failed` may be null. Any context; hold no lock but the global one, which is dropped on the way.
 void fail_drive(unsigned drive, preq_struct *failed, u8 reason);
 
+// Any context. A drive of some volume has failed, and the record on the other drives doesn't say so yet.
+bool drive_failure_unsaved();
+
 // Background task: the drive has predicted its own failure.
 void predictive_fail_drive(unsigned drive);
 
 // No volume depends on the drive any longer.
 bool can_mark_drive_failed(unsigned drive);
+
+// For the events whose parameters are those of a drive's failure.
+void log_drive_event(event_id event, unsigned drive, u8 reason);
+
+// Task context. Stops the motor, without waiting for it.
+void stop_failing_drive(unsigned drive, logical_request *logical, preq_struct *physical);
 
 // For the console. 0 the drive is back, 4 it did not start, 16 it is no candidate.
 int unfail_drive(unsigned drive);

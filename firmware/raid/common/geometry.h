@@ -58,6 +58,9 @@ u32 rows_spanned_blocks(const logical_data *ld, u32 strip_offset, u32 drive_bloc
 // `*count`.
 u64 drive_to_lba_in_stripe(u32 drive, const logical_data *ld, u64 row_start, u32 strip_offset, u32 *count);
 
+// The same for blocks of a drive that are known by their drive block alone, also on a concatenated volume.
+u64 lock_range_of_drive_blocks(const logical_data *ld, u32 drive, u64 drive_block, u32 *count);
+
 // Levels.
 
 bool is_parity_level(u32 fault_tolerance_mode);

@@ -1,25 +1,16 @@
 // Computes one member's blocks from the rest of its parity group, to write them or to check them: the step that
 // rebuild and surface analysis repeat.
 #pragma once
-#include "firmware/raid/common/raid_api.h"
+#include "firmware/raid/common/background_io.h"
 
 namespace tarvo {
 
-struct parity_range {
-    u8 unit;
-    logical_data *ld;
-    u8 target;         // the drive to write or to check
-    bool second_half;  // of a mirrored parity volume
-    u64 block;         // on the drives
-    u32 count;
-};
-
 // BKGND task: waits for the drives. `mode` is a `background_mode`; returns `background_result` bits.
-u32 generate_or_check_parity(const parity_range &range, u32 mode, u32 request_type);
+u32 generate_or_check_parity(const member_range &range, u32 mode, u32 request_type);
 
 // Starts the same as surface I/O. Its end is reported to the surface analysis, also when it could not be started and
 // the result is BKGND_IO_IMPOSSIBLE.
-u32 generate_or_check_parity_non_blocking(const parity_range &range, u32 mode);
+u32 generate_or_check_parity_non_blocking(const member_range &range, u32 mode);
 
 // Slots of `raid_operations`.
 void rebuild_init_parity(logical_data *ld);

@@ -88,13 +88,13 @@ void log_row_event(event_id event, u8 unit, u64 lba, u32 blocks, u32 drive)
     _log_event(event, unit, lba >> 32, static_cast<u32>(lba), blocks, drive);
 }
 
-void log_parity_event(event_id event, const parity_range &range, u64 lba)
+void log_parity_event(event_id event, const member_range &range, u64 lba)
 {
     if (!(global_ris->ctlr.misc_cfg_flags & MISC_CFG_QUIET_PARITY_INCONSISTENCY))
         log_row_event(event, range.unit, lba, range.ld->blocks_per_row, ANY_DRIVE);
 }
 
-void report_inconsistency(const parity_range &range, u64 lba)
+void report_inconsistency(const member_range &range, u64 lba)
 {
     scan_entry &scan = sa.unit[range.unit];
     scan.inconsistency_seen = true;
@@ -109,7 +109,7 @@ void report_inconsistency(const parity_range &range, u64 lba)
 }
 
 // Before the parity is initialised, wrong parity is what the scan expects, and is mended silently.
-u32 handle_inconsistency(const parity_range &range, u64 lba)
+u32 handle_inconsistency(const member_range &range, u64 lba)
 {
     logical_data *ld = range.ld;
     const bool initialised = parity_initialised(ld);
@@ -131,14 +131,14 @@ u32 handle_inconsistency(const parity_range &range, u64 lba)
     return result;
 }
 
-u32 scan_mode(const parity_range &range)
+u32 scan_mode(const member_range &range)
 {
     if (parity_initialised(range.ld))
         return BKGND_MODE_FIND_MISMATCH;
     return sa.unit[range.unit].good_operations < SCAN_TRUSTED_OPERATIONS ? BKGND_MODE_GENERATE : BKGND_MODE_CHECK;
 }
 
-u32 scan_blocking(const parity_range &range, u64 lba)
+u32 scan_blocking(const member_range &range, u64 lba)
 {
     const u32 mode = scan_mode(range);
     const u32 result = generate_or_check_parity(range, mode, RT_SURFACE_ANALYSIS);
@@ -149,19 +149,14 @@ u32 scan_blocking(const parity_range &range, u64 lba)
     return result;
 }
 
-void note_scan_failure(const parity_range &range, u64 stripe_lba, u32 result)
+void note_scan_failure(const member_range &range, u64 stripe_lba, u32 result)
 {
-    logical_data *ld = range.ld;
-    if (!(result & (BKGND_IO_SOURCE_READ_ERROR | BKGND_IO_TARGET_READ_ERROR)) || ld->volume_state != VOL_OK)
-        return;
-
-    ld->surface.flags |= SURFACE_UNREADABLE_BLOCKS | SURFACE_UNREADABLE_THIS_PASS;
-    if (!(sa.unit[range.unit].flags_at_start & SURFACE_UNREADABLE_BLOCKS))
-        log_row_event(EVENT_SURFACE_UNREADABLE, range.unit, stripe_lba, group_count(ld) * ld->blocks_per_row, 0);
+    if (result & (BKGND_IO_SOURCE_READ_ERROR | BKGND_IO_TARGET_READ_ERROR))
+        surface_note_unreadable(range.unit, stripe_lba, group_count(range.ld) * range.ld->blocks_per_row);
 }
 
 // `*reported` counts the non-blocking operations that tell the scan of their end themselves.
-u8 scan_groups(parity_range range, bool blocking, u32 *reported)
+u8 scan_groups(member_range range, bool blocking, u32 *reported)
 {
     const logical_data *ld = range.ld;
     const u32 parity_index = get_parity_drive_index(ld, (range.block - ld->offset_to_data) >> strip_shift(ld));

@@ -243,9 +243,11 @@ write_policy choose_write_policy(const parity_segment &first_segment)
     const logical_request *request = first_segment.request;
     const u32 data_strips = ld->primary_drive_count;
 
-    // Old parity is no base before it has been built, nor where an interrupted write may have left it wrong.
-    const bool parity_trusted = (ld->surface.flags & SURFACE_INIT_COMPLETE) && !cache.power_up_flush &&
-                                !(request->request_type & (RT_BACKGROUND | RT_EXPANSION));
+    // Old parity is no base before it has been built, nor where an interrupted write or a rebuild that leaves
+    // out unused zones may have left it wrong.
+    const bool zones_skipped = ld->volume_state == VOL_REBUILDING && (ld->unit_flags & UNIT_REBUILD_SKIPPED_ZONES);
+    const bool parity_trusted = (ld->surface.flags & SURFACE_INIT_COMPLETE) && !zones_skipped &&
+                                !cache.power_up_flush && !(request->request_type & (RT_BACKGROUND | RT_EXPANSION));
     const bool saves_reads =
         ld->drives_per_parity_group >= 2 * ld->parity_drive_count + 2 &&
         !(data_strips == BREAK_EVEN_DATA_STRIPS && ldd[request->unit].last_parity_row == first_segment.group_row);

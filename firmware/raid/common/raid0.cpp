@@ -89,8 +89,7 @@ void rebuild_init_raid0(logical_data *ld)
 
 u32 rebuild_iteration_raid0()
 {
-    return copy_or_compare_drives(rp.unit, rp.drive_rebuilding, rp.source_drive, rp.large_current_block,
-                                  rp.iteration_block_count, rp_logical, rp.compare_mode, RT_REBUILD);
+    return rebuild_by_copy(rp.source_drive);
 }
 
 int pba_to_lba_raid0(const logical_data *ld, u32 index, u64 drive_block, u64 *volume_block)

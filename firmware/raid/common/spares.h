@@ -41,6 +41,8 @@ void map_spare_drive(logical_data *volume, unsigned member, unsigned drive);
 // MAX_UNITS: of every unit.
 void update_spare_status(unsigned unit);
 
+bool is_failed_without_substitute(const logical_data *volume, unsigned member);
+
 // The member that the drive stands in for, or MAX_DRIVES.
 unsigned spare_to_replaced_drive(const logical_data *volume, unsigned drive);
 

@@ -49,10 +49,10 @@ bool scsi_cdb_to_lba(const u8 *cdb, u64 *lba, u32 *count);
 // Fills 18 bytes of fixed-format sense data; `sense` may be null.
 void build_internal_scsi_response_data(void *sense, u8 key, u8 asc, u8 ascq);
 
-// Makes the host see CHECK CONDITION with this sense, and returns the sense data. The request's status is the caller's.
-fixed_sense *scsi_check_condition(logical_request *request, u8 key, u8 asc, u8 ascq);
-
 // Copies the text into a field of fixed width and pads it with blanks. -1 for a null pointer.
 int scsi_strncpy(void *field, const char *text, size_t width);
+
+// Succeeds without doing anything, and returns 1.
+int scsi_no_op(logical_request *request);
 
 }  // namespace tarvo

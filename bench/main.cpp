@@ -1,0 +1,268 @@
+// What the system costs beside what it stands on, in one table. The images lie in memory.
+#include <cstring>
+#include <fstream>
+#include <random>
+#include <unistd.h>
+#include <utility>
+
+#include "bench/yardsticks.h"
+#include "firmware/core/limits.h"
+#include "firmware/hal_varkel/xor.h"
+#include "host/block_queue.h"
+#include "host/management.h"
+#include "host/module_path.h"
+#include "machine/server.h"
+#include "tests/support/plain_ahci_driver.h"
+
+namespace tarvo::bench {
+namespace {
+
+using host::block_queue;
+using host::raid_level;
+
+constexpr unsigned DISKS = 4;
+constexpr u64 DISK_BYTES = 512 * MiB;
+constexpr size_t STRIP_BYTES = 128 * KiB;
+constexpr unsigned DEPTH = 32;
+constexpr size_t SMALL_BYTES = 4 * KiB;
+constexpr unsigned SMALL_COMMANDS = 200000;
+
+void require(const host::outcome &result)
+{
+    if (!result)
+        throw std::runtime_error(result.error);
+}
+
+void print_row(const char *what, double value, const char *unit, const char *beside, double yardstick,
+               const char *goal = "")
+{
+    printf("%-36s %8.*f %-5s  %-34s %8.*f  %5.2f  %s\n", what, value < 100 ? 2 : 0, value, unit, beside,
+           yardstick < 100 ? 2 : 0, yardstick, value / yardstick, goal);
+    fflush(stdout);
+}
+
+double mib_per_second(u64 bytes, const std::function<void()> &work)
+{
+    return double(bytes) / MiB / measure(work).seconds;
+}
+
+double processor_us_each(const std::function<void()> &work)
+{
+    return measure(work).processor_seconds * 1e6 / SMALL_COMMANDS;
+}
+
+// Keeps DEPTH commands outstanding; `block_of` places each.
+void stream(unsigned unit, block_queue::direction direction, size_t command_bytes, u64 commands,
+            const std::function<u64(u64)> &block_of)
+{
+    const host::dma_buffer memory(DEPTH * command_bytes);
+    block_queue queue(unit);
+    for (u64 sent = 0; sent < commands || queue.outstanding(); sent++) {
+        const block_queue::finished free = sent < DEPTH ? block_queue::finished{{}, sent} : queue.wait();
+        require(free);
+        if (sent < commands)
+            queue.submit(direction, block_of(sent), memory.span().subspan(free.tag * command_bytes, command_bytes),
+                         free.tag);
+    }
+}
+
+// In MiB/s of the host's data, over the whole volume, a row of strips at a time.
+double sequential(unsigned unit, block_queue::direction direction, unsigned data_disks)
+{
+    const size_t command_bytes = data_disks * STRIP_BYTES;
+    return mib_per_second(data_disks * DISK_BYTES, [=] {
+        stream(unit, direction, command_bytes, DISK_BYTES / STRIP_BYTES,
+               [=](u64 n) { return n * command_bytes / BLOCK_BYTES; });
+    });
+}
+
+// In MiB/s of all images together.
+double plain(const disk_list &disks, way direction)
+{
+    return mib_per_second(disks.size() * DISK_BYTES, [&] {
+        plain_transfer(disks, direction, DISK_BYTES, STRIP_BYTES, DEPTH * disks.size() * STRIP_BYTES);
+    });
+}
+
+void await(const std::function<bool()> &condition)
+{
+    const u64 deadline = clock_ns() + 300 * NS_PER_SECOND;
+    for (; !condition(); msleep(2)) {
+        if (clock_ns() > deadline)
+            throw std::runtime_error("the controller never got there");
+    }
+}
+
+void await_state(unsigned unit, u8 state)
+{
+    await([=] { return host::find_volume(unit).value().state == state; });
+}
+
+unsigned create(raid_level level, std::vector<unsigned> drives)
+{
+    return host::create_volume(
+        {.level = level, .drives = std::move(drives), .strip_blocks = STRIP_BYTES / BLOCK_BYTES});
+}
+
+void memory_rows()
+{
+    constexpr size_t BYTES = 1 * MiB, REPEATS = 2000;
+    std::vector<u8> source(BYTES, 1), destination(BYTES, 2);
+    const auto speed = [&](void (*operation)(u8 *, const u8 *, size_t)) {
+        return mib_per_second(BYTES * REPEATS, [&, operation] {
+            for (size_t i = 0; i < REPEATS; i++) {
+                operation(destination.data(), source.data(), BYTES);
+                asm volatile("" ::: "memory");
+            }
+        });
+    };
+    print_row("XOR", speed(xor_into), "MiB/s", "memory copy",
+              speed([](u8 *to, const u8 *from, size_t bytes) { memcpy(to, from, bytes); }), ">= 0.5");
+}
+
+void disk_model_rows(machine::disk &disk)
+{
+    test::plain_ahci_driver driver(disk);
+    const double through_model = mib_per_second(DISK_BYTES, [&] {
+        u32 blocks = STRIP_BYTES / BLOCK_BYTES;
+        for (u64 block = 0; block < DISK_BYTES / BLOCK_BYTES; udelay(5)) {
+            const u32 busy = driver.get(driver.SACT);
+            for (unsigned slot = 0; slot < DEPTH && block < DISK_BYTES / BLOCK_BYTES; slot++) {
+                if (!(busy & 1u << slot))
+                    driver.issue(
+                        slot, {machine::ata::READ_FPDMA_QUEUED, 0, u16(blocks), std::exchange(block, block + blocks)},
+                        STRIP_BYTES);
+            }
+        }
+        require({driver.settle() ? "" : "the disk failed a read"});
+    });
+    print_row("AHCI port and disk, reads", through_model, "MiB/s", "plain reads of the image",
+              plain({&disk}, way::read));
+}
+
+double small_reads(unsigned unit)
+{
+    std::mt19937_64 dice;
+    const auto anywhere = [&](u64) {
+        return dice() % (DISKS * DISK_BYTES / SMALL_BYTES) * (SMALL_BYTES / BLOCK_BYTES);
+    };
+    return processor_us_each([&] { stream(unit, block_queue::reading, SMALL_BYTES, SMALL_COMMANDS, anywhere); });
+}
+
+// Returns the speed of its reads.
+double striped_rows(const disk_list &disks)
+{
+    const unsigned unit = create(raid_level::raid0, {0, 1, 2, 3});
+
+    // A read of no blocks goes to its handler and back, and no further.
+    const auto per_second = [](const std::function<void()> &work) {
+        return SMALL_COMMANDS / measure(work).seconds / 1000;
+    };
+    print_row("commands to the handler and back",
+              per_second([=] { stream(unit, block_queue::reading, 0, SMALL_COMMANDS, [](u64) { return 0; }); }), "k/s",
+              "requests to a thread and back", per_second([] { skeleton_requests({}, 0, 0, DEPTH, SMALL_COMMANDS); }));
+
+    const double reads = sequential(unit, block_queue::reading, DISKS);
+    print_row("RAID 0, sequential reads", reads, "MiB/s", "plain reads of the images", plain(disks, way::read),
+              ">= 0.8");
+    print_row("RAID 0, sequential writes", sequential(unit, block_queue::writing, DISKS), "MiB/s",
+              "plain writes of the images", plain(disks, way::write));
+    print_row("RAID 0, 4 KiB reads, processor time", small_reads(unit), "us", "a skeleton of as many threads",
+              processor_us_each([&] { skeleton_requests(disks, DISK_BYTES, SMALL_BYTES, DEPTH, SMALL_COMMANDS); }),
+              "<= 1.5");
+    host::delete_volume(unit);
+    return reads;
+}
+
+void parity_rows(machine::server &server, const disk_list &disks, double striped_reads)
+{
+    const unsigned unit = create(raid_level::raid5, {0, 1, 2, 3});
+    const double writes = sequential(unit, block_queue::writing, DISKS - 1) * DISKS / (DISKS - 1);
+    const double reads = sequential(unit, block_queue::reading, DISKS - 1);
+    print_row("RAID 5, full stripes with parity", writes, "MiB/s", "plain writes of as many bytes",
+              plain(disks, way::write), ">= 0.6");
+    print_row("RAID 5, sequential reads", reads, "MiB/s", "RAID 0 reads", striped_reads, "~ 1");
+
+    server.pull(3);
+    await_state(unit, VOL_DEGRADED);
+    print_row("RAID 5, degraded reads", sequential(unit, block_queue::reading, DISKS - 1), "MiB/s", "healthy reads",
+              reads);
+    host::delete_volume(unit);
+    server.plug(3, *disks[3]);
+}
+
+void mirror_rows(machine::server &server, const disk_list &disks)
+{
+    const unsigned unit = create(raid_level::raid1, {0, 1});
+    print_row("RAID 1, writes of both copies", 2 * sequential(unit, block_queue::writing, 1), "MiB/s",
+              "plain writes of as many bytes", plain({disks[0], disks[1]}, way::write));
+
+    // Timed from the moment the controller says that it is rebuilding.
+    server.pull(1);
+    await_state(unit, VOL_DEGRADED);
+    server.plug(1, *disks[1]);
+    await_state(unit, VOL_REBUILDING);
+    const u64 start = clock_ns();
+    await_state(unit, VOL_OK);
+    const double rebuild = double(DISK_BYTES) / MiB * NS_PER_SECOND / (clock_ns() - start);
+
+    host::delete_volume(unit);
+    print_row("RAID 1, rebuild", rebuild, "MiB/s", "plain copy from image to image",
+              mib_per_second(DISK_BYTES, [&] { plain_copy(*disks[0], *disks[1], DISK_BYTES); }), ">= 0.5");
+}
+
+double resident_mib()
+{
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages >> pages;
+    return double(pages) * sysconf(_SC_PAGESIZE) / MiB;
+}
+
+void controller_rows(const disk_list &disks)
+{
+    const u64 start = clock_ns();
+    machine::server server({});
+    for (unsigned bay = 0; bay < DISKS; bay++)
+        server.plug(bay, *disks[bay]);
+    server.power_on();
+    kernel_start();
+    require({load_module(host::module_path())});
+    host::identify_controller();
+    const double start_seconds = double(clock_ns() - start) / NS_PER_SECOND;
+    const double resident = resident_mib();
+
+    parity_rows(server, disks, striped_rows(disks));
+    mirror_rows(server, disks);
+    printf("\n%.2f s from the start to the first command, with %.0f MiB of memory in use\n", start_seconds, resident);
+
+    require({unload_module()});
+    kernel_stop();
+}
+
+void run()
+{
+    scheduler time(scheduler_mode::real);
+    set_log_sink([](int, std::string_view) {});
+    machine_memory_power_on();
+
+    std::deque<machine::disk> images;
+    disk_list disks;
+    for (unsigned i = 0; i < DISKS; i++) {
+        const u64 blocks = DISK_BYTES / BLOCK_BYTES + METADATA_BLOCKS;
+        disks.push_back(&images.emplace_back(machine::disk_image::in_memory(blocks, "BENCH" + std::to_string(i))));
+    }
+    plain_transfer(disks, way::write, DISK_BYTES, STRIP_BYTES, 0);  // a hole would read faster than data
+
+    printf("%-36s %14s  %-43s  %5s  %s\n", "what", "", "beside", "ratio", "goal");
+    memory_rows();
+    disk_model_rows(*disks[0]);
+    controller_rows(disks);
+}
+
+}  // namespace
+}  // namespace tarvo::bench
+
+int main()
+{
+    tarvo::bench::run();
+}

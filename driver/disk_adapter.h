@@ -1,0 +1,21 @@
+// The life of the disk adapter: the one function that starts the firmware and carries the SCSI host.
+#pragma once
+#include "driver/controller.h"
+
+namespace tarvo {
+
+// Starts the firmware and registers the host, its character device and its proc file. A function that has become
+// disk_h_ptr by this needs both routines below, also after a failure.
+bool start_disk_adapter(ctlr_info *h);
+
+// Has the firmware flush everything and stop, ends the commands that it still held, and frees what it had. Only the
+// first call does anything.
+void stop_disk_adapter(ctlr_info *h);
+
+// Takes the SCSI host and the proc file away.
+void unregister_scsi_driver(ctlr_info *h);
+
+// The stop has found tasks that would not leave, and has freed nothing under them.
+bool firmware_left_running();
+
+}  // namespace tarvo

@@ -1,0 +1,130 @@
+// The hardware that the firmware runs on, as the host driver finds it.
+#include "driver/raid_resources.h"
+
+#include <cstring>
+#include <initializer_list>
+
+#include "driver/controller.h"
+#include "driver/smbios.h"
+#include "platform/log.h"
+#include "platform/memory.h"
+
+namespace tarvo {
+
+struct raid_resource_inf drvr_raid_resource_inf;
+
+namespace {
+
+using resources = struct raid_resource_inf;
+
+constexpr u32 MIN_TRANSFER_BUFFER_BYTES = 64 * MiB;
+constexpr reserved_range FIXED_TRANSFER_BUFFER = {1 * GiB, MIN_TRANSFER_BUFFER_BYTES};
+
+constexpr u32 MAX_OBEL_WINDOW_BYTES = 32767;
+constexpr u32 MIN_OCSD_BYTES = 160;
+constexpr u32 MAX_OCSD_BYTES = 255;
+constexpr u64 OPTION_ROM_ADDRESS_LIMIT = 4 * GiB;
+
+void describe_adapter(resources &record, const ctlr_info *h)
+{
+    adapter_resource &primary = record.primary_adapter[0];
+    primary.registers = primary.bar_virtual[0] = h->vaddr;
+    primary.bar_physical[0] = h->paddr;
+    primary.bar_count = 1;
+    primary.board_id = h->board_id;
+    for (unsigned offset = 0; offset < PCI_CONFIG_COPY_BYTES; offset++)
+        pci_read_config_byte(h->pdev, offset, &primary.pci_config[offset]);
+    record.primary_adapter_count = 1;
+
+    record.disk_adapter = {h->vaddr, h->paddr, h->board_id};
+    memcpy(record.disk_adapter.pci_config, primary.pci_config, PCI_CONFIG_COPY_BYTES);
+}
+
+// False when there is nothing at that address.
+bool add_segment(resources &record, reserved_range range, memory_segment_type type)
+{
+    void *mapping = ioremap_nocache(range.address, range.bytes);
+    if (mapping)
+        record.segments[record.segment_count++] = {mapping, range.bytes, range.address, type};
+    return mapping != nullptr;
+}
+
+void add_transfer_buffer(resources &record)
+{
+    reserved_range range = tarvo_smbios_get_raid_resources("$XFB");
+    if (range.address == 0)
+        printk("xfer buffer is not available!!!\n");
+    if (range.address == 0 || range.bytes < MIN_TRANSFER_BUFFER_BYTES)
+        range = FIXED_TRANSFER_BUFFER;
+
+    // It is segment 0 even without an address, so that nothing else is ever taken for it.
+    if (!add_segment(record, range, SEGMENT_MEMORY)) {
+        printk("%s: Invalid address for xfer buffer %lx\n", DRIVER_NAME, range.address);
+        record.segments[record.segment_count++] = {.size = range.bytes};
+    }
+}
+
+void add_cache_ram(resources &record)
+{
+    const reserved_range range = tarvo_smbios_get_raid_resources("$RAC");
+    if (range.address == 0 || range.bytes == 0 || !add_segment(record, range, SEGMENT_MEMORY))
+        record.flags |= RESOURCE_NO_CACHE_RAM;
+}
+
+bool is_plausible(reserved_range window, u32 min_bytes, u32 max_bytes)
+{
+    return window.address != 0 && window.address < OPTION_ROM_ADDRESS_LIMIT && window.bytes >= min_bytes &&
+           window.bytes <= max_bytes;
+}
+
+void add_option_rom_windows(resources &record)
+{
+    const auto *orom = static_cast<const orom_data *>(record.segments[0].virt);
+    if (!orom || orom->signature != OROM_SIGNATURE)
+        return;
+
+    const reserved_range obel = {orom->obel_mem_phys, orom->obel_mem_size};
+    if (is_plausible(obel, 1, MAX_OBEL_WINDOW_BYTES))
+        add_segment(record, obel, SEGMENT_OBEL_WINDOW);
+
+    const reserved_range ocsd = {orom->ocsd.address, orom->ocsd.size};
+    if (is_plausible(ocsd, MIN_OCSD_BYTES, MAX_OCSD_BYTES))
+        add_segment(record, ocsd, SEGMENT_OCSD);
+}
+
+void initialize_storage_adapters(resources &record)
+{
+    for (const registry_slot slot : {SLOT_AHCI_8_PORTS, SLOT_AHCI_6_PORTS, SLOT_AHCI_4_PORTS}) {
+        if (tarvo_hba[slot])
+            adapters.adapter[adapters.count++] = tarvo_hba[slot];
+    }
+
+    record.secondary_adapter_count = adapters.count;
+    for (u32 i = 0; i < adapters.count && i < MAX_RECORDED_SECONDARIES; i++) {
+        record.secondary_ssid[i] = adapters.adapter[i]->board_id;
+        printk("%s: Adapter[%d]: SSID=0x%x.\n", DRIVER_NAME, i, record.secondary_ssid[i]);
+    }
+}
+
+}  // namespace
+
+void drvr_get_raid_resource_info(resources *record)
+{
+    resources &master = drvr_raid_resource_inf;
+    if (master.primary_adapter_count != 0) {
+        *record = master;
+        return;
+    }
+
+    const ctlr_info *h = disk_h_ptr;
+    describe_adapter(master, h);
+    add_transfer_buffer(master);
+    add_cache_ram(master);
+    add_option_rom_windows(master);
+    initialize_storage_adapters(master);
+
+    *record = master;
+    record->primary_adapter[0].msix_vectors = h->vector_count >= 2 ? h->vector_count : 0;
+}
+
+}  // namespace tarvo

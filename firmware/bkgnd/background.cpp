@@ -1,0 +1,357 @@
+// The background task's loop, its choice of one step a pass, and the handshake that pauses it.
+#include "firmware/bkgnd/background.h"
+
+#include "firmware/bkgnd/chores.h"
+#include "firmware/bkgnd/drive_firmware.h"
+#include "firmware/bkgnd/drive_health.h"
+#include "firmware/bkgnd/drive_test.h"
+#include "firmware/bkgnd/erase.h"
+#include "firmware/bkgnd/expand.h"
+#include "firmware/bkgnd/processes.h"
+#include "firmware/bkgnd/rapid_parity_init.h"
+#include "firmware/bkgnd/rebuild.h"
+#include "firmware/bkgnd/rebuild_quiesce.h"
+#include "firmware/bkgnd/surface.h"
+#include "firmware/bmic/bmic.h"
+#include "firmware/bmic/drive_statistics.h"
+#include "firmware/bmic/notify_on_event/event_notifier.h"
+#include "firmware/bmic/periodic_sampling.h"
+#include "firmware/cache/cache.h"
+#include "firmware/cli/cli.h"
+#include "firmware/core/io_path.h"
+#include "firmware/core/logical_request.h"
+#include "firmware/diags/diagnostics.h"
+#include "firmware/drive/device_report.h"
+#include "firmware/drive/discovery.h"
+#include "firmware/encl/drive_leds.h"
+#include "firmware/encl/ses.h"
+#include "firmware/halapi/ecc.h"
+#include "firmware/hw/board/board.h"
+#include "firmware/hw/board/controller_mode.h"
+#include "firmware/pal/pal_api.h"
+#include "firmware/pal/pal_events.h"
+#include "firmware/pal/phy_settings.h"
+#include "firmware/parse/dispatch.h"
+#include "firmware/raid/common/error_log.h"
+#include "firmware/resource/console_output.h"
+#include "firmware/ris/ris.h"
+#include "firmware/tasks/heartbeat.h"
+#include "firmware/tasks/task_table.h"
+
+namespace tarvo {
+
+shared<u8> background_pause;
+shared<u8> background_paused;
+shared<u8> host_background_pause;
+shared<u8> host_background_paused;
+shared<u8> disabled_background_paused;
+shared<u8> background_waiting_for_cli_bmic;
+shared<u8> sep_scan_flag;
+shared<u32> last_host_activity_time;
+
+namespace {
+
+constexpr u32 REST_TICKS = 2;
+constexpr u32 BUSY_PASSES_BETWEEN_RESTS = 1000;
+constexpr u32 IDLE_TASK_PERIOD_TICKS = 500;
+
+// A monitor pass waits for an idle host, but not for ever; many drive errors bring it forward.
+constexpr u32 MONITOR_PATIENCE_TICKS = 40 * TICKS_PER_MINUTE;
+constexpr u32 MONITOR_AFTER_ERRORS_TICKS = 5 * TICKS_PER_MINUTE;
+
+// In the CDB of BKGND_DISABLE.
+constexpr unsigned SUSPEND_OPTION_BYTE = 2;
+constexpr u32 SUSPEND_HOT_PLUG_TOO = 1;
+
+u32 consecutive_iterations_without_relinquish;
+u32 last_second_time;
+
+struct {
+    bool waiting;
+    bool forced;
+    u32 since;
+} monitor_wait;
+
+void start_background_work()
+{
+    last_second_time = OS_time_get();
+    mon_perf_needed = 1;
+
+    erase_restart();
+    rebuild_restart();
+    if (rebuild_needed && !IoPathVars.expand_running && !IoPathVars.abnormal_volume_state)
+        rebuild();
+    surface_restart();
+    ddff_scan_drives();
+
+    if (!board_requires_SAS_phys_to_remain_enabled())
+        disable_unused_internal_SAS_phys();
+    bkgnd_process_init();
+    drvr_initiate_periodic_sampling();
+}
+
+void rest_after(bool busy_pass)
+{
+    if (busy_pass) {
+        if (++consecutive_iterations_without_relinquish < BUSY_PASSES_BETWEEN_RESTS)
+            return;
+        consecutive_iterations_without_relinquish = 0;
+    }
+    OS_sleep(REST_TICKS);
+}
+
+// What goes on while background work is paused.
+void serve_host_and_console()
+{
+    check_for_event_to_host();
+    check_for_cli_input();
+    process_diag_tests();
+
+    const u32 now = OS_time_get();
+    if (now - last_second_time > TICKS_PER_SECOND) {
+        event_timeout_elapse(now - last_second_time);
+        last_second_time = now;
+    }
+}
+
+bool acknowledge_pauses()
+{
+    interrupts_off lock;
+    background_paused = background_pause.get();
+    host_background_paused = host_background_pause.get();
+    disabled_background_paused = IoPathVars.driver_disabled.get();
+    return background_paused || host_background_paused || disabled_background_paused || cache.power_up_flush;
+}
+
+// A host request that waits for the chunk being moved would wait for the whole pause.
+bool paused_pass()
+{
+    rebuild_quiesce_cancel_for_pause();
+    if (!host_waiting_on_expanding_stripe || disabled_background_paused)
+        return false;
+    expand();
+    return true;
+}
+
+u32 host_idle_ticks(u32 now)
+{
+    if (!IoPathVars.host_io_seen.exchange(0) && !PAL_API_AccelIORcvd())
+        return now - last_host_activity_time;
+    last_host_activity_time = now;
+    sa_safe_to_run = 0;
+    return 0;
+}
+
+void schedule_monitor_pass(u32 now, u32 idle_ticks)
+{
+    const u32 minutes = global_ris ? global_ris->ctlr.mp_delay.get() : 0;
+    if (minutes != 0 && idle_ticks > 1) {
+        const u32 age = now - last_mp_time;
+        if (age > minutes * TICKS_PER_MINUTE ||
+            (mp_save_needed_due_to_drive_errors && age > MONITOR_AFTER_ERRORS_TICKS))
+            mon_perf_needed = 1;
+    }
+
+    if (!mon_perf_after_hotplug && !mon_perf_needed && !mon_perf_running)
+        monitor_wait = {};
+    else if (!monitor_wait.waiting)
+        monitor_wait = {.waiting = true, .since = now};
+    else if (now - monitor_wait.since > MONITOR_PATIENCE_TICKS)
+        monitor_wait.forced = true;
+}
+
+bool working_pass()
+{
+    if (is_ssp_initiator_mode())
+        return false;
+
+    const u32 now = OS_time_get();
+    bknd_process_run();
+    serve_requests_to_background();
+
+    const u32 idle_ticks = host_idle_ticks(now);
+    schedule_monitor_pass(now, idle_ticks);
+    do_background_chores(now);
+
+    // Drives can be erased although no volume exists.
+    if (!global_ris && (is_erase_needed() || is_sanitize_in_progress()))
+        erase(now);
+    if (!global_ris || IoPathVars.abnormal_volume_state)
+        return false;
+
+    check_surface_analysis_pass_counts(now);
+    RPI_start();
+    RPI_complete_unit_in_bkgnd();
+    return check_task_by_priority_only(now, monitor_wait.forced, idle_ticks);
+}
+
+bool try_monitor_step(bool forced, bool host_idle)
+{
+    if (mp_command_pending || mon_perf_after_hotplug_delayed)
+        return false;
+    if (!forced && !(host_idle && logical_io_count() == 0))
+        return false;
+    mon_perf();
+    last_mp_time = OS_time_get();
+    return true;
+}
+
+bool expansion_step_due(u32 idle_ticks)
+{
+    if (IoPathVars.rebuild_running)
+        return false;
+    if (IoPathVars.expand_running)
+        return idle_ticks != 0 || logical_io_count() == 0 || global_ris->ctlr.expand_priority != 0;
+    return IoPathVars.expand_needed && expand_disable_code == 0;
+}
+
+// The order of these tests is the order of priority.
+bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
+{
+    if (host_waiting_on_expanding_stripe) {
+        expand();
+        return true;
+    }
+    if ((mon_perf_after_hotplug || mon_perf_running) && try_monitor_step(forced, idle_ticks > 1))
+        return true;
+    if (drive_test_needed) {
+        background_drive_test();
+        return true;
+    }
+    if (!IoPathVars.expand_running && rebuild_iteration_needed(idle_ticks)) {
+        rebuild();
+        return true;
+    }
+    if (!IoPathVars.expand_running && is_erase_needed()) {
+        erase(now);
+        return false;
+    }
+    if (expansion_step_due(idle_ticks)) {
+        expand();
+        return true;
+    }
+    if (mon_perf_needed && try_monitor_step(forced, idle_ticks != 0))
+        return true;
+    check_surface_analysis(now, idle_ticks);
+    return false;
+}
+
+// The step that the task is in may need a host request that only a dispatch round gets going again.
+void wait_for_pause(const shared<u8> &paused)
+{
+    while (!paused && !background_waiting_for_cli_bmic) {
+        dispatch_ready_logicals();
+        OS_sleep(1);
+    }
+    RPI_halt(ANY_UNIT);
+    wait_for_surface_stop();
+}
+
+void discover_devices_again()
+{
+    UART_Print(0, "Starting back-end device discovery\n");
+    if (!scan_devices()) {
+        UART_Print(0, "Back-end device discovery failed; aborting...\n");
+        return;
+    }
+    read_monitor_data_for_all_drives();
+    display_discovered_device_info();
+    update_drive_leds(ALL_DRIVE_LEDS);
+}
+
+}  // namespace
+
+void Bkgnd_Disk_Task()
+{
+    start_background_work();
+    for (bool busy = true;;) {
+        rest_after(busy);
+        serve_host_and_console();
+        const bool paused = acknowledge_pauses();
+        if (thread_exit())
+            return;
+        busy = paused ? paused_pass() : working_pass();
+    }
+}
+
+void Idle_Task()
+{
+    for (;;) {
+        OS_event_flags_get(EVENT_IDLE, event_wait_ticks(IDLE_TASK_PERIOD_TICKS));
+        if (thread_exit())
+            return;
+        if (log_ecc_error.exchange(0))
+            _log_event(EVENT_ECC_LIMIT);
+    }
+}
+
+void start_bkgnd_disk_task()
+{
+    if (!diag_data_retention_testing())
+        restart_expand();
+    update_drive_leds(ALL_DRIVE_LEDS);
+    task_start(TASK_BKGND);
+    OS_sleep(1);
+}
+
+bool check_task_by_priority_only(u32 now, bool forced, u32 idle_ticks)
+{
+    const bool busy = run_most_urgent_step(now, forced, idle_ticks);
+    return busy || (sa_safe_to_run && any_volumes_being_scanned());
+}
+
+void background_suspend()
+{
+    {
+        // Under the lock the acknowledgement of an earlier pause is either withdrawn already, or still true.
+        interrupts_off lock;
+        background_pause = 1;
+    }
+    interrupts_on unlocked;
+    wait_for_pause(background_paused);
+}
+
+void background_resume()
+{
+    RPI_resume(ANY_UNIT);
+    background_pause = 0;
+}
+
+bool is_background_paused()
+{
+    return background_pause;
+}
+
+void background_resume_on_cfg_tbl_update()
+{
+    host_background_pause = 0;
+}
+
+int bmic_background_suspend(logical_request *request)
+{
+    {
+        interrupts_off lock;
+        host_background_pause = 1;
+    }
+    wait_for_pause(host_background_paused);
+    if (load_be32(&request->cdb[SUSPEND_OPTION_BYTE]) == SUSPEND_HOT_PLUG_TOO)
+        disable_hot_plug_events = HOT_PLUG_SUSPENDED;
+    return HANDLER_FINISHED;
+}
+
+int bmic_background_resume(logical_request *)
+{
+    constexpr u8 MISSED_EVENTS = HOT_PLUG_SUSPENDED | HOT_PLUG_EVENT_DROPPED;
+    const bool missed_events = (disable_hot_plug_events.exchange(0) & MISSED_EVENTS) == MISSED_EVENTS;
+    if (missed_events && !sep_scan_flag && is_device_discovery_complete())
+        discover_devices_again();
+    sep_scan_flag = 0;
+
+    RPI_resume(ANY_UNIT);
+    host_background_pause = 0;
+    OS_sleep(TICKS_PER_SECOND);
+    Send_Timestamp_to_All_Enclosures();
+    return HANDLER_FINISHED;
+}
+
+}  // namespace tarvo

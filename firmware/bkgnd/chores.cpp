@@ -1,0 +1,415 @@
+// The small jobs of the background task: what others have asked it for, and what comes round by the clock.
+#include "firmware/bkgnd/chores.h"
+
+#include <algorithm>
+
+#include "firmware/bkgnd/background.h"
+#include "firmware/bkgnd/drive_health.h"
+#include "firmware/bkgnd/drive_test.h"
+#include "firmware/bkgnd/rebuild.h"
+#include "firmware/bkgnd/rebuild_quiesce.h"
+#include "firmware/bmic/fault_injection.h"
+#include "firmware/bmic/notify_on_event/event_notifier.h"
+#include "firmware/bmic/periodic_sampling.h"
+#include "firmware/core/internal_command.h"
+#include "firmware/core/io_path.h"
+#include "firmware/core/pdd.h"
+#include "firmware/core/physical_request.h"
+#include "firmware/core/request_retry.h"
+#include "firmware/drive/common/drive.h"
+#include "firmware/drive/common/drive_parms.h"
+#include "firmware/drive/device_info.h"
+#include "firmware/drive/discovery.h"
+#include "firmware/drive/drive_cache.h"
+#include "firmware/encl/boxes.h"
+#include "firmware/encl/drive_leds.h"
+#include "firmware/encl/ses.h"
+#include "firmware/hal_varkel/i2c.h"
+#include "firmware/hw/board/board.h"
+#include "firmware/hw/gb/backup_power.h"
+#include "firmware/hw/i2c_backplane/backplane.h"
+#include "firmware/nvram/cache_nvram.h"
+#include "firmware/pal/device_table.h"
+#include "firmware/pal/link_errors.h"
+#include "firmware/raid/common/chkblk.h"
+#include "firmware/raid/common/error_log.h"
+#include "firmware/raid/common/fail_drive.h"
+#include "firmware/raid/common/spares.h"
+#include "firmware/resource/buffers.h"
+#include "firmware/resource/console_output.h"
+#include "firmware/resource/logical_pool.h"
+#include "firmware/ris/host_direct.h"
+#include "firmware/ris/ris_update.h"
+#include "firmware/ris/save_ris.h"
+
+namespace tarvo {
+
+shared<u32> last_hba_wce_status_check_time;
+shared<u32> monitor_tamvex_queue_depth_interval = 30;
+
+namespace {
+
+constexpr u32 HBA_CACHE_PERIOD_TICKS = 11 * TICKS_PER_MINUTE;
+constexpr u32 LINK_ERROR_PERIOD_TICKS = 11 * TICKS_PER_MINUTE;
+constexpr u32 BACKUP_POWER_PERIOD_TICKS = 25 * TICKS_PER_SECOND;
+constexpr u32 ALARM_PAGE_PERIOD_TICKS = 61 * TICKS_PER_SECOND;
+constexpr u32 SEP_LOG_PERIOD_TICKS = 90 * TICKS_PER_SECOND;
+constexpr u32 TEMPERATURE_PERIOD_TICKS = 3 * TICKS_PER_MINUTE;
+constexpr u32 SHORTEST_TEMPERATURE_PERIOD_TICKS = TICKS_PER_MINUTE;
+constexpr u32 TEMPERATURE_LEAD_TICKS = 5 * TICKS_PER_SECOND;  // fresh when the management processor comes for it
+constexpr u32 SELF_TEST_LIMIT_TICKS = 3 * TICKS_PER_MINUTE;
+
+constexpr u8 SELF_TEST_LOG_CUMULATIVE = 0x50;
+constexpr u32 SELF_TEST_LOG_BYTES = 24;
+constexpr unsigned SELF_TEST_RESULT_BYTE = 8;
+constexpr u8 SELF_TEST_IN_PROGRESS = 0x0F;
+
+constexpr u8 READ_BUFFER_DATA_MODE = 2;
+constexpr unsigned READ_BUFFER_ID_SHIFT = 24;
+constexpr u32 SEP_LOG_BYTES = 1024;
+
+u32 last_tamvex_drive_qdepth_check_time;
+u32 last_batt_check_time;
+u32 last_ssd_usage_check;
+u32 last_check_alarm_pages;
+u32 last_check_sep_sob;
+u32 toggle_wce_drive;
+unsigned self_test_poll_drive;
+
+// A time of 0 means never.
+bool overdue(u32 last, u32 now, u32 period)
+{
+    return last == 0 || now - last >= period;
+}
+
+// Failing the drive that is being rebuilt would leave the volume without the redundancy it is about to get.
+bool prediction_must_wait(unsigned drive)
+{
+    return IoPathVars.rebuild_running && rp.drive_rebuilding == drive && !rp.spare_copy &&
+           drive_params[drive].authentic_qv_vexal_carrier != CARRIER_AUTHENTIC;
+}
+
+void serve_predicted_failures()
+{
+    if (!predictive_failure_service_needed.exchange(0))
+        return;
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        drive_parms &parms = drive_params[drive];
+        if (!parms.drive_present || !parms.predictive_failure_detected)
+            continue;
+        if (prediction_must_wait(drive)) {
+            predictive_failure_service_needed = 1;
+            continue;
+        }
+        parms.predictive_failure_detected = 0;
+        predictive_fail_drive(drive);
+    }
+}
+
+void report_queue_depths(u32 now)
+{
+    const u32 period = monitor_tamvex_queue_depth_interval * TICKS_PER_SECOND;
+    if (IoPathVars.all_connectors_hba || !monitor_tamvex_queue_depth_usage ||
+        !overdue(last_tamvex_drive_qdepth_check_time, now, period))
+        return;
+
+    UART_Print(0, "current tamvex device qdepth stats\n");
+    bool changed = false;
+    for (unsigned drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++)
+        changed |= check_tamvex_qdepth_settings(drive);
+    UART_Print(0, "\n");
+    if (changed)
+        check_rebuild_qdepth();
+    last_tamvex_drive_qdepth_check_time = now;
+}
+
+// The host may have switched the cache of a drive that it runs itself.
+void check_hba_drive_caches(u32 now)
+{
+    if (IoPathVars.all_connectors_raid || !overdue(last_hba_wce_status_check_time, now, HBA_CACHE_PERIOD_TICKS))
+        return;
+    const sector_buffer buffer = XRRAM_buffer(1);
+    for (unsigned drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++)
+        if (drive_params[drive].drive_present && !is_device_raid_mode(drive))
+            configure_drive_cache(drive, buffer);
+    last_hba_wce_status_check_time = now;
+}
+
+void toggle_next_drive_cache()
+{
+    for (unsigned tries = 0; tries < MAX_DRIVES; tries++) {
+        toggle_wce_drive = (toggle_wce_drive + 1) % MAX_DRIVES;
+        const drive_parms &parms = drive_params[toggle_wce_drive];
+        if (parms.drive_present && parms.write_cache_changeable) {
+            configure_drive_cache(toggle_wce_drive, nullptr);
+            return;
+        }
+    }
+}
+
+void check_backup_power(u32 now)
+{
+    const bool separate_module = !gb_is_embedded();
+    const bool signals = separate_module && gb_pic_interrupts_supported();
+    if (signals && gb_pic_interrupt_asserted())
+        check_batteries();
+
+    if (!overdue(last_batt_check_time, now, BACKUP_POWER_PERIOD_TICKS))
+        return;
+    last_batt_check_time = now;
+    if (separate_module && !signals)
+        check_batteries();
+
+    // Two debugging aids borrow this period.
+    if (IoPathVars.diags_options & DIAGS_AUTO_EVENTS)
+        auto_generate_event();
+    if (IoPathVars.diags_options & DIAGS_TOGGLE_DRIVE_CACHE)
+        toggle_next_drive_cache();
+}
+
+void follow_self_test(unsigned drive, u32 now, logical_request *logical)
+{
+    const sector_buffer page = XRRAM_buffer(1);
+    preq_struct *physical = get_physical_from_logical(logical);
+    const u8 status = internal_command_wait({.opcode = SCSI_LOG_SENSE,
+                                             .drive = static_cast<u16>(drive),
+                                             .flags = SELF_TEST_LOG_CUMULATIVE,
+                                             .buffer = page,
+                                             .length = SELF_TEST_LOG_BYTES,
+                                             .logical = logical,
+                                             .physical = physical});
+    if (status_failed(status)) {
+        dst_running[drive] = 0;
+        return;
+    }
+
+    const bool in_progress = physical->physical_transfer.bytes_to_transfer > SELF_TEST_RESULT_BYTE &&
+                             (page[SELF_TEST_RESULT_BYTE] & SELF_TEST_IN_PROGRESS) == SELF_TEST_IN_PROGRESS;
+    if (in_progress && now - dst_start_time[drive] <= SELF_TEST_LIMIT_TICKS)
+        return;
+
+    dst_running[drive] = 0;
+    stop_failing_drive(drive, logical, physical);
+    if (!drive_is_exposed_to_host(drive))
+        pal_device(drive).DevState |= DEV_FAILED;
+}
+
+void poll_one_self_test()
+{
+    const unsigned drive = self_test_poll_drive;
+    self_test_poll_drive = (drive + 1) % MAX_DRIVES;
+    if (!dst_running[drive])
+        return;
+
+    logical_request *logical = alloc_logical_request();
+    follow_self_test(drive, OS_time_get(), logical);
+    free_logical_request(logical);
+    if (!dst_running[drive])
+        update_drive_leds(drive);
+}
+
+void check_drive_wear(u32 now)
+{
+    if (now - last_ssd_usage_check < ssd_usage_check_time)
+        return;
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        if ((drive_params[drive].ssd_gas_gauge_flags & (GAS_GAUGE_PRESENT | GAS_GAUGE_NO_DATA)) == GAS_GAUGE_PRESENT)
+            check_drive_workload_page(drive);
+        else if (pal_device(drive).DeviceType == PAL_DEV_SATA)
+            check_sata_drive_power_on_hours(drive);
+    }
+    last_ssd_usage_check = now;
+}
+
+// Tells whether it asked the drive. One that is spun down is left in peace.
+bool poll_temperature(unsigned drive, u32 now, u32 period)
+{
+    const drive_parms &parms = drive_params[drive];
+    const s32 age = static_cast<s32>(now - parms.last_overheated_check_time);
+    if (parms.drive_spin_state != DRIVE_SPINNING || (period != 0 && age <= static_cast<s32>(period)))
+        return false;
+    check_for_drive_overheated(drive);
+    return true;
+}
+
+bool poll_temperatures_in_box(unsigned index, u32 now)
+{
+    const box_record &box = sas_enclosure[index];
+    if (!box.present || (box.flags & BOX_WITHOUT_BAYS))
+        return false;
+
+    enclosure_drive_overheated_check(index);
+    const bool blade = board_is_in_storage_blade();
+    if (!blade && !(box.flags & BOX_DRIVE_OVERHEATED))
+        return false;
+
+    bool polled = false;
+    const unsigned end = std::min<unsigned>(box.first_bay_index + box.bay_count, MAX_DRIVES);
+    for (unsigned drive = box.first_bay_index; drive < end; drive++)
+        polled |= poll_temperature(drive, now, blade ? 0 : SHORTEST_TEMPERATURE_PERIOD_TICKS);
+    return polled;
+}
+
+// Tells whether it read a drive's temperature.
+bool check_enclosure_alarms(u32 now)
+{
+    if (now - last_check_alarm_pages < ALARM_PAGE_PERIOD_TICKS)
+        return false;
+
+    ses_check_status_page();
+    bool polled = false;
+    for (unsigned box = 0; box < MAX_BOXES; box++)
+        polled |= poll_temperatures_in_box(box, now);
+    check_drive_install_state();
+    ses_send_drive_temp_data();
+    last_check_alarm_pages = now;
+    return polled;
+}
+
+bool poll_temperature_by_request(unsigned drive, u32 now)
+{
+    const u32 interval = ps.obel_command_fetch_interval;
+    if (interval == 0)
+        return poll_temperature(drive, now, TEMPERATURE_PERIOD_TICKS);
+
+    const u32 kind = pal_device(drive).External ? SAMPLE_EXTERNAL_DRIVE_TEMPERATURE : SAMPLE_INTERNAL_DRIVE_TEMPERATURE;
+    const u32 period = std::max(interval, SHORTEST_TEMPERATURE_PERIOD_TICKS) - TEMPERATURE_LEAD_TICKS;
+    return (ps.bkgnd_sampling_control & kind) && poll_temperature(drive, now, period);
+}
+
+void copy_sep_log_to_console(unsigned device, unsigned buffer_id, char *text)
+{
+    u32 length = 0;
+    for (u32 i = 0; i < SEP_LOG_BYTES - 1 && text[i] != '\0'; i++)
+        if (text[i] != '\r')
+            text[length++] = text[i];
+
+    interrupts_off lock;
+    UART_Print(1, "Start SEP SOB (device=D%03u buffer_id=%u)\n", device, buffer_id);
+    {
+        spin_guard guard(uart_spinlock);
+        sob_put_data(length, text);
+    }
+    UART_Print(1, "End SEP SOB\n");
+}
+
+bool read_sep_log(enclosure_io_module &module, unsigned buffer_id, logical_request *logical)
+{
+    const sector_buffer text = XRRAM_buffer(SEP_LOG_BYTES / BLOCK_BYTES);
+    text.clear();
+    preq_struct *physical = get_physical_from_logical(logical);
+    const u8 status = internal_command_wait({.opcode = SCSI_READ_BUFFER,
+                                             .drive = module.sep_index,
+                                             .flags = READ_BUFFER_DATA_MODE,
+                                             .buffer = text,
+                                             .block = buffer_id << READ_BUFFER_ID_SHIFT,
+                                             .length = SEP_LOG_BYTES,
+                                             .logical = logical,
+                                             .physical = physical});
+
+    if (status_failed(status) && physical->iop_error != IOP_DATA_UNDERRUN) {
+        if (buffer_id == 1 && get_sense_info(physical).key == SENSE_ILLEGAL_REQUEST)
+            pal_device(module.sep_index).Flags |= DEV_FLAG_SEP_LOG_READ;
+        else
+            module.fatal_cmd_errors++;
+        return false;
+    }
+    if (text[0] != 0)
+        copy_sep_log_to_console(module.sep_index, buffer_id, &text.as<char>());
+    return true;
+}
+
+void read_sep_logs(enclosure_io_module &module)
+{
+    const unsigned device = module.sep_index;
+    if (device >= NO_SEP_INDEX || !drive_params[device].non_disk_device_present || module.fatal_cmd_errors != 0 ||
+        !(pal_device(device).Flags & DEV_FLAG_SEP_LOG))
+        return;
+
+    logical_request *logical = alloc_logical_request();
+    if (read_sep_log(module, 0, logical) && !(pal_device(device).Flags & DEV_FLAG_SEP_LOG_READ))
+        read_sep_log(module, 1, logical);
+    free_logical_request(logical);
+}
+
+void collect_enclosure_logs(u32 now)
+{
+    if (now - last_check_sep_sob < SEP_LOG_PERIOD_TICKS || !is_device_discovery_complete())
+        return;
+    for (unsigned index = 0; index < MAX_BOXES; index++) {
+        box_record &box = sas_enclosure[index];
+        for (unsigned module = 0; box.present && module < MAX_IO_MODULES; module++)
+            if (box.io_module_present_map >> module & 1)
+                read_sep_logs(box.io_module[module]);
+    }
+    last_check_sep_sob = now;
+}
+
+// These would wait for devices that get no commands while a removal is being handled. Tells whether it read a
+// drive's temperature.
+bool ask_drives_and_enclosures(u32 now)
+{
+    if (IoPathVars.driver_disabled)
+        return false;
+    if (PALMGR.Flags & PALMGR_CABLING_CHANGED) {
+        PALMGR.Flags &= ~PALMGR_CABLING_CHANGED;
+        update_box_cabling_status();
+    }
+    check_drive_wear(now);
+    const bool polled = check_enclosure_alarms(now);
+    collect_enclosure_logs(now);
+    return polled;
+}
+
+void look_after_each_drive(u32 now, bool temperature_polled)
+{
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        if (!drive_params[drive].drive_present)
+            continue;
+        if (pdd[drive].reset_seen)
+            configure_drive_cache(drive, nullptr);
+        temperature_polled |= poll_temperature_by_request(drive, now);
+    }
+    if (temperature_polled)
+        ps.bkgnd_sampling_control = 0;
+}
+
+}  // namespace
+
+void serve_requests_to_background()
+{
+    if (i2c_writes_pending.total_count != 0)
+        process_deferred_i2c_writes();
+    check_for_obel_command();
+    serve_predicted_failures();
+    service_spare_drives_spinup();
+}
+
+void do_background_chores(u32 now)
+{
+    report_queue_depths(now);
+    check_hba_drive_caches(now);
+    if (overdue(last_phy_error_check_time, OS_time_get(), LINK_ERROR_PERIOD_TICKS))
+        check_all_phy_DWORD_errors(nullptr, nullptr);
+    check_backup_power(now);
+
+    cache_nvram_update();
+    if (save_ris_needed && !IoPathVars.abnormal_volume_state)
+        save_ris();
+
+    poll_one_self_test();
+    expire_blinking(now);
+    if (call_inject_fault_task)
+        inject_fault_from_bkgnd_task();
+    update_logical_unit_redundant_path_flags(false, ANY_UNIT);
+
+    const bool temperature_polled = ask_drives_and_enclosures(now);
+    if (led_update_needed)
+        update_drive_leds(ALL_DRIVE_LEDS);
+    if (!IoPathVars.all_connectors_hba && logical_io_count() == 0)
+        check_media_errors();
+    look_after_each_drive(now, temperature_polled);
+    send_timestamp_to_all_enclosures_every_24hr(now);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,16 @@
+// The small jobs of the background task: what others have asked it for, and what comes round by the clock.
+#pragma once
+#include "firmware/core/shared.h"
+
+namespace tarvo {
+
+// In seconds. Set from the console.
+extern shared<u32> monitor_tamvex_queue_depth_interval;
+
+// Deferred NVRAM writes, the management processor's commands, predicted failures and spares.
+void serve_requests_to_background();
+
+// Each chore knows whether it is due. They may wait for drives.
+void do_background_chores(u32 now);
+
+}  // namespace tarvo

@@ -1,0 +1,117 @@
+// Deferred work that the background task runs between its other steps, the newest first.
+#include "firmware/bkgnd/processes.h"
+
+#include "firmware/cli/cli.h"
+#include "firmware/hal_varkel/hal.h"
+#include "firmware/hw/board/controller_mode.h"
+#include "firmware/hw/board/services.h"
+#include "firmware/nvram/local_nvram.h"
+#include "firmware/resource/console_output.h"
+#include "firmware/resource/memory.h"
+
+namespace tarvo {
+namespace {
+
+struct bkgnd_process {
+    bkgnd_process_function function;
+    void *context;
+    u32 start_time;
+    u32 run_count;
+    s32 remaining;
+    bkgnd_process *next;
+};
+
+// Under the global lock. A process is off the list while it runs.
+bkgnd_process *process_list;
+
+void push(bkgnd_process *process)
+{
+    interrupts_off lock;
+    process->next = process_list;
+    process_list = process;
+}
+
+bkgnd_process *pop()
+{
+    interrupts_off lock;
+    bkgnd_process *process = process_list;
+    if (process)
+        process_list = process->next;
+    return process;
+}
+
+// Where the management processor expects the sensor table.
+struct sensor_table_place {
+    u16 pci_bus;
+    u16 pci_device;
+    u32 address_low;
+    u32 address_high;
+};
+
+}  // namespace
+
+int bkgnd_process_schedule(bkgnd_process_function function, void *context)
+{
+    auto *process = mem_alloc_zeroed<bkgnd_process>(MEM_LPRAM, MEM_NO_WAIT);
+    if (!process) {
+        sob_error("Unable to create background process\n");
+        return -1;
+    }
+    *process = {.function = function, .context = context, .start_time = HAL_API_Timer_ReadLPTimer()};
+    push(process);
+    return 0;
+}
+
+int bknd_process_cancel(bkgnd_process_function function, void *context)
+{
+    interrupts_off lock;
+    for (bkgnd_process **link = &process_list; *link; link = &(*link)->next) {
+        bkgnd_process *process = *link;
+        if (process->function == function && process->context == context) {
+            *link = process->next;
+            __mem_free(MEM_LPRAM, process);
+            return 0;
+        }
+    }
+    return -1;
+}
+
+void bknd_process_run()
+{
+    while (bkgnd_process *process = pop()) {
+        const int remaining = process->function(process->context);
+        if (remaining > 0) {
+            process->remaining = remaining;
+            push(process);
+            return;
+        }
+        __mem_free(MEM_LPRAM, process);
+    }
+}
+
+void bkgnd_process_init()
+{
+    cli_register("bkgnd", nullptr, "process", cli_bkgnd_process, "Show all active background processes");
+}
+
+int cli_bkgnd_process(int, char **)
+{
+    interrupts_off lock;
+    for (const bkgnd_process *process = process_list; process; process = process->next)
+        UART_Print(0, "Fn: %p Private: %p Start: %u Run Count: %u Remaining: %d%%\n",
+                   reinterpret_cast<void *>(process->function), process->context, process->start_time,
+                   process->run_count, process->remaining);
+    return 0;
+}
+
+void start_host_services()
+{
+    const local_nvram_image &nvram = local_nvram_contents;
+    if ((nvram.ocsd_addr_l != 0 || nvram.ocsd_addr_h != 0) && !is_ssp_initiator_mode()) {
+        const sensor_table_place place = {nvram.pci.bus, nvram.pci.device, nvram.ocsd_addr_l, nvram.ocsd_addr_h};
+        service_start(SERVICE_OCSD, &place, sizeof(place), 0);
+    }
+    sensor_monitoring_start_host_services();
+}
+
+}  // namespace tarvo

@@ -1,0 +1,75 @@
+// FLUSH_CACHE: everything that is cached goes to the media, and a system power action follows.
+#include "firmware/bmic/flush_cache.h"
+
+#include "driver/entry_points.h"
+#include "firmware/bmic/bmic.h"
+#include "firmware/bmic/periodic_sampling.h"
+#include "firmware/cache/cache.h"
+#include "firmware/core/logical_request.h"
+#include "firmware/drive/common/drive_bandwidth.h"
+#include "firmware/drive/drive_cache.h"
+#include "firmware/drive/spin.h"
+#include "firmware/hal_varkel/i2c.h"
+#include "firmware/hw/board/services.h"
+#include "firmware/project_varkel/start.h"
+#include "firmware/resource/console_output.h"
+#include "firmware/resource/power.h"
+#include "firmware/tasks/task_table.h"
+
+namespace tarvo {
+namespace {
+
+constexpr u32 SERVICES_REST_MS = 60000;
+
+// Every step is tried, whichever of them fail.
+bool flush_everything(bool disable_cache)
+{
+    const u32 stopped_services = services_stop_all(SERVICE_STOP_FOR_FLUSH);
+    periodic_sampling_flush_received();
+
+    process_deferred_i2c_writes();
+    const bool cache_flushed = flush_write_cache(disable_cache) >= 0;
+    const bool drives_flushed = status_succeeded(synchronize_drive_cache(MAX_DRIVES, 0, 0));
+
+    periodic_sampling_flush_completed();
+    services_restart(stopped_services, SERVICES_REST_MS);
+    return cache_flushed && drives_flushed;
+}
+
+void take_power_action(const flush_cache_buffer &asked)
+{
+    const u8 action = asked.system_power_action;
+    if ((action == POWER_ACTION_NONE || action == POWER_ACTION_SHUTDOWN) && power_mode_update_needed()) {
+        drive_bandwidth_start_all(true);
+        drive_bandwidth_wait(0, false);
+    }
+
+    if (action != POWER_ACTION_NONE)
+        UART_Print(0, "System Power Action specified, spa=0x%02X, df=0x%02X\n", action, asked.disable_flag);
+    if (action == POWER_ACTION_SHUTDOWN || action == POWER_ACTION_POWER_OFF)
+        spin_down_drives();
+    perform_power_action(action);
+
+    // Any tool may ask for an action that ends the tasks, and later commands must not wait for them.
+    if (threads_should_stop)
+        raid_shutting_down = 1;
+}
+
+}  // namespace
+
+int bmic_flush_dirty_cache_buffers(logical_request *request)
+{
+    flush_cache_buffer asked;
+    bmic_fetch_parse_data(request, &asked, sizeof(asked));
+    if (asked.disable_flag > 1) {
+        request->status = STATUS_INVALID;
+        return HANDLER_FINISHED;
+    }
+
+    if (!flush_everything(asked.disable_flag))
+        request->status = STATUS_FAILED;
+    take_power_action(asked);
+    return HANDLER_FINISHED;
+}
+
+}  // namespace tarvo

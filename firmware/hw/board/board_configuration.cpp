@@ -1,0 +1,258 @@
+// The descriptor's tables, from a family's connector map or from the board's own configuration block.
+#include "firmware/hw/board/board_configuration.h"
+
+#include "firmware/hal_varkel/hal.h"
+#include "firmware/hw/board/board.h"
+#include "firmware/hw/board/board_families.h"
+#include "firmware/hw/board/board_info.h"
+#include "firmware/hw/board/controller_mode.h"
+#include "firmware/nvram/bootstrap_layout.h"
+#include "firmware/pal/pal_types.h"
+#include "firmware/resource/buffers.h"
+#include "firmware/resource/console_output.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <span>
+
+namespace tarvo {
+namespace {
+
+constexpr u8 DEFAULT_CABLE_MANAGEMENT = 2;
+
+// Replaces a table with a cleared one. An empty table is null.
+template <typename Entry>
+void renew_table(Entry *&table, size_t count)
+{
+    __mem_free(MEM_LPRAM, table);
+    table = count ? mem_alloc_zeroed<Entry>(MEM_LPRAM, MEM_WAIT, count) : nullptr;
+}
+
+// Returns the number of its phys.
+u32 fill_connector(board_connector *connector, const char *name, u32 phys, u8 mode)
+{
+    board_convert_qv_connector_format(connector->name, name);
+    connector->l_phy_map = phys;
+    connector->mode = mode;
+    return std::popcount(phys);
+}
+
+// ---- The configuration block: a header, then the tables in a fixed order.
+
+constexpr u32 MAX_BLOCK_BYTES = 1536;
+constexpr u8 BLOCK_VERSION = 0;
+
+struct block_header {
+    char signature[2];  // "BC"
+    u8 version;
+    u8 reserved;
+    board_summary summary;
+};
+static_assert(sizeof(block_header) == 46);
+
+struct stored_gpio {
+    le16 id;
+    le16 value;
+    u8 reserved[2];
+};
+constexpr u16 FIRST_UNUSED_GPIO_ID = 0xFFFE;
+
+constexpr u8 MAX_CPLD_TYPE = 2;
+constexpr u8 MAX_DATA_PRESERVATION_TYPE = 4;
+constexpr u8 MAX_CABLE_MANAGEMENT = 3;
+constexpr u8 MAX_SENSOR_TYPE = 17;
+constexpr u8 MAX_SENSOR_LOCATION = 5;
+
+using unread_bytes = std::span<const u8>;
+
+template <typename Entry>
+bool copy_config_data(Entry *&table, size_t count, unread_bytes &rest)
+{
+    const bool fits = count * sizeof(Entry) <= rest.size();
+    renew_table(table, fits ? count : 0);
+    if (table) {
+        memcpy(table, rest.data(), count * sizeof(Entry));
+        rest = rest.subspan(count * sizeof(Entry));
+    }
+    return fits;
+}
+
+bool copy_gpio_entries(board_gpio_handle *&map, size_t count, unread_bytes &rest)
+{
+    const bool fits = count * sizeof(stored_gpio) <= rest.size();
+    renew_table(map, fits && count ? count + 1 : 0);
+    if (!map)
+        return fits;
+
+    board_gpio_handle *next = map;
+    for (const stored_gpio &entry : std::span(reinterpret_cast<const stored_gpio *>(rest.data()), count))
+        if (entry.id < FIRST_UNUSED_GPIO_ID)
+            *next++ = {entry.id, entry.value};
+    next->id = GPIO_HANDLE_MAP_END;
+    rest = rest.subspan(count * sizeof(stored_gpio));
+    return true;
+}
+
+bool copy_tables(board_info *board, unread_bytes rest)
+{
+    const board_summary &counts = board->summary;
+    const bool has_connectors = counts.internal_connector_count || counts.external_connector_count;
+    return copy_config_data(board->phy_map, counts.number_of_phys, rest) &&
+           copy_config_data(board->sideband, has_connectors, rest) &&
+           copy_config_data(board->internal_connectors, counts.internal_connector_count, rest) &&
+           copy_config_data(board->external_connectors, counts.external_connector_count, rest) &&
+           copy_config_data(board->onboard_expanders, counts.onboard_expander_count, rest) &&
+           copy_gpio_entries(board->gpio_handle_map, counts.gpio_count, rest) &&
+           copy_config_data(board->sensors, counts.sensor_count, rest);
+}
+
+bool in_range(const char *what, u8 value, u8 lowest, u8 highest)
+{
+    const bool valid = value >= lowest && value <= highest;
+    if (!valid)
+        UART_Print(0, "Invalid %s of 0x%X\n", what, value);
+    return valid;
+}
+
+bool entry_in_range(const char *table, u32 index, const char *what, u8 value, u8 highest)
+{
+    if (value > highest)
+        UART_Print(0, "Invalid %s %u %s of 0x%X\n", table, index, what, value);
+    return value <= highest;
+}
+
+bool summary_is_valid(const board_summary &summary)
+{
+    return in_range("cpld type", summary.cpld_type, 0, MAX_CPLD_TYPE) &&
+           in_range("data preservation type", summary.data_preservation_type, 0, MAX_DATA_PRESERVATION_TYPE) &&
+           in_range("default controller mode", summary.default_controller_mode, 0, CTRLR_MODE_MIXED) &&
+           in_range("min link rate", summary.min_sas_link_rate, LINK_RATE_1_5G, LINK_RATE_12G) &&
+           in_range("max link rate", summary.max_sas_link_rate, LINK_RATE_1_5G, LINK_RATE_12G);
+}
+
+bool sideband_is_valid(const board_sideband &sideband)
+{
+    return in_range("sgpio sideband", sideband.sgpio_type, 0, SGPIO_SIDEBAND_QV) &&
+           in_range("i2c sideband", sideband.i2c_type, 0, I2C_SIDEBAND_QV) &&
+           in_range("managed cable interface", sideband.cable_management_interface, 0, MAX_CABLE_MANAGEMENT);
+}
+
+bool tables_are_valid(const board_info *board)
+{
+    if (board->sideband && !sideband_is_valid(*board->sideband))
+        return false;
+    for (u32 i = 0; i < board->summary.internal_connector_count; i++)
+        if (!entry_in_range("internal connector", i, "mode", board->internal_connectors[i].connector.mode,
+                            CTRLR_MODE_MIXED))
+            return false;
+    for (u32 i = 0; i < board->summary.external_connector_count; i++)
+        if (!entry_in_range("external connector", i, "mode", board->external_connectors[i].mode, CTRLR_MODE_MIXED))
+            return false;
+    for (u32 i = 0; i < board->summary.sensor_count; i++)
+        if (!entry_in_range("sensor", i, "type", board->sensors[i].type, MAX_SENSOR_TYPE) ||
+            !entry_in_range("sensor", i, "location", board->sensors[i].location, MAX_SENSOR_LOCATION))
+            return false;
+    return true;
+}
+
+bool header_is_readable(const block_header *header, u32 length)
+{
+    if (length < offsetof(block_header, summary))
+        return false;
+    if (memcmp(header->signature, "BC", sizeof(header->signature)) != 0) {
+        UART_Print(0, "Invalid signature present in board config\n");
+        return false;
+    }
+    if (header->version != BLOCK_VERSION) {
+        UART_Print(0, "Board config version is greater than supported\n");
+        return false;
+    }
+    return length >= sizeof(block_header);
+}
+
+}  // namespace
+
+void parse_phy_to_connector_map(board_info *board, const phy_to_connector_map *map)
+{
+    if (!board || !map || map->internal_count > MAX_MAPPED_CONNECTORS || map->external_count > MAX_MAPPED_CONNECTORS)
+        return;
+
+    board_summary &summary = board->summary;
+    summary.internal_connector_count = map->internal_count;
+    summary.internal_signal_group_count = map->internal_signal_group_count;
+    summary.external_connector_count = map->external_count;
+    summary.extra_internal_box_count = map->extra_internal_box_count;
+
+    u32 phys = 0;
+    renew_table(board->internal_connectors, map->internal_count);
+    for (unsigned i = 0; i < map->internal_count; i++)
+        phys += fill_connector(&board->internal_connectors[i].connector, map->internal_names[i],
+                               map->internal_phy_masks[i], summary.default_controller_mode);
+    board->max_da_devices = phys;
+
+    renew_table(board->external_connectors, map->external_count);
+    for (unsigned i = 0; i < map->external_count; i++)
+        phys += fill_connector(&board->external_connectors[i], map->external_names[i], map->external_phy_masks[i],
+                               summary.default_controller_mode);
+    summary.number_of_phys = static_cast<u8>(phys);
+
+    renew_table(board->phy_map, summary.number_of_phys);
+    for (u8 phy = 0; phy < summary.number_of_phys; phy++)
+        board->phy_map[phy] = phy;
+
+    renew_table(board->sideband, 1);
+    *board->sideband = {SGPIO_SIDEBAND_NONE, I2C_SIDEBAND_QV, DEFAULT_CABLE_MANAGEMENT};
+}
+
+int parse_board_configuration(board_info *board, const u8 *block, u32 length, bool header_only)
+{
+    const auto *header = reinterpret_cast<const block_header *>(block);
+    if (!board || !header_is_readable(header, length))
+        return -1;
+    board->summary = header->summary;
+    if (header_only)
+        return summary_is_valid(board->summary) ? 0 : -1;
+
+    if (!copy_tables(board, unread_bytes(block, length).subspan(sizeof(*header))))
+        return -1;
+    board->max_da_devices = 0;
+    for (u32 i = 0; i < board->summary.internal_connector_count; i++)
+        board->max_da_devices += std::popcount(board->internal_connectors[i].connector.l_phy_map.get());
+    return summary_is_valid(board->summary) && tables_are_valid(board) ? 0 : -1;
+}
+
+void setup_board_configuration(board_info *board, bool header_only)
+{
+    if (!board)
+        return;
+
+    const u32 offset = get_bootnvram_bootloader_size() + BOOTSTRAP_WWID_BYTES + board_get_platform_image_size();
+    const u32 length = header_only ? sizeof(block_header) : MAX_BLOCK_BYTES;
+    const owned_buffer block = heap_buffer(length);
+    if (board_get_bootstrap_nv_data(block, offset, length) == length &&
+        parse_board_configuration(board, block, length, header_only) == 0)
+        return;
+
+    sob_alert("Unable to process board configuration or invalid configuration\n\n");
+    set_board_to_unknown(board);
+}
+
+u32 initialize_connector_mgmt_protocol()
+{
+    enum : u32 { PROTOCOL_I2C = 1, PROTOCOL_SGPIO = 2 };
+
+    const u32 internal_count = board_get_internal_connector_count();
+    for (u32 i = 0; i < board_get_external_connector_count(); i++)
+        HAL_API_SetConnectorMgmtProtocol(internal_count + i, PROTOCOL_I2C);
+
+    const u8 sgpio_type = board_get_sgpio_sideband_type();
+    const bool sgpio = sgpio_type == SGPIO_SIDEBAND_IBPI || sgpio_type == SGPIO_SIDEBAND_QV;
+    if (!sgpio && board_get_i2c_sideband_type() != I2C_SIDEBAND_QV)
+        return board_get_i2c_sideband_type();
+    for (u32 i = 0; i < internal_count; i++)
+        HAL_API_SetConnectorMgmtProtocol(i, sgpio ? PROTOCOL_SGPIO : PROTOCOL_I2C);
+    return internal_count;
+}
+
+}  // namespace tarvo

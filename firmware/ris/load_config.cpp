@@ -1,0 +1,525 @@
+// Start-up: installing the configuration and reconciling it with the drives that were found. This runs before host
+// commands, hot plugs and background work, so it takes no lock.
+#include "firmware/ris/load_config.h"
+
+#include <algorithm>
+
+#include "firmware/bkgnd/erase.h"
+#include "firmware/bkgnd/expand.h"
+#include "firmware/bkgnd/rapid_parity_init.h"
+#include "firmware/bkgnd/rebuild.h"
+#include "firmware/bmic/notify_on_event/event_notifier.h"
+#include "firmware/cache/cache.h"
+#include "firmware/cache/cache_memory.h"
+#include "firmware/core/elevator.h"
+#include "firmware/core/io_path.h"
+#include "firmware/drive/common/drive_parms.h"
+#include "firmware/drive/device_info.h"
+#include "firmware/drive/discovery.h"
+#include "firmware/drive/drive_cache.h"
+#include "firmware/hw/board/board.h"
+#include "firmware/hw/board/controller_mode.h"
+#include "firmware/hw/gb/backup_power.h"
+#include "firmware/pal/device_table.h"
+#include "firmware/raid/common/fail_drive.h"
+#include "firmware/raid/common/failure_reason.h"
+#include "firmware/raid/common/remap.h"
+#include "firmware/raid/common/spares.h"
+#include "firmware/raid/common/volume_state.h"
+#include "firmware/resource/console_output.h"
+#include "firmware/resource/memory.h"
+#include "firmware/ris/array_roaming.h"
+#include "firmware/ris/box_roaming.h"
+#include "firmware/ris/drive_roaming.h"
+#include "firmware/ris/host_direct.h"
+#include "firmware/ris/membership.h"
+#include "firmware/ris/replacement.h"
+#include "firmware/ris/ris_console.h"
+#include "firmware/ris/ris_format.h"
+#include "firmware/ris/ris_update.h"
+#include "firmware/ris/save_ris.h"
+#include "firmware/ris/spare_roaming.h"
+#include "firmware/ris/volume_identity.h"
+
+namespace tarvo {
+
+shared<u8> swapped_cables;
+shared<u8> more_swapped_cables;
+shared<u32> yet_more_swapped_cables;
+shared<bool> ris_load_complete;
+shared<bool> latch_failed_drives;
+
+namespace {
+
+struct load_state {
+    drive_ris_entry drives[MAX_DRIVES];
+    ris_copy_set copies;
+    u64 touched_units;  // a drive of theirs has changed its state
+    bool changed;       // the drives no longer hold what the record says
+    bool wrong_drive;   // nothing may be saved
+};
+
+bool is_present(unsigned drive)
+{
+    return drive_params[drive].drive_present;
+}
+
+bool is_present_raid_drive(unsigned drive)
+{
+    return is_present(drive) && is_device_raid_mode(drive);
+}
+
+shared<u8> &status_of(unsigned drive)
+{
+    return global_ris->array_config.drive_status[drive];
+}
+
+// ---- Reading and installing.
+
+bool read_all_copies(load_state &load)
+{
+    for (unsigned drive = 0; drive < std::min(PALMGR.MaxDrivesOnCtlr, MAX_DRIVES); drive++) {
+        const bool readable = is_present(drive) && get_connector_mode_for_device(drive) != CTRLR_MODE_HBA;
+        if (readable && !read_ris(drive, &load.drives[drive], &load.copies))
+            return false;
+
+        drive_was_configured.set(drive, load.drives[drive].copy);
+        if (load.drives[drive].copy)
+            drive_params[drive].disk_has_RIS_present = true;
+    }
+    return true;
+}
+
+// An expansion was moving data through cache memory that should have been preserved, and is not there.
+bool expansion_lost_its_cache()
+{
+    return global_ris->array_config.expand_stuff.in_progress && board_supports_data_preservation() &&
+           !gb_backup_error() && !gb_restore_error() && !batteries_were_left_on &&
+           !(global_ris->ctlr.cache_cfg_flags & CACHE_CFG_WITHOUT_BACKUP_POWER) && !configuration_sig_match();
+}
+
+void install(load_state &load, ris *image, const ris *chosen)
+{
+    catch_up_drives(chosen, load.drives);
+    copy_shared(image, chosen);
+    global_ris = image;
+    reset_ris_host_event_ptr();
+    swapped_cables = 0;
+
+    HandleMissingBox(load.drives);
+    if (expansion_lost_its_cache())
+        IoPathVars.abnormal_volume_state = true;
+}
+
+void report_no_configuration(const load_state &load)
+{
+    UART_Print(0, "load_config debug info (NULL RIS, sc=0x%X, ymsc=0x%X):\n", swapped_cables.get(),
+               yet_more_swapped_cables.get());
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        const drive_ris_entry &entry = load.drives[drive];
+        if (entry.copy)
+            UART_Print(0, "  RIS D=0x%02X ID=0x%02X V=%u Sig=0x%08X UC=0x%X\n", drive, entry.drive_id, entry.selected,
+                       entry.copy->array_config.config_signature.get(), entry.copy->array_config.save_count.get());
+    }
+}
+
+// ---- Roaming.
+
+// A rule from before solid-state drives were told apart must not shut out those that the volume already has.
+void widen_drive_type_rule(logical_data *layout)
+{
+    bool has_ssd = false;
+    for (unsigned slot = 0; slot < layout->physical_drive_count; slot++) {
+        const unsigned drive = layout->occupant(slot);
+        has_ssd |=
+            is_present(drive) && layout->drive_state[drive] == MEMBER_OK && drive_params[drive].rpm == RPM_SOLID_STATE;
+    }
+
+    u8 &rule = layout->drive_type_mix_allowance;
+    if (rule < DRIVE_RULE_ANY || rule > DRIVE_RULE_SATA)
+        rule = DRIVE_RULE_ANY;
+    else if (has_ssd && rule == DRIVE_RULE_SATA_HDD)
+        rule = DRIVE_RULE_SATA;
+    else if (has_ssd && rule == DRIVE_RULE_SAS_HDD)
+        rule = DRIVE_RULE_SAS;
+}
+
+// A save erases the copies of drives that have left. Those of another configuration were never here: the rest of their
+// array may still be on its way.
+void leave_foreign_copies_alone(const load_state &load)
+{
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        const ris *copy = load.drives[drive].copy;
+        if (copy && copy->array_config.config_signature != global_ris->array_config.config_signature &&
+            !configured(drive))
+            drive_was_configured.remove(drive);
+    }
+}
+
+// Behind a zoning expander a bay's index is not fixed, so a replacement may have turned up under another.
+void place_zoned_replacements()
+{
+    if (!(PALMGR.Flags & PALMGR_ZONING) || board_is_merlo_mezz())
+        return;
+    for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
+        if (!configured(drive))
+            search_for_missing_drive_replacement(drive, 0);
+}
+
+// May end without a configuration.
+void roam(load_state &load)
+{
+    load.changed |= MoveDrives(load.drives);
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (load.drives[drive].copy && !load.drives[drive].selected)
+            load.changed |= MoveArray(drive, load.drives);
+
+    for (unsigned unit : units_in_use()) {
+        widen_drive_type_rule(unit_cfg(unit));
+        if (drive_params[unit_cfg(unit)->drive_map[0]].array_drive_added)
+            load.touched_units |= unit_bit(unit);
+    }
+
+    if (const unsigned spare = MoveSpares(load.drives); spare != ANY_DRIVE) {
+        UART_Print(0, "\n\nload_config() RIS Update needed, Moved Spare D%03u\n", spare);
+        load.changed = true;
+    }
+
+    if (!MoveCleanup()) {
+        leave_foreign_copies_alone(load);
+        place_zoned_replacements();
+    }
+}
+
+// ---- What older firmware didn't store.
+
+void derive_group_fields(logical_data &layout)
+{
+    layout.num_parity_groups = 1;
+    layout.drives_per_parity_group = layout.physical_drive_count;
+    layout.parity_drive_count = layout.physical_drive_count - layout.primary_drive_count;
+    if (layout.fault_tolerance_mode == FT_RAID1)
+        layout.raid1 = 2;
+}
+
+void complete_older_record()
+{
+    for (unsigned unit : units_in_use())
+        for_each_layout(global_ris.get(), unit, derive_group_fields);
+
+    for (rebuild_progress_record &progress : global_ris->array_config.rebuild_progress) {
+        progress.big_blocks_left_to_rebuild.replace(0, progress.blocks_left_to_rebuild);
+        progress.large_current_block.replace(0, progress.current_block);
+        if (global_ris->header.entry.version <= RIS_VERSION_LAST_WITHOUT_PROGRESS)
+            progress = {};
+    }
+}
+
+// ---- The drives that are there.
+
+// The media-exchanged flag doesn't outlive a restart, but the map of replacements taken as good does.
+void reconsider_failed_unit(load_state &load, unsigned unit)
+{
+    logical_data *layout = unit_cfg(unit);
+    disable_vol_state_change_log = true;
+    update_logical_unit_state(unit);
+    if (layout->volume_state != VOL_FAILED) {
+        load.changed = true;
+        if (layout->replaced_marked_ok_map.any()) {
+            layout->unit_flags |= UNIT_FAILED_BY_REPLACEMENT;
+            set_media_exchanged(unit, true);
+            change_volume_state(unit, VOL_FAILED);
+        } else {
+            _log_event(EVENT_VOLUME_STATE_CHANGED, unit, VOL_FAILED, layout->volume_state, layout->spare_status);
+        }
+    }
+    disable_vol_state_change_log = false;
+}
+
+bool holds_current_data(const load_state &load, unsigned drive)
+{
+    const drive_ris_entry &entry = load.drives[drive];
+    if (entry.one_behind)
+        return status_of(drive) == DRIVE_STATUS_NORMAL;
+    return entry.selected || drive_params[drive].array_drive_added;
+}
+
+// Somebody has pulled a good drive instead of the failed one. Nothing is changed until it is put back.
+void mark_wrong_drive(load_state &load, unsigned drive)
+{
+    for (unsigned unit : units_in_use()) {
+        if (drive_in_unit(drive, unit)) {
+            unit_cfg(unit)->drive_state[drive] = MEMBER_WRONG;
+            change_volume_state(unit, VOL_WRONG_REPLACE);
+        }
+    }
+    IoPathVars.abnormal_volume_state = true;
+    status_of(drive) = DRIVE_STATUS_WRONG;
+    load.wrong_drive = true;
+}
+
+void mark_replaced_drive(load_state &load, unsigned drive)
+{
+    global_ris->array_config.remap_data.remapped_blocks[drive] = 0;
+    status_of(drive) = DRIVE_STATUS_REPLACED;
+    load.changed |= drive_in_unit(drive, ANY_UNIT);
+
+    for (unsigned unit : units_in_use()) {
+        if (drive_in_unit(drive, unit) || spare_for_unit(drive, unit)) {
+            unit_cfg(unit)->drive_state[drive] = MEMBER_REBUILD;
+            load.touched_units |= unit_bit(unit);
+        }
+    }
+}
+
+void take_in_stranger(load_state &load, unsigned drive, bool a_member_is_missing)
+{
+    const bool member = drive_in_unit(drive, ANY_UNIT);
+    if (member || spare_for_unit(drive, ANY_UNIT)) {
+        if (rebuild_progress_record &progress = global_ris->array_config.rebuild_progress[0];
+            progress.drive_rebuilding == drive)
+            progress = {};
+
+        if (member && a_member_is_missing && status_of(drive) == DRIVE_STATUS_NORMAL)
+            mark_wrong_drive(load, drive);
+        else
+            mark_replaced_drive(load, drive);
+    }
+
+    for (unsigned unit : units_in_use())
+        if (drive_in_old_unit(drive, unit))
+            unit_old_cfg(unit)->drive_state[drive] = MEMBER_REBUILD;
+}
+
+void take_in_strangers(load_state &load)
+{
+    bool a_member_is_missing = false;
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        if (drive_in_unit(drive, ANY_UNIT)) {
+            drive_was_configured.add(drive);
+            a_member_is_missing |= status_of(drive) == DRIVE_STATUS_MISSING;
+        }
+    }
+
+    for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
+        if (!holds_current_data(load, drive))
+            take_in_stranger(load, drive, a_member_is_missing);
+}
+
+// Returns the units that have lost a drive.
+u64 mark_missing_drives()
+{
+    u64 units = 0;
+    for (unsigned drive : bits_in(~drives_where(is_present))) {
+        for (unsigned unit : units_in_use()) {
+            if (!drive_in_unit(drive, unit) || unit_cfg(unit)->drive_state[drive] == MEMBER_FAILED)
+                continue;
+            UART_Print(0, "Detected sudden missing drive %u in unit %u\n", drive, unit);
+            status_of(drive) = DRIVE_STATUS_MISSING;
+            unit_cfg(unit)->drive_state[drive] = MEMBER_FAILED;
+            units |= unit_bit(unit);
+        }
+    }
+    return units;
+}
+
+void note_absent_drives()
+{
+    for (unsigned drive : bits_in(~drives_where(is_present))) {
+        if (const u8 reason = drive_params[drive].init_failure_reason; reason != FAIL_NONE)
+            global_ris->array_config.drive_failure_reason[drive] = reason;
+        for (unsigned unit : units_in_use())
+            unit_cfg(unit)->replaced_marked_ok_map.remove(drive);
+    }
+}
+
+void fail_unfit_replacements(load_state &load)
+{
+    for (unsigned drive : bits_in(drives_where(is_present_raid_drive))) {
+        if (status_of(drive) != DRIVE_STATUS_REPLACED)
+            continue;
+
+        const bool right_type = valid_replacement_type(drive);
+        if (!right_type || !valid_replacement_size(drive, nullptr)) {
+            fail_drive(drive, nullptr, right_type ? FAIL_TOO_SMALL_AT_LOAD : FAIL_WRONG_TYPE_AT_LOAD);
+            load.changed = true;
+        }
+    }
+}
+
+void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
+{
+    for (unsigned unit : bits_in(load.touched_units | units_that_lost_a_drive)) {
+        update_logical_unit_state(unit);
+        activate_spare_needed(unit);
+    }
+
+    // A volume that goes on without a drive must say so before it takes a write, or the drive would come back as good.
+    // One that can't go on takes none, and left unsaved it is whole again as soon as its drives are.
+    for (unsigned unit : bits_in(units_that_lost_a_drive))
+        load.changed |= unit_cfg(unit)->volume_state != VOL_FAILED;
+
+    load.changed |= update_logical_unit_redundant_path_flags(true, ANY_UNIT);
+}
+
+void reconcile_drives(load_state &load)
+{
+    for (unsigned unit : units_in_use()) {
+        unit_cfg(unit)->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
+        if (unit_cfg(unit)->volume_state == VOL_FAILED)
+            reconsider_failed_unit(load, unit);
+    }
+
+    take_in_strangers(load);
+    const u64 units_that_lost_a_drive = load.wrong_drive ? 0 : mark_missing_drives();
+    note_absent_drives();
+    fail_unfit_replacements(load);
+    if (!load.wrong_drive)
+        recompute_touched_units(load, units_that_lost_a_drive);
+
+    for (unsigned unit : units_in_use())
+        unit_cfg(unit)->spare_status &= ~(SPARE_REBUILDING | SPARE_PREDICTIVE_REBUILDING);
+    update_global_drive_states();
+    load.changed |= UpdateBoxMove();
+}
+
+// ---- Finishing.
+
+void apply_controller_settings()
+{
+    const ris_controller &ctlr = global_ris->ctlr;
+    IoPathVars.validate_command_lists = ctlr.validate_command_lists.get();
+    IoPathVars.disable_elevator = ctlr.disable_elevator.get();
+    IoPathVars.elevator_trend_count = ctlr.elevator_trend_count.get();
+    IoPathVars.more_cfg_flags = ctlr.more_cfg_flags.get();
+    IoPathVars.misc_cfg_flags = ctlr.misc_cfg_flags.get();
+    max_drive_queue_depth = ctlr.max_drive_queue_depth.get();
+    PALMGR.DevPathSelMethod = ctlr.device_path_selection_method;
+    update_elevator(ctlr.fls_setting);
+
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        configure_drive_cache(drive, nullptr);
+        configure_queue_depth(drive);
+    }
+}
+
+void finish_unit(load_state &load, unsigned unit)
+{
+    logical_data *layout = unit_cfg(unit);
+    if (!has_page83_data(layout)) {
+        generate_page83_data(layout->page_83_data, layout->configuration_signature);
+        load.changed = true;
+    }
+
+    if (layout->volume_state == VOL_NOT_AVAILABLE && !overlaps_expanding_volumes(unit)) {
+        update_logical_unit_state(unit);
+        load.changed |= layout->volume_state != VOL_NOT_AVAILABLE;
+    }
+    update_spare_status(unit);
+}
+
+// Data that the cache has preserved was meant for the drives as they were at the last save it saw.
+bool preserved_cache_is_obsolete()
+{
+    u32 count;
+    return batteries_were_left_on && (!local_cache_move(wcxc_ram_start, CACHE_SAVE_COUNT_OFFSET, &count, 1, true) ||
+                                      count < global_ris->array_config.save_count);
+}
+
+bool lacks_its_copy(unsigned drive)
+{
+    return is_present(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
+}
+
+void finish_interrupted_remap(const load_state &load)
+{
+    ris_remap &remap = global_ris->array_config.remap_data;
+    if (!remap.in_progress)
+        return;
+
+    if (load.drives[remap.drive].selected) {
+        finish_remap();
+    } else {
+        remap.in_progress = 0;
+        save_ris();
+    }
+}
+
+void bring_into_service(load_state &load, bool start_rebuild)
+{
+    complete_older_record();
+    set_unsupported_configs();
+    if (!dual_domain_supported)
+        ris_clear_redundant_path_fields();
+    update_last_unit_in_use();
+    update_unit_to_array();
+    erase_restart();
+
+    reconcile_drives(load);
+    apply_controller_settings();
+    if (global_ris->ctlr.auto_drive_slamming || (start_rebuild && !IoPathVars.abnormal_volume_state))
+        rebuild_needed = true;
+    for (unsigned unit : units_in_use())
+        finish_unit(load, unit);
+    cache.preserved_data_obsolete = preserved_cache_is_obsolete();
+
+    ris_load_complete = true;
+    if (load.changed || drives_where(lacks_its_copy) != 0) {
+        update_dev_tbl_in_ris(ANY_DRIVE);
+        if (!load.wrong_drive)
+            save_ris();
+    }
+    finish_interrupted_remap(load);
+}
+
+// False when there wasn't the memory to try.
+bool find_configuration(load_state &load)
+{
+    ris *image = get_ris_memory();
+    if (!image)
+        return false;
+
+    const bool read = read_all_copies(load);
+    if (!read) {
+        IoPathVars.abnormal_volume_state = true;
+        sob_error("Failed to load ris from drives. Aborting loading the config\n");
+    } else if (const ris *chosen = choose_configuration(load.drives)) {
+        install(load, image, chosen);
+        roam(load);
+    }
+
+    if (!global_ris)
+        __mem_free(MEM_LPRAM, image);
+    return read;
+}
+
+}  // namespace
+
+void load_config(bool start_rebuild)
+{
+    if (global_ris || IoPathVars.all_connectors_hba)
+        return;
+
+    load_state load{};
+    IoPathVars.abnormal_volume_state = false;
+    if (!find_configuration(load)) {
+        yet_more_swapped_cables |= IMPORT_OUT_OF_MEMORY;
+        free_all_valid_ris_structures(&load.copies);
+        return;
+    }
+
+    latch_failed_drives = true;
+    cache.preserved_data_obsolete = false;
+    if (global_ris)
+        bring_into_service(load, start_rebuild);
+    else
+        report_no_configuration(load);
+    ris_load_complete = true;
+    free_all_valid_ris_structures(&load.copies);
+
+    RPI_init();
+    update_volume_raid_offload(ANY_UNIT);
+    print_ris_all();
+}
+
+}  // namespace tarvo

@@ -1,0 +1,76 @@
+// Stand-in: the I2C backplanes. Their devices are known, so that discovery can list them, but none is ever used.
+#include "firmware/hw/i2c_backplane/backplane.h"
+
+#include "firmware/drive/common/drive_parms.h"
+#include "firmware/hw/board/board.h"
+#include "firmware/pal/device_table.h"
+
+namespace tarvo {
+namespace {
+
+constexpr unsigned CARRIERS_PER_GROUP = 8;
+
+constexpr nv_device backplane_device(u32 group, unsigned address, bool is_nvram)
+{
+    return {.kind = is_nvram ? NV_KIND_MEMORY : NV_KIND_MICROCONTROLLER,
+            .bus = I2C_BUS_NONE,
+            .address = static_cast<u8>(address),
+            .offset_bytes = 1,
+            .size = is_nvram ? 256u : 32u,
+            .page_size = is_nvram ? 8u : 32u,
+            .signal_group = group};
+}
+
+constexpr backplane_device_table all_backplane_devices()
+{
+    backplane_device_table table = {};
+    nv_device *next = table.devices;
+    for (u32 group = 0; group < MAX_I2C_SIGNAL_GROUPS; group++) {
+        *next++ = backplane_device(group, I2C_ADDRESS_BACKPLANE_NVRAM, true);
+        *next++ = backplane_device(group, I2C_ADDRESS_BACKPLANE_NVRAM_ALTERNATE, true);
+    }
+    for (u32 group = 0; group < MAX_I2C_SIGNAL_GROUPS; group++)
+        for (unsigned position = 0; position < CARRIERS_PER_GROUP; position++)
+            *next++ = backplane_device(group, I2C_ADDRESS_FIRST_CARRIER + 2 * position, false);
+    for (u32 group = 0; group < MAX_I2C_SIGNAL_GROUPS; group++)
+        *next++ = backplane_device(group, I2C_ADDRESS_BACKPLANE_CONTROLLER, false);
+    return table;
+}
+
+}  // namespace
+
+constinit backplane_device_table i2c_backplane_devices = all_backplane_devices();
+
+void i2c_backplane_init()
+{
+    for (u32 drive = 0; drive < PALMGR.MaxDirectAttachDevices; drive++)
+        drive_params[drive].i2c_device_id = NO_BACKPLANE_HANDLE;
+}
+
+// A backplane that can't be read counts as one for 6 Gbit/s.
+void discover_sas_backplanes(u8 *no_backplane_map, u8 *map_6g, u8 *map_12g)
+{
+    constexpr u8 ALL_GROUPS = (1 << MAX_I2C_SIGNAL_GROUPS) - 1;
+    *map_6g = static_cast<u8>(board_get_int_bp_presence_map());
+    *map_12g = 0;
+    *no_backplane_map = ALL_GROUPS & ~*map_6g;
+}
+
+bool isI2Cbackplane()
+{
+    return true;
+}
+
+void i2c_update_enclosure_drive_presentmap(u32 drive, u32 change)
+{
+    drive_parms &record = drive_params[drive];
+    record.box_index = NO_BOX;
+    record.phys_bay_in_box = drive + 1;
+    record.drive_installed = change == ENCLOSURE_DEVICE_ADDED;
+}
+
+void display_da_backplane_info() {}
+
+void save_vexal_carrier_tray_data(u32 drive, u32 failure_reason, u32 save_reason) {}
+
+}  // namespace tarvo

@@ -1,0 +1,18 @@
+// Stand-in: these commands are refused as unknown.
+#include "firmware/bmic/box_information.h"
+
+#include "firmware/scsi_targets/controller/scsi_target.h"
+
+namespace tarvo {
+
+int bmic_sense_bus_parameters(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_sense_subsystem_info(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,28 @@
+// Stand-in: these commands are refused as unknown.
+#include "firmware/bmic/controller_parameters.h"
+
+#include "firmware/scsi_targets/controller/scsi_target.h"
+
+namespace tarvo {
+
+int bmic_set_controller_parameters(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_sense_controller_parameters(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_set_cache_configuration(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_sense_cache_status(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+}  // namespace tarvo

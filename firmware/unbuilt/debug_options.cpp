@@ -1,0 +1,23 @@
+// Stand-in: these commands are refused as unknown.
+#include "firmware/bmic/debug_options.h"
+
+#include "firmware/scsi_targets/controller/scsi_target.h"
+
+namespace tarvo {
+
+int bmic_debug_set_diags_options(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_debug_sense_diags_options(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_get_non_expander_bp_inventory(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,32 @@
+// Stand-in: there are no diagnostics, and their command is refused as unknown.
+#include "firmware/diags/diagnostics.h"
+
+#include "firmware/scsi_targets/controller/scsi_target.h"
+
+namespace tarvo {
+
+int diag_main(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+void process_diag_tests() {}
+
+bool diag_data_retention_testing()
+{
+    return false;
+}
+
+void check_for_data_retention_testing() {}
+
+bool diag_data_retention_discarded()
+{
+    return false;
+}
+
+bool diag_cache_memory_testing()
+{
+    return false;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,15 @@
+// Stands in for the deferred update of drive firmware: no package is looked for.
+#include "firmware/bkgnd/drive_firmware.h"
+
+#include "firmware/scsi_targets/controller/scsi_target.h"
+
+namespace tarvo {
+
+void ddff_scan_drives() {}
+
+int bmic_sense_deferred_update_status(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,31 @@
+// Stands in for locating and testing drives: nothing blinks and no test is asked for.
+#include "firmware/bkgnd/drive_test.h"
+
+#include "firmware/scsi_targets/controller/scsi_target.h"
+
+namespace tarvo {
+
+shared<u8> drive_test_needed;
+
+void expire_blinking(u32) {}
+void background_drive_test() {}
+
+// The console's "rand" needs no more than a linear congruential generator.
+u64 rand64()
+{
+    static u64 state;
+    state = state * 6364136223846793005 + 1442695040888963407;
+    return state;
+}
+
+int bmic_blink_drive_leds(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_sense_blinking_drive_leds(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+}  // namespace tarvo

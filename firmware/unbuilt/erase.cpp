@@ -1,0 +1,57 @@
+// Stands in for erase and sanitize: none is ever started, and no drive is taken for being in the middle of one.
+#include "firmware/bkgnd/erase.h"
+
+#include "firmware/core/scsi.h"
+#include "firmware/scsi_targets/controller/scsi_target.h"
+
+namespace tarvo {
+
+void erase_restart() {}
+void erase(u32) {}
+void erase_abort(unsigned, unsigned, u8) {}
+void set_drive_sanitizing(unsigned, u8) {}
+void check_drive_sanitizing(logical_request *, unsigned) {}
+void update_sanitize_support(logical_request *, unsigned) {}
+void erase_clear_sanitize_params(unsigned) {}
+
+bool erase_pending(unsigned)
+{
+    return false;
+}
+
+bool is_erase_needed()
+{
+    return false;
+}
+
+bool is_sanitize_in_progress()
+{
+    return false;
+}
+
+bool is_drive_sanitizing(unsigned)
+{
+    return false;
+}
+
+bool erase_kcq_sanitize_in_progress(u8 key, u8 asc, u8 ascq)
+{
+    return key == SENSE_NOT_READY && asc == ASC_NOT_READY && ascq == ASCQ_SANITIZE_IN_PROGRESS;
+}
+
+int bmic_erase_invoke(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_erase_sense(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+bool drive_is_being_overwritten(unsigned)
+{
+    return false;
+}
+
+}  // namespace tarvo

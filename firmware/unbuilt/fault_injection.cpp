@@ -1,0 +1,26 @@
+// Stand-in: no fault is ever injected, and the commands that ask for one are refused as unknown.
+#include "firmware/bmic/fault_injection.h"
+
+#include "firmware/scsi_targets/controller/scsi_target.h"
+
+namespace tarvo {
+
+inject_faults_buffer fault_injection_buffer;
+shared<u8> fault_injection_enabled;
+shared<u8> call_inject_fault_task;
+shared<u16> fault_injection_drives[2];
+
+void fault_injection_tick() {}
+void inject_fault_from_bkgnd_task() {}
+
+int bmic_inject_faults(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_mark_bad_sector(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+}  // namespace tarvo

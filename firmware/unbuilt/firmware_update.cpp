@@ -1,0 +1,33 @@
+// Stand-in: these commands are refused as unknown.
+#include "firmware/bmic/firmware_update.h"
+
+#include "firmware/scsi_targets/controller/scsi_target.h"
+
+namespace tarvo {
+
+int bmic_read_deferred_update(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_write_deferred_update(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_set_deferred_update_status(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_component_flash(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_firmware_debug(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,28 @@
+// Stand-in: these commands are refused as unknown.
+#include "firmware/bmic/nvram_commands.h"
+
+#include "firmware/scsi_targets/controller/scsi_target.h"
+
+namespace tarvo {
+
+int bmic_SenseNVRAM(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_SetNVRAM(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_i2c_nvram_passthru(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_clear_controller_config(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+}  // namespace tarvo

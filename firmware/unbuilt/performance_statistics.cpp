@@ -1,0 +1,32 @@
+// The statistics can't be started yet, so nothing is counted.
+#include "firmware/bmic/performance_statistics.h"
+
+#include "firmware/scsi_targets/controller/scsi_target.h"
+
+namespace tarvo {
+
+pms_counters pms_record;
+
+void pms_count_logicals(const logical_request *) {}
+void pms_calculate_cmdlist_latency(const host_part *) {}
+void pms_calculate_logical_latency(const logical_request *) {}
+void pms_calculate_physical_latency(const preq_struct *) {}
+void pms_timer_tick() {}
+void pms_update_vol_flags() {}
+
+int bmic_pms_start(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_pms_read_record(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+int bmic_pms_stop(logical_request *request)
+{
+    return scsi_invalid_command(request);
+}
+
+}  // namespace tarvo

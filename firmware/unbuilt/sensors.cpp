@@ -1,0 +1,40 @@
+// Stand-in: the sensor registry. No board of either family has a sensor, so it is always empty.
+#include "firmware/hw/board/sensors.h"
+
+namespace tarvo {
+
+void sensor_init() {}
+
+int sensor_register_init(u8 count)
+{
+    return count == 0 ? 0 : -1;
+}
+
+int sensor_register(const board_sensor_entry *entry, u32 index)
+{
+    return -1;
+}
+
+int sensor_start()
+{
+    return -1;
+}
+
+int sensor_lookup(u32 sensor_class, u32 location, u16 flags, u32 start)
+{
+    return -1;
+}
+
+s32 sensor_last_reading(u32 index)
+{
+    return SENSOR_READ_FAILED;
+}
+
+s32 sensor_maximum(u32 index)
+{
+    return SENSOR_READ_FAILED;
+}
+
+void show_sensor_board_config_info(const board_sensor_entry *entry) {}
+
+}  // namespace tarvo

@@ -1,0 +1,37 @@
+// Stand-in: enclosure processors. None is managed, and every page of one fails to read.
+#include "firmware/encl/ses.h"
+
+#include "firmware/core/request_status.h"
+
+namespace tarvo {
+
+int ses_page_length(u8 page, u32 device, u32 *length)
+{
+    *length = 0;
+    return STATUS_FAILED;
+}
+
+int ses_received_diags_page(u8 page, u32 device, void *buffer, u32 length)
+{
+    return STATUS_FAILED;
+}
+
+void ses_handle_sep_enclosure_hotplug(u32 device, u32 change) {}
+
+void ses_update_enclosure_drive_presentmap(u32 drive, u32 change) {}
+
+void GetExpanderDiscoverParams(u32 expander) {}
+
+void ses_get_psoc_firmware_versions(u32 device, sub_component_info_message **list) {}
+
+void ses_check_status_page() {}
+
+void ses_send_drive_temp_data() {}
+
+void Send_Timestamp_to_Enclosure(u32 box) {}
+
+void Send_Timestamp_to_All_Enclosures() {}
+
+void send_timestamp_to_all_enclosures_every_24hr(u32 now_ticks) {}
+
+}  // namespace tarvo

@@ -1,0 +1,323 @@
+// The management tool's side of the controller.
+#include "host/management.h"
+
+#include <algorithm>
+#include <cstring>
+#include <random>
+
+#include "firmware/bmic/identify_controller_reply.h"
+#include "firmware/bmic/identify_physical_drive_reply.h"
+#include "firmware/bmic/opcodes.h"
+#include "firmware/core/bit_set.h"
+#include "host/transport.h"
+
+namespace tarvo::host {
+namespace {
+
+// Volumes that share drives start on a boundary that suits any physical block size.
+constexpr u64 VOLUME_ALIGNMENT_BLOCKS = 8;
+
+struct level_row {
+    raid_level level;
+    const char *name;
+    u8 fault_tolerance;
+};
+
+constexpr level_row levels[] = {
+    {raid_level::raid0, "0", FT_RAID0},
+    {raid_level::raid1, "1", FT_RAID1},
+    {raid_level::raid1_triple, "1-3", FT_NWAY_MIRROR},
+    {raid_level::raid5, "5", FT_RAID5},
+};
+
+const level_row *row_of(raid_level level)
+{
+    const auto row = std::ranges::find(levels, level, &level_row::level);
+    return row != std::end(levels) ? row : nullptr;
+}
+
+raid_level level_of(unsigned fault_tolerance)
+{
+    const auto row = std::ranges::find(levels, fault_tolerance, &level_row::fault_tolerance);
+    return row != std::end(levels) ? row->level : raid_level::other;
+}
+
+void expect(const outcome &result, const std::string &what)
+{
+    if (!result)
+        throw management_error(what + ": " + result.error);
+}
+
+template <typename Layout>
+Layout sense(u8 opcode, const char *what, bmic_address address = {})
+{
+    const reply answer = bmic_read(opcode, sizeof(Layout), address);
+    expect(answer, std::string("can't read ") + what);
+    return answer.as<Layout>();
+}
+
+bmic_address address_of_unit(unsigned unit)
+{
+    if (unit >= MAX_UNITS)
+        throw management_error("there is no unit " + std::to_string(unit));
+    return {.unit = static_cast<u8>(unit)};
+}
+
+std::vector<unsigned> to_list(u32 drives)
+{
+    std::vector<unsigned> list;
+    for (unsigned drive : bits_in(drives))
+        list.push_back(drive);
+    return list;
+}
+
+u32 to_mask(const std::vector<unsigned> &drives)
+{
+    u32 mask = 0;
+    for (unsigned drive : drives) {
+        if (drive >= MAX_DRIVES)
+            throw management_error("there is no drive " + std::to_string(drive));
+        if (mask & drive_bit(drive))
+            throw management_error("drive " + std::to_string(drive) + " is named twice");
+        mask |= drive_bit(drive);
+    }
+    return mask;
+}
+
+template <size_t Size>
+std::string trimmed(const char (&field)[Size])
+{
+    std::string text(field, strnlen(field, Size));
+    text.erase(text.find_last_not_of(' ') + 1);
+    return text.erase(0, text.find_first_not_of(' '));
+}
+
+// It has to differ from that of any controller whose drives may come here one day.
+u32 new_signature()
+{
+    std::random_device source;
+    return std::uniform_int_distribution<u32>(1)(source);
+}
+
+unsigned first_free_unit(const std::vector<volume_info> &volumes)
+{
+    for (unsigned unit = 0; unit < MAX_CONFIGURED_UNITS; unit++)
+        if (std::ranges::find(volumes, unit, &volume_info::unit) == volumes.end())
+            return unit;
+    throw management_error("the controller has its " + std::to_string(MAX_CONFIGURED_UNITS) + " volumes already");
+}
+
+u64 first_free_block(const std::vector<volume_info> &volumes, u32 drives)
+{
+    u64 end = 0;
+    for (const volume_info &volume : volumes)
+        if (to_mask(volume.members) & drives)
+            end = std::max(end, volume.offset + volume.blocks_per_drive);
+    return round_up(end, VOLUME_ALIGNMENT_BLOCKS);
+}
+
+u16 redundant_drives(raid_level level, size_t drives)
+{
+    switch (level) {
+    case raid_level::raid1:
+        return static_cast<u16>(drives / 2);
+    case raid_level::raid1_triple:
+        return static_cast<u16>(drives - drives / 3);
+    case raid_level::raid5:
+        return 1;
+    default:
+        return 0;
+    }
+}
+
+config_buffer describe_volume(const volume_request &request, const std::vector<volume_info> &others)
+{
+    const u32 members = to_mask(request.drives);
+    const u32 spares = to_mask(request.spares);
+    u32 configured = members | spares;
+    for (const volume_info &volume : others)
+        configured |= to_mask(volume.members) | to_mask(volume.spares);
+
+    config_buffer buffer{};
+    buffer.describe_layout();
+    buffer.configuration_signature = new_signature();
+    buffer.controller_physical_drive_count = static_cast<u16>(count_bits(configured));
+    buffer.logical_unit_physical_drive_count = static_cast<u16>(request.drives.size());
+    buffer.logical_unit_parity_drive_count = redundant_drives(request.level, request.drives.size());
+    buffer.big_drive_assignment_map[0] = buffer.extended_drive_assignment_map = members;
+    buffer.big_spare_assignment_map[0] = buffer.extended_spare_assignment_map = spares;
+    std::ranges::transform(request.drives, buffer.extended_physical_drive_list,
+                           [](unsigned drive) { return static_cast<u16>(drive); });
+    buffer.configuration_flags = CONFIG_KEEP_DRIVE_ORDER;
+
+    buffer.fault_tolerance_mode = row_of(request.level)->fault_tolerance;
+    buffer.data_distribution_mode = request.direct ? DISTRIBUTION_DIRECT : DISTRIBUTION_STRIPED;
+    buffer.distribution_factor = static_cast<u16>(request.strip_blocks);
+    buffer.num_parity_groups = 1;
+    buffer.parity_distribution_mode = request.parity_distribution_mode;
+    buffer.parity_shift_factor = request.parity_shift_factor;
+
+    buffer.block_size_in_bytes = BLOCK_BYTES;
+    buffer.big_blocks_on_volume = request.blocks;
+    buffer.extended_offset_to_data = request.offset.value_or(first_free_block(others, members));
+    buffer.offset_to_data = narrow_field(buffer.extended_offset_to_data);
+    return buffer;
+}
+
+}  // namespace
+
+const char *level_name(raid_level level)
+{
+    return row_of(level) ? row_of(level)->name : "?";
+}
+
+std::optional<raid_level> parse_level(const std::string &name)
+{
+    for (const level_row &row : levels)
+        if (name == row.name)
+            return row.level;
+    return std::nullopt;
+}
+
+std::optional<u8> parse_volume_state(const std::string &name)
+{
+    for (u8 state = 0; state < count_of(vol_state_ascii); state++)
+        if (name == vol_state_ascii[state])
+            return state;
+    return std::nullopt;
+}
+
+controller_info identify_controller()
+{
+    const auto answer = sense<identify_controller_reply>(BMIC_ID_CTLR, "the controller's identity");
+    return {trimmed(answer.running_firmware_revision), answer.configured_logical_drive_count,
+            to_list(answer.maps.present), answer.swapped_cables};
+}
+
+std::optional<drive_info> identify_drive(unsigned index)
+{
+    if (index >= MAX_DRIVES)
+        return std::nullopt;
+
+    const auto answer = sense<identify_physical_drive_reply>(BMIC_ID_PHYS_DRIVE, "a drive's identity",
+                                                             {.drive = static_cast<u16>(index)});
+    if (!(answer.physical_drive_flags & IDP_PRESENT))
+        return std::nullopt;
+    return drive_info{index,
+                      answer.total_blocks,
+                      trimmed(answer.model),
+                      trimmed(answer.serial_number),
+                      trimmed(answer.firmware_revision),
+                      (answer.extra_flags & IDP_SOLID_STATE) != 0};
+}
+
+std::vector<drive_info> list_drives()
+{
+    std::vector<drive_info> drives;
+    for (unsigned index : identify_controller().drives)
+        if (const auto drive = identify_drive(index))
+            drives.push_back(*drive);
+    return drives;
+}
+
+std::optional<volume_info> find_volume(unsigned unit)
+{
+    if (unit >= MAX_UNITS)
+        return std::nullopt;
+
+    const unit_status_reply status = sense_unit_status(unit);
+    if (status.unit_status == VOL_UNUSED)
+        return std::nullopt;
+
+    const config_buffer config = sense_configuration(unit);
+    const auto *members = config.extended_physical_drive_list;
+    volume_info volume{
+        .unit = unit,
+        .level = level_of(config.fault_tolerance_mode),
+        .blocks = config.big_blocks_on_volume,
+        .strip_blocks = config.distribution_factor,
+        .offset = config.extended_offset_to_data,
+        .blocks_per_drive = config.extended_blocks_per_drive,
+        .members = {members, members + std::min<unsigned>(config.logical_unit_physical_drive_count, MAX_DRIVES)},
+        .spares = to_list(config.extended_spare_assignment_map),
+        .active_spares = to_list(status.active_spare_map),
+        .failed_drives = to_list(status.failed_map),
+        .drives_to_rebuild = to_list(status.rebuilding_map),
+        .state = status.unit_status,
+    };
+    if (status.unit_status == VOL_REBUILDING && status.blocks_left_to_recover != 0 &&
+        status.drive_rebuilding < MAX_DRIVES)
+        volume.rebuild_percent = status.drive_rebuild_percentage[status.drive_rebuilding];
+    return volume;
+}
+
+std::vector<volume_info> list_volumes()
+{
+    const unsigned count = identify_controller().volume_count;
+    std::vector<volume_info> volumes;
+    for (unsigned unit = 0; unit < MAX_UNITS && volumes.size() < count; unit++)
+        if (const auto volume = find_volume(unit))
+            volumes.push_back(*volume);
+    return volumes;
+}
+
+identify_unit_reply identify_unit(unsigned unit)
+{
+    return sense<identify_unit_reply>(BMIC_ID_UNIT, "a volume's identity", address_of_unit(unit));
+}
+
+unit_status_reply sense_unit_status(unsigned unit)
+{
+    return sense<unit_status_reply>(BMIC_SENSE_UNIT_STATUS, "a volume's status", address_of_unit(unit));
+}
+
+config_buffer sense_configuration(unsigned unit)
+{
+    return sense<config_buffer>(BMIC_SENSE_CONFIG, "a volume's configuration", address_of_unit(unit));
+}
+
+unsigned create_volume(const volume_request &request)
+{
+    // To the controller, a volume without drives is one to delete.
+    if (request.drives.empty())
+        throw management_error("a volume needs at least one drive");
+    if (!row_of(request.level))
+        throw management_error("no such RAID level");
+    if (request.strip_blocks > UINT16_MAX)
+        throw management_error("the strip is too large");
+
+    std::vector<volume_info> others = list_volumes();
+    const unsigned unit = request.unit ? *request.unit : first_free_unit(others);
+    std::erase_if(others, [unit](const volume_info &volume) { return volume.unit == unit; });
+
+    config_buffer buffer = describe_volume(request, others);
+    if (request.alter)
+        request.alter(buffer);
+    set_configuration(unit, buffer);
+    return unit;
+}
+
+void delete_volume(unsigned unit)
+{
+    if (!find_volume(unit))
+        throw management_error("there is no such volume");
+
+    config_buffer buffer{.configuration_signature = new_signature()};
+    buffer.describe_layout();
+    set_configuration(unit, buffer);
+}
+
+void set_configuration(unsigned unit, const config_buffer &buffer)
+{
+    expect(bmic_write(BMIC_SET_CONFIG, {reinterpret_cast<const u8 *>(&buffer), sizeof buffer}, address_of_unit(unit)),
+           "the controller refused the configuration");
+    expect(rescan(), "the configuration has changed, but the driver didn't follow");
+}
+
+void fail_drive(unsigned drive)
+{
+    const u8 index = static_cast<u8>(*bits_in(to_mask({drive})));
+    expect(bmic_write(BMIC_FAIL_DRIVE, {&index, 1}), "the controller refused to fail the drive");
+}
+
+}  // namespace tarvo::host

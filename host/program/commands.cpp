@@ -1,0 +1,81 @@
+#include "host/program/commands.h"
+
+#include "host/console.h"
+
+namespace tarvo::host {
+namespace {
+
+void proc_command(call &it)
+{
+    it.arguments.expect_end();
+    require(read_proc_file(it.answer));
+}
+
+void console_command(call &it)
+{
+    require(run_console_line(it.arguments.take_rest("LINE"), it.answer));
+}
+
+void unload_command(call &it)
+{
+    it.arguments.expect_end();
+    it.machine.unload();
+}
+
+void load_command(call &it)
+{
+    it.arguments.expect_end();
+    it.machine.load();
+}
+
+void help_command(call &it)
+{
+    it.answer = command_help();
+}
+
+const command_row COMMANDS[] = {
+    {"devices", "", "the controller, its volumes and its drives", devices_command},
+    {"create", "LEVEL DRIVE... [strip=KIB] [blocks=N] [spare=DRIVE]", "a new volume; LEVEL is 0, 1, 1-3 or 5",
+     create_command},
+    {"delete", "VOLUME", "removes a volume", delete_command},
+    {"read", "DEVICE BLOCK COUNT FILE", "from a volume into a file", read_command},
+    {"write", "DEVICE BLOCK FILE", "from a file onto a volume, and flushes it", write_command},
+    {"scsi", "DEVICE CDB [in BYTES|out FILE]", "one SCSI command, the CDB as hex bytes", scsi_command},
+    {"ciss", "LUN CDB [in BYTES|out FILE]", "the same to a LUN address of 16 hex digits", ciss_command},
+    {"pull", "DRIVE", "takes a disk out", pull_command},
+    {"plug", "DRIVE [FILE]", "puts it back, or another one in", plug_command},
+    {"damage", "DRIVE BLOCK [COUNT]", "makes blocks unreadable until they are written", damage_command, true},
+    {"wait", "VOLUME STATE [SECONDS]", "until the volume is OK, DEGRADED, REBUILDING, ...", wait_command},
+    {"proc", "", "the driver's proc file", proc_command, true},
+    {"console", "LINE", "a line for the firmware's console; try 'console help'", console_command, true},
+    {"unload", "", "takes the module out; the machine stays", unload_command},
+    {"load", "", "and puts it in again", load_command},
+    {"help", "", "this list", help_command, true},
+};
+
+}  // namespace
+
+const command_row &find_command(const std::string &name)
+{
+    for (const command_row &row : COMMANDS) {
+        if (name == row.name)
+            return row;
+    }
+    throw user_error("unknown command '" + name + "'; try 'help'");
+}
+
+std::string command_help()
+{
+    constexpr size_t PURPOSE_COLUMN = 39;
+
+    std::string text;
+    for (const command_row &row : COMMANDS) {
+        const std::string call = std::string(row.name) + " " + row.usage;
+        const bool fits = call.size() < PURPOSE_COLUMN;
+        text += call + (fits ? "" : "\n") + std::string(PURPOSE_COLUMN - (fits ? call.size() : 0), ' ') + row.purpose +
+                "\n";
+    }
+    return text + "DEVICE is controller, a volume (U00) or a drive (D003); DRIVE is 3 or D003.\n";
+}
+
+}  // namespace tarvo::host

@@ -1,0 +1,42 @@
+// The program's commands. Each takes its words, appends its answer, and throws what went wrong.
+#pragma once
+#include "host/program/installation.h"
+#include "host/program/words.h"
+
+namespace tarvo::host {
+
+struct call {
+    installation &machine;
+    words arguments;
+    std::string answer;
+};
+
+struct command_row {
+    const char *name;
+    const char *usage;
+    const char *purpose;
+    void (*run)(call &);
+    bool works_after_lockup = false;
+};
+
+// Throws when there is none of that name.
+const command_row &find_command(const std::string &name);
+
+std::string command_help();
+
+// Data commands.
+void scsi_command(call &);
+void ciss_command(call &);
+void read_command(call &);
+void write_command(call &);
+
+// Volumes and drives.
+void devices_command(call &);
+void create_command(call &);
+void delete_command(call &);
+void wait_command(call &);
+void pull_command(call &);
+void plug_command(call &);
+void damage_command(call &);
+
+}  // namespace tarvo::host

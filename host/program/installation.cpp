@@ -1,0 +1,170 @@
+#include "host/program/installation.h"
+
+#include <filesystem>
+
+#include "firmware/core/limits.h"
+#include "host/console.h"
+#include "host/module_path.h"
+#include "host/program/words.h"
+
+namespace tarvo::host {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr unsigned DEFAULT_DISKS = 4;
+constexpr u64 SMALLEST_IMAGE_BYTES = u64{METADATA_BLOCKS} * BLOCK_BYTES + 1 * MiB;
+
+void check_image_size(const std::string &what, u64 bytes)
+{
+    if (bytes < SMALLEST_IMAGE_BYTES)
+        throw user_error(what + " is too small: a disk needs at least " + std::to_string(SMALLEST_IMAGE_BYTES / MiB) +
+                         " MiB, of which the controller keeps " + std::to_string(METADATA_BLOCKS * BLOCK_BYTES / MiB));
+}
+
+void make_folder(const std::string &folder)
+{
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (error)
+        throw user_error(folder + ": " + error.message());
+}
+
+}  // namespace
+
+installation::installation(const installation_options &options)
+    : folder_(options.folder), bays_(machine::bays_of(options.board)), last_paths_(bays_.size())
+{
+    insert_first_disks(options);
+    make_folder(folder_);
+
+    server_.emplace(machine::server_options{.kind = options.board, .nvram_folder = folder_});
+    for (unsigned bay = 0; bay < bays_.size(); bay++) {
+        if (bays_[bay])
+            server_->plug(bay, *bays_[bay]);
+    }
+
+    route_kernel_log([this](int, std::string_view line) {
+        fprintf(stderr, "%.*s\n", int(line.size()), line.data());
+        if (announces_lockup(line))
+            locked_up_ = true;
+    });
+    server_->power_on();
+    kernel_start();
+}
+
+installation::~installation()
+{
+    server_->lose_power();
+    kernel_crash();
+    set_log_sink(nullptr);
+}
+
+void installation::insert_first_disks(const installation_options &options)
+{
+    if (options.disks.size() > bays_.size())
+        throw user_error("this board takes at most " + std::to_string(bays_.size()) + " disks");
+    for (unsigned bay = 0; bay < options.disks.size(); bay++)
+        insert(bay, options.disks[bay], 0);
+    if (!options.disks.empty())
+        return;
+
+    check_image_size("the size", options.new_image_bytes);
+    make_folder(folder_);
+    for (unsigned bay = 0; bay < bays_.size(); bay++) {
+        const std::string path = fs::path(folder_) / (std::to_string(bay) + ".img");
+        if (bay < DEFAULT_DISKS || fs::exists(path))
+            insert(bay, path, options.new_image_bytes);
+    }
+}
+
+// An image stays open once it has been in the machine, and is the same disk when it comes back.
+machine::disk &installation::disk_for(const std::string &path, u64 bytes_if_missing)
+{
+    for (machine::disk &known : disks_) {
+        if (known.image().is_file(path))
+            return known;
+    }
+
+    std::string error;
+    std::optional<machine::disk_image> image = machine::disk_image::open(path, bytes_if_missing, error);
+    if (!image)
+        throw user_error(error);
+    check_image_size(path, image->blocks() * BLOCK_BYTES);
+    return disks_.emplace_back(std::move(*image));
+}
+
+void installation::insert(unsigned bay, const std::string &path, u64 bytes_if_missing)
+{
+    machine::disk &disk = disk_for(path, bytes_if_missing);
+    for (unsigned other = 0; other < bays_.size(); other++) {
+        if (bays_[other] == &disk)
+            throw user_error(path + " is named twice: it is " + drive_name(other) + " already");
+        if (bays_[other] && bays_[other]->serial_number() == disk.serial_number())
+            throw user_error(path + " is a copy of " + drive_name(other) + ", serial number and all");
+    }
+    bays_[bay] = &disk;
+    last_paths_[bay] = path;
+}
+
+void installation::load()
+{
+    require({load_module(module_path())});
+}
+
+void installation::unload()
+{
+    require({unload_module()});
+}
+
+void installation::reset()
+{
+    server_->lose_power();
+    kernel_crash();
+    server_->power_on();
+    kernel_start();
+    locked_up_ = false;
+}
+
+void installation::check_bay(unsigned bay) const
+{
+    if (bay >= bays_.size())
+        throw user_error("this board has no " + drive_name(bay));
+}
+
+machine::disk &installation::disk_in(unsigned bay)
+{
+    check_bay(bay);
+    if (!bays_[bay])
+        throw user_error("there is no disk in " + drive_name(bay));
+    return *bays_[bay];
+}
+
+void installation::pull(unsigned bay)
+{
+    disk_in(bay);
+    server_->pull(bay);
+    bays_[bay] = nullptr;
+}
+
+void installation::plug(unsigned bay, std::string path)
+{
+    check_bay(bay);
+    if (bays_[bay])
+        throw user_error("there is a disk in " + drive_name(bay) + " already");
+    if (path.empty() && (path = last_paths_[bay]).empty())
+        throw user_error("no disk has been in " + drive_name(bay) + ": name an image");
+
+    insert(bay, path, 0);
+    server_->plug(bay, *bays_[bay]);
+}
+
+bool installation::holds_file(const std::string &path) const
+{
+    std::error_code ignored;
+    const fs::path file = fs::canonical(path, ignored);
+    const bool is_nvram = file.extension() == ".nvram" && fs::equivalent(file.parent_path(), folder_, ignored);
+    return is_nvram || std::ranges::any_of(disks_, [&](const machine::disk &it) { return it.image().is_file(path); });
+}
+
+}  // namespace tarvo::host

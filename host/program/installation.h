@@ -1,0 +1,56 @@
+// The machine that the program has put together, with its disks, its kernel and the module.
+#pragma once
+#include <atomic>
+#include <deque>
+
+#include "machine/disk.h"
+#include "machine/server.h"
+
+namespace tarvo::host {
+
+struct installation_options {
+    machine::board board = machine::board::split_6_4;
+    std::vector<std::string> disks;  // when there are none, the images in the folder
+    std::string folder = "disks";
+    u64 new_image_bytes = 1 * GiB;
+};
+
+// What can't be done is thrown as a user_error.
+class installation {
+public:
+    // The module is not loaded yet.
+    explicit installation(const installation_options &options);
+    ~installation();
+
+    void load();
+    void unload();
+
+    // The firmware has said in the log that it stopped. Only its console answers then, and only a reset ends it.
+    bool locked_up() const { return locked_up_; }
+
+    // The reset button: every thread but the caller is killed, and the module is gone.
+    void reset();
+
+    machine::disk &disk_in(unsigned bay);
+    void pull(unsigned bay);
+    void plug(unsigned bay, std::string path);  // an empty path: the image that was there last
+
+    // Whether writing to this file would destroy a disk or an NVRAM.
+    bool holds_file(const std::string &path) const;
+
+private:
+    void check_bay(unsigned bay) const;
+    machine::disk &disk_for(const std::string &path, u64 bytes_if_missing);
+    void insert(unsigned bay, const std::string &path, u64 bytes_if_missing);
+    void insert_first_disks(const installation_options &options);
+
+    scheduler scheduler_{scheduler_mode::real};
+    std::string folder_;
+    std::deque<machine::disk> disks_;
+    std::optional<machine::server> server_;
+    std::vector<machine::disk *> bays_;
+    std::vector<std::string> last_paths_;
+    std::atomic<bool> locked_up_{false};
+};
+
+}  // namespace tarvo::host

@@ -1,0 +1,177 @@
+// The program: puts a machine together, loads the module, takes commands, and unloads it.
+#include <memory>
+
+#include "host/program/commands.h"
+#include "host/program/terminal.h"
+#include "platform/wait.h"
+
+namespace tarvo::host {
+namespace {
+
+constexpr char USAGE[] =
+    "usage: tarvo [--board 6-4|8|ahci6] [--disk FILE]... [--dir DIR] [--size SIZE] [COMMAND]...\n"
+    "Disk n is drive n. Without --disk the images DIR/0.img... are used, and the first four are\n"
+    "made when missing (1G each, in ./disks). Without a COMMAND, commands come from standard input.\n";
+constexpr char LOCKED_UP[] = "the controller has locked up: only its console answers, and 'unload' resets the machine";
+constexpr u64 LOCKUP_POLL_TICKS = HZ / 10;
+
+struct invocation {
+    installation_options machine;
+    std::vector<std::string> commands;
+    bool wants_help = false;
+};
+
+void apply_option(installation_options &options, const std::string &name, const std::string &value)
+{
+    if (name == "--disk")
+        options.disks.push_back(value);
+    else if (name == "--dir")
+        options.folder = value;
+    else if (name == "--size")
+        options.new_image_bytes = parse_size(value);
+    else if (const auto board = machine::parse_board(value))
+        options.board = *board;
+    else
+        throw user_error("unknown board '" + value + "': there are 6-4, 8 and ahci6");
+}
+
+invocation parse_arguments(std::span<char *const> arguments)
+{
+    invocation parsed;
+    for (size_t i = 0; i < arguments.size(); i++) {
+        const std::string word = arguments[i];
+        if (word == "--help" || word == "-h")
+            parsed.wants_help = true;
+        else if (!word.starts_with('-'))
+            parsed.commands.push_back(word);
+        else if (word != "--board" && word != "--disk" && word != "--dir" && word != "--size")
+            throw user_error("unknown option " + word + "; try --help");
+        else if (++i == arguments.size())
+            throw user_error(word + " needs a value");
+        else
+            apply_option(parsed.machine, word, arguments[i]);
+    }
+    return parsed;
+}
+
+// A command that meets a lock-up never returns. So each runs in a thread of its own, which can be left behind.
+class command_runner {
+public:
+    explicit command_runner(installation &machine) : machine_(machine) {}
+    ~command_runner()
+    {
+        if (!stuck_.empty())
+            machine_.reset();
+    }
+
+    outcome run(const std::string &line, std::string &answer)
+    {
+        try {
+            words arguments(line);
+            const command_row &row = find_command(arguments.take("COMMAND"));
+            if (machine_.locked_up() && row.name == std::string("unload"))
+                return reset();
+            if (machine_.locked_up() && !row.works_after_lockup)
+                return {LOCKED_UP};
+            return run_in_thread(row, std::move(arguments), answer);
+        } catch (const user_error &problem) {
+            return {problem.what()};
+        }
+    }
+
+private:
+    struct job {
+        call what;
+        outcome result;
+        completion done;
+    };
+
+    outcome reset()
+    {
+        machine_.reset();
+        stuck_.clear();
+        return {};
+    }
+
+    outcome run_in_thread(const command_row &row, words arguments, std::string &answer)
+    {
+        const auto work = std::make_shared<job>(call{machine_, std::move(arguments)});
+        thread worker(row.name, [&row, work] {
+            try {
+                row.run(work->what);
+            } catch (const std::exception &problem) {
+                work->result = {problem.what()};
+            }
+            complete(&work->done);
+        });
+
+        while (!wait_for_completion_timeout(&work->done, LOCKUP_POLL_TICKS)) {
+            if (machine_.locked_up() && !row.works_after_lockup) {
+                stuck_.push_back(std::move(worker));
+                return {LOCKED_UP};
+            }
+        }
+        answer = std::move(work->what.answer);
+        return work->result;
+    }
+
+    installation &machine_;
+    std::vector<thread> stuck_;
+};
+
+bool run_and_report(command_runner &runner, const std::string &line)
+{
+    std::string answer;
+    const outcome result = runner.run(line, answer);
+    if (!answer.empty() && !answer.ends_with('\n'))
+        answer += '\n';
+    answer += result ? "ok\n" : "error: " + result.error + "\n";
+
+    const bool delivered = fwrite(answer.data(), 1, answer.size(), stdout) == answer.size() && fflush(stdout) == 0;
+    return result && delivered;
+}
+
+bool run_commands(command_runner &runner, const std::vector<std::string> &given)
+{
+    bool all_well = true;
+    for (const std::string &line : given)
+        all_well &= !stop_requested() && run_and_report(runner, line);
+    if (!given.empty())
+        return all_well;
+
+    while (const std::optional<std::string> line = read_command_line()) {
+        if (!words(*line).empty())
+            all_well &= run_and_report(runner, *line);
+    }
+    return all_well;
+}
+
+bool run_program(const invocation &wanted)
+{
+    if (wanted.wants_help)
+        return printf("%s\n%s", USAGE, command_help().c_str()) > 0;
+
+    catch_stop_signals();
+    installation machine(wanted.machine);
+    command_runner runner(machine);
+    std::string nothing;
+
+    require(runner.run("load", nothing));
+    const bool all_well = run_commands(runner, wanted.commands);
+    if (module_loaded())
+        require(runner.run("unload", nothing));
+    return all_well && take_kernel_faults().empty();
+}
+
+}  // namespace
+}  // namespace tarvo::host
+
+int main(int argc, char **argv)
+{
+    try {
+        return tarvo::host::run_program(tarvo::host::parse_arguments({argv + 1, argv + argc})) ? 0 : 1;
+    } catch (const std::exception &problem) {
+        fprintf(stderr, "error: %s\n", problem.what());
+        return 1;
+    }
+}

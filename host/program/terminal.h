@@ -1,0 +1,29 @@
+// The program's dealings with whoever runs it: input lines, signals, the prompt and progress.
+#pragma once
+#include <optional>
+#include <string>
+
+#include "host/transport.h"
+
+namespace tarvo::host {
+
+// Before any thread is started. From then on SIGINT, SIGTERM and SIGHUP only ask the program to stop.
+void catch_stop_signals();
+bool stop_requested();
+
+// Nothing at the end of the input, or when the program is asked to stop.
+std::optional<std::string> read_command_line();
+
+// One line that a long command rewrites, on a terminal only.
+class progress_line {
+public:
+    ~progress_line();
+
+    // Also the place where a long command is interrupted: it fails when the program is asked to stop.
+    outcome show(const std::string &text);
+
+private:
+    std::string shown_;
+};
+
+}  // namespace tarvo::host

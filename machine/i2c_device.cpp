@@ -1,0 +1,78 @@
+#include "machine/i2c_device.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "platform/log.h"
+
+namespace tarvo::machine {
+
+eeprom::eeprom(u8 bus, u8 address, eeprom_shape shape, std::span<const u8> factory_contents, const std::string &path)
+    : i2c_device(bus, address), shape_(shape), contents_(factory_contents.begin(), factory_contents.end())
+{
+    contents_.resize(shape.bytes);
+    if (path.empty())
+        return;
+
+    file_ = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
+    const ssize_t found = file_ < 0 ? -1 : pread(file_, contents_.data(), contents_.size(), 0);
+    if (found < 0)
+        panic("%s: %s", path.c_str(), strerror(errno));
+    if (found < shape.bytes)
+        store(0, std::vector(contents_));
+}
+
+eeprom::~eeprom()
+{
+    if (file_ >= 0)
+        close(file_);
+}
+
+void eeprom::start()
+{
+    offset_bytes_taken_ = 0;
+    page_.clear();
+}
+
+void eeprom::take(u8 byte)
+{
+    if (offset_bytes_taken_ < shape_.offset_bytes) {
+        position_ = ((offset_bytes_taken_++ ? position_ << 8 : 0) | byte) % shape_.bytes;
+        return;
+    }
+    if (page_.empty())
+        page_.assign(&contents_[page_start()], &contents_[page_start()] + shape_.page_bytes);
+    page_[position_ % shape_.page_bytes] = byte;
+    position_ = page_start() + (position_ + 1) % shape_.page_bytes;
+}
+
+u8 eeprom::give()
+{
+    const u8 byte = contents_[position_];
+    position_ = (position_ + 1) % shape_.bytes;
+    return byte;
+}
+
+bool eeprom::stop()
+{
+    if (page_.empty())
+        return false;
+    store(page_start(), page_);
+    page_.clear();
+    pages_written_++;
+    return true;
+}
+
+void eeprom::store(unsigned offset, std::span<const u8> bytes)
+{
+    if (offset + bytes.size() > contents_.size())
+        panic("a store runs past the end of EEPROM 0x%02X", address);
+    std::ranges::copy(bytes, contents_.begin() + offset);
+    if (file_ >= 0 && pwrite(file_, bytes.data(), bytes.size(), offset) != std::ssize(bytes))
+        panic("the file of EEPROM 0x%02X can't be written: %s", address, strerror(errno));
+}
+
+}  // namespace tarvo::machine
