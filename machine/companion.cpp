@@ -402,6 +402,7 @@ void companion::misbehave(i2c_place place, i2c_fault fault)
             "i2c clock", [this] { finish_late_commands(); }, thread::hardware);
     std::lock_guard guard(lock_);
     device_at(place).fault = fault;
+    device_at(place).deaf_until_ns = 0;
 }
 
 void companion::hold_data_line(unsigned pulses, u8 bus)

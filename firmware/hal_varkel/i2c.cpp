@@ -104,7 +104,9 @@ u32 write_in_pages(const i2c_entry *entry, const i2c_request &request)
         if (entry->device_type != I2C_TYPE_REGISTERS)
             chunk = std::min(chunk, page - offset % page);
         const u32 written = fenn_i2c_write_api(entry, offset, chunk, request.source + done);
-        if (written == 0) {
+
+        // An EEPROM that drops out of a page may have stored none of it, whatever it has acknowledged.
+        if (written == 0 || (written != chunk && entry->device_type == I2C_TYPE_MEMORY)) {
             UART_Print(0, "i2c_err: bad write to device 0x%x\n", entry->address);
             break;
         }
