@@ -126,8 +126,9 @@ placement place_behind_expander(const pal_dev_base_info &description)
 
     const u32 parent = description.ParentDevIndex;
     for (u32 phy = 0; hot_plug && phy < pal_device(parent).NumPhys; phy++) {
+        // An expander that came later may have been given the index that this bay was promised.
         const u32 index = pal_expander(parent).PhyToIndex[phy];
-        if (description.ParentPhyMap.has(phy) && index < PALMGR.MaxDrivesOnCtlr)
+        if (description.ParentPhyMap.has(phy) && index < PALMGR.MgmtDevEndIndex)
             return place_known_drive(description, index, DEV_FLAG_AT_PERSISTENT_INDEX);
     }
     return any_free_index();

@@ -1,0 +1,68 @@
+// A fault that passes is the controller's business: the host never sees it, even on a volume without redundancy.
+#include "host/management.h"
+#include "tests/support/rig.h"
+
+namespace tarvo::test {
+namespace {
+
+using machine::ata_command;
+using machine::fault;
+
+constexpr unsigned DISKS = 6;
+constexpr u64 BLOCKS = 6 * 1024;
+
+// Each disk has one mishap, at a command that the seed picks.
+void arm_mishaps(rig &r, u64 seed, std::atomic<unsigned> &struck)
+{
+    for (unsigned number = 0; number < DISKS; number++) {
+        machine::disk &disk = r.disk(number);
+        const auto countdown = std::make_shared<std::atomic<int>>(random_below(8));
+        disk.on_command([&disk, &struck, countdown, kind = (number + seed) % DISKS](const ata_command &command) {
+            if (!(command.is_read() || command.is_write()) || command.lba >= BLOCKS || (*countdown)-- != 0)
+                return fault{};
+            struck++;
+            if (kind == 0)
+                disk.go_silent(machine::sata_device::silence::until_reset);
+            constexpr fault::kind_type kinds[DISKS] = {fault::none,     fault::abort, fault::link_error,
+                                                       fault::overflow, fault::lost,  fault::none};
+            return fault{.kind = kinds[kind], .delay_ns = kind == DISKS - 1 ? 40 * NS_PER_SECOND : 0};
+        });
+    }
+}
+
+TEST(passing_disk_faults, a_striped_volume_loses_no_data_and_no_drive)
+{
+    const machine::ahci_traits slow_link = {.engine_stop_ns = NS_PER_MS,
+                                            .link_silence_ns = 5 * NS_PER_MS,
+                                            .link_training_ns = NS_PER_MS,
+                                            .device_ready_ns = 100 * NS_PER_MS};
+    for (const u64 seed : seeds(6)) {
+        SCOPED_TRACE(command_to_repeat(seed));
+        std::atomic<unsigned> struck = 0;
+        rig r({.disks = DISKS, .seed = seed, .server = {.adapters = seed % 2 ? slow_link : machine::ahci_traits{}}});
+        const unsigned unit = host::create_volume({.drives = {0, 1, 2, 3, 4, 5}, .strip_blocks = 16, .blocks = BLOCKS});
+        const bytes data = random_blocks(BLOCKS, seed);
+
+        const auto in_pieces = [&](const std::function<void(u64 block, std::span<const u8> piece)> &work) {
+            constexpr u64 THREADS = 8, PIECE = 48;
+            std::vector<thread> threads;
+            for (u64 first = 0; first < THREADS * PIECE; first += PIECE)
+                threads.emplace_back("host", [&, first] {
+                    for (u64 block = first; block < BLOCKS; block += THREADS * PIECE)
+                        work(block,
+                             std::span(data).subspan(block * machine::SECTOR_BYTES, PIECE * machine::SECTOR_BYTES));
+                });
+        };
+        arm_mishaps(r, seed, struck);
+        in_pieces(
+            [&](u64 block, std::span<const u8> piece) { EXPECT_TRUE(ok(host::write_blocks(unit, block, piece))); });
+        arm_mishaps(r, seed + 1, struck);
+        in_pieces([&](u64 block, std::span<const u8> piece) { EXPECT_TRUE(volume_holds(unit, block, piece)); });
+
+        EXPECT_EQ(struck, 2 * DISKS);
+        EXPECT_EQ(host::find_volume(unit).value().state, VOL_OK);
+    }
+}
+
+}  // namespace
+}  // namespace tarvo::test
