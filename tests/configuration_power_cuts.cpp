@@ -1,0 +1,155 @@
+// The power fails while the configuration is being saved: before, within and after each of the save's writes.
+#include "firmware/bmic/opcodes.h"
+#include "tests/support/filled_volume.h"
+#include "tests/support/stored_record.h"
+
+namespace tarvo::test {
+namespace {
+
+using enum host::raid_level;
+
+constexpr unsigned DISKS = 6;
+
+// Cuts the power at one moment. Each write of the record has three: before it, with its first copy torn, and after it;
+// each page that the NVRAM has taken is another.
+class power_cut {
+public:
+    power_cut(rig &r, unsigned moment) : rig_(r), moments_left_(static_cast<int>(moment))
+    {
+        for (unsigned number = 0; number < DISKS; number++) {
+            const u64 record_block = r.disk(number).blocks() - RESERVED_BLOCKS + stored_record::FIRST_COPY;
+            r.disk(number).on_command([this, record_block](const machine::ata_command &command) {
+                return command.is_write() && command.touches(record_block) ? at_write() : machine::fault{};
+            });
+        }
+        if (machine::companion *board = r.server().controller_function())
+            board->after_page_write([this](machine::i2c_place) { at_page(); });
+    }
+
+    ~power_cut()
+    {
+        for (unsigned number = 0; number < DISKS; number++)
+            rig_.disk(number).on_command({});
+        if (machine::companion *board = rig_.server().controller_function())
+            board->after_page_write({});
+    }
+
+private:
+    bool is_now() { return moments_left_-- == 0; }
+
+    machine::fault at_write()
+    {
+        const auto cut = [this] { rig_.cut_power(); };
+        if (is_now())
+            return {.only_blocks = 0, .after = cut};
+        if (is_now())
+            return {.only_blocks = 57, .after = cut};
+        return is_now() ? machine::fault{.after = cut} : machine::fault{};
+    }
+
+    // Of the many pages only the first and the one with the signatures differ in what they leave behind.
+    void at_page()
+    {
+        if (const unsigned page = pages_++; (page == 0 || page == 8) && is_now())
+            rig_.cut_power();
+    }
+
+    rig &rig_;
+    std::atomic<int> moments_left_;
+    std::atomic<unsigned> pages_{0};
+};
+
+struct change {
+    const char *name;
+    machine::board board;
+    std::function<void()> prepare;  // makes unit 2, where the change needs it
+    std::function<void()> make;
+};
+
+void create_on_new_drives()
+{
+    host::create_volume({.drives = {4, 5}, .blocks = 512});
+}
+
+void create_on_old_and_new_drives()
+{
+    host::create_volume({.level = raid5, .drives = {1, 2, 4}, .blocks = 512, .spares = {5}});
+}
+
+void delete_it()
+{
+    host::delete_volume(2);
+}
+
+void label()
+{
+    std::ignore = host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}));
+}
+
+const change changes[] = {
+    {"Save", machine::board::split_6_4, {}, label},
+    {"CreateOnNewDrives", machine::board::split_6_4, {}, create_on_new_drives},
+    {"CreateOnOldAndNewDrives", machine::board::split_6_4, {}, create_on_old_and_new_drives},
+    {"CreateWithoutNvram", machine::board::lone_ahci6, {}, create_on_old_and_new_drives},
+    {"DeleteFromOwnDrives", machine::board::split_6_4, create_on_new_drives, delete_it},
+    {"DeleteFromSharedDrives", machine::board::split_6_4, create_on_old_and_new_drives, delete_it},
+};
+
+class PowerCutDuring : public testing::TestWithParam<change> {};
+
+// One machine lives through all the cuts, so that what one leaves behind meets the next.
+TEST_P(PowerCutDuring, LeavesEveryOtherVolumeWhole)
+{
+    const change &what = GetParam();
+    for (u64 seed : seeds(1)) {
+        rig r({.disks = DISKS, .data_blocks = 2048, .seed = seed, .server = {.kind = what.board}});
+        const filled_volume striped({.drives = {0, 1}});
+        const filled_volume mirror({.level = raid1, .drives = {2, 3}, .alter = [](auto &b) {
+                                        b.surface_analysis_control = SURFACE_NEVER_SCAN;
+                                    }});
+
+        unsigned moment = 0;
+        for (; !HasFailure(); moment++) {
+            SCOPED_TRACE(testing::Message() << "moment " << moment);
+            if (what.prepare)
+                what.prepare();
+            if (power_cut cut(r, moment); !r.run_until_power_cut(what.make))
+                break;
+
+            r.restart();
+            EXPECT_TRUE(striped.is_whole());
+            EXPECT_TRUE(mirror.is_whole());
+            if (host::find_volume(2))
+                host::delete_volume(2);
+            EXPECT_EQ(host::list_volumes().size(), 2u);
+        }
+        EXPECT_GE(moment, 12u);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Configuration, PowerCutDuring, testing::ValuesIn(changes),
+                         [](const auto &test) { return test.param.name; });
+
+TEST(PowerCutDuringTheLoad, LeavesVolumesOnMovedDrivesWhole)
+{
+    rig r({.disks = DISKS, .data_blocks = 2048});
+    const filled_volume striped({.drives = {0, 1, 2}});
+
+    unsigned moment = 0;
+    for (; !HasFailure(); moment++) {
+        SCOPED_TRACE(testing::Message() << "moment " << moment);
+        r.unload();
+        machine::sata_device *first = r.server().pull(0);
+        r.plug(0, *r.server().pull(1));
+        r.plug(1, *first);
+        if (power_cut cut(r, moment); !r.run_until_power_cut([&] { r.load(); }))
+            break;
+
+        r.restart();
+        EXPECT_TRUE(striped.is_whole());
+    }
+    EXPECT_GE(moment, 9u);
+}
+
+}  // namespace
+}  // namespace tarvo::test

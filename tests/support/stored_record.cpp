@@ -1,0 +1,55 @@
+// The configuration record as it lies on a disk.
+#include "tests/support/stored_record.h"
+
+#include <algorithm>
+
+namespace tarvo::test {
+
+stored_record::stored_record(const machine::disk &disk, u64 place)
+    : data(disk.peek(disk.blocks() - RESERVED_BLOCKS + place, BLOCKS))
+{}
+
+u64 stored_record::get(size_t offset, unsigned width) const
+{
+    u64 value = 0;
+    for (unsigned i = 0; i < width; i++)
+        value = value << 8 | data.at(offset + i);
+    return value;
+}
+
+void stored_record::set(size_t offset, u64 value, unsigned width)
+{
+    for (unsigned i = width; i-- > 0; value >>= 8)
+        data.at(offset + i) = static_cast<u8>(value);
+}
+
+bool stored_record::is_blank() const
+{
+    return data == bytes(data.size());
+}
+
+// Bit by bit, so that it owes nothing to the firmware's.
+u32 stored_record::computed_crc() const
+{
+    const size_t length = std::min<size_t>(get(VALID_LENGTH, 4), data.size());
+    u32 crc = ~0u;
+    for (size_t i = 8; i < length; i++) {
+        crc ^= data[i];
+        for (unsigned bit = 0; bit < 8; bit++)
+            crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320 : 0);
+    }
+    return ~crc;
+}
+
+void stored_record::write(machine::disk &disk, u64 place, u64 blocks) const
+{
+    disk.poke(disk.blocks() - RESERVED_BLOCKS + place, std::span(data).first(blocks * machine::SECTOR_BYTES));
+}
+
+void stored_record::write_both_copies(machine::disk &disk) const
+{
+    write(disk, FIRST_COPY);
+    write(disk, SECOND_COPY);
+}
+
+}  // namespace tarvo::test

@@ -1,0 +1,40 @@
+// The configuration record as it lies on a disk, read and altered by plain offsets and behind the controller's back.
+#pragma once
+#include "tests/support/rig.h"
+
+namespace tarvo::test {
+
+struct stored_record {
+    static constexpr u64 FIRST_COPY = 2048;  // in blocks of the reserved area
+    static constexpr u64 SECOND_COPY = 2724;
+    static constexpr u64 OLD_PLACE = 207;
+    static constexpr u64 BLOCKS = 676;
+
+    static constexpr size_t DRIVE_ID = 0;
+    static constexpr size_t CRC = 4;
+    static constexpr size_t VERSION = 16;
+    static constexpr size_t VALID_LENGTH = 24;
+    static constexpr size_t SIGNATURE = 24612;
+    static constexpr size_t SAVE_COUNT = 24616;
+    static constexpr size_t UNIT_COUNT = 24620;
+
+    static constexpr size_t unit(unsigned number) { return 28680 + 2080 * number; }
+    static constexpr size_t cfg(unsigned number) { return unit(number) + 128; }
+
+    bytes data;
+
+    explicit stored_record(const machine::disk &disk, u64 place = FIRST_COPY);
+
+    // Big-endian.
+    u64 get(size_t offset, unsigned width = 1) const;
+    void set(size_t offset, u64 value, unsigned width = 1);
+
+    bool is_blank() const;
+    u32 computed_crc() const;
+    void seal() { set(CRC, computed_crc(), 4); }
+
+    void write(machine::disk &disk, u64 place, u64 blocks = BLOCKS) const;
+    void write_both_copies(machine::disk &disk) const;
+};
+
+}  // namespace tarvo::test

@@ -1,0 +1,209 @@
+// The host overrules the controller: it splits and joins mirrors, renumbers volumes, fails drives and forces volumes
+// back into service.
+#include <cstring>
+#include <numeric>
+
+#include "firmware/bmic/opcodes.h"
+#include "tests/support/filled_volume.h"
+
+namespace tarvo::test {
+namespace {
+
+using enum host::raid_level;
+using drives = std::vector<unsigned>;
+
+// Asks for `unit` to have this level and these members, at the expense or to the benefit of `other`.
+host::reply change_mirror(u8 unit, u8 other, u8 operation, u8 level, u32 members)
+{
+    config_buffer buffer = host::sense_configuration(unit);
+    buffer.split_config_sig = buffer.configuration_signature + 1000;
+    buffer.configuration_signature += 1;
+    buffer.split_volume_number = other;
+    buffer.split_up_flags = operation;
+    buffer.fault_tolerance_mode = level;
+    buffer.extended_drive_assignment_map = members;
+    buffer.logical_unit_physical_drive_count = static_cast<u16>(std::popcount(members));
+    buffer.logical_unit_parity_drive_count = static_cast<u16>(std::popcount(members) * 2 / 3);
+
+    const host::reply answer = host::bmic_write(BMIC_SPLIT_RESYNC, bytes_of(buffer), {unit});
+    EXPECT_TRUE(ok(host::rescan()));
+    return answer;
+}
+
+host::reply renumber(const std::vector<std::pair<u8, u8>> &new_and_old)
+{
+    reorder_units_request request{};
+    std::iota(std::begin(request.old_unit), std::end(request.old_unit), 0);
+    for (const auto &[number, old] : new_and_old)
+        request.old_unit[number] = old;
+
+    const host::reply answer = host::bmic_write(BMIC_REORDER_UNITS, bytes_of(request));
+    EXPECT_TRUE(ok(host::rescan()));
+    return answer;
+}
+
+bytes identifier_of(unsigned unit)
+{
+    const identify_unit_reply reply = host::identify_unit(unit);
+    return {std::begin(reply.inquiry_vpd_page_83_id), std::end(reply.inquiry_vpd_page_83_id)};
+}
+
+TEST(SplitMirror, BothHalvesHoldTheDataAndAJoinOverwritesTheOther)
+{
+    const struct {
+        host::raid_level level;
+        drives members;
+        u8 whole, half;
+        u32 kept;
+        drives parted;
+    } cases[] = {
+        {raid1, {0, 1, 2, 3}, FT_RAID1, FT_RAID0, 0b0110, {0, 3}},
+        {raid1_triple, {0, 1, 2, 3, 4, 5}, FT_NWAY_MIRROR, FT_RAID1, 0b110110, {0, 3}},
+    };
+    for (const auto &mirror : cases) {
+        rig r({.disks = 6, .data_blocks = 4096});
+        filled_volume kept({.level = mirror.level, .drives = mirror.members});
+        filled_volume parted = kept;
+        parted.unit = 4;
+
+        ASSERT_TRUE(ok(change_mirror(0, 4, SPLIT_MIRROR, mirror.half, mirror.kept)));
+        EXPECT_EQ(host::find_volume(4)->members, mirror.parted);
+        EXPECT_NE(identifier_of(0), identifier_of(4));
+        EXPECT_TRUE(parted.is_whole());
+        parted.refill(2);
+        r.reload();
+        EXPECT_TRUE(kept.is_whole());
+        EXPECT_TRUE(parted.is_whole());
+
+        ASSERT_TRUE(ok(change_mirror(0, 4, JOIN_MIRROR, mirror.whole, (1u << mirror.members.size()) - 1)));
+        EXPECT_FALSE(host::find_volume(4));
+        EXPECT_TRUE(volume_holds(0, 0, kept.data));
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        r.reload();
+
+        // Only the drives that came back are left to answer.
+        for (unsigned drive : mirror.members)
+            if (mirror.kept >> drive & 1)
+                host::fail_drive(drive);
+        EXPECT_TRUE(kept.is_whole(VOL_DEGRADED));
+    }
+}
+
+TEST(SplitMirror, ABackupCanTakeThePlaceAndIdentityOfTheOriginal)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    const filled_volume backup({.level = raid1, .drives = {0, 1}});
+    const bytes identifier = identifier_of(0);
+    ASSERT_TRUE(ok(change_mirror(0, 1, SPLIT_MIRROR, FT_RAID0, 0b01)));
+    filled_volume(backup).refill(2);
+
+    ASSERT_TRUE(ok(change_mirror(1, 0, JOIN_MIRROR | JOIN_TAKES_IDENTITY | JOIN_TAKES_NUMBER, FT_RAID1, 0b11)));
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    r.reload();
+    EXPECT_EQ(host::list_volumes().size(), 1u);
+    EXPECT_EQ(identifier_of(0), identifier);
+    EXPECT_TRUE(backup.is_whole());
+    EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), backup.data));
+}
+
+TEST(SplitMirror, WhatWouldMixUpTheDataIsRefused)
+{
+    rig r({.disks = 7, .data_blocks = 1024});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1, 2, 3}});
+    const filled_volume one({.drives = {4}});
+    const filled_volume shorter({.drives = {5}, .blocks = 256});
+
+    EXPECT_FALSE(change_mirror(0, 5, SPLIT_MIRROR, FT_RAID0, 0b0101)) << "both copies of one position";
+    EXPECT_FALSE(change_mirror(0, 5, SPLIT_MIRROR, FT_RAID0, 0b1000001)) << "a drive from outside";
+    EXPECT_FALSE(change_mirror(0, 5, SPLIT_MIRROR, FT_RAID0, 0)) << "no drives";
+    EXPECT_FALSE(change_mirror(0, 1, SPLIT_MIRROR, FT_RAID0, 0b0011)) << "a unit that is in use";
+    EXPECT_FALSE(change_mirror(0, 10, SPLIT_MIRROR, FT_RAID0, 0b0011)) << "a unit that the load would refuse";
+    EXPECT_FALSE(change_mirror(0, 5, SPLIT_MIRROR | JOIN_MIRROR, FT_RAID0, 0b0011));
+    EXPECT_FALSE(change_mirror(1, 2, JOIN_MIRROR, FT_RAID1, 0b110000)) << "another size";
+
+    r.reload();
+    EXPECT_EQ(host::list_volumes().size(), 3u);
+    for (const filled_volume *volume : {&mirror, &one, &shorter})
+        EXPECT_TRUE(volume->is_whole());
+}
+
+TEST(Renumbering, VolumesMoveWithTheirLabelsOrNotAtAll)
+{
+    rig r({.disks = 2, .data_blocks = 2048});
+    filled_volume a({.drives = {0}}), b({.drives = {1}}), c({.level = raid1, .drives = {0, 1}});
+    ASSERT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{42, "mail"}), {.unit = 2})));
+
+    EXPECT_FALSE(renumber({{0, 1}})) << "a unit twice";
+    EXPECT_FALSE(renumber({{0, 10}, {10, 0}})) << "a number that the load would refuse";
+    ASSERT_TRUE(ok(renumber({{0, 1}, {1, 2}, {2, 9}, {9, 0}})));
+    a.unit = 9, b.unit = 0, c.unit = 1;
+
+    // The longer list holds over the short one.
+    struct {
+        reorder_units_request head{.offset_to_list = sizeof head, .list_entries = 2};
+        le16 list[2] = {1, 0};
+    } extended;
+    ASSERT_TRUE(ok(host::bmic_write(BMIC_REORDER_UNITS, bytes_of(extended))));
+    std::swap(b.unit, c.unit);
+
+    r.reload();
+    for (const filled_volume *volume : {&a, &b, &c})
+        EXPECT_TRUE(volume->is_whole());
+    EXPECT_STREQ(host::identify_unit(c.unit).volume_label, "mail");
+    EXPECT_EQ(host::identify_unit(c.unit).volume_identifier, 42u);
+}
+
+TEST(Renumbering, ARunningRebuildGoesOnWithItsVolume)
+{
+    rig r({.disks = 2, .data_blocks = 32768});
+    filled_volume first({.level = raid1, .drives = {0, 1}, .blocks = 16384}),
+        second({.level = raid1, .drives = {0, 1}, .blocks = 16384});
+    r.unload();
+    r.pull(1);
+    machine::disk &replacement = r.new_disk();
+    replacement.answer_late(400'000'000);
+    r.plug(1, replacement);
+    r.load();
+    ASSERT_TRUE(eventually([] { return host::find_volume(0)->rebuild_percent.value_or(0) > 0; }));
+
+    ASSERT_TRUE(ok(renumber({{0, 1}, {1, 0}})));
+    EXPECT_EQ(host::find_volume(1)->state, VOL_REBUILDING);
+    std::swap(first.unit, second.unit);
+    replacement.answer_late(0);
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    ASSERT_TRUE(reaches_state(1, VOL_OK));
+
+    host::fail_drive(0);
+    EXPECT_TRUE(first.is_whole(VOL_DEGRADED));
+    EXPECT_TRUE(second.is_whole(VOL_DEGRADED));
+}
+
+TEST(FailedVolume, StaysFailedWithItsDriveBackUntilTheHostForcesIt)
+{
+    for (u8 command : {BMIC_ACCEPT_MEDIA, BMIC_BYPASS_UNIT_STATE}) {
+        rig r({.disks = 2, .data_blocks = 1024});
+        const filled_volume striped({.drives = {0, 1}});
+        EXPECT_FALSE(host::bmic_write(BMIC_ACCEPT_MEDIA, {})) << "nothing was exchanged";
+
+        host::fail_drive(1);
+        EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+        EXPECT_EQ(host::find_volume(0)->failed_drives, drives{1});
+        std::ignore = host::bmic_write(command, {});
+        EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED) << "the drive is still out";
+
+        for (int start = 0; start < 2; start++) {
+            r.reload();
+            EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+            EXPECT_TRUE(host::sense_unit_status(0).media_exchanged);
+        }
+
+        EXPECT_TRUE(ok(host::bmic_write(command, {})));
+        EXPECT_TRUE(ok(host::rescan()));
+        EXPECT_TRUE(striped.is_whole());
+        r.reload();
+        EXPECT_TRUE(striped.is_whole());
+    }
+}
+
+}  // namespace
+}  // namespace tarvo::test
