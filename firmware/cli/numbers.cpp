@@ -23,6 +23,7 @@
 #include "firmware/resource/physical_pool.h"
 #include "firmware/resource/xrram.h"
 #include "firmware/ris/ris.h"
+#include "firmware/tasks/parse_task.h"
 
 namespace tarvo {
 
@@ -60,6 +61,7 @@ constexpr named_global globals[] = {
     variable("cmds", IoPathVars.cmds),
     variable("logical_io_submitted", IoPathVars.logical_io_submitted),
     variable("logical_io_completed", IoPathVars.logical_io_completed),
+    variable("event_notify_request", event_notify_request),
     variable("active_host_read_count", IoPathVars.active_host_read_count),
     variable("active_write_thru_count", IoPathVars.active_write_thru_count),
     variable("physicals_outstanding", IoPathVars.physicals_outstanding),
@@ -81,6 +83,7 @@ constexpr named_global globals[] = {
     variable("alloc_xrram_stall_cnt", alloc_xrram_stall_count),
     variable("alloc_physical_stall_cnt", alloc_physical_stall_count),
     variable("alloc_logical_stall_cnt", alloc_logical_stall_count),
+    variable("alloc_logical_stall_c2", alloc_logical_stall_count_2),
     variable("alloc_mem_stall_cnt", alloc_mem_stall_count),
     variable("max_drive_queue_depth", max_drive_queue_depth),
     variable("artificial_failure_mode", IoPathVars.artificial_failure_mode),
@@ -117,6 +120,7 @@ const named_global *find_global(const char *name)
 
 u64 value_of(const named_global &global)
 {
+    interrupts_off lock;
     switch (global.width) {
     case sizeof(u8):
         return *static_cast<const shared<u8> *>(global.address);

@@ -13,6 +13,7 @@
 #include "firmware/halapi/ciss_transport.h"
 #include "firmware/halapi/dma.h"
 #include "firmware/halapi/lockup.h"
+#include "firmware/resource/memory.h"
 #include "firmware/resource/physical_pool.h"
 #include "firmware/resource/request_dump.h"
 #include "firmware/resource/xrram.h"
@@ -215,6 +216,21 @@ u16 MEM_SGHostMulticast(logical_request *request, void *first, void *second, u32
         });
     });
     return status;
+}
+
+bool sg_copy_subset(logical_request *to, const logical_request *from, u32 offset, u32 bytes)
+{
+    const u32 count = count_sg(from, offset, bytes, 0, 0, 0);
+    const bool allocated = count > INLINE_SG_ELEMENTS;
+    to->sg = allocated ? mem_alloc_zeroed<sg_element>(MEM_LPRAM, MEM_WAIT, count) : to->simple_array;
+    if (allocated)
+        to->flags |= LREQ_SG_ALLOCATED;
+
+    to->sg_count = 0;
+    cut_share({from, offset}, bytes, 0, 0, 0, [to](const host_cursor &host, u32 length) {
+        to->sg[to->sg_count++] = {host.in_bit_bucket() ? BIT_BUCKET_ADDRESS : host.address(), length, 0};
+    });
+    return allocated;
 }
 
 bool any_sg_element_misaligned(const logical_request *request)

@@ -36,6 +36,9 @@ u16 MEM_SGHostCopy(logical_request *request, const void *buffer, u32 bytes, u32 
 u16 MEM_SGHostMulticast(logical_request *request, void *first, void *second, u32 bytes, u32 offset, bool xor_second,
                         u8 flags, dma_status *record = nullptr);
 
+// Task context. Gives a request without a list a range of another's data. True when the list had to come from the heap.
+bool sg_copy_subset(logical_request *to, const logical_request *from, u32 offset, u32 bytes);
+
 // An element before the last one ends inside a block.
 bool any_sg_element_misaligned(const logical_request *request);
 

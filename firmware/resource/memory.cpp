@@ -171,7 +171,7 @@ void get_mem_info(mem_info *record, u8 pool)
 {
     switch (pool) {
     case MEM_SHRAM:
-        *record = {.size = SHRAM_Avail()};
+        *record = {SHRAM_BYTES, SHRAM_Avail()};
         break;
     case MEM_XRRAM:
         *record = {get_xrram_size_in_sectors(), XRRAM_Avail(), XRRAM_Largest()};

@@ -38,6 +38,19 @@ int cli_test_lockup(int, char **)
     return 0;
 }
 
+int cli_test_lreq_sgl(int argc, char **argv)
+{
+    enum : u64 { FREE_REQUESTS = 1, ALL_REQUESTS = 2 };
+
+    const u64 type = argc == 1 ? aton(argv[0]) : 0;
+    if (type != FREE_REQUESTS && type != ALL_REQUESTS) {
+        UART_Print(0, "   Usage: test lreq_sgl <type>\n");
+        return -1;
+    }
+    check_logicals(type == FREE_REQUESTS);
+    return 0;
+}
+
 }  // namespace
 
 void cli_show_init()
@@ -73,6 +86,7 @@ void cli_set_init()
 
 void cli_test_init()
 {
+    cli_register("test", nullptr, "lreq_sgl", cli_test_lreq_sgl, "Check the lists of the logical requests");
     cli_register("test", nullptr, "lockup", cli_test_lockup, "Lock the controller up");
 }
 

@@ -22,6 +22,8 @@
 
 namespace tarvo {
 
+logical_request *event_notify_request;
+
 shared<u32> async_event_timeout;
 
 namespace {
@@ -44,8 +46,6 @@ bool last_event_was_overflow;
 
 // The host's position in the kept log: at `next` it has read everything.
 u16 ris_host_event_ptr;
-
-logical_request *event_notify_request;
 
 bool same_subclass(event_id a, event_id b)
 {

@@ -7,6 +7,9 @@
 
 namespace tarvo {
 
+// The host's request that is held until there is an event, or null. Under the global lock.
+extern logical_request *event_notify_request;
+
 // Once at start-up. An event logged before it is a lock-up.
 void init_event_notifier();
 

@@ -1,0 +1,123 @@
+// Lines typed into the proc file, before and after a lock-up.
+#include <cstring>
+
+#include "host/dma_buffer.h"
+#include "tests/support/rig.h"
+
+namespace tarvo::test {
+namespace {
+
+testing::AssertionResult answers(rig &r, const std::string &line, std::string_view part)
+{
+    const std::string answer = r.console(line);
+    if (answer.find(part) != answer.npos)
+        return testing::AssertionSuccess();
+    return testing::AssertionFailure() << '"' << line << "\" was answered with:\n" << answer;
+}
+
+std::string hex(const void *address)
+{
+    char text[24];
+    snprintf(text, sizeof text, "%p", address);
+    return text;
+}
+
+TEST(Console, AnswersLines)
+{
+    const std::pair<std::string, std::string> dialogue[] = {
+        {"help", "help              , show              , set               , test              \n"},
+        {"SHOW, Version", "Firmware version          = 3.02"},
+        {"!show version", "Firmware version          = 3.02"},
+        {"show", " show xrram_pool : Show xrram pool\n"},
+        {"show no such", "Unrecognized command such\nAvailable Commands:\n"},
+        {"hw board", "hw board Commands:\n start : "},
+        {"nonsense", "Unknown CLI command, nonsense\n"},
+        {"\"Two Words\" more", "Unknown CLI command, \"Two Words\"\n"},
+        {"//x", "Unknown CLI command, //x\n"},
+        {"show xrram_pool 2", "Total XRRAM pool:   58720256 bytes"},
+        {"show lreq_pool", "Allocated: 22\nFree: 1031\n"},
+        {"show preq_struct 8", "Cannot read"},
+        {"mem_dump 8 16", "Cannot read"},
+
+        {"calc 0x10 + 10h", "= 32(0x20)\n"},
+        {"calc result * 1f", "= 992(0x3E0)\n"},
+        {"calc d012 - u02", "= 10(0xA)\n"},
+        {"calc 1 << 65", "= 2(0x2)\n"},
+        {"calc 7 % 0", "Div-by-0\n"},
+        {"calc 18446744073709551615 + 0", "= 18446744073709551615("},
+        {"calc 18446744073709551616 + 0", "too large, treating as 0"},
+        {"calc 0x10000000000000000 + 0", "too large, treating as 0"},
+        {"calc 12z + 0", "invalid numeric value '12z'"},
+        {"calc stripe_lock_structures + rand%1", "= 2154("},
+        {"calc 1 +", "Usage:"},
+
+        // A backspace; the line before, recalled and added to; more words than there is room for.
+        {"calc 6 * 8\b7", "= 42("},
+        {"\x1b[A0", "= 420("},
+        {"calc 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1", "Usage:"},
+    };
+
+    rig r({.disks = 1});
+    for (const auto &[line, part] : dialogue)
+        EXPECT_TRUE(answers(r, line, part));
+    EXPECT_EQ(r.console("// calc 1 + 1"), "");
+}
+
+TEST(Console, JoinsAndSplitsTextsAtLineEnds)
+{
+    rig r({.disks = 1});
+    const auto type = [](const std::string &text) {
+        return eventually([&] { return bool(host::write_proc_file(text)); });
+    };
+
+    ASSERT_TRUE(type("calc 1 + 2\r\ncalc 3 "));
+    ASSERT_TRUE(type("+ 4\n"));
+    EXPECT_TRUE(r.wait_for_log("= 7(0x7)"));
+    EXPECT_TRUE(r.logged("= 3(0x3)"));
+
+    ASSERT_TRUE(type("calc 1 + " + std::string(200, '0')));
+    ASSERT_TRUE(type(std::string(45, '0') + "89 beyond the longest line\n"));
+    EXPECT_TRUE(r.wait_for_log("= 9(0x9)"));
+}
+
+TEST(Console, ShowsSearchesAndFollowsMemory)
+{
+    struct node {
+        char text[24];
+        node *next;
+    };
+
+    rig r({.disks = 1});
+    const host::dma_buffer memory(4096);
+    memset(memory.data(), 0, memory.size());
+    auto *nodes = reinterpret_cast<node *>(memory.data());
+    nodes[0] = {"The first Needle\x01ok", &nodes[1]};
+    nodes[1] = {"second", &nodes[0]};
+
+    EXPECT_TRUE(answers(r, "host_mem_dump " + hex(nodes) + " 19",
+                        " 0x0000: 54 68 65 20 66 69 72 73 74 20 4E 65 65 64 6C 65  The first Needle\n"
+                        " 0x0010: 01 6F 6B                                         .ok\n"));
+    EXPECT_TRUE(answers(r, "host_mem_dump_dw " + hex(nodes) + " 8", " 0x0000: 20656854 73726966 \n"));
+    EXPECT_TRUE(answers(r, "host_mem_dump " + hex(nodes) + " 64 grep=\"T NEED\"", " 0x0008: 74 20 4E 65 65 64 "));
+    EXPECT_TRUE(answers(r, "mem_dump " + hex(nodes) + " 6 24", "second\n   END OF LIST (maybe)\n"));
+}
+
+TEST(Console, StillAnswersAfterALockUpAndTheMachineCanBeRestarted)
+{
+    rig r({.disks = 2});
+    r.expect_lockup();
+    r.console("test lockup");
+    ASSERT_TRUE(r.wait_for_log("Waiting for CLI input...", 5));
+    EXPECT_TRUE(r.logged("LOCKUP: function=heartbeat_timer_timeout"));
+    EXPECT_TRUE(r.logged("code=0xEF=LU_CLI_FORCED_LOCKUP"));
+
+    EXPECT_TRUE(answers(r, "calc lockup_code + 0", "= 239(0xEF)\n"));
+    EXPECT_TRUE(answers(r, "show preq_pool", "Allocated: "));
+    EXPECT_TRUE(answers(r, "phy check_errors", "disallowed in lock-up"));
+
+    r.restart();
+    EXPECT_TRUE(answers(r, "calc lockup_code + 0", "= 0(0x0)\n"));
+}
+
+}  // namespace
+}  // namespace tarvo::test

@@ -1,0 +1,174 @@
+// How requests end: from many processors at once, with errors, and never.
+#include "firmware/core/io_path.h"
+#include "firmware/core/physical_request.h"
+#include "firmware/resource/logical_pool.h"
+#include "firmware/resource/memory.h"
+#include "firmware/resource/physical_pool.h"
+#include "firmware/tasks/complete_task.h"
+#include "firmware/tasks/heartbeat.h"
+#include "firmware/tasks/timeouts.h"
+#include "host/management.h"
+#include "tests/support/rig.h"
+
+namespace tarvo::test {
+namespace {
+
+struct ending {
+    std::atomic<int> calls{0};
+    std::atomic<int> status{-1};
+};
+
+int note_ending(logical_request *, void *record, u8 status)
+{
+    static_cast<ending *>(record)->status = status;
+    static_cast<ending *>(record)->calls++;
+    return CALLBACK_CONTINUE;
+}
+
+// Good parts complete inline and others in the Complete task, so the last of a request can be either. Every third
+// request has a list that must be freed by a task.
+TEST(Completion, EachRequestEndsOnceWithItsWorstStatusWhoeverComesLast)
+{
+    constexpr unsigned REQUESTS = 60;
+    constexpr unsigned PARTS = 3;
+    constexpr u8 statuses[][PARTS + 1] = {
+        {0, 0, 0, STATUS_GOOD},
+        {STATUS_FAILED, 0, 0, STATUS_FAILED},
+        {0, STATUS_RECOVERED, 0, STATUS_RECOVERED},
+        {0, STATUS_FAILED, STATUS_RECOVERED, STATUS_FAILED},
+    };
+
+    for (const u64 seed : seeds(10)) {
+        in_own_process([&] {
+            rig r({.disks = 0, .seed = seed});
+            const u32 free_logicals = IoPathVars.free_logicals, free_physicals = physical_requests_available();
+
+            ending endings[REQUESTS];
+            std::vector<preq_struct *> parts[PARTS];
+            for (unsigned i = 0; i < REQUESTS; i++) {
+                logical_request *request = alloc_logical_request();
+                request->status = STATUS_GOOD;
+                request->physical_count = PARTS;
+                request->callback = note_ending;
+                request->private_data = &endings[i];
+                if (i % 3 == 0) {
+                    request->sg_count = INLINE_SG_ELEMENTS + 1;
+                    request->sg = mem_alloc_zeroed<sg_element>(MEM_LPRAM, MEM_NO_WAIT, request->sg_count);
+                }
+                for (unsigned part = 0; part < PARTS; part++) {
+                    preq_struct *physical = parts[part].emplace_back(alloc_or_get_physical_request(request));
+                    physical->originator_code = ORIG_TRANSFER;
+                    physical->driver_status = statuses[i % count_of(statuses)][part];
+                }
+            }
+
+            {
+                std::vector<thread> processors;
+                for (const std::vector<preq_struct *> &mine : parts)
+                    processors.emplace_back("completing", [&mine] {
+                        for (preq_struct *physical : mine) {
+                            physical_request_complete(physical);
+                            // A list freed outside a task is one more thing for the Complete task.
+                            queue_free_lpram(__mem_alloc(MEM_LPRAM, MEM_NO_WAIT, 8));
+                            udelay(random_below(20));
+                        }
+                    });
+            }
+
+            ASSERT_TRUE(eventually(
+                [&] { return IoPathVars.free_logicals == free_logicals && !IoPathVars.deferred_free_lpram_head; }, 1));
+            EXPECT_EQ(physical_requests_available(), free_physicals);
+            EXPECT_EQ(lreq_sg_free_count, REQUESTS / 3);
+            for (unsigned i = 0; i < REQUESTS; i++) {
+                EXPECT_EQ(endings[i].calls, 1) << i;
+                EXPECT_EQ(endings[i].status, statuses[i % count_of(statuses)][PARTS]) << i;
+            }
+        });
+    }
+}
+
+TEST(Completion, ACommandThatFailsOrIsLostIsSentAgain)
+{
+    using machine::fault;
+    const struct {
+        fault::kind_type kind;
+        int times;
+        const char *logged;
+    } mishaps[] = {{fault::link_error, 2, ""}, {fault::lost, 1, "D001 p0: reset succeeded"}};
+
+    for (const u64 seed : seeds(2)) {
+        in_own_process([&] {
+            rig r({.disks = 2, .seed = seed});
+            const unsigned unit = host::create_volume({.drives = {0, 1}, .strip_blocks = 16});
+            ASSERT_TRUE(ok(host::rescan()));
+
+            for (const auto &mishap : mishaps) {
+                std::atomic<int> tries{0};
+                r.disk(1).on_command([&](const machine::ata_command &command) {
+                    const bool hit = command.is_write() && command.lba < 64 && tries++ < mishap.times;
+                    return fault{hit ? mishap.kind : fault::none};
+                });
+
+                const bytes data = random_blocks(32, mishap.kind);
+                EXPECT_TRUE(ok(host::write_blocks(unit, 0, data)));
+                r.disk(1).on_command(nullptr);
+                EXPECT_EQ(tries, mishap.times + 1);
+                EXPECT_TRUE(r.logged(mishap.logged));
+                EXPECT_TRUE(volume_holds(unit, 0, data));
+            }
+        });
+    }
+}
+
+std::vector<std::pair<u32, int>> expiries;  // the second, and the request's number
+
+TEST(TimeOuts, ExpireAtTheirSecondInTheOrderOfArming)
+{
+    in_own_process([] {
+        constexpr u32 seconds[] = {3, 1, NO_TIMEOUT_SECONDS, 3, 0, 2, 1, 2};
+        rig r({.disks = 1});
+        std::vector<preq_struct> requests(count_of(seconds));
+
+        u32 start;
+        {
+            interrupts_off lock;
+            start = one_sec_tick;
+            for (u8 i = 0; i < requests.size(); i++) {
+                requests[i].drive = i;
+                set_timeout_callback(&requests[i], seconds[i], [](preq_struct *request) {
+                    expiries.emplace_back(one_sec_tick, request->drive);
+                    cancel_timeout_callback(request);
+                });
+            }
+            cancel_timeout_callback(&requests[5]);
+        }
+
+        msleep(4500);
+        interrupts_off lock;
+        const std::vector<std::pair<u32, int>> expected = {{start + 1, 4}, {start + 1, 1}, {start + 1, 6},
+                                                           {start + 2, 7}, {start + 3, 0}, {start + 3, 3}};
+        EXPECT_EQ(expiries, expected);
+        cancel_timeout_callback(&requests[2]);
+    });
+}
+
+TEST(TimeOuts, ARequestThatTwoResetsDoNotBringBackStopsTheController)
+{
+    in_own_process([] {
+        preq_struct request{};
+        rig r({.disks = 1});
+        r.expect_lockup();
+        const u32 expiry = one_sec_tick + 2;
+        set_timeout_callback(&request, 2, timeout_handler_stage1_abort);
+
+        const std::pair<const char *, u32> steps[] = {
+            {": RESET DEVICE", 3}, {": RE-RESET DEVICE", 10}, {"=LU_SMGR_RESET_TARGET_ERROR", 28}};
+        for (const auto &[text, after_seconds] : steps) {
+            ASSERT_TRUE(r.wait_for_log(text, 30)) << text;
+            EXPECT_EQ(one_sec_tick, expiry + after_seconds) << text;
+        }
+    });
+}
+
+}  // namespace
+}  // namespace tarvo::test

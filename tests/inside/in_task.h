@@ -1,0 +1,26 @@
+// Ways of running a test's code inside the firmware's own tasks, where it may wait for what only tasks can wait for.
+#pragma once
+#include <functional>
+
+#include "firmware/core/records.h"
+
+namespace tarvo::test {
+
+// Types a console command that does the work, and returns when that has begun. One at a time.
+void run_in_background_task(std::function<void()> work);
+
+// An internal command that seems to have come back, with the work as its callback. It takes its request when it is
+// made, and must outlive the work.
+class complete_task_errand {
+public:
+    explicit complete_task_errand(std::function<void()> work);
+    ~complete_task_errand();
+
+    void start();
+
+private:
+    std::function<void()> work_;
+    logical_request *request_;
+};
+
+}  // namespace tarvo::test
