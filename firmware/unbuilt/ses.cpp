@@ -1,19 +1,24 @@
-// Stand-in: enclosure processors. None is managed, and every page of one fails to read.
+// Stand-in: enclosure processors. Their pages can be read, but none is managed.
 #include "firmware/encl/ses.h"
 
-#include "firmware/core/request_status.h"
+#include "firmware/drive/drive_commands.h"
+#include "firmware/drive/scsi_pages.h"
+#include "firmware/resource/buffers.h"
+#include "firmware/resource/logical_pool.h"
 
 namespace tarvo {
 
 int ses_page_length(u8 page, u32 device, u32 *length)
 {
-    *length = 0;
-    return STATUS_FAILED;
+    const owned_buffer header = SHRAM_buffer(sizeof(page_header));
+    const int status = ses_received_diags_page(page, device, header, sizeof(page_header));
+    *length = header.as<page_header>().length;
+    return status;
 }
 
 int ses_received_diags_page(u8 page, u32 device, void *buffer, u32 length)
 {
-    return STATUS_FAILED;
+    return drive_commands(device, get_thread_logical(), buffer).fetch(SCSI_RECEIVE_DIAGNOSTIC_RESULTS, page, length);
 }
 
 void ses_handle_sep_enclosure_hotplug(u32 device, u32 change) {}

@@ -1,0 +1,553 @@
+#include "tests/support/sas_devices.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "firmware/core/scsi.h"
+
+namespace tarvo::test {
+namespace {
+
+void append(bytes &to, const bytes &more)
+{
+    to.insert(to.end(), more.begin(), more.end());
+}
+
+void put_text(bytes &to, size_t at, size_t width, const std::string &text)
+{
+    for (size_t i = 0; i < width; i++)
+        to[at + i] = i < text.size() ? text[i] : ' ';
+}
+
+bytes big_endian(u64 value, unsigned width)
+{
+    bytes result(width);
+    for (unsigned i = width; i-- > 0; value >>= 8)
+        result[i] = static_cast<u8>(value);
+    return result;
+}
+
+bytes with_header(u8 first, u8 second, const bytes &body)
+{
+    bytes page{first, second};
+    append(page, big_endian(body.size(), 2));
+    append(page, body);
+    return page;
+}
+
+// A device never sends more than the CDB's allocation length.
+sas_answer up_to(size_t allocation, bytes data)
+{
+    data.resize(std::min(allocation, data.size()));
+    return {.data = std::move(data)};
+}
+
+std::vector<u32> in_order(const link_counters &counters)
+{
+    return {counters.invalid_dwords, counters.disparity_errors, counters.losses_of_sync, counters.reset_problems};
+}
+
+u64 next_address()
+{
+    static u64 made = 0;
+    return 0x5000C50000A00000 + ++made * 0x100;
+}
+
+}  // namespace
+
+sas_device::sas_device(kind what) : what(what), address(next_address()) {}
+
+std::vector<sas_command> sas_device::received(u8 code) const
+{
+    std::vector<sas_command> found;
+    std::ranges::copy_if(history, std::back_inserter(found),
+                         [&](const sas_command &command) { return command.cdb[what == kind::expander] == code; });
+    return found;
+}
+
+sas_answer sas_device::take(const sas_command &command)
+{
+    history.push_back(command);
+    history.back().data.resize(std::min<size_t>(command.data.size(), 512));
+    const std::optional<sas_answer> scripted = script ? script(command) : std::nullopt;
+    return scripted ? *scripted : execute(command);
+}
+
+// ---- Any SCSI device
+
+scsi_target::scsi_target(kind what, u8 peripheral, std::string name)
+    : sas_device(what), peripheral(peripheral), serial_number("SAS" + std::to_string(address >> 8 & 0xFFF))
+{
+    product = std::move(name);
+}
+
+scsi_target::mode_page &scsi_target::add_mode_page(u8 code, u8 length, u8 first_byte, u8 changeable_bits)
+{
+    bytes values(2 + length);
+    values[0] = code;
+    values[1] = length;
+    bytes changeable = values;
+    values[2] = first_byte;
+    changeable[2] = changeable_bits;
+    return mode_pages[{code, 0}] = {values, changeable, values, values};
+}
+
+void scsi_target::reset()
+{
+    sas_device::reset();
+    unit_attention = WAS_RESET;
+    for (auto &[code, page] : mode_pages)
+        page.current = page.saved;
+}
+
+sas_answer scsi_target::execute(const sas_command &command)
+{
+    const bytes &cdb = command.cdb;
+    switch (command.opcode()) {
+    case SCSI_INQUIRY:
+        return inquiry(cdb);
+    case SCSI_REPORT_LUNS: {
+        bytes list = big_endian(u64{8 * luns} << 32, 8);
+        for (u64 lun = 0; lun < luns; lun++)
+            append(list, big_endian(lun << 48, 8));
+        return up_to(load_be32(&cdb[6]), list);
+    }
+    case SCSI_REQUEST_SENSE: {
+        const bytes code = big_endian(std::exchange(unit_attention, 0), 3);
+        return up_to(cdb[4], {0x70, 0, code[0], 0, 0, 0, 0, 10, 0, 0, 0, 0, code[1], code[2], 0, 0, 0, 0});
+    }
+    }
+
+    if (unit_attention)
+        return sas_answer::check(std::exchange(unit_attention, 0));
+    switch (command.opcode()) {
+    case SCSI_MODE_SENSE_6:
+        return mode_sense(cdb);
+    case SCSI_MODE_SELECT_6:
+        return mode_select(command);
+    case SCSI_LOG_SENSE:
+        return log_sense(cdb);
+    default:
+        return execute_own(command);
+    }
+}
+
+sas_answer scsi_target::execute_own(const sas_command &command)
+{
+    return command.opcode() == SCSI_TEST_UNIT_READY ? sas_answer{} : sas_answer::check(UNKNOWN_OPCODE);
+}
+
+sas_answer scsi_target::inquiry(const bytes &cdb) const
+{
+    const u16 allocation = load_be16(&cdb[3]);
+    if (!(cdb[1] & 1)) {
+        bytes data{peripheral, 0, 6, 2, static_cast<u8>(31 + inquiry_tail.size()), 0, 0, 2};
+        data.resize(36);
+        put_text(data, 8, 8, vendor);
+        put_text(data, 16, 16, product);
+        put_text(data, 32, 4, revision);
+        append(data, inquiry_tail);
+        return cdb[2] == 0 ? up_to(allocation, data) : sas_answer::check(BAD_CDB_FIELD);
+    }
+
+    std::map<u8, bytes> pages = vpd_pages;
+    pages.try_emplace(0x80, serial_number.begin(), serial_number.end());
+    pages.try_emplace(0x83, with_header(1, 3, big_endian(address, 8)));
+    bytes &listed = pages[0];
+    for (const auto &[code, page] : pages)
+        listed.push_back(code);
+
+    const auto page = pages.find(cdb[2]);
+    return page == pages.end() ? sas_answer::check(BAD_CDB_FIELD)
+                               : up_to(allocation, with_header(peripheral, cdb[2], page->second));
+}
+
+sas_answer scsi_target::mode_sense(const bytes &cdb) const
+{
+    const auto found = mode_pages.find({cdb[2] & 0x3F, cdb[3]});
+    if (found == mode_pages.end())
+        return sas_answer::check(BAD_CDB_FIELD);
+
+    const mode_page &page = found->second;
+    const bytes *by_control[] = {&page.current, &page.changeable, &page.defaults, &page.saved};
+    bytes data{0, 0, 0x10, 8, 0, 0x01, 0x40, 0, 0, 0, 2, 0};
+    append(data, *by_control[cdb[2] >> 6]);
+    data[0] = static_cast<u8>(data.size() - 1);
+    data[12] |= 0x80;  // it can be saved
+    return up_to(cdb[4], data);
+}
+
+// As strict as a real drive: no length in the header, no saveable bit, and no change to what is not changeable.
+sas_answer scsi_target::mode_select(const sas_command &command)
+{
+    const bytes &list = command.data;
+    const size_t length = command.cdb[4];
+    if (!(command.cdb[1] & 0x10) || length < 4 || length > list.size() || length < 4u + list[3] + 2)
+        return sas_answer::check(BAD_CDB_FIELD);
+
+    const bytes sent(list.begin() + 4 + list[3], list.begin() + length);
+    const auto found = mode_pages.find({sent[0], 0});
+    if (list[0] != 0 || found == mode_pages.end() || sent.size() != found->second.current.size())
+        return sas_answer::check(BAD_PARAMETER);
+
+    mode_page &page = found->second;
+    for (size_t i = 2; i < sent.size(); i++)
+        if ((sent[i] ^ page.current[i]) & ~page.changeable[i])
+            return sas_answer::check(BAD_PARAMETER);
+    page.current = sent;
+    if (command.cdb[1] & 1)
+        page.saved = sent;
+    return {};
+}
+
+std::optional<bytes> scsi_target::log_page(u8 code) const
+{
+    const auto page = log_pages.find(code);
+    return page == log_pages.end() ? std::nullopt : std::optional(page->second);
+}
+
+sas_answer scsi_target::log_sense(const bytes &cdb) const
+{
+    const u8 code = cdb[2] & 0x3F;
+    std::optional<bytes> body = code == 0 ? bytes{0} : log_page(code);
+    for (u8 other = 1; code == 0 && other < 0x40; other++)
+        if (log_page(other))
+            body->push_back(other);
+    return body ? up_to(load_be16(&cdb[7]), with_header(code, 0, *body)) : sas_answer::check(BAD_CDB_FIELD);
+}
+
+// ---- The disk
+
+sas_disk::sas_disk() : scsi_target(kind::sas, SCSI_TYPE_DISK, "SCRIPTED DISK")
+{
+    store_be16(&inquiry_tail[58 - 36], 0x0C20);  // SAS-2
+    vpd_pages[0x86] = bytes(60);
+    vpd_pages[0x86][2] = 0x0D;
+    set_rotation_rate(10000);
+    log_pages[0x2F] = {0, 0, 3, 4, 0, 0, 30, 0};
+
+    add_mode_page(0x01, 10, 0xC0, 0x04);
+    add_mode_page(0x08, 18, 0x04, 0x05);
+    add_mode_page(0x0A, 10, 0x00, 0x04);
+    add_mode_page(0x19, 14, 0x06, 0x10);
+    add_mode_page(0x1C, 10, 0x00, 0x08).changeable[3] = 0x0F;
+
+    bytes phys{0x40 | 0x19, 1, 0, 4 + 2 * 48, 0, 6, 0, 2};
+    phys.resize(8 + 2 * 48);
+    phys[8 + 33] = phys[8 + 48 + 33] = 0xAB;  // programmed to 6 Gbit/s, able to do 12
+    mode_pages[{0x19, 1}] = {phys, phys, phys, phys};
+}
+
+void sas_disk::set_rotation_rate(u16 rpm)
+{
+    bytes &page = vpd_pages[0xB1] = big_endian(rpm, 2);
+    page.resize(60);
+    page[3] = 3;  // 2.5 inches
+}
+
+bool sas_disk::write_cache_enabled()
+{
+    return mode(0x08).current[2] & 0x04;
+}
+
+std::optional<bytes> sas_disk::log_page(u8 code) const
+{
+    if (code != 0x18 || log_pages.contains(code))
+        return scsi_target::log_page(code);
+
+    bytes page;
+    for (u8 port = 0; port < 2; port++) {
+        bytes phy(52);
+        phy[1] = port;
+        store_be64(&phy[8], address + port);
+        phy[50] = 12;
+        for (const u32 count : in_order(counters[port])) {
+            append(phy, big_endian(u64{++phy[51]} << 32 | count, 8));
+            append(phy, bytes(4));
+        }
+        phy[3] = static_cast<u8>(phy.size() - 4);
+        append(page, {0, static_cast<u8>(port + 1), 3, static_cast<u8>(4 + phy.size()), 6, 0, 0, 1});
+        append(page, phy);
+    }
+    return page;
+}
+
+u32 sas_disk::not_ready(u64 now_ns) const
+{
+    if (!started)
+        return START_REQUIRED;
+    if (waits_for_notify)
+        return NOTIFY_REQUIRED;
+    return now_ns < ready_at_ns_ ? BECOMING_READY : 0;
+}
+
+sas_answer sas_disk::read_capacity(bool long_form) const
+{
+    bytes data = long_form ? big_endian(blocks - 1, 8) : big_endian(std::min<u64>(blocks - 1, 0xFFFFFFFF), 4);
+    append(data, big_endian(block_bytes, 4));
+    if (long_form) {
+        append(data, big_endian(physical_exponent << 16 | lowest_aligned_block, 4));
+        data.resize(32);
+    }
+    return {.data = data};
+}
+
+sas_answer sas_disk::transfer(const sas_command &command)
+{
+    const bytes &cdb = command.cdb;
+    const bool long_form = command.opcode() >= 0x80;
+    const u64 first = long_form ? load_be64(&cdb[2]) : load_be32(&cdb[2]);
+    const u64 count = long_form ? load_be32(&cdb[10]) : load_be16(&cdb[7]);
+    if (first >= blocks || count > blocks - first)
+        return sas_answer::check(BLOCK_OUT_OF_RANGE);
+
+    sas_answer answer;
+    const u8 operation = command.opcode() & 0x1F;
+    for (u64 i = 0; i < count && operation == (SCSI_READ_10 & 0x1F); i++) {
+        const auto block = written.find(first + i);
+        append(answer.data, block == written.end() ? bytes(block_bytes) : block->second);
+    }
+    if (operation != (SCSI_WRITE_10 & 0x1F))
+        return answer;
+
+    if (command.data.size() != count * block_bytes)
+        return sas_answer::check(BAD_CDB_FIELD);
+    for (u64 i = 0; i < count; i++)
+        written[first + i].assign(&command.data[i * block_bytes], &command.data[i * block_bytes] + block_bytes);
+    return answer;
+}
+
+sas_answer sas_disk::execute_own(const sas_command &command)
+{
+    const bytes &cdb = command.cdb;
+    if (command.opcode() == SCSI_START_STOP_UNIT) {
+        if (!std::exchange(started, cdb[4] & 1))
+            ready_at_ns_ = command.time_ns + spin_up_ns;
+        if (!(cdb[1] & 1) && !waits_for_notify)  // without IMMED it has got there when it answers
+            ready_at_ns_ = 0;
+        return {};
+    }
+    if (const u32 sense = not_ready(command.time_ns))
+        return sas_answer::check(sense);
+
+    switch (command.opcode()) {
+    case SCSI_READ_CAPACITY_10:
+        return read_capacity(false);
+    case SCSI_SERVICE_ACTION_IN:
+        return cdb[1] == 0x10 ? up_to(load_be32(&cdb[10]), read_capacity(true).data) : sas_answer::check(BAD_CDB_FIELD);
+    case SCSI_READ_10:
+    case SCSI_READ_16:
+    case SCSI_WRITE_10:
+    case SCSI_WRITE_16:
+    case SCSI_VERIFY_10:
+    case SCSI_VERIFY_16:
+    case SCSI_SYNCHRONIZE_CACHE_10:
+    case SCSI_SYNCHRONIZE_CACHE_16:
+        return transfer(command);
+    default:
+        return scsi_target::execute_own(command);
+    }
+}
+
+sas_tape::sas_tape() : scsi_target(kind::sas, SCSI_TYPE_TAPE, "SCRIPTED TAPE")
+{
+    add_mode_page(0x18, 6, 0x06, 0x10);
+}
+
+// ---- The enclosure processor
+
+enclosure_processor::enclosure_processor() : scsi_target(kind::enclosure, SCSI_TYPE_ENCLOSURE, "SCRIPTED SEP")
+{
+    add_elements(ARRAY_SLOT, 6);
+    add_elements(COOLING, 2);
+    add_elements(SAS_CONNECTOR, 8);
+}
+
+void enclosure_processor::add_elements(u8 type, unsigned count)
+{
+    types.push_back({type, std::vector<u32>(count, ELEMENT_OK), std::vector<u32>(count)});
+}
+
+enclosure_processor::element_type &enclosure_processor::elements(u8 type)
+{
+    return *std::ranges::find(types, type, &element_type::type);
+}
+
+std::optional<bytes> enclosure_processor::diagnostic_page(u8 code) const
+{
+    if (const auto given = diagnostic_pages.find(code); given != diagnostic_pages.end())
+        return given->second;
+
+    bytes page = big_endian(generation, 4);
+    switch (code) {
+    case 0:
+        page = {0, 1, 2};
+        for (const auto &[other, body] : diagnostic_pages)
+            if (other > 2)
+                page.push_back(other);
+        return page;
+    case 1:
+        append(page, {0x11, 0, static_cast<u8>(types.size()), 36});
+        append(page, big_endian(address, 8));
+        page.resize(44);
+        put_text(page, 16, 8, vendor);
+        put_text(page, 24, 16, product);
+        put_text(page, 40, 4, revision);
+        for (const element_type &type : types)
+            append(page, {type.type, static_cast<u8>(type.status.size()), 0, 0});
+        return page;
+    case 2:
+        for (const element_type &type : types) {
+            append(page, bytes(4));  // the overall element
+            for (const u32 status : type.status)
+                append(page, big_endian(status, 4));
+        }
+        return page;
+    default:
+        return std::nullopt;
+    }
+}
+
+sas_answer enclosure_processor::control(const bytes &page)
+{
+    if (page.size() != 4 + diagnostic_page(2)->size() || page[0] != 2 || load_be32(&page[4]) != generation)
+        return sas_answer::check(BAD_PARAMETER);
+
+    const u8 *at = &page[8];
+    for (element_type &type : types) {
+        at += 4;
+        for (u32 &control : type.control) {
+            if (*at & 0x80)
+                control = load_be32(at);
+            at += 4;
+        }
+    }
+    return {};
+}
+
+sas_answer enclosure_processor::execute_own(const sas_command &command)
+{
+    const bytes &cdb = command.cdb;
+    switch (command.opcode()) {
+    case SCSI_RECEIVE_DIAGNOSTIC_RESULTS:
+        if (const std::optional<bytes> body = diagnostic_page(cdb[2]); body && (cdb[1] & 1))
+            return up_to(load_be16(&cdb[3]), with_header(cdb[2], 0, *body));
+        return sas_answer::check(BAD_CDB_FIELD);
+    case SCSI_SEND_DIAGNOSTIC:
+        return cdb[1] & 0x10 ? control(command.data) : sas_answer::check(BAD_CDB_FIELD);
+    case SCSI_READ_BUFFER:
+        return buffers.contains(cdb[2]) ? up_to(load_be24(&cdb[6]), buffers[cdb[2]]) : sas_answer::check(BAD_CDB_FIELD);
+    default:
+        return scsi_target::execute_own(command);
+    }
+}
+
+// ---- The expander. Its responses are built whole, and get their first four bytes last.
+
+sas_expander::sas_expander(unsigned phy_count)
+    : sas_device(kind::expander), phys(phy_count), enclosure_id(address + 0x3E)
+{
+    product = "SCRIPTED EXP";
+    for (u8 number = 1; number < phy_count; number++) {
+        phys[number].element_index = number - 1;
+        phys[number].slot = number;
+    }
+    phys[0].routing = SUBTRACTIVE;
+    phys[0].connector_type = 0x02;
+}
+
+bytes sas_expander::general() const
+{
+    bytes response(long_responses ? 72 : 28);
+    response[9] = static_cast<u8>(phys.size());
+    store_be64(&response[12], enclosure_id);
+    if (long_responses) {
+        response[8] = response[10] = 0x80;
+        response[36] = zoning ? 0x03 : 0x02;
+    }
+    return response;
+}
+
+bytes sas_expander::manufacturer() const
+{
+    bytes response(60);
+    response[8] = 1;
+    put_text(response, 12, 8, vendor);
+    put_text(response, 20, 16, product);
+    put_text(response, 36, 4, revision);
+    put_text(response, 40, 8, component_vendor);
+    store_be16(&response[48], component_id);
+    return response;
+}
+
+bytes sas_expander::discover(const phy &asked) const
+{
+    bytes response(116);
+    response[9] = static_cast<u8>(&asked - phys.data());
+    store_be64(&response[16], address);
+    if (asked.attached) {
+        response[12] = asked.attached->what == kind::expander ? 0x20 : 0x10;
+        response[13] = asked.attached->link_rate;
+        store_be64(&response[24], asked.attached->address);
+    }
+    response[44] = asked.routing;
+    response[45] = asked.connector_type;
+    response[46] = asked.element_index;
+    if (const auto *disk = dynamic_cast<const sas_disk *>(asked.attached))
+        response[50] = disk->waits_for_notify;
+    std::ranges::copy(asked.connector_name.substr(0, 2), &response[50]);
+    response[108] = asked.slot;
+    return response;
+}
+
+sas_answer sas_expander::execute(const sas_command &command)
+{
+    constexpr u8 UNKNOWN_FUNCTION = 0x01, BAD_LENGTH = 0x03, NO_SUCH_PHY = 0x10, PHY_VACANT = 0x16;
+    const bytes &request = command.cdb;
+    const u8 function = request[1];
+    const auto refuse = [&](u8 result) { return sas_answer{.data = {0x41, function, result, 0}}; };
+
+    const bool names_phy = function >= 0x10;
+    if (request.size() < (function == 0x91 ? 40 : names_phy ? 12 : 4) || (!long_responses && request[3] != 0))
+        return refuse(BAD_LENGTH);
+    if (names_phy && request[9] >= phys.size())
+        return refuse(NO_SUCH_PHY);
+    phy &asked = phys[names_phy ? request[9] : 0];
+    if (names_phy && asked.vacant && !(function == 0x10 && (request[8] & 1)))
+        return refuse(PHY_VACANT);
+
+    // Whoever states no length gets the response of the first generation, which states none either.
+    const bool long_form = long_responses && request[2] != 0;
+    bytes response(4);
+    switch (function) {
+    case 0x00:
+        response = general();
+        break;
+    case 0x01:
+        response = manufacturer();
+        break;
+    case 0x10:
+        response = discover(asked);
+        response.resize(long_form ? response.size() : 52);
+        break;
+    case 0x11:
+        response.resize(12);
+        for (const u32 count : in_order(asked.counters))
+            append(response, big_endian(count, 4));
+        break;
+    case 0x91:
+        asked.link_resets += request[10] == 1;
+        if (auto *disk = dynamic_cast<sas_disk *>(asked.attached); disk && request[10] == 1)
+            disk->waits_for_notify = false;
+        break;
+    default:
+        return refuse(UNKNOWN_FUNCTION);
+    }
+
+    response[0] = 0x41;
+    response[1] = function;
+    response[3] = long_form ? static_cast<u8>(response.size() / 4 - 1) : 0;
+    return up_to(command.room, response);
+}
+
+}  // namespace tarvo::test

@@ -1,0 +1,405 @@
+// The port keeps its state under the firmware's global lock, and completes requests from a timer, without it.
+#include "tests/support/sas_port.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "firmware/core/physical_request.h"
+#include "firmware/core/scsi.h"
+#include "firmware/pal/device_lookup.h"
+#include "firmware/pal/expander_events.h"
+#include "firmware/pal/link_errors.h"
+#include "firmware/pal/pal_completion.h"
+#include "firmware/pal/pal_events.h"
+#include "firmware/pal/pal_manager.h"
+#include "firmware/pal/pal_services.h"
+#include "firmware/pal/phy_settings.h"
+#include "firmware/pal/task_management.h"
+#include "firmware/rtos_lin/rtos.h"
+
+namespace tarvo::test {
+namespace {
+
+// No AHCI function's handles reach this far.
+constexpr pal_handle FIRST_HANDLE = pal_handle{0x7F} << 56;
+constexpr u32 SERVICE_TIME_US = 1000;
+
+// The operations of a port driver carry no context.
+sas_port *the_port;
+
+bool is_ours(pal_handle handle)
+{
+    return handle >= FIRST_HANDLE;
+}
+
+u8 pal_type_of(const sas_device &device)
+{
+    constexpr u8 types[] = {PAL_DEV_SAS, PAL_DEV_SATA, PAL_DEV_SES, PAL_DEV_EXP};
+    return types[static_cast<int>(device.what)];
+}
+
+void post(u8 type, pal_handle handle, pal_dev_base_info *description = nullptr)
+{
+    pal_evt event = {};
+    event.Type = type;
+    event.Handle = handle;
+    event.DevBaseInfo = description;
+    PAL_MGR_SetEvent(&event);
+}
+
+// ---- A request's data, in the elements from `first` on
+
+bytes gather(transfer_description &transfer, unsigned first, unsigned end)
+{
+    bytes data;
+    for (unsigned i = first; i < end; i++) {
+        const u8 *start = bytes_at(transfer.element(i).address);
+        data.insert(data.end(), start, start + transfer.element(i).length);
+    }
+    return data;
+}
+
+u32 room_in(transfer_description &transfer, unsigned first)
+{
+    u32 room = 0;
+    for (unsigned i = first; i < transfer.sg_count; i++)
+        room += transfer.element(i).length;
+    return room;
+}
+
+void scatter(transfer_description &transfer, unsigned first, const bytes &data)
+{
+    for (size_t i = first, done = 0; i < transfer.sg_count && done < data.size(); i++) {
+        const size_t part = std::min<size_t>(transfer.element(i).length, data.size() - done);
+        memcpy(bytes_at(transfer.element(i).address), &data[done], part);
+        done += part;
+    }
+}
+
+void set_outcome(preq_struct &physical, u8 status, u8 iop_error, u8 scsi_status = 0)
+{
+    physical.driver_status = status;
+    physical.iop_error = iop_error;
+    physical.iop_scsi_status = scsi_status;
+    physical.iop_residual = 0;
+    physical.sense = {};
+}
+
+void set_outcome(preq_struct &physical, const sas_answer &answer, u32 room)
+{
+    if (answer.transport_error) {
+        set_outcome(physical, STATUS_FAILED, answer.transport_error);
+    } else if (answer.status != SCSI_STATUS_GOOD) {
+        set_outcome(physical, STATUS_FAILED, IOP_SCSI_STATUS, answer.status);
+        physical.sense.iop_sense_byte_0 = SENSE_FIXED_CURRENT;
+        physical.sense.iop_sense_addl_length = FIXED_SENSE_ADDITIONAL_LENGTH;
+        physical.sense.iop_sense_key = static_cast<u8>(answer.sense >> 16);
+        physical.sense.iop_sense_code = static_cast<u8>(answer.sense >> 8);
+        physical.sense.iop_sense_qual = static_cast<u8>(answer.sense);
+    } else if (answer.data.size() > room) {
+        set_outcome(physical, STATUS_RECOVERED, IOP_DATA_OVERRUN);
+    } else if (answer.data.size() < room) {
+        set_outcome(physical, STATUS_RECOVERED, IOP_DATA_UNDERRUN);
+        physical.iop_residual = static_cast<u32>(room - answer.data.size());
+    } else {
+        set_outcome(physical, STATUS_GOOD, IOP_GOOD);
+    }
+}
+
+}  // namespace
+
+sas_port::sas_port() : next_handle_(FIRST_HANDLE)
+{
+    // No other port driver has this operation, and it comes just before each scan.
+    the_port = this;
+    PALRoot[0].CallIn.PLConfig = [](PAL_CONFIG *) {
+        if (!the_port->timer_)
+            the_port->take_over(PALRoot[0].CallIn);
+        return PAL_SUCCESS;
+    };
+}
+
+void sas_port::take_over(pal_call_ins &calls)
+{
+    PAL_API_TimerCreate(
+        &timer_, "sas_port", [](void *) { the_port->serve(); }, nullptr);
+    interrupts_off lock;
+    ahci_ = calls;
+
+    calls.ScanDevice = [](pal_root *root) {
+        const u32 result = the_port->ahci_.ScanDevice(root);
+        interrupts_off lock;
+        for (const link &each : the_port->links_)
+            the_port->announce(each, true);
+        the_port->running_ = true;
+        return result;
+    };
+    calls.ShutdownAdapter = [](u8 root) {
+        OS_Timer *timer;
+        {
+            interrupts_off lock;
+            the_port->running_ = false;
+            timer = std::exchange(the_port->timer_, nullptr);
+        }
+        if (timer)
+            PAL_API_TimerDeactivate(timer);
+        the_port->ahci_.ShutdownAdapter(root);
+    };
+    calls.SendRequest = [](pal_root *root, pal_phy_req *request) {
+        if (!is_ours(request->Handle))
+            return the_port->ahci_.SendRequest(root, request);
+        the_port->send(request);
+        return PAL_SUCCESS;
+    };
+    calls.RemoveDevHandle = [](pal_root *root, pal_handle handle) {
+        return is_ours(handle) ? PAL_SUCCESS : the_port->ahci_.RemoveDevHandle(root, handle);
+    };
+
+    calls.ResetTarget = [](u8 root, pal_handle handle) {
+        return is_ours(handle) ? the_port->reset(handle) : the_port->ahci_.ResetTarget(root, handle);
+    };
+    calls.ITNexusReset = [](u8, pal_handle handle) { return the_port->reset(handle); };
+    calls.ResetLU = [](u8, pal_handle handle, u16) { return the_port->reset(handle); };
+    calls.AbortTask = [](u8 root, pal_handle handle, u16 tag, pal_phy_req *request) {
+        if (!is_ours(handle))
+            return the_port->ahci_.AbortTask(root, handle, tag, request);
+        the_port->give_back(handle, IOP_ABORTED, request);
+        return PAL_SUCCESS;
+    };
+    calls.AbortTaskSet = [](u8 root, pal_handle handle, u16) {
+        the_port->give_back(handle, IOP_ABORTED);
+        PAL_API_SetDeviceState(root, handle, TM_TASK_SET_ABORTED);
+        return PAL_SUCCESS;
+    };
+
+    calls.CSMIGetLinkErrors = [](pal_phy_req *, pal_link_errors *errors) {
+        interrupts_off lock;
+        const link_counters &counted = the_port->counters[errors->phy];
+        errors->invalid_dwords = counted.invalid_dwords;
+        errors->running_disparity_errors = counted.disparity_errors;
+        errors->loss_of_dword_sync = counted.losses_of_sync;
+        errors->phy_reset_problems = counted.reset_problems;
+    };
+    calls.PALSetAdapterPhy = [](u8 root, pal_phy_setting *setting) {
+        interrupts_off lock;
+        the_port->phy_settings.push_back(*setting);
+        for (u8 phy = 0; phy < PAL_MAX_CTLR_PHYS; phy++)
+            if (setting->phy_map >> phy & 1)
+                PAL_API_SetAdapterPhyState(root, phy, (setting->control & 0x4000) != 0);
+        return PAL_SUCCESS;
+    };
+}
+
+// ---- The topology
+
+void sas_port::attach(sas_device &device, unsigned controller_phy)
+{
+    add(device, nullptr, controller_phy);
+}
+
+void sas_port::attach(sas_device &device, sas_expander &parent, unsigned phy)
+{
+    add(device, &*std::ranges::find(links_, &parent, &link::device), phy);
+}
+
+void sas_port::add(sas_device &device, link *parent, unsigned phy)
+{
+    // Before the module has started there is neither a lock nor anybody to tell.
+    std::optional<interrupts_off> lock;
+    if (PALMGR.data)
+        lock.emplace();
+
+    const auto uses_port_0 = [&](const link &each) { return each.device == &device && each.port == 0; };
+    links_.push_back({&device, std::ranges::any_of(links_, uses_port_0), parent, phy, next_handle_++});
+    if (parent)
+        static_cast<sas_expander *>(parent->device)->phys.at(phy).attached = &device;
+    if (running_)
+        announce(links_.back(), false);
+}
+
+void sas_port::report_rate(const link &changed, u8 rate)
+{
+    pal_phy_status status = {};
+    status.phy = static_cast<u8>(changed.phy);
+    status.link_rate = rate;
+    if (!changed.parent)
+        return PAL_API_UpdateAdapterPhyStatus(0, &status);
+
+    const sas_expander::phy &phy = static_cast<sas_expander *>(changed.parent->device)->phys[changed.phy];
+    status.route_attribute = phy.routing;
+    status.connector_type = phy.connector_type;
+    status.connector_element_index = phy.element_index;
+    status.connector_physical_link = phy.slot;
+    PAL_API_UpdateExpanderPhyStatus(0, changed.parent->handle, &status);
+}
+
+void sas_port::announce(const link &arrived, bool by_scan)
+{
+    const sas_device &device = *arrived.device;
+    pal_dev_base_info description = {};
+    description.DeviceType = pal_type_of(device);
+    description.PALRootPtr = &PALRoot[0];
+    description.Handle = arrived.handle;
+    description.NumPhys = 1;
+    store_be64(description.WWN, device.address + (device.what == sas_device::kind::expander ? 0 : arrived.port));
+    description.DevPhyMap.set(arrived.port);
+    description.ParentPhyMap.set(arrived.phy);
+    description.ParentHandle = arrived.parent ? arrived.parent->handle : PAL_CONTROLLER_HANDLE;
+    for (const link *hop = &arrived; hop; hop = hop->parent)
+        description.NumHops++;
+
+    if (const auto *expander = dynamic_cast<const sas_expander *>(&device)) {
+        description.NumPhys = static_cast<u16>(expander->phys.size());
+        for (size_t phy = 0; phy < expander->phys.size(); phy++) {
+            const sas_device *attached = expander->phys[phy].attached;
+            description.PhyRouteAttr[phy] = expander->phys[phy].routing;
+            description.NegLinkRate[phy] = phy == arrived.port ? device.link_rate : attached ? attached->link_rate : 0;
+        }
+    }
+
+    report_rate(arrived, device.link_rate);
+    if (by_scan)
+        PAL_MGR_AddDevice(&description);
+    else
+        post(PAL_EVT_ARRIVAL, arrived.handle, &description);
+}
+
+void sas_port::remove(link &gone)
+{
+    for (auto child = links_.begin(); child != links_.end();) {
+        if (child->parent != &gone) {
+            ++child;
+            continue;
+        }
+        remove(*child);
+        child = links_.begin();
+    }
+
+    const link was = gone;
+    links_.remove_if([&](const link &each) { return each.handle == was.handle; });
+    if (was.parent)
+        static_cast<sas_expander *>(was.parent->device)->phys[was.phy].attached = nullptr;
+
+    report_rate(was, LINK_RATE_UNKNOWN);
+    PAL_API_SetDeviceState(0, was.handle, DEV_REMOVED);
+    post(PAL_EVT_REMOVAL, was.handle);
+    give_back(was.handle, IOP_ABORTED);
+}
+
+void sas_port::detach(sas_device &device, unsigned port)
+{
+    interrupts_off lock;
+    const auto found =
+        std::ranges::find_if(links_, [&](const link &each) { return each.device == &device && each.port == port; });
+    if (found != links_.end())
+        remove(*found);
+}
+
+void sas_port::detach(sas_device &device)
+{
+    detach(device, 1);
+    detach(device, 0);
+}
+
+sas_port::link *sas_port::find(pal_handle handle)
+{
+    const auto found = std::ranges::find(links_, handle, &link::handle);
+    return found == links_.end() ? nullptr : &*found;
+}
+
+u32 sas_port::index_of(const sas_device &device) const
+{
+    interrupts_off lock;
+    const auto found = std::ranges::find(links_, &device, &link::device);
+    return found == links_.end() ? PAL_NO_DEVICE : PAL_API_DevHandleToIndex(found->handle, 0);
+}
+
+// ---- Requests
+
+void sas_port::send(pal_phy_req *request)
+{
+    interrupts_off lock;
+    outstanding_.push_back({request, false});
+    if (timer_)
+        PAL_API_RequestTimerCall(timer_, SERVICE_TIME_US);
+}
+
+// False when the device keeps the request.
+bool sas_port::carry_out(pal_phy_req *request)
+{
+    preq_struct &physical = *request->UserCmdPtr;
+    transfer_description &transfer = physical.physical_transfer;
+    const link *to = find(request->Handle);
+    const bool smp = request->RequestType == PAL_REQ_TYPE_SMP;
+    if (!to || smp != (to->device->what == sas_device::kind::expander)) {
+        set_outcome(physical, STATUS_FAILED, IOP_SELECTION_TIMEOUT);
+        return true;
+    }
+
+    // An SMP request is the first of two elements, or else it lies in the CDB.
+    const unsigned first = smp && transfer.sg_count == 2;
+    sas_command command{.time_ns = clock_ns(), .port = to->port};
+    command.cdb = first ? gather(transfer, 0, 1) : bytes(physical.cdb, physical.cdb + sizeof(physical.cdb));
+    if (!smp && (transfer.flags & XFER_WRITE))
+        command.data = gather(transfer, 0, transfer.sg_count);
+    else
+        command.room = room_in(transfer, first);
+
+    const sas_answer answer = to->device->take(command);
+    if (answer.lost)
+        return false;
+    if (command.room)
+        scatter(transfer, first, answer.data);
+    set_outcome(physical, answer, command.room);
+    return true;
+}
+
+// What is sent meanwhile waits for the next turn of the timer.
+void sas_port::serve()
+{
+    std::vector<pal_phy_req *> finished;
+    {
+        interrupts_off lock;
+        std::erase_if(outstanding_, [&](outstanding &each) {
+            each.lost = each.lost || !carry_out(each.request);
+            if (!each.lost)
+                finished.push_back(each.request);
+            return !each.lost;
+        });
+    }
+    for (pal_phy_req *request : finished)
+        PAL_HISR(&PALRoot[0], request);
+}
+
+void sas_port::give_back(pal_handle handle, u8 iop_error, const pal_phy_req *only)
+{
+    std::vector<pal_phy_req *> ended;
+    interrupts_off lock;
+    std::erase_if(outstanding_, [&](const outstanding &each) {
+        const bool concerned = each.request->Handle == handle && (!only || each.request == only);
+        if (concerned)
+            ended.push_back(each.request);
+        return concerned;
+    });
+    for (pal_phy_req *request : ended) {
+        set_outcome(*request->UserCmdPtr, STATUS_FAILED, iop_error);
+        PAL_HISR(&PALRoot[0], request);
+    }
+}
+
+u32 sas_port::reset(pal_handle handle)
+{
+    {
+        interrupts_off lock;
+        const link *to = find(handle);
+        if (!to)
+            return PAL_NO_SUCH_DEVICE;
+        to->device->reset();
+    }
+    give_back(handle, IOP_DEVICE_RESET);
+    PAL_API_SetDeviceState(0, handle, TM_RESET_DONE);
+    return PAL_SUCCESS;
+}
+
+}  // namespace tarvo::test
