@@ -1,0 +1,187 @@
+// The program as a user meets it: started from a shell, in a folder of its own.
+#include <fstream>
+#include <regex>
+#include <sstream>
+#include <sys/wait.h>
+
+#include "host/module_path.h"
+#include "tests/support/rig.h"
+#include "tests/support/scratch_folder.h"
+
+namespace tarvo::test {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct shell_result {
+    int status;
+    std::string out;
+    std::string err;
+};
+
+std::string text_of(const std::string &path)
+{
+    std::ostringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+std::string beside_us(const char *name)
+{
+    return fs::path(host::module_path()).replace_filename(name);
+}
+
+class Program : public testing::Test {
+protected:
+    Program() { fs::create_symlink(beside_us("tarvo"), folder / "run"); }
+
+    shell_result shell(const std::string &script, const std::string &input = "")
+    {
+        std::ofstream(folder / ".script") << script << "\n";
+        std::ofstream(folder / ".in") << input;
+        const int status = system(("cd " + folder.path() + " && timeout 600 bash .script <.in >.out 2>.err").c_str());
+        return {WEXITSTATUS(status), text_of(folder / ".out"), text_of(folder / ".err")};
+    }
+
+    scratch_folder folder;
+};
+
+testing::AssertionResult matches(const std::string &text, const std::string &pattern)
+{
+    if (std::regex_search(text, std::regex(pattern)))
+        return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "no /" << pattern << "/ in:\n" << text;
+}
+
+// One line typed at the shell, with what is typed into it and what it shows.
+struct readme_step {
+    std::string command;
+    std::string input;
+    std::string pattern;
+};
+
+// In the output that the README shows, "..." stands for whatever differs from run to run.
+std::vector<readme_step> steps_of(const std::string &readme)
+{
+    std::vector<readme_step> steps;
+    std::istringstream lines(readme);
+    bool inside = false;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with("```"))
+            inside = line == "```console";
+        else if (inside && line.starts_with("$ "))
+            steps.push_back({line.substr(2)});
+        else if (inside && line.starts_with("tarvo> "))
+            steps.back().input += line == "tarvo> ^D" ? "" : line.substr(7) + "\n";
+        else if (inside)
+            steps.back().pattern += std::regex_replace(line, std::regex(R"(\.\.\.)"), ".*") + "\n";
+    }
+    return steps;
+}
+
+TEST_F(Program, TheReadmeWorksAsItStands)
+{
+    const std::vector<readme_step> steps = steps_of(text_of(beside_us("README.md")));
+    ASSERT_GE(steps.size(), 3u);
+    for (const readme_step &step : steps) {
+        const shell_result result = shell(step.command, step.input);
+        ASSERT_EQ(result.status, 0) << step.command << "\n" << result.out << result.err;
+        ASSERT_TRUE(matches(result.out, "^" + step.pattern + "$")) << step.command;
+    }
+}
+
+TEST_F(Program, ABadCallIsRefusedWithItsReasonAndHarmsNoImage)
+{
+    ASSERT_EQ(shell("truncate -s 64M a.img && truncate -s 32M small.img && ln a.img same.img").status, 0);
+    const std::pair<const char *, const char *> calls[] = {
+        {"./run --disk missing.img help", "missing.img: No such file"},
+        {"./run --disk small.img help", "small.img is too small"},
+        {"./run --disk a.img --disk same.img help", "named twice"},
+        {"flock a.img ./run --disk a.img help", "in use by another tarvo"},
+        {"./run --board 12 help", "unknown board"},
+        {"./run --size 1M help", "too small"},
+        {"./run --size lots help", "not a size"},
+        {"./run --dir", "needs a value"},
+        {"./run --board ahci6 $(printf -- '--disk %s ' 1 2 3 4 5 6 7)", "at most 6 disks"},
+    };
+    for (const auto &[call, reason] : calls) {
+        const shell_result result = shell(call);
+        EXPECT_EQ(result.status, 1) << call;
+        EXPECT_TRUE(matches(result.err, std::string("error: .*") + reason));
+    }
+
+    EXPECT_EQ(shell("./run --size 40M help && ./run --size 34M help").status, 0);
+    EXPECT_EQ(fs::file_size(folder / "disks/0.img"), 40 * MiB);
+}
+
+TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
+{
+    const std::pair<const char *, const char *> commands[] = {
+        {"create 0 0 blocks=2048", "U00\nok"},
+        {"frobnicate", "error: unknown command .*"},
+        {"create 7 1 2", "error: LEVEL .*"},
+        {"create 5 1 2", "error: .*"},
+        {"create 1 1 9", "error: .*"},
+        {"create 1 1 2 strip=3", "error: .*"},
+        {"read U00 0 1 disks/1.img", "error: .* is an image of this machine.*"},
+        {"read U00 0 1 disks/local.nvram", "error: .* is an image of this machine.*"},
+        {"read U00 2048 1 data", "error: out of range.*"},
+        {"read U01 0 1 data", "error: U01: no such volume"},
+        {"write U00 0 missing", "error: missing: No such file.*"},
+        {"scsi U00 zz", "error: the CDB .*"},
+        {"scsi U00 25 0 0 0 0 0 0 0 0 0 in 8", "status 00\nresidual 0\n00 00 07 ff 00 00 02 00\nok"},
+        {"scsi U00 28 0 0 1 0 0 0 0 1 0 in 512", "status 02\nsense 70 00 05 .*\nresidual \\d+\nerror: illegal request, logical block.*"},
+        {"scsi D001 12 1 0 0 60 0 in 96", "status 00\nresidual 88\n00 00 00 04 00 80 83 89\nok"},
+        {"ciss 0000000000000000 c2 0 0 0 0 0 0 0 0 10 0 0 in 16", "status 00\nresidual 0\n00 00 00 08 .* 00 00 00 40 00 00 00 00\nok"},
+        {"wait U00 DEGRADED 0", "error: after 0 s U00 is OK"},
+        {"pull 7", "error: there is no disk in D007"},
+        {"plug 5 disks/0.img", "error: .*named twice.*"},
+        {"damage 0 5", "ok"},
+        {"read U00 0 8 data", "error: medium error.*"},
+        {"unload", "ok"},
+        {"devices", "error: .*not loaded.*"},
+        {"load", "ok"},
+        {"delete U00", "ok"},
+        {"delete U00", "error: there is no volume U00"},
+    };
+    std::string input, pattern;
+    for (const auto &[command, answer] : commands) {
+        input += command + std::string("\n");
+        pattern += answer + std::string("\n");
+    }
+
+    const shell_result result = shell("./run --size 40M", input);
+    EXPECT_TRUE(matches(result.out, "^" + pattern + "$"));
+    EXPECT_EQ(result.status, 1);
+    EXPECT_EQ(fs::file_size(folder / "disks/1.img"), 40 * MiB);
+}
+
+// The script reads each answer before it goes on, so it would hang on output that isn't flushed.
+TEST_F(Program, ASignalUnloadsTheModuleInOrderAndAKillLosesNothingThatWasWritten)
+{
+    const shell_result result = shell(R"(
+        head -c 300000 /dev/urandom >data
+        for signal in TERM KILL; do
+            coproc { exec ./run --dir $signal --size 40M 2>$signal.log; }
+            for command in 'create 1 0 1' 'write U00 3 data'; do
+                echo "$command" >&${COPROC[1]}
+                until [ "$line" = ok ]; do read -r line <&${COPROC[0]} || exit 2; done
+                line=
+            done
+            kill -$signal $COPROC_PID
+            wait
+            ./run --dir $signal 'read U00 3 586 back' && cmp -n 300000 data back || exit 3
+        done
+        grep -c 'free_os_resources: exiting' TERM.log KILL.log)");
+    EXPECT_EQ(result.out, "ok\nok\nTERM.log:1\nKILL.log:0\n") << result.err;
+}
+
+TEST_F(Program, AfterALockUpTheConsoleAnswersAndTheMachineCanBeReset)
+{
+    const shell_result result = shell("./run --size 40M 'scsi controller dd 0 0 0 0 0 0 0 0 0 0 0' devices "
+                                      "'console uart counters' unload load 'create 0 0'");
+    EXPECT_TRUE(matches(result.out, "^error: .*locked up.*\nerror: .*locked up.*\nSince reset: .*\nok\nok\nok\nU00\nok\n$"));
+}
+
+}  // namespace
+}  // namespace tarvo::test
