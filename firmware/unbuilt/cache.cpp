@@ -1,5 +1,7 @@
 // Stand-in for the write cache: it is never enabled, holds nothing, and lets every request go to the drives.
 #include "firmware/cache/cache.h"
+#include "firmware/rtos_lin/rtos.h"
+#include "firmware/tasks/task_table.h"
 
 namespace tarvo {
 
@@ -22,7 +24,11 @@ bool initialize_cache(u16, u16, u32, u32)
     return false;
 }
 
-void Flush_Task() {}
+void Flush_Task()
+{
+    while (!thread_exit())
+        OS_event_flags_get(EVENT_FLUSH);
+}
 
 u8 cache_process_host_request(logical_request *, logical_data *)
 {
