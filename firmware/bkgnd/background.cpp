@@ -34,7 +34,7 @@
 #include "firmware/parse/dispatch.h"
 #include "firmware/raid/common/error_log.h"
 #include "firmware/resource/console_output.h"
-#include "firmware/ris/ris.h"
+#include "firmware/ris/save_ris.h"
 #include "firmware/tasks/heartbeat.h"
 #include "firmware/tasks/task_table.h"
 
@@ -112,6 +112,14 @@ void serve_host_and_console()
         event_timeout_elapse(now - last_second_time);
         last_second_time = now;
     }
+}
+
+// This comes before a pause is acknowledged: the one that ends in an unload is the last chance.
+void make_deferred_save()
+{
+    if (save_ris_needed && !background_paused && !host_background_paused && !IoPathVars.driver_disabled &&
+        !IoPathVars.abnormal_volume_state)
+        save_ris();
 }
 
 bool acknowledge_pauses()
@@ -267,6 +275,7 @@ void Bkgnd_Disk_Task()
     for (bool busy = true;;) {
         rest_after(busy);
         serve_host_and_console();
+        make_deferred_save();
         const bool paused = acknowledge_pauses();
         if (thread_exit())
             return;

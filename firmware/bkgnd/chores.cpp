@@ -40,7 +40,6 @@
 #include "firmware/resource/logical_pool.h"
 #include "firmware/ris/host_direct.h"
 #include "firmware/ris/ris_update.h"
-#include "firmware/ris/save_ris.h"
 
 namespace tarvo {
 
@@ -392,10 +391,7 @@ void do_background_chores(u32 now)
     if (overdue(last_phy_error_check_time, OS_time_get(), LINK_ERROR_PERIOD_TICKS))
         check_all_phy_DWORD_errors(nullptr, nullptr);
     check_backup_power(now);
-
     cache_nvram_update();
-    if (save_ris_needed && !IoPathVars.abnormal_volume_state)
-        save_ris();
 
     poll_one_self_test();
     expire_blinking(now);
