@@ -1,10 +1,10 @@
 // What a start learns of the board, and the settings that the board keeps from one start to the next.
-#include <filesystem>
 #include <numeric>
 
 #include "firmware/core/scsi.h"
 #include "firmware/nvram/nvram_layout.h"
 #include "tests/support/rig.h"
+#include "tests/support/scratch_folder.h"
 
 namespace tarvo::test {
 namespace {
@@ -99,10 +99,9 @@ TEST(BoardStart, GoesOnWithoutNvramsThatAnswer)
 
 TEST(LocalNvram, SettingsLastInTheBoardsFiles)
 {
-    std::string folder = testing::TempDir() + "nvram-XXXXXX";
-    ASSERT_TRUE(mkdtemp(folder.data()));
+    const scratch_folder folder;
     {
-        rig r({.disks = 0, .server = {.nvram_folder = folder}});
+        rig r({.disks = 0, .server = {.nvram_folder = folder.path()}});
         r.console("local_nvram set_tdp_level 5");
         r.console("local_nvram set_override_sas_speed 1");
         r.console("local_nvram set_nvram_flags 0x42");
@@ -120,12 +119,11 @@ TEST(LocalNvram, SettingsLastInTheBoardsFiles)
         EXPECT_TRUE(has(r.console("local_nvram show_nvram_flags"), "nvram_flags=0x00"));
     }
     {
-        rig r({.disks = 0, .server = {.nvram_folder = folder}});
+        rig r({.disks = 0, .server = {.nvram_folder = folder.path()}});
         EXPECT_FALSE(r.logged("Clearing HAL nvram flags"));
         EXPECT_TRUE(has(r.console("local_nvram show_tdp_level"), "level 5"));
         EXPECT_TRUE(has(r.console("local_nvram show_override_sas_speed"), "is ON"));
     }
-    std::filesystem::remove_all(folder);
 }
 
 // The command writes with the global lock held.

@@ -64,12 +64,12 @@ TEST(Nvram, TheLastOfManyWritersWinsWhetherDeferredOrNot)
             rig r({.disks = 0, .seed = seed});
             const auto writer = [](unsigned unit, bool under_lock) {
                 for (u32 signature = 1; signature <= 2; signature++) {
-                    std::optional<interrupts_off> lock(std::in_place);
-                    local_nvram_contents.config_sigs[unit] = signature;
-                    if (!under_lock)
-                        lock.reset();
-                    EXPECT_NE(write_local_image(), 0u);
-                    lock.reset();
+                    {
+                        interrupts_off lock;
+                        local_nvram_contents.config_sigs[unit] = signature;
+                        EXPECT_TRUE(!under_lock || write_local_image());
+                    }
+                    EXPECT_TRUE(under_lock || write_local_image());
 
                     // A read in between must not make the deferred write be forgotten.
                     u8 byte;
