@@ -125,6 +125,27 @@ TEST(StoredRecord, ADamagedFirstCopyIsPassedOverForTheSecond)
     EXPECT_TRUE(volume.is_whole());
 }
 
+TEST(StoredRecord, ADriveThatCannotTakeItIsFailedAndTheOthersSaySo)
+{
+    for (u64 seed : seeds(2)) {
+        rig r({.disks = 4, .data_blocks = 1024, .seed = seed});
+        const filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
+        r.disk(1).on_command([](const machine::ata_command &command) {
+            return machine::fault{command.is_write() && command.lba >= 1024 ? machine::fault::abort
+                                                                            : machine::fault::none};
+        });
+        const filled_volume single({.drives = {3}});
+        EXPECT_EQ(host::find_volume(0)->failed_drives, std::vector<unsigned>{1});
+
+        r.disk(1).on_command({});
+        r.restart();
+        EXPECT_TRUE(single.is_whole());
+        EXPECT_TRUE(r.logged("D001[R]"));
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        EXPECT_TRUE(parity.is_whole());
+    }
+}
+
 TEST(StoredRecord, ACopyInTheOldPlaceIsReadOnceAndThenHidesNothing)
 {
     rig r({.disks = 1, .data_blocks = 1024});

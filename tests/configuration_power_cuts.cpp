@@ -9,9 +9,11 @@ namespace {
 using enum host::raid_level;
 
 constexpr unsigned DISKS = 6;
+constexpr u32 TORN_IN_FIRST_COPY = 20;
+constexpr u32 TORN_IN_SECOND_COPY = stored_record::BLOCKS + 20;
 
-// Cuts the power at one moment. Each write of the record has three: before it, with its first copy torn, and after it;
-// each page that the NVRAM has taken is another.
+// Cuts the power at one moment. Each write of the record has four: before it, in its first copy, in its second, and
+// after it. The NVRAM's write has two.
 class power_cut {
 public:
     power_cut(rig &r, unsigned moment) : rig_(r), moments_left_(static_cast<int>(moment))
@@ -40,11 +42,10 @@ private:
     machine::fault at_write()
     {
         const auto cut = [this] { rig_.cut_power(); };
-        if (is_now())
-            return {.only_blocks = 0, .after = cut};
-        if (is_now())
-            return {.only_blocks = 57, .after = cut};
-        return is_now() ? machine::fault{.after = cut} : machine::fault{};
+        for (u32 blocks : {0u, TORN_IN_FIRST_COPY, TORN_IN_SECOND_COPY, ~0u})
+            if (is_now())
+                return {.only_blocks = blocks, .after = cut};
+        return {};
     }
 
     // Of the many pages only the first and the one with the signatures differ in what they leave behind.
@@ -149,6 +150,70 @@ TEST(PowerCutDuringTheLoad, LeavesVolumesOnMovedDrivesWhole)
         EXPECT_TRUE(striped.is_whole());
     }
     EXPECT_GE(moment, 9u);
+}
+
+TEST(PowerCutDuringTheLoad, LeavesAnArrayThatItWasTakingInWhole)
+{
+    rig r({.disks = 0, .data_blocks = 2048, .load = false});
+    for (unsigned disk = 0; disk < DISKS; disk++)
+        r.new_disk();
+
+    r.plug(2, r.disk(2));
+    r.plug(3, r.disk(3));
+    r.load();
+    filled_volume visitor({.drives = {2, 3}}, 7);
+    for (int saves = 0; saves < 5; saves++)
+        label();
+    r.unload();
+    const stored_record as_it_came[] = {stored_record(r.disk(2)), stored_record(r.disk(3))};
+    r.pull(2);
+    r.pull(3);
+
+    r.plug(0, r.disk(0));
+    r.load();
+    const filled_volume resident({.drives = {0}});
+    visitor.unit = 1;
+    r.unload();
+    const stored_record before(r.disk(0));
+    r.plug(4, r.disk(3));
+    r.plug(5, r.disk(2));
+
+    unsigned moment = 0;
+    for (; !HasFailure(); moment++) {
+        SCOPED_TRACE(testing::Message() << "moment " << moment);
+        before.write_both_copies(r.disk(0));
+        as_it_came[0].write_both_copies(r.disk(2));
+        as_it_came[1].write_both_copies(r.disk(3));
+        if (power_cut cut(r, moment); !r.run_until_power_cut([&] { r.load(); }))
+            break;
+
+        r.restart();
+        EXPECT_TRUE(resident.is_whole());
+        EXPECT_TRUE(visitor.is_whole());
+        r.unload();
+    }
+    EXPECT_GE(moment, 12u);
+}
+
+// A drive that was cut between its copies, and is then cut in the first, must not fall back two saves.
+TEST(PowerCutTwice, LeavesTheVolumeWhole)
+{
+    rig r({.disks = DISKS, .data_blocks = 2048});
+    const filled_volume striped({.drives = {0, 1}});
+    const stored_record older(r.disk(1));
+    label();
+    r.unload();
+    older.write(r.disk(1), stored_record::SECOND_COPY);
+
+    r.load();
+    const stored_record second(r.disk(1), stored_record::SECOND_COPY);
+    label();
+    r.unload();
+    second.write_both_copies(r.disk(1));
+    stored_record(r.disk(0)).write(r.disk(1), stored_record::FIRST_COPY, TORN_IN_FIRST_COPY);
+
+    r.load();
+    EXPECT_TRUE(striped.is_whole());
 }
 
 }  // namespace

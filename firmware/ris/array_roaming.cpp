@@ -151,6 +151,10 @@ void adopt_volume(const visitor &guest, const logical_data &source, unsigned uni
     adopt_members(guest, source, target);
     adopt_spares(guest, source, unit);
 
+    const ris_array &theirs = guest.copy->array_config;
+    unit_entry(unit)->imported = {theirs.config_signature.get(), theirs.save_count.get(),
+                                  global_ris->array_config.save_count + 1};
+
     // A rebuild's progress is not the volume's own, and starts over.
     target->volume_state.replace(VOL_REBUILDING, VOL_NEEDS_REBUILD);
     if (rebuild_progress_record &progress = global_ris->array_config.rebuild_progress[0]; progress.unit == unit)
@@ -185,7 +189,6 @@ bool add_volume(const visitor &guest, unsigned their_unit)
         (their_ctlr.cache_flags & CACHE_FLAG_CONFIGURED) && !their_ctlr.uncached_volume_map.has(their_unit);
     global_ris->ctlr.uncached_volume_map.set(unit, !cached);
     global_ris->ctlr.lost_cache_volume_map.set(unit, their_ctlr.lost_cache_volume_map.has(their_unit));
-    global_ris->array_config.unit_count++;
     adopt_volume(guest, guest.copy->array_config.logical[their_unit].cfg, unit);
     return true;
 }

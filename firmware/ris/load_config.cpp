@@ -100,7 +100,7 @@ bool expansion_lost_its_cache()
 
 void install(load_state &load, ris *image, const ris *chosen)
 {
-    catch_up_drives(chosen, load.drives);
+    load.changed = catch_up_drives(chosen, load.drives);
     copy_shared(image, chosen);
     global_ris = image;
     reset_ris_host_event_ptr();

@@ -48,6 +48,18 @@ bits_in units_in_use(const ris *image)
     return bits_in(units);
 }
 
+void recount_units(ris *image)
+{
+    unsigned count = 0;
+    unsigned last = 0;
+    for (unsigned unit : units_in_use(image)) {
+        count += unit < MAX_CONFIGURED_UNITS;
+        last = unit;
+    }
+    image->array_config.unit_count = count;
+    image->array_config.last_unit_in_use = last;
+}
+
 bool queued_for_expansion(const ris *image, unsigned unit)
 {
     const ris_expand_queue &expansions = image->array_config.expand_stuff;

@@ -24,12 +24,20 @@ namespace {
 constexpr u32 OLD_RIS_BLOCKS = 84;
 constexpr u32 ris_starting_sector[] = {METADATA_OLD_RIS, METADATA_RIS, METADATA_RIS_SECOND_COPY};
 
+bool read_blocks(unsigned drive, u32 block, u32 count, void *buffer)
+{
+    return status_succeeded(
+        metadata_read_wait(drive, block, count * BLOCK_BYTES, buffer, ris_request, get_thread_logical(), 0));
+}
+
+// Leaves the stored form in the buffer.
 ris_verdict read_copy(unsigned drive, u32 block, const sector_buffer &buffer, ris *copy)
 {
-    const u32 bytes = (block == METADATA_OLD_RIS ? OLD_RIS_BLOCKS : RIS_BLOCKS) * BLOCK_BYTES;
-    if (!status_succeeded(metadata_read_wait(drive, block, bytes, buffer, ris_request, get_thread_logical(), 0)))
+    const u32 count = block == METADATA_OLD_RIS ? OLD_RIS_BLOCKS : RIS_BLOCKS;
+    if (!read_blocks(drive, block, count, buffer))
         return RIS_DAMAGED;
 
+    const u32 bytes = count * BLOCK_BYTES;
     memcpy(static_cast<void *>(copy), buffer, bytes);
     memset(reinterpret_cast<u8 *>(copy) + bytes, 0, sizeof *copy - bytes);
 
@@ -38,7 +46,14 @@ ris_verdict read_copy(unsigned drive, u32 block, const sector_buffer &buffer, ri
     return verdict == RIS_VALID && copy->header.drive_id >= MAX_DRIVES ? RIS_DAMAGED : verdict;
 }
 
-bool read_first_valid_copy(unsigned drive, ris *copy)
+bool second_copy_equals(unsigned drive, const sector_buffer &first, u32 bytes)
+{
+    const u32 count = div_round_up(bytes, BLOCK_BYTES);
+    const sector_buffer second = XRRAM_buffer(count);
+    return read_blocks(drive, METADATA_RIS_SECOND_COPY, count, second) && memcmp(first, second, bytes) == 0;
+}
+
+bool read_first_valid_copy(unsigned drive, drive_ris_entry *entry, ris *copy)
 {
     const sector_buffer buffer = XRRAM_buffer(RIS_BLOCKS);
     for (u32 block : ris_starting_sector) {
@@ -46,10 +61,16 @@ bool read_first_valid_copy(unsigned drive, ris *copy)
             continue;
 
         const ris_verdict verdict = read_copy(drive, block, buffer, copy);
-        if (verdict == RIS_VALID && block == METADATA_OLD_RIS)
-            drives_with_old_copy.add(drive);
-        if (verdict != RIS_DAMAGED)
-            return verdict == RIS_VALID;
+        if (verdict == RIS_DAMAGED)
+            continue;
+        if (verdict == RIS_UNSUPPORTED)
+            return false;
+
+        entry->drive_id = copy->header.drive_id;
+        entry->lacks_second_copy =
+            block == METADATA_RIS && !second_copy_equals(drive, buffer, copy->header.entry.valid_length);
+        drives_with_old_copy.set(drive, block == METADATA_OLD_RIS);
+        return true;
     }
     return false;
 }
@@ -113,19 +134,34 @@ bool have_a_volume_in_common(const ris *a, const ris *b)
     return false;
 }
 
+bool was_importing(const ris *newer, const ris *copy)
+{
+    for (unsigned unit : units_in_use(newer)) {
+        const import_note &note = newer->array_config.logical[unit].imported;
+        if (note.replaced_by_save == save_count_of(newer) && note.signature == signature_of(copy) &&
+            note.save_count == save_count_of(copy))
+            return true;
+    }
+    return false;
+}
+
 // The index under which the save of `newer` was meant to reach the drive next, or ANY_DRIVE when it wasn't. That save
 // may have changed the signature, so it takes more than the count to tell the drive from another controller's.
 unsigned index_in_next_save(const ris *newer, unsigned drive, const drive_ris_entry &entry)
 {
-    if (!entry.copy || save_count_of(entry.copy) + 1 != save_count_of(newer))
+    if (!entry.copy || entry.copy == newer)
         return ANY_DRIVE;
 
     const unsigned index = lists_serial_number(newer, drive, drive) ? drive : entry.drive_id;
-    const bool related = signature_of(entry.copy) == signature_of(newer) || lists_serial_number(newer, index, drive) ||
-                         have_a_volume_in_common(entry.copy, newer);
-    const bool expected = (configured_drives(newer) & drive_bit(index)) &&
-                          newer->array_config.drive_status[index] != DRIVE_STATUS_MISSING;
-    return related && expected ? index : ANY_DRIVE;
+    if (!(configured_drives(newer) & drive_bit(index)) ||
+        newer->array_config.drive_status[index] == DRIVE_STATUS_MISSING)
+        return ANY_DRIVE;
+
+    const bool same_drive = lists_serial_number(newer, index, drive);
+    const bool related =
+        same_drive || signature_of(entry.copy) == signature_of(newer) || have_a_volume_in_common(entry.copy, newer);
+    const bool one_behind = save_count_of(entry.copy) + 1 == save_count_of(newer);
+    return (related && one_behind) || (same_drive && was_importing(newer, entry.copy)) ? index : ANY_DRIVE;
 }
 
 // Without the NVRAM's word the majority decides, unless the majority is what a cut save has yet to reach.
@@ -175,12 +211,10 @@ bool read_ris(unsigned drive, drive_ris_entry *entry, ris_copy_set *copies)
     if (!copy)
         return false;
 
-    if (read_first_valid_copy(drive, copy)) {
-        entry->drive_id = copy->header.drive_id;
+    if (read_first_valid_copy(drive, entry, copy))
         entry->copy = add_to_set(copies, copy);
-    } else {
+    else
         __mem_free(MEM_LPRAM, copy);
-    }
     return true;
 }
 
@@ -215,16 +249,24 @@ const ris *choose_configuration(drive_ris_entry *drives)
     return unique_drive_ids ? drives[*bits_in(chosen)].copy : nullptr;
 }
 
-void catch_up_drives(const ris *chosen, drive_ris_entry *drives)
+bool catch_up_drives(const ris *chosen, drive_ris_entry *drives)
 {
+    bool written = false;
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        const unsigned index = index_in_next_save(chosen, drive, drives[drive]);
-        if (index == ANY_DRIVE || (selected_drive_ids(drives) & drive_bit(index)))
-            continue;
+        drive_ris_entry &entry = drives[drive];
 
-        if (repeat_save_for_drive(chosen, drive, index))
-            drives[drive] = {.selected = true, .one_behind = true, .drive_id = static_cast<u8>(index), .copy = chosen};
+        // The next save begins by overwriting the only good copy, and one that is cut there needs the second.
+        if (entry.selected && entry.lacks_second_copy)
+            written |= repeat_save_for_drive(chosen, drive, entry.drive_id);
+
+        const unsigned index = index_in_next_save(chosen, drive, entry);
+        if (index != ANY_DRIVE && !(selected_drive_ids(drives) & drive_bit(index)) &&
+            repeat_save_for_drive(chosen, drive, index)) {
+            entry = {.selected = true, .one_behind = true, .drive_id = static_cast<u8>(index), .copy = chosen};
+            written = true;
+        }
     }
+    return written;
 }
 
 bool consistent(const ris *a, const ris *b)

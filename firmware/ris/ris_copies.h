@@ -6,11 +6,12 @@ namespace tarvo {
 
 // What is known of the drive at one index.
 struct drive_ris_entry {
-    bool selected;       // its copy is the chosen configuration
-    bool one_behind;     // selected, although the last save was cut before it reached this drive
-    u8 drive_id;         // the index that it had when its copy was written
-    u8 box_move_source;  // the index that its bay had before its box moved
-    const ris *copy;     // null: it has none
+    bool selected;           // its copy is the chosen configuration
+    bool one_behind;         // selected, although the last save was cut before it reached this drive
+    bool lacks_second_copy;  // that save was cut between its two copies
+    u8 drive_id;             // the index that it had when its copy was written
+    u8 box_move_source;      // the index that its bay had before its box moved
+    const ris *copy;         // null: it has none
 };
 
 // The distinct copies. Drives whose copies are equal share one.
@@ -26,8 +27,9 @@ void free_all_valid_ris_structures(ris_copy_set *copies);
 // Picks the configuration to run and selects the drives that hold it. Null when there is none.
 const ris *choose_configuration(drive_ris_entry *drives);
 
-// Task context. Finds the drives that the save of the chosen copy failed to reach, writes it to them, and selects them.
-void catch_up_drives(const ris *chosen, drive_ris_entry *drives);
+// Task context. Writes the chosen copy to the drives that its save failed to reach in full, and selects them. True
+// when there were any.
+bool catch_up_drives(const ris *chosen, drive_ris_entry *drives);
 
 // The two are the same configuration: they differ at most in the drive id.
 bool consistent(const ris *a, const ris *b);

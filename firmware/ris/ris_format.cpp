@@ -321,7 +321,9 @@ void to_memory_form(ris *image, u32 length, bool old_version, unsigned drive)
 
 void set_ris_version_and_length(ris *image, u16 at_least)
 {
-    const unsigned last_unit = std::min<unsigned>(image->array_config.last_unit_in_use, MAX_UNITS - 1);
+    // A drive may fail, and the record be saved, in the middle of a command that has yet to update these.
+    recount_units(image);
+    const unsigned last_unit = image->array_config.last_unit_in_use;
     u16 version =
         std::max<u16>(at_least, last_unit < UNITS_OF_OLD_VERSIONS ? RIS_VERSION_BASE : RIS_VERSION_LARGE_STRIP);
     for (unsigned unit : units_in_use(image))

@@ -17,7 +17,8 @@ enum ris_version : u16 {
     RIS_VERSION_NWAY_MIRROR = 130,
 };
 
-// Sets the image's `version` and `valid_length` to what it holds. `at_least` covers what isn't in the image.
+// Sets the image's unit counts, `version` and `valid_length` to what it holds. `at_least` covers what isn't in the
+// image.
 void set_ris_version_and_length(ris *image, u16 at_least);
 
 // Turns an image, never the live one, into the stored form, checksum included.

@@ -118,10 +118,7 @@ void update_last_unit_in_use()
     if (!global_ris)
         return;
 
-    unsigned last = 0;
-    for (unsigned unit : units_in_use())
-        last = unit;
-    global_ris->array_config.last_unit_in_use = last;
+    recount_units(global_ris);
     pms_update_vol_flags();
 }
 

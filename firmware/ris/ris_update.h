@@ -18,7 +18,7 @@ u8 change_volume_state(unsigned unit, u8 state);
 
 void set_media_exchanged(unsigned unit, bool exchanged);
 void set_unsupported_configs();
-void update_last_unit_in_use();
+void update_last_unit_in_use();  // and their count
 void update_unit_to_array();
 void update_configured_drive_count();
 

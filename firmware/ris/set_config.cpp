@@ -7,6 +7,7 @@
 #include "firmware/bkgnd/erase.h"
 #include "firmware/bkgnd/expand.h"
 #include "firmware/bkgnd/rapid_parity_init.h"
+#include "firmware/bkgnd/rebuild.h"
 #include "firmware/bkgnd/surface.h"
 #include "firmware/bmic/health/health_log.h"
 #include "firmware/cache/cache.h"
@@ -162,7 +163,6 @@ void place_members(unsigned unit, const config_buffer &buffer, const volume_geom
 void begin_new_volume(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
 {
     logical_data *layout = unit_cfg(unit);
-    erase_abort(unit, ANY_DRIVE, ERASE_CONFIGURATION_CHANGED);
     store_layout(layout, buffer, geometry);
     place_members(unit, buffer, geometry);
     init_nwy_zone(layout);
@@ -198,7 +198,7 @@ void enter_first_state(unsigned unit, bool rapid_parity_init)
 
     layout->redundant_path_flags = all_have_redundant_path(layout) ? PATHS_REDUNDANT : 0;
     recompute_state_accepting_replacements(unit);
-    if (global_ris->ctlr.drive_cfg_flags & DRIVE_CFG_PREDICTIVE_SPARES)
+    if (layout->volume_state == VOL_DEGRADED || (global_ris->ctlr.drive_cfg_flags & DRIVE_CFG_PREDICTIVE_SPARES))
         activate_spare_needed(unit);
 }
 
@@ -215,8 +215,8 @@ bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometr
     copy_shared(unit_old_cfg(unit), layout);
     array.config_signature = buffer.configuration_signature.get();
     array.configured_drive_count = buffer.controller_physical_drive_count.get();
-    if (!layout->in_use())
-        array.unit_count++;
+    if (is_new)
+        erase_abort(unit, ANY_DRIVE, ERASE_CONFIGURATION_CHANGED);
 
     store_parameters(layout, buffer, geometry);
     if (is_new)
@@ -381,7 +381,6 @@ void delete_unit(unsigned unit)
 {
     assert_interrupts_off();
     logical *entry = unit_entry(unit);
-    global_ris->array_config.unit_count--;
     change_volume_state(unit, VOL_UNUSED);
 
     entry->cfg.reset_drives();
@@ -436,6 +435,8 @@ void recompute_state_accepting_replacements(unsigned unit)
     latch_failed_drives = false;
     update_logical_unit_state(unit);
     latch_failed_drives = true;
+    if (unit_cfg(unit)->volume_state == VOL_NEEDS_REBUILD)
+        rebuild_needed = true;
 }
 
 void finish_configuration_change()

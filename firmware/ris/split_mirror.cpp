@@ -170,7 +170,6 @@ void split(const mirror_change &change)
     unit_entry(change.other)->volume_identifier = NO_VOLUME_IDENTIFIER;
     give_new_identity(change.other);
 
-    global_ris->array_config.unit_count++;
     change_volume_state(change.other, kept->volume_state);
     update_logical_unit_state(change.unit);
     update_logical_unit_state(change.other);

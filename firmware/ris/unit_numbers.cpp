@@ -73,7 +73,6 @@ void apply(unit_order order)
         std::replace(order.old_unit + unit + 1, end, unit, source);
     }
 
-    global_ris->array_config.unit_count = count_bits(units_in_use().left);
     finish_configuration_change();
     rebuild_cache_tables();
 }
@@ -139,9 +138,8 @@ int bmic_reorder_logical_volumes(logical_request *request)
     apply(order);
     surface_restart();
 
-    // A running search for volumes to rebuild goes by number, and may now be past one.
-    if (IoPathVars.rebuild_running)
-        rebuild_needed = true;
+    // The search for volumes to rebuild goes by number, and may now be past one.
+    rebuild_needed = true;
     save_ris();
     background_resume();
     return HANDLER_FINISHED;

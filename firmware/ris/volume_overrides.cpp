@@ -23,19 +23,11 @@
 namespace tarvo {
 namespace {
 
-void ask_for_rebuild_if_needed(unsigned unit)
-{
-    if (unit_cfg(unit)->volume_state == VOL_NEEDS_REBUILD)
-        rebuild_needed = true;
-}
-
 // Whatever the drives hold is the volume's data from now on.
 void take_drives_as_they_are(unsigned unit)
 {
-    logical_data *layout = unit_cfg(unit);
-    layout->replaced_marked_ok_map.clear();
+    unit_cfg(unit)->replaced_marked_ok_map.clear();
     recompute_state_accepting_replacements(unit);
-    ask_for_rebuild_if_needed(unit);
 }
 
 void accept_lost_path_redundancy(unsigned unit)
@@ -58,7 +50,8 @@ void acknowledge_every_unit()
             take_drives_as_they_are(unit);
         } else {
             update_logical_unit_state(unit);
-            ask_for_rebuild_if_needed(unit);
+            if (unit_cfg(unit)->volume_state == VOL_NEEDS_REBUILD)
+                rebuild_needed = true;
         }
         accept_lost_path_redundancy(unit);
         activate_spare_needed(unit);
