@@ -1,0 +1,229 @@
+// What the mappers ask of the disks and of the firmware's pools, with the switches that only the inside can reach.
+#include "firmware/core/io_path.h"
+#include "firmware/core/stripe_lock.h"
+#include "firmware/pal/task_management.h"
+#include "firmware/raid/common/parity_mapper.h"
+#include "firmware/resource/physical_pool.h"
+#include "firmware/resource/xrram.h"
+#include "firmware/ris/ris.h"
+#include "host/block_queue.h"
+#include "host/dma_buffer.h"
+#include "tests/support/volume_model.h"
+
+#include <set>
+
+namespace tarvo::test {
+namespace {
+
+using host::raid_level;
+
+host::volume_request unscanned(raid_level level, unsigned drives, unsigned strip, u64 blocks)
+{
+    return {.level = level,
+            .drives = first_drives(drives),
+            .strip_blocks = strip,
+            .blocks = blocks,
+            .parity_shift_factor = 0,
+            .alter = [](config_buffer &it) { it.surface_analysis_control = SURFACE_NEVER_SCAN; }};
+}
+
+// Lists the reads and writes that reach the volume's part of the disks, sorted, as "R2:4+8" for drive, block and count.
+class traffic {
+public:
+    traffic(rig &machine, const volume_model &volume)
+    {
+        for (const unsigned drive : volume.info().members)
+            machine.disk(drive).on_command([this, drive, end = volume.info().blocks_per_drive](const auto &command) {
+                std::lock_guard guard(lock_);
+                if ((command.is_read() || command.is_write()) && command.lba < end)
+                    seen_.insert((command.is_read() ? "R" : "W") + std::to_string(drive) + ":" +
+                                 std::to_string(command.lba) + "+" + std::to_string(command.blocks()));
+                return machine::fault{};
+            });
+    }
+
+    std::string take()
+    {
+        std::lock_guard guard(lock_);
+        std::string text;
+        for (const std::string &command : std::exchange(seen_, {}))
+            text += (text.empty() ? "" : " ") + command;
+        return text;
+    }
+
+private:
+    leaf_lock lock_;
+    std::multiset<std::string> seen_;
+};
+
+// Everything that a request takes must come back.
+class pool_watch {
+public:
+    ~pool_watch()
+    {
+        EXPECT_TRUE(eventually([this] { return IoPathVars.free_logicals == logicals_; }));
+        EXPECT_EQ(physical_requests_available(), physicals_);
+        EXPECT_EQ(XRRAM_Avail(), sectors_);
+        EXPECT_EQ(locked_stripes.get(), 0u);
+        EXPECT_EQ(locked_stripe_waiting.get(), 0u);
+    }
+
+private:
+    // The last command's request goes back just after the host has had its answer.
+    const u32 logicals_ = (msleep(10), IoPathVars.free_logicals.get());
+    const u32 physicals_ = physical_requests_available();
+    const u32 sectors_ = XRRAM_Avail();
+};
+
+struct write_case {
+    const char *what;
+    u64 block;
+    u32 count;
+    const char *commands;
+};
+
+void expect_writes(volume_model &volume, traffic &disks, std::initializer_list<write_case> cases)
+{
+    for (const write_case &it : cases) {
+        volume.write(it.block, it.count);
+        EXPECT_EQ(disks.take(), it.commands) << it.what;
+    }
+}
+
+// Five drives with strips of 16: row 0 has its data on drives 0 to 3 and its parity on 4; row 1 its parity on 3.
+TEST(ParityWrites, CostTheDisksWhatTheirKindNeedsAndNoMore)
+{
+    in_own_process([] {
+        rig machine({.disks = 5, .traits = {}});
+        volume_model volume(machine, unscanned(raid_level::raid5, 5, 16, 640));
+        volume.fill();
+        traffic disks(machine, volume);
+
+        expect_writes(volume, disks,
+                      {{"parity that is not built yet is not trusted", 4, 8, "R1:4+8 R2:4+8 R3:4+8 W0:4+8 W4:4+8"}});
+
+        unit_cfg(volume.unit())->surface.flags |= SURFACE_INIT_COMPLETE;
+        expect_writes(volume, disks,
+                      {{"backed out", 4, 8, "R0:4+8 R4:4+8 W0:4+8 W4:4+8"},
+                       {"backed out of two strips", 8, 20, "R0:8+8 R1:0+12 R4:0+16 W0:8+8 W1:0+12 W4:0+16"},
+                       {"too short for a whole parity strip", 15, 3,
+                        "R0:15+1 R1:0+2 R4:0+2 R4:15+1 W0:15+1 W1:0+2 W4:0+2 W4:15+1"},
+                       {"reconstructed", 8, 36, "R0:0+8 R2:12+4 R3:0+16 W0:8+8 W1:0+16 W2:0+12 W4:0+16"},
+                       {"a full stripe", 64, 64, "W0:16+16 W1:16+16 W2:16+16 W3:16+16 W4:16+16"},
+                       {"the end of a row and a full stripe", 60, 68,
+                        "R3:12+4 R4:12+4 W0:16+16 W1:16+16 W2:16+16 W3:12+4 W3:16+16 W4:12+4 W4:16+16"}});
+        ASSERT_TRUE(volume.disks_agree());
+
+        host::fail_drive(3);
+        disks.take();
+        expect_writes(
+            volume, disks,
+            {{"beside the missing strip", 4, 8, "R0:4+8 R4:4+8 W0:4+8 W4:4+8"},
+             {"onto the missing strip", 52, 8, "R0:4+8 R1:4+8 R2:4+8 W4:4+8"},
+             {"up to the missing strip", 44, 8, "R0:0+4 R1:0+4 R2:0+4 R2:12+4 R4:12+4 W2:12+4 W4:0+4 W4:12+4"},
+             {"with the parity missing", 68, 8, "W0:20+8"}});
+        EXPECT_TRUE(volume.disks_agree(3));
+    });
+}
+
+TEST(ParityReads, ReadADegradedRowOnlyOnceWhenTheControllerIsSetTo)
+{
+    for (const u64 seed : seeds(2))
+        in_own_process([=] {
+            rig machine({.disks = 4, .seed = seed, .traits = {}});
+            volume_model volume(machine, unscanned(raid_level::raid5, 4, 16, 384));
+            volume.fill();
+            host::fail_drive(1);
+            traffic disks(machine, volume);
+            const pool_watch pools;
+            bytes data(40 * BLOCK_BYTES);
+
+            global_ris->ctlr.misc_cfg_flags &= ~MISC_CFG_DEGRADED_ROW_READS;
+            ASSERT_TRUE(ok(host::read_blocks(volume.unit(), 4, data)));
+            EXPECT_EQ(disks.take(), "R0:0+16 R0:4+12 R2:0+12 R2:0+16 R3:0+16");
+
+            global_ris->ctlr.misc_cfg_flags |= MISC_CFG_DEGRADED_ROW_READS;
+            ASSERT_TRUE(ok(host::read_blocks(volume.unit(), 4, data)));
+            EXPECT_EQ(disks.take(), "R0:0+16 R2:0+16 R3:0+16");
+
+            volume.run({.seed = seed, .write_percent = 30});
+            EXPECT_GT(parity_degraded_read_optimization_hits.get(), 100u);
+            EXPECT_TRUE(volume.disks_agree(1));
+        });
+}
+
+TEST(RedundantWrites, StayConsistentWhenTheHostChangesItsPagesMeanwhile)
+{
+    for (const raid_level level : {raid_level::raid1, raid_level::raid5})
+        in_own_process([=] {
+            rig machine({.disks = 4, .mode = scheduler_mode::simulated, .traits = {}});
+            volume_model volume(machine, unscanned(level, 4, 4, 1024));
+            global_ris->ctlr.misc_cfg_flags |= MISC_CFG_DOUBLE_BUFFER_MIRRORS;
+            const pool_watch pools;
+            volume.run({.commands = 60});
+            ASSERT_TRUE(volume.disks_agree());
+
+            host::dma_buffer pages(24 * BLOCK_BYTES);
+            for (unsigned drive = 0; drive < 4; drive++)
+                machine.disk(drive).on_command([&pages, drive](const machine::ata_command &) {
+                    std::ranges::fill(pages.span(), u8(1 << drive));
+                    return machine::fault{};
+                });
+            host::block_queue queue(volume.unit());
+            queue.submit(host::block_queue::writing, 0, pages.span(), 0);
+            ASSERT_TRUE(ok(queue.wait()));
+
+            // Two pairs of equal copies add up to zero as a row of parity does.
+            bytes sum(8 * BLOCK_BYTES);
+            for (unsigned drive = 0; drive < 4; drive++) {
+                machine.disk(drive).on_command(nullptr);
+                std::ranges::transform(sum, machine.disk(drive).peek(0, 8), sum.begin(), std::bit_xor());
+            }
+            EXPECT_TRUE(same_blocks(sum, bytes(sum.size())));
+        });
+}
+
+TEST(ExhaustedPools, MakeWritesWaitAndGoOnWithoutALeak)
+{
+    for (const u64 seed : seeds(6))
+        in_own_process([=] {
+            rig machine({.disks = 6, .seed = seed, .traits = {}});
+            volume_model parity(machine, unscanned(raid_level::raid5, 6, 16, 1280));
+            volume_model mirror(machine, unscanned(raid_level::raid1, 6, 16, 1024));
+            parity.fill();
+            mirror.fill();
+            if (seed % 2)
+                unit_cfg(parity.unit())->surface.flags |= SURFACE_INIT_COMPLETE;
+            const std::optional<unsigned> missing = seed % 3 == 0 ? std::optional(2u) : std::nullopt;
+            if (missing)
+                host::fail_drive(*missing);
+            const pool_watch pools;
+
+            // What is left is enough for the largest chain, and little more.
+            std::vector<preq_struct *> requests;
+            for (u32 left = physical_requests_available(); left > 16; left--)
+                requests.push_back(alloc_physical_startup());
+            std::vector<xrram_desc *> buffers;
+            while (XRRAM_Avail() > 400)
+                XRRAM_Alloc_No_Wait(std::min(XRRAM_Largest(), XRRAM_Avail() - 400), &buffers.emplace_back());
+
+            const workload load{.seed = seed, .commands = 60, .depth = 16, .longest = 200, .write_percent = 80};
+            {
+                const thread beside("mirror", [&] { mirror.run(load); });
+                parity.run(load);
+            }
+            EXPECT_GT(alloc_physical_stall_count.get(), 0u);
+
+            std::ranges::for_each(requests, free_physical_request);
+            parity.run(load);
+            EXPECT_GT(alloc_xrram_stall_count.get(), 0u);
+            EXPECT_GT(stripe_lock_fairness_counter1.get(), 0u);
+
+            std::ranges::for_each(buffers, XRRAM_Free);
+            EXPECT_TRUE(parity.disks_agree(missing));
+            EXPECT_TRUE(mirror.disks_agree(missing));
+        });
+}
+
+}  // namespace
+}  // namespace tarvo::test
