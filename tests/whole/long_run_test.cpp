@@ -5,7 +5,9 @@
 #include <numeric>
 #include <random>
 
+#include "firmware/ris/ris.h"
 #include "platform/log.h"
+#include "tests/support/stored_record.h"
 #include "tests/support/volume_ledger.h"
 
 namespace tarvo::test {
@@ -48,6 +50,8 @@ public:
     void run()
     {
         form_groups();
+        if (one_in(2))
+            turn_drive_caches_on();
         for (unsigned round = 0; round < plan_.rounds && !testing::Test::HasFailure(); round++) {
             play_round();
             between_rounds();
@@ -90,6 +94,22 @@ private:
             free.resize(free.size() - count);
             create_volume(groups_.back());
         }
+    }
+
+    // Only with these on can a flush that is left out show. The setting is part of the record on the drives.
+    void turn_drive_caches_on()
+    {
+        constexpr size_t FLAGS = offsetof(ris, ctlr.drive_cfg_flags);
+        rig_.unload();
+        for (machine::disk *disk : disks_) {
+            stored_record record(*disk);
+            record.set(FLAGS, record.get(FLAGS) | DRIVE_CFG_WRITE_CACHE_ON);
+            record.seal();
+            record.write_both_copies(*disk);
+        }
+        rig_.load();
+        ASSERT_TRUE(std::ranges::all_of(disks_, &machine::disk::write_cache_enabled));
+        tell("the drives' caches are on");
     }
 
     size_t volume_count() const
@@ -174,9 +194,8 @@ private:
         rig_.pull(group.weak_drive);
     }
 
-    void plug(drive_group &group)
+    void plug(drive_group &group, bool new_disk)
     {
-        const bool new_disk = one_in(2);
         tell((new_disk ? "a new disk as D" : "putting back D") + std::to_string(group.weak_drive));
         if (new_disk) {
             disks_[group.weak_drive] = &rig_.new_disk();
@@ -197,7 +216,7 @@ private:
     void heal(drive_group &group)
     {
         if (group.pulled)
-            plug(group);
+            plug(group, one_in(2));
         if (!group.needs_rebuild)
             return;
         ASSERT_TRUE(eventually([&] { return is_whole(group); }, 300)) << "no rebuild of D" << group.weak_drive;
@@ -210,7 +229,7 @@ private:
             tell("deleting U" + std::to_string(*doomed_unit));
             host::delete_volume(*doomed_unit);
         } else if (group.pulled) {
-            plug(group);
+            plug(group, one_in(2));
         } else if (!may_hurt(group)) {
             heal(group);
         } else if (group.level == raid_level::raid0 || one_in(4)) {
@@ -278,8 +297,10 @@ private:
                 for (const u64 block : group.bad_blocks)
                     ledger.note_block_lost(block);
             }
+
+            // Not a new disk: where it never saw the old one go, the controller rightly takes that for a mistake.
             if (group.pulled && one_in(3))
-                plug(group);
+                plug(group, false);
         }
         rig_.restart();
 
