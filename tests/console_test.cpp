@@ -102,21 +102,27 @@ TEST(Console, ShowsSearchesAndFollowsMemory)
     EXPECT_TRUE(answers(r, "mem_dump " + hex(nodes) + " 6 24", "second\n   END OF LIST (maybe)\n"));
 }
 
+// From inside a command, and from a timer.
 TEST(Console, StillAnswersAfterALockUpAndTheMachineCanBeRestarted)
 {
+    const std::pair<const char *, std::string> causes[] = {{"test lockup", "cli_test_lockup"},
+                                                           {"test lockup int", "heartbeat_timer_timeout"}};
     rig r({.disks = 2});
     r.expect_lockup();
-    r.console("test lockup");
-    ASSERT_TRUE(r.wait_for_log("Waiting for CLI input...", 5));
-    EXPECT_TRUE(r.logged("LOCKUP: function=heartbeat_timer_timeout"));
-    EXPECT_TRUE(r.logged("code=0xEF=LU_CLI_FORCED_LOCKUP"));
+    for (const auto &[line, function] : causes) {
+        r.clear_log();
+        r.console(line);
+        ASSERT_TRUE(r.wait_for_log("Waiting for CLI input...", 5));
+        EXPECT_TRUE(r.logged("LOCKUP: function=" + function));
+        EXPECT_TRUE(r.logged("code=0xEF=LU_CLI_FORCED_LOCKUP"));
 
-    EXPECT_TRUE(answers(r, "calc lockup_code + 0", "= 239(0xEF)\n"));
-    EXPECT_TRUE(answers(r, "show preq_pool", "Allocated: "));
-    EXPECT_TRUE(answers(r, "phy check_errors", "disallowed in lock-up"));
+        EXPECT_TRUE(answers(r, "calc lockup_code + 0", "= 239(0xEF)\n"));
+        EXPECT_TRUE(answers(r, "show preq_pool", "Allocated: "));
+        EXPECT_TRUE(answers(r, "phy check_errors", "disallowed in lock-up"));
 
-    r.restart();
-    EXPECT_TRUE(answers(r, "calc lockup_code + 0", "= 0(0x0)\n"));
+        r.restart();
+        EXPECT_TRUE(answers(r, "calc lockup_code + 0", "= 0(0x0)\n"));
+    }
 }
 
 }  // namespace

@@ -1,9 +1,13 @@
 // Stands in for the console's sets of commands: only those exist whose work another module does.
 #include "firmware/cli/command_sets.h"
+
+#include <cstring>
+
 #include "firmware/bkgnd/background_status.h"
 #include "firmware/bkgnd/rapid_parity_init.h"
 #include "firmware/cli/cli.h"
 #include "firmware/drive/device_report.h"
+#include "firmware/halapi/lockup.h"
 #include "firmware/project_varkel/version.h"
 #include "firmware/raid/common/chkblk.h"
 #include "firmware/raid/common/fail_drive.h"
@@ -32,22 +36,26 @@ int refuse(char **argv)
     return -1;
 }
 
-int cli_test_lockup(int, char **)
+int cli_test_lockup(int argc, char **argv)
 {
-    force_controller_lockup_in_ISR = 1;
+    if (argc != 0 && strcmp(argv[0], "int") == 0) {
+        force_controller_lockup_in_ISR = 1;
+    } else {
+        UART_Print(0, "Controller lockup requested via CLI command\n");
+        LOCKUP(LU_CLI_FORCED_LOCKUP, 0, nullptr);
+    }
     return 0;
 }
 
 int cli_test_lreq_sgl(int argc, char **argv)
 {
-    enum : u64 { FREE_REQUESTS = 1, ALL_REQUESTS = 2 };
+    constexpr u64 ALL_LOGICALS = 2;
 
-    const u64 type = argc == 1 ? aton(argv[0]) : 0;
-    if (type != FREE_REQUESTS && type != ALL_REQUESTS) {
-        UART_Print(0, "   Usage: test lreq_sgl <type>\n");
+    if (argc != 1) {
+        UART_Print(0, " Usage: test lreq_sgl <type>.  type 1=free logicals, 2=all logicals\n");
         return -1;
     }
-    check_logicals(type == FREE_REQUESTS);
+    check_logicals(aton(argv[0]) != ALL_LOGICALS);
     return 0;
 }
 
@@ -86,8 +94,8 @@ void cli_set_init()
 
 void cli_test_init()
 {
-    cli_register("test", nullptr, "lreq_sgl", cli_test_lreq_sgl, "Check the lists of the logical requests");
-    cli_register("test", nullptr, "lockup", cli_test_lockup, "Lock the controller up");
+    cli_register("test", nullptr, "lreq_sgl", cli_test_lreq_sgl, "Test logical request sgl");
+    cli_register("test", nullptr, "lockup", cli_test_lockup, "Test lockup");
 }
 
 int cli_bmic(int, char **argv)

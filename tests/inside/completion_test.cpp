@@ -8,6 +8,7 @@
 #include "firmware/tasks/heartbeat.h"
 #include "firmware/tasks/timeouts.h"
 #include "host/management.h"
+#include "tests/inside/in_task.h"
 #include "tests/support/rig.h"
 
 namespace tarvo::test {
@@ -41,6 +42,7 @@ TEST(Completion, EachRequestEndsOnceWithItsWorstStatusWhoeverComesLast)
     for (const u64 seed : seeds(10)) {
         in_own_process([&] {
             rig r({.disks = 0, .seed = seed});
+            msleep(FIRST_CHORES_MS);
             const u32 free_logicals = IoPathVars.free_logicals, free_physicals = physical_requests_available();
 
             ending endings[REQUESTS];

@@ -6,6 +6,9 @@
 
 namespace tarvo::test {
 
+// For this long after the start the background task may hold a request, and give it back at a moment of its own.
+constexpr unsigned FIRST_CHORES_MS = 2000;
+
 // Types a console command that does the work, and returns when that has begun. One at a time.
 void run_in_background_task(std::function<void()> work);
 

@@ -26,9 +26,6 @@ struct pool {
 constexpr u32 XRRAM_PIECE = 64;
 constexpr u32 SHRAM_PIECE = 64 * KiB;
 
-// Until then the background task may hold something, and give it back at a moment of its own.
-constexpr unsigned FIRST_CHORES_MS = 2000;
-
 const pool logicals = {
     "logical", [] { return IoPathVars.free_logicals.get(); }, []() -> void * { return alloc_logical_request(); },
     [](void *it) { free_logical_request(static_cast<logical_request *>(it)); }, &alloc_logical_stall_count_2};
