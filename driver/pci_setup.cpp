@@ -58,7 +58,12 @@ int do_tarvo_t48ax_hw_intr(int irq, void *cookie)
 int poll_vector(int irq, void *cookie)
 {
     const firmware_access access;
-    return access ? vector_of(cookie).handler(irq, cookie) : IRQ_NONE;
+    const interrupt_vector &vector = vector_of(cookie);
+    if (!access)
+        return IRQ_NONE;
+
+    // The controller function's MSI-X service takes the call itself as proof of work. The legacy one asks first.
+    return vector.h->ctlr == SLOT_CONTROLLER ? HAL_LISR_LEGACY(0, vector.index) : vector.handler(irq, cookie);
 }
 
 // ---- What both kinds of function need

@@ -4,16 +4,6 @@
 namespace tarvo::test {
 namespace {
 
-testing::AssertionResult logged_in_order(const rig &r, std::initializer_list<std::string_view> texts)
-{
-    const std::string log = r.log();
-    size_t at = 0;
-    for (const std::string_view text : texts)
-        if ((at = log.find(text, at)) == log.npos)
-            return testing::AssertionFailure() << "missing or out of order: " << text;
-    return testing::AssertionSuccess();
-}
-
 TEST(StartUp, GoesThroughBothHalvesInOrderOnEveryBoard)
 {
     using machine::board;

@@ -36,6 +36,7 @@
 #include "firmware/nvram/manufacturing.h"
 #include "firmware/nvram/nvram_access.h"
 #include "firmware/pal/pal_api.h"
+#include "firmware/pal/pal_events.h"
 #include "firmware/pal/pal_manager.h"
 #include "firmware/pal/pal_root.h"
 #include "firmware/pal/phy_console.h"
@@ -260,10 +261,21 @@ void clear_nvram_flags()
 
 // ---- The stop
 
+// A task that is in the middle of a hot plug or a recovery would wait for ever for the adapter that is to be disabled.
+// Once neither is, later hot-plug events are held back.
+bool hold_hot_plug_if_idle()
+{
+    interrupts_off lock;
+    if (PALEvtQRdPtr != PALEvtQWrPtr || !is_error_task_idle())
+        return false;
+    disable_hot_plug_events |= HOT_PLUG_SUSPENDED;
+    return true;
+}
+
 bool wait_for_background_pause()
 {
     for (u32 ticks = 0; ticks < PAUSE_WAIT_TICKS; ticks++) {
-        if (host_background_paused && parse_ready_to_accept_cmd)
+        if (host_background_paused && parse_ready_to_accept_cmd && hold_hot_plug_if_idle())
             return true;
 
         // The step that the background task is in may wait for a request that only this task can retry.
@@ -348,12 +360,12 @@ int I2C_Init_Varkel()
 
 void wait_for_vx_start()
 {
-    int seconds_left = START_WAIT_SECONDS;
-    for (; seconds_left > 0 && !parse_ready_to_accept_cmd; seconds_left--)
-        OS_sleep(TICKS_PER_SECOND);
+    u32 ticks_left = START_WAIT_SECONDS * TICKS_PER_SECOND;
+    for (; ticks_left > 0 && !parse_ready_to_accept_cmd; ticks_left--)
+        OS_sleep(1);
 
-    UART_Print(0, "wait_for_vx_start: i= %d.\n", seconds_left);
-    if (seconds_left == 0)
+    UART_Print(0, "wait_for_vx_start: i= %d.\n", ticks_left / TICKS_PER_SECOND);
+    if (ticks_left == 0)
         DBGBREAKPOINT();
 }
 

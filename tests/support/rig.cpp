@@ -228,6 +228,16 @@ __attribute__((no_sanitize("address", "undefined", "thread"))) bytes random_bloc
     return data;
 }
 
+testing::AssertionResult logged_in_order(const rig &r, std::initializer_list<std::string_view> texts)
+{
+    const std::string log = r.log();
+    size_t at = 0;
+    for (const std::string_view text : texts)
+        if ((at = log.find(text, at)) == log.npos)
+            return testing::AssertionFailure() << "missing or out of order: " << text;
+    return testing::AssertionSuccess();
+}
+
 testing::AssertionResult ok(const host::outcome &outcome)
 {
     return outcome ? testing::AssertionSuccess() : testing::AssertionFailure() << outcome.error;

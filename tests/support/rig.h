@@ -109,6 +109,7 @@ bytes random_blocks(u64 count, u64 seed);
 
 // For EXPECT_TRUE: these say why not.
 testing::AssertionResult ok(const host::outcome &outcome);
+testing::AssertionResult logged_in_order(const rig &r, std::initializer_list<std::string_view> texts);
 testing::AssertionResult same_blocks(std::span<const u8> actual, std::span<const u8> expected);
 testing::AssertionResult volume_holds(unsigned unit, u64 block, std::span<const u8> expected);
 

@@ -439,6 +439,12 @@ void Error_Task()
     }
 }
 
+bool is_error_task_idle()
+{
+    assert_interrupts_off();
+    return !active_recover_request && !recover_q_head;
+}
+
 void queue_recovery(preq_struct *failed)
 {
     // The task would wait for itself.

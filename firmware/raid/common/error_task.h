@@ -41,6 +41,9 @@ void error_handling_init();
 
 void Error_Task();
 
+// Global lock held. No request is being recovered or waits to be.
+bool is_error_task_idle();
+
 // Any context.
 void queue_recovery(preq_struct *failed);
 
