@@ -292,9 +292,10 @@ void describe_health(drive_reply &reply, unsigned drive)
 {
     const drive_parms &params = drive_params[drive];
 
-    // A drive that was refused at start-up has no reason in the record yet.
-    const u8 recorded = global_ris ? global_ris->array_config.drive_failure_reason[drive].get() : 0;
-    reply.last_failure_reason = recorded != FAIL_NONE ? recorded : params.init_failure_reason.get();
+    // The record doesn't learn of a drive that identification has refused: what it has is about an earlier one.
+    reply.last_failure_reason = params.init_failure_reason;
+    if (reply.last_failure_reason == FAIL_NONE && global_ris)
+        reply.last_failure_reason = global_ris->array_config.drive_failure_reason[drive];
 
     reply.temperature_current = holds_disk(drive) ? params.current_temp.get() : TEMPERATURE_UNKNOWN;
     reply.temperature_threshold = params.threshold_temp;

@@ -42,6 +42,10 @@ void copy_answer_noting_misfit(preq_struct *request, const Answer &answer)
     } else if (room > sizeof(answer)) {
         request->iop_error = IOP_DATA_UNDERRUN;
         request->iop_residual = static_cast<u32>(room - sizeof(answer));
+
+        // The host learns the residual only from a request that did not end quite well.
+        if (request->originator_code == ORIG_PASS_THROUGH)
+            request->driver_status = STATUS_RECOVERED;
     }
 }
 

@@ -2,6 +2,7 @@
 #include "firmware/bkgnd/erase.h"
 
 #include "firmware/core/scsi.h"
+#include "firmware/drive/common/drive_parms.h"
 #include "firmware/scsi_targets/controller/scsi_target.h"
 
 namespace tarvo {
@@ -11,8 +12,12 @@ void erase(u32) {}
 void erase_abort(unsigned, unsigned, u8) {}
 void set_drive_sanitizing(unsigned, u8) {}
 void check_drive_sanitizing(logical_request *, unsigned) {}
-void update_sanitize_support(logical_request *, unsigned) {}
 void erase_clear_sanitize_params(unsigned) {}
+
+void update_sanitize_support(logical_request *, unsigned drive)
+{
+    drive_params[drive].sanitize_support = SANITIZE_SUPPORT_NONE;
+}
 
 bool erase_pending(unsigned)
 {

@@ -1,6 +1,8 @@
 // Stand-in: these commands are refused as unknown.
 #include "firmware/bmic/pass_through_commands.h"
 
+#include "firmware/core/logical_request.h"
+#include "firmware/drive/pass_through.h"
 #include "firmware/scsi_targets/controller/scsi_target.h"
 
 namespace tarvo {
@@ -10,9 +12,10 @@ int bmic_cli_pass_through(logical_request *request)
     return scsi_invalid_command(request);
 }
 
+// Only the function that the drive layer serves by itself.
 int bmic_csmi_pass_thru(logical_request *request)
 {
-    return scsi_invalid_command(request);
+    return request->block == CSMI_CODE_SMP_PASS_THROUGH ? bmic_CissScsiMapper(request) : scsi_invalid_command(request);
 }
 
 int bmic_pal_pass_thru(logical_request *request)

@@ -1,0 +1,175 @@
+// Disks that are pulled, exchanged and put back while the controller runs.
+#include "tests/support/drive_queries.h"
+#include "tests/support/filled_volume.h"
+#include "tests/support/volume_model.h"
+
+namespace tarvo::test {
+namespace {
+
+using enum host::raid_level;
+using machine::ata_command;
+using machine::fault;
+
+bool holds(unsigned drive, const machine::disk &disk)
+{
+    const identify_physical_drive_reply identity = drive_identity(drive);
+    return (identity.physical_drive_flags & IDP_PRESENT) && text_of(identity.serial_number) == disk.serial_number() &&
+           identity.total_blocks == disk.blocks();
+}
+
+[[nodiscard]] bool comes_up(unsigned drive, const machine::disk &disk)
+{
+    return eventually([&] { return holds(drive, disk); });
+}
+
+[[nodiscard]] bool fails_with(unsigned drive, u8 reason)
+{
+    return eventually([&] {
+        const identify_physical_drive_reply identity = drive_identity(drive);
+        return identity.physical_drive_flags == 0 && identity.last_failure_reason == reason;
+    });
+}
+
+// Keeps a volume busy for as long as it lives. Any failed command or wrong block fails the test.
+class bystander {
+public:
+    bystander(volume_model &volume, u64 seed)
+        : worker_("bystander", [this, &volume, seed] {
+              for (u64 round = 0; !done_; round++) {
+                  volume.run({.seed = seed * 1000 + round, .commands = 4, .threads = 1, .depth = 4, .longest = 16});
+                  msleep(150);
+              }
+          })
+    {}
+
+    ~bystander()
+    {
+        done_ = true;
+        worker_.join();
+    }
+
+private:
+    std::atomic<bool> done_{false};
+    thread worker_;
+};
+
+TEST(hot_plug, exchanged_disks_take_the_index_of_their_bay_and_other_drives_do_not_notice)
+{
+    for (const u64 seed : seeds(2)) {
+        rig r({.disks = 3, .data_blocks = 1024, .seed = seed});
+        volume_model volume(r, {.level = raid5, .drives = {0, 1, 2}, .strip_blocks = 16, .blocks = 512});
+        machine::disk &first = r.new_disk(2000);
+        machine::disk &second = r.new_disk(3000, {.model = "ANOTHER MAKE", .rotation_rate = 1});
+        {
+            const bystander traffic(volume, seed);
+
+            // Bays 3 and 4 are on different adapters.
+            r.plug(3, first);
+            r.plug(4, second);
+            ASSERT_TRUE(comes_up(3, first) && comes_up(4, second));
+            EXPECT_FALSE(first.write_cache_enabled());
+            EXPECT_EQ(take_events(EVENT_DRIVE_INSERTED).size(), 2u);
+
+            r.pull(3);
+            r.pull(4);
+            msleep(seed % 2 ? 5 : 5000);
+            r.plug(3, second);
+            r.plug(4, first);
+            ASSERT_TRUE(comes_up(3, second) && comes_up(4, first));
+        }
+
+        EXPECT_EQ(take_events(EVENT_DRIVE_REMOVED).size(), 2u);
+        EXPECT_EQ(controller_identity().drive_present_map, 0b11111u);
+        const std::string report = r.console("show devices");
+        EXPECT_PRED2(contains, report, "D003 p0|0x1 [??]P1I:00:04,SSD  ATA     ,ANOTHER MAKE ");
+        EXPECT_PRED2(contains, report, "D004 p0|0x1 [??]P2I:00:05,HDD  ATA     ,TARVO IMAGE DISK");
+        EXPECT_EQ(host::find_volume(0)->state, VOL_OK);
+        for (unsigned member = 0; member < 3; member++)
+            EXPECT_EQ(drive_identity(member).last_failure_reason, 0);
+        volume.read_all();
+    }
+}
+
+TEST(hot_plug, a_member_that_is_put_back_is_not_trusted_until_it_is_rebuilt)
+{
+    for (const u64 seed : seeds(2)) {
+        rig r({.disks = 2, .data_blocks = 1024, .seed = seed});
+        volume_model volume(r, {.level = raid1, .drives = {0, 1}, .strip_blocks = 16, .blocks = 512});
+        {
+            const bystander traffic(volume, seed);
+            msleep(500);
+            r.pull(1);
+            ASSERT_TRUE(fails_with(1, 20));
+            ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+            r.plug(1, r.disk(1));
+            ASSERT_TRUE(comes_up(1, r.disk(1)));
+        }
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        EXPECT_TRUE(volume.disks_agree());
+    }
+}
+
+TEST(hot_plug, a_replacement_that_does_not_fit_is_failed_and_a_fitting_one_follows_it)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    const filled_volume volume({.level = raid1, .drives = {0, 1}, .blocks = 1024});
+
+    machine::disk &mute = r.new_disk();
+    mute.on_command([](const ata_command &) { return fault{fault::abort}; });
+    const std::pair<machine::disk *, u8> misfits[] = {
+        {&r.new_disk(1023), 18},
+        {&r.new_disk(1024, {.rotation_rate = 1}), 37},
+        {&mute, 23},
+    };
+    for (const auto &[disk, reason] : misfits) {
+        r.pull(1);
+        r.plug(1, *disk);
+        EXPECT_TRUE(fails_with(1, reason)) << int(reason) << " " << int(drive_identity(1).last_failure_reason);
+        EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+    }
+
+    r.pull(1);
+    r.plug(1, r.new_disk(1024));
+    ASSERT_TRUE(eventually([] { return host::find_volume(0)->state == VOL_OK; }));
+    r.pull(0);
+    ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+    EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+}
+
+TEST(hot_plug, a_disk_may_leave_at_any_command_of_its_bring_up)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    const filled_volume volume({.level = raid1, .drives = {0, 1}});
+    machine::disk &member = r.disk(1);
+    r.pull(1);
+    member.poke(0, random_blocks(384, 9));
+
+    // The rebuild begins with the first write below the metadata, and ends this loop.
+    std::atomic<bool> rebuilding{false};
+    unsigned rounds = 0;
+    for (; !rebuilding; rounds++) {
+        std::atomic<bool> pulled{false};
+        member.on_command([&, seen = 0u](const ata_command &command) mutable {
+            rebuilding = rebuilding || (command.is_write() && command.lba < 1024);
+            if (seen++ == rounds) {
+                r.pull(1);
+                pulled = true;
+            }
+            return fault{};
+        });
+        r.plug(1, member);
+        ASSERT_TRUE(eventually([&] { return pulled.load(); })) << rounds;
+        member.on_command(nullptr);
+        ASSERT_TRUE(eventually([] { return drive_identity(1).path_present_map == 0; })) << rounds;
+        ASSERT_EQ(drive_identity(1).physical_drive_flags, 0) << rounds;
+        ASSERT_TRUE(volume.is_whole(VOL_DEGRADED)) << rounds;
+    }
+    EXPECT_GT(rounds, 15u);
+
+    r.plug(1, member);
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    EXPECT_TRUE(same_blocks(member.peek(0, 384), volume.data));
+}
+
+}  // namespace
+}  // namespace tarvo::test
