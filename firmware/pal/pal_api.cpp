@@ -218,17 +218,7 @@ u32 PAL_API_GetAccelAccess(u32 index)
     return 0;
 }
 
-u32 PAL_API_SetAccelAccess(u32 index)
-{
-    return PAL_FAILURE;
-}
-
 u32 PAL_API_GetAllAccelPathIoCount(u32 unit)
-{
-    return 0;
-}
-
-u32 PAL_API_GetAccelPathIoCount(u32 unit, u32 index)
 {
     return 0;
 }

@@ -29,9 +29,7 @@ void PAL_API_RestartAdapter(u8 root_index);
 
 // No I/O goes from the host straight to a drive on this controller, and these say so.
 u32 PAL_API_GetAccelAccess(u32 index);
-u32 PAL_API_SetAccelAccess(u32 index);
 u32 PAL_API_GetAllAccelPathIoCount(u32 unit);
-u32 PAL_API_GetAccelPathIoCount(u32 unit, u32 index);
 u32 PAL_API_AccelIORcvd();
 
 }  // namespace tarvo

@@ -279,16 +279,14 @@ void AhciPalPortCompleteCommand(AhciPortInfo &port)
     const u32 status = port.registers->IS.read();
 
     AhciNoteLinkChanges(port, status);
-    if (port.link_changes & PxIS_PCS && port.bDevicePresent)
-        AhciStopPort(port);  // what the HBA says now is no longer about the device that had the commands
-    else if (status & PxIS_ERRORS)
-        AhciHandleError(port, status, finished);
-    else if (port.running && port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERR_RECOVERY)
-        NCQ_ErrCompleteReadLog(port);
-    else
-        AhciCompleteCommands(port, finished);
-
-    SubmitPendingRequests(port);
+    const bool recovering = status & PxIS_ERRORS && AhciHandleError(port, status);
+    if (port.running && !recovering) {
+        if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERR_RECOVERY)
+            NCQ_ErrCompleteReadLog(port);
+        else
+            AhciCompleteCommands(port, finished);
+        SubmitPendingRequests(port);
+    }
     AhciFollowLink(port);
 }
 

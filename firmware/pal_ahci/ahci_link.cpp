@@ -221,6 +221,10 @@ void AhciNoteLinkChanges(AhciPortInfo &port, u32 interrupt_status)
     const u32 changes = interrupt_status & PxIS_LINK_CHANGES;
     if (!changes)
         return;
+
+    // The HBA holds its commands back after a COMINIT only until that is acknowledged, and the device may be another.
+    if (changes & PxIS_PCS && port.running)
+        AhciStopPort(port);
     port.registers->SERR.write((changes & PxIS_PCS ? PxSERR_DIAG_X : 0u) | (changes & PxIS_PRCS ? PxSERR_DIAG_N : 0u));
 
     if (port.link_settling) {

@@ -33,6 +33,9 @@ void stop_engine(AhciPortInfo &port, u32 enable, u32 running)
 
 bool port_is_ready(AhciPortInfo &port)
 {
+    if (port.link_changes & PxIS_PCS)  // what waits was meant for the device before that COMINIT
+        return false;
+
     AhciSettleLink(port);
     ahci_port_registers &registers = *port.registers;
     return link_is_established(registers.SSTS.read()) && !(registers.TFD.read() & (ATA_BSY | ATA_DRQ)) &&
@@ -244,7 +247,7 @@ void AhciSettleLink(AhciPortInfo &port)
     port.link_settling = !link_is_established(port.registers->SSTS.read());
 }
 
-void AhciHandleError(AhciPortInfo &port, u32 interrupt_status, u32 finished)
+bool AhciHandleError(AhciPortInfo &port, u32 interrupt_status)
 {
     const u32 errors = interrupt_status & PxIS_ERRORS;
     port.registers->IS.write(errors);
@@ -256,10 +259,8 @@ void AhciHandleError(AhciPortInfo &port, u32 interrupt_status, u32 finished)
                    port.name, interrupt_status);
 
     const u32 stopping_errors = errors & (PxIS_FATAL_ERRORS | PxIS_OFS);
-    if (!port.running)
-        return;
-    if (!stopping_errors)
-        return AhciCompleteCommands(port, finished);
+    if (!stopping_errors || !port.running)
+        return false;
 
     if (stopping_errors == PxIS_TFES) {
         recover_from_device_error(port);
@@ -269,6 +270,7 @@ void AhciHandleError(AhciPortInfo &port, u32 interrupt_status, u32 finished)
         port.force_com_reset = true;
     }
     StartCommandListProcessing(port);
+    return true;
 }
 
 void NCQ_ErrCompleteReadLog(AhciPortInfo &port)

@@ -25,8 +25,8 @@ void AhciComReset(AhciPortInfo &port);
 // Ends the port's link_settling if the link is up.
 void AhciSettleLink(AhciPortInfo &port);
 
-// Acts on the error bits of PxIS. `finished` are the tags that were done before those bits were read.
-void AhciHandleError(AhciPortInfo &port, u32 interrupt_status, u32 finished);
+// Acts on the error bits of PxIS. True when it has stopped the port for them, and dealt with what was issued.
+bool AhciHandleError(AhciPortInfo &port, u32 interrupt_status);
 
 // Fails the command that the NCQ error log names, once the log has arrived.
 void NCQ_ErrCompleteReadLog(AhciPortInfo &port);

@@ -191,5 +191,20 @@ TEST(drive_queues, after_a_bus_reset_the_adapter_rests_and_tests_its_drives_and_
     }
 }
 
+TEST(drive_queues, commands_that_were_at_a_disk_when_the_adapter_was_disabled_end_after_it_is_enabled)
+{
+    in_own_process([] {
+        rig r({.disks = 1});
+        drive_bench bench;
+        r.disk(0).answer_late(NS_PER_SECOND);
+        const drive_command &write = bench.write(0, 1, random_blocks(1, 1));
+
+        PAL_API_DisableAdapter(0);
+        PAL_API_EnableAdapter(0);
+        EXPECT_EQ(bench.wait(write).ended, ENDED_WELL);
+        EXPECT_TRUE(same_blocks(r.disk(0).peek(1), write.data()));
+    });
+}
+
 }  // namespace
 }  // namespace tarvo::test
