@@ -140,6 +140,29 @@ void disk_model_rows(machine::disk &disk)
               plain({&disk}, way::read));
 }
 
+// TEST UNIT READY goes to its handler and back, and no further. One that has ended is sent again.
+void test_unit_ready(unsigned unit)
+{
+    struct ping {
+        scsi_cmnd command;
+        completion ended;
+    } pings[DEPTH];
+
+    const scsi_device_ref device = scsi_find_device(0, 0, unit);
+    for (unsigned sent = 0; sent < SMALL_COMMANDS + DEPTH; sent++) {
+        ping &it = pings[sent % DEPTH];
+        if (sent >= DEPTH) {
+            wait_for_completion(&it.ended);
+            require({it.command.result ? "the volume is not ready" : ""});
+        }
+        if (sent < SMALL_COMMANDS) {
+            it.command = {.device = device.get(), .cmd_len = 6, .owner = &it.ended};
+            it.command.complete = [](scsi_cmnd *command) { complete(static_cast<completion *>(command->owner)); };
+            scsi_submit(&it.command);
+        }
+    }
+}
+
 double small_reads(unsigned unit)
 {
     std::mt19937_64 dice;
@@ -154,13 +177,12 @@ double striped_rows(const disk_list &disks)
 {
     const unsigned unit = create(raid_level::raid0, {0, 1, 2, 3});
 
-    // A read of no blocks goes to its handler and back, and no further.
-    const auto per_second = [](const std::function<void()> &work) {
+    const auto thousands_a_second = [](const std::function<void()> &work) {
         return SMALL_COMMANDS / measure(work).seconds / 1000;
     };
-    print_row("commands to the handler and back",
-              per_second([=] { stream(unit, block_queue::reading, 0, SMALL_COMMANDS, [](u64) { return 0; }); }), "k/s",
-              "requests to a thread and back", per_second([] { skeleton_requests({}, 0, 0, DEPTH, SMALL_COMMANDS); }));
+    print_row("commands to the handler and back", thousands_a_second([=] { test_unit_ready(unit); }), "k/s",
+              "requests to a thread and back",
+              thousands_a_second([] { skeleton_requests({}, 0, 0, DEPTH, SMALL_COMMANDS); }));
 
     const double reads = sequential(unit, block_queue::reading, DISKS);
     print_row("RAID 0, sequential reads", reads, "MiB/s", "plain reads of the images", plain(disks, way::read),
