@@ -199,7 +199,14 @@ TEST(StoredRecord, OneThatCannotBeServedIsReportedAndLeftAlone)
 void forge(record &copy, std::mt19937_64 &random)
 {
     const auto below = [&](size_t limit) { return random() % limit; };
-    const size_t cfg = record::cfg(static_cast<unsigned>(below(3)));
+    const unsigned unit = static_cast<unsigned>(below(3));
+    size_t cfg = record::cfg(unit);
+    if (below(4) == 0) {
+        copy.set(record::EXPANSION_COUNT, 1);
+        copy.set(record::EXPANSION_QUEUE, unit);
+        std::copy_n(&copy.data[cfg], record::CFG_BYTES, &copy.data[cfg + record::CFG_BYTES]);
+        cfg += below(2) * record::CFG_BYTES;
+    }
     const std::pair<size_t, size_t> regions[] = {
         {4208, 44},      {4608, 16},      {4724, 40},     {8224, 180},    {16416, 170},   {24620, 12},
         {24880, 6},      {25136, 6},      {25392, 10},    {26168, 24},    {26304, 2},     {26696, 64},

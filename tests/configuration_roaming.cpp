@@ -84,6 +84,23 @@ TEST(Roaming, AVolumeThatCannotRunWithoutADriveIsWholeWhenItReturns)
     EXPECT_TRUE(striped.is_whole());
 }
 
+TEST(Roaming, AnArrayThatWasAwayWhileTheConfigurationChangedIsMergedBack)
+{
+    rig r({.disks = 4, .data_blocks = 1024});
+    const filled_volume traveller({.level = raid5, .drives = {0, 1, 2}});
+    const filled_volume resident({.drives = {3}});
+    restart_with(r, {EMPTY, EMPTY, EMPTY, 3});
+    const filled_volume newer({.drives = {3}});
+    EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+
+    restart_with(r, {1, EMPTY, 0, 3, 2});
+    EXPECT_TRUE(r.logged("Re-merging previously branched unit U00"));
+    r.reload();
+    EXPECT_EQ(host::list_volumes().size(), 3u);
+    for (const filled_volume *volume : {&traveller, &resident, &newer})
+        EXPECT_TRUE(volume->is_whole());
+}
+
 TEST(Roaming, ReplacingTheWrongDriveChangesNothingUntilItIsPutBack)
 {
     rig r({.disks = 4, .data_blocks = 1024});
