@@ -186,10 +186,6 @@ void phy_test_init()
     cli_register("phy", nullptr, "show_info", cli_show_phy_info, "Show phy info");
     cli_register("phy", nullptr, "throttled", cli_throttled, "Are phys throttled?");
     cli_register("phy", nullptr, "check_errors", cli_check_errors, "Check the errors for all phys");
-}
-
-void phy_bandwidth_init()
-{
     cli_register("phy", nullptr, "show_bandwidth", cli_show_bandwidth, "Show the useful and max SAS Phy bandwidth");
 }
 

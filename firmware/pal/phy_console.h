@@ -3,9 +3,8 @@
 
 namespace tarvo {
 
-// At start-up: the first registers them all but the one of the second.
+// Registers them.
 void phy_test_init();
-void phy_bandwidth_init();
 
 int cli_show_phy_info(int argc, char **argv);
 

@@ -250,6 +250,7 @@ void sas_port::announce(const link &arrived, bool by_scan)
         description.NumHops++;
 
     if (const auto *expander = dynamic_cast<const sas_expander *>(&device)) {
+        description.BoxID = expander->enclosure_id;
         description.NumPhys = static_cast<u16>(expander->phys.size());
         for (size_t phy = 0; phy < expander->phys.size(); phy++) {
             const sas_device *attached = expander->phys[phy].attached;
