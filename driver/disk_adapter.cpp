@@ -139,6 +139,10 @@ void tarvo_flush_cache(ctlr_info *h)
         printk("tarvo: Controller cache flushed\n");
     else
         printk("%s: Controller flush failed\n", __func__);
+
+    // The command has not even got through, for want of memory. The write cache can be drained without one.
+    if (firmware_can_answer() && !threads_should_stop)
+        raidstack.background_ios();
 }
 
 bool stop_tasks()

@@ -128,6 +128,14 @@ TEST(ModuleLife, TheUnloadWaitsForWritesInFlight)
     }
 }
 
+TEST(ModuleLife, AnUnloadWithoutMemoryStillDrainsTheCacheAndStopsTheFirmware)
+{
+    rig r({.disks = 1, .mode = scheduler_mode::simulated});
+    set_failure_hook([](std::string_view call) { return call.ends_with("malloc"); });
+    r.unload();
+    EXPECT_TRUE(logged_in_order(r, {"Controller flush failed", "cache flush succeeded", "free_os_resources: exiting"}));
+}
+
 TEST(ModuleLife, TheUnloadLetsAHotPlugOrARecoveryComeToItsEnd)
 {
     for (const u64 seed : seeds(8)) {

@@ -12,6 +12,7 @@
 #include "firmware/tasks/parse_task.h"
 #include "host/block_queue.h"
 #include "host/dma_buffer.h"
+#include "platform/log.h"
 #include "tests/support/driver_calls.h"
 
 namespace tarvo::test {
@@ -160,6 +161,8 @@ bool may_not_return(const CommandList_struct &list)
     const u8 *cdb = list.Cdb;
     if (ciss_type_of(list.TypeAttrDir) == CISS_TYPE_MESSAGE)
         return cdb[0] == CISS_MSG_RESET && cdb[1] == CISS_RESET_CONTROLLER;
+    if (cdb[0] == SCSI_START_STOP_UNIT)
+        return list.LunAddrBytes.mode() != CISS_ADDRESS_VOLUME && !list.LunAddrBytes.names_physical_device();
     const bool extended = cdb[0] == CISS_BMIC_EXT_READ || cdb[0] == CISS_BMIC_EXT_WRITE;
     const u8 bmic = extended ? cdb[1] : cdb[0] == CISS_BMIC_READ || cdb[0] == CISS_BMIC_WRITE ? cdb[6] : 0;
     return cdb[0] == SCSI_DROP_DEAD || bmic == BMIC_RESET_CONTROLLER || bmic == BMIC_FLUSH_CACHE ||
@@ -235,16 +238,20 @@ void send_invented_command()
     while (may_not_return(command->list));
 
     // Each buffer is a block of its own, so the sanitizer sees any access beside one.
+    u32 total_bytes = 0;
     for (u64 count = below(4) ? below(3) : below(MAX_DATA_ELEMENTS + 1); count > 0; count--) {
         const u32 bytes = below(2) ? 512 << below(4) : 1 + below(600);
         std::generate_n(static_cast<u8 *>(command.add_buffer(bytes)), std::min(bytes, 64u), some_byte);
+        total_bytes += bytes;
     }
 
-    const CommandList_struct sent = command->list;
-    SCOPED_TRACE(testing::PrintToString(sent.LunAddrBytes.bytes) + testing::PrintToString(sent.Cdb));
-    if (getenv("TARVO_LOG"))
-        fprintf(stderr, "LUN %016lx CDB %016lx%016lx\n", load_be64(&sent.LunAddrBytes), load_be64(sent.Cdb),
-                load_be64(sent.Cdb + 8));
+    // Chance alone would hardly ever get a transfer as far as the drives.
+    u8 *cdb = command->list.Cdb;
+    if ((cdb[0] == SCSI_READ_10 || cdb[0] == SCSI_WRITE_10) && below(4))
+        std::ranges::copy(cdb_10(cdb[0], below(16000), total_bytes / 512), cdb);
+
+    printk("sending %016lx%016lx to %016lx\n", load_be64(cdb), load_be64(cdb + 8),
+           load_be64(&command->list.LunAddrBytes));
     ASSERT_EQ(command.execute(DMA_BIDIRECTIONAL, clock_ns() + 600 * NS_PER_SECOND), 0);
 
     const ErrorInfo &answer = command->err_info;
