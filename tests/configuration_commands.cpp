@@ -4,6 +4,7 @@
 #include "firmware/bmic/opcodes.h"
 #include "tests/support/filled_volume.h"
 #include "tests/support/stored_record.h"
+#include "tests/support/volume_model.h"
 
 namespace tarvo::test {
 namespace {
@@ -178,6 +179,28 @@ TEST(Configuration, ASpareGivenToADegradedVolumeIsRebuiltAlsoWhenItsParametersCh
     r.disk(2).answer_late(0);
     ASSERT_TRUE(reaches_state(0, VOL_OK));
     EXPECT_TRUE(same_blocks(r.disk(2).peek(0, 16384), mirror.data));
+}
+
+TEST(Configuration, ChangesWhileTheHostUsesAnotherVolumeOnTheSameDrives)
+{
+    for (u64 seed : seeds(2)) {
+        rig r({.disks = 4, .data_blocks = 2048, .seed = seed});
+        volume_model busy(r, {.level = raid5, .drives = {0, 1, 2}, .strip_blocks = 16, .blocks = 1024});
+        std::atomic<bool> done{false};
+        thread tool("tool", [&] {
+            for (int round = 0; round < 3; round++) {
+                host::delete_volume(host::create_volume({.level = raid1, .drives = {2, 3}}));
+                host::set_configuration(0, host::sense_configuration(0));
+            }
+            done = true;
+        });
+        for (u64 run = 0; !done && !HasFailure(); run++)
+            busy.run({.seed = seed + run, .commands = 20, .longest = 48});
+        tool.join();
+
+        busy.read_all();
+        EXPECT_TRUE(busy.disks_agree());
+    }
 }
 
 TEST(Configuration, MirrorPairsAndUnitsThatDoNotExistAreSensed)

@@ -1,5 +1,6 @@
 // The power fails while the configuration is being saved: before, within and after each of the save's writes.
 #include "firmware/bmic/opcodes.h"
+#include "firmware/ris/ris.h"
 #include "tests/support/filled_volume.h"
 #include "tests/support/stored_record.h"
 
@@ -21,7 +22,8 @@ public:
         for (unsigned number = 0; number < DISKS; number++) {
             const u64 record_block = r.disk(number).blocks() - RESERVED_BLOCKS + stored_record::FIRST_COPY;
             r.disk(number).on_command([this, record_block](const machine::ata_command &command) {
-                return command.is_write() && command.touches(record_block) ? at_write() : machine::fault{};
+                const bool of_record = command.is_write() && command.touches(record_block, 2 * stored_record::BLOCKS);
+                return of_record ? at_write(command.blocks()) : machine::fault{};
             });
         }
         if (machine::companion *board = r.server().controller_function())
@@ -39,11 +41,11 @@ public:
 private:
     bool is_now() { return moments_left_-- == 0; }
 
-    machine::fault at_write()
+    machine::fault at_write(u32 length)
     {
         const auto cut = [this] { rig_.cut_power(); };
-        for (u32 blocks : {0u, TORN_IN_FIRST_COPY, TORN_IN_SECOND_COPY, ~0u})
-            if (is_now())
+        for (u32 blocks : {0u, TORN_IN_FIRST_COPY, TORN_IN_SECOND_COPY, length})
+            if (blocks <= length && is_now())
                 return {.only_blocks = blocks, .after = cut};
         return {};
     }
@@ -65,6 +67,7 @@ struct change {
     machine::board board;
     std::function<void()> prepare;  // makes unit 2, where the change needs it
     std::function<void()> make;
+    bool drive_caches = false;
 };
 
 void create_on_new_drives()
@@ -92,9 +95,24 @@ const change changes[] = {
     {"CreateOnNewDrives", machine::board::split_6_4, {}, create_on_new_drives},
     {"CreateOnOldAndNewDrives", machine::board::split_6_4, {}, create_on_old_and_new_drives},
     {"CreateWithoutNvram", machine::board::lone_ahci6, {}, create_on_old_and_new_drives},
+    {"SaveIntoDriveCaches", machine::board::split_6_4, {}, label, true},
     {"DeleteFromOwnDrives", machine::board::split_6_4, create_on_new_drives, delete_it},
     {"DeleteFromSharedDrives", machine::board::split_6_4, create_on_old_and_new_drives, delete_it},
 };
+
+// No command sets this yet: it comes with the record.
+void turn_drive_caches_on(rig &r, unsigned disks)
+{
+    r.unload();
+    for (unsigned disk = 0; disk < disks; disk++) {
+        stored_record record(r.disk(disk));
+        record.set(offsetof(ris, ctlr.drive_cfg_flags), DRIVE_CFG_WRITE_CACHE_ON);
+        record.seal();
+        record.write_both_copies(r.disk(disk));
+    }
+    r.load();
+    ASSERT_TRUE(r.disk(0).write_cache_enabled());
+}
 
 class PowerCutDuring : public testing::TestWithParam<change> {};
 
@@ -108,6 +126,8 @@ TEST_P(PowerCutDuring, LeavesEveryOtherVolumeWhole)
         const filled_volume mirror({.level = raid1, .drives = {2, 3}, .alter = [](auto &b) {
                                         b.surface_analysis_control = SURFACE_NEVER_SCAN;
                                     }});
+        if (what.drive_caches)
+            turn_drive_caches_on(r, 4);
 
         unsigned moment = 0;
         for (; !HasFailure(); moment++) {

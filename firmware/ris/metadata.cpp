@@ -68,7 +68,13 @@ u8 metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struc
         UART_Print(0, "RIS write requested to drive with HBA-only access (D%03u, offset %u)\n", drive, block);
         return STATUS_GOOD;
     }
-    return transfer(WRITING, describe(WRITING, drive, block, bytes, buffer, preq, lreq, flags));
+    internal_cmd command = describe(WRITING, drive, block, bytes, buffer, preq, lreq, flags);
+    const u8 status = transfer(WRITING, command);
+    if (status_failed(status) || !drive_params[drive].write_cache_is_enabled)
+        return status;
+    return status |
+           transfer(WRITING,
+                    {.opcode = SCSI_SYNCHRONIZE_CACHE_10, .drive = command.drive, .logical = lreq, .physical = preq});
 }
 
 u8 metadata_read_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,

@@ -18,7 +18,8 @@ constexpr u32 METADATA_DRIVE_SPECIFIC = 25480;
 // All of these take a block of the area, a buffer that a device can reach, and the flags of an internal command, whose
 // low three bits say how many times in a row a write stores the buffer. They return the internal command's status.
 
-// Task context: these wait, and try up to three times. A drive in HBA mode is not written.
+// Task context: these wait, and try up to three times. A write that succeeds is past the drive's write cache. A drive
+// in HBA mode is not written.
 u8 metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,
                   u8 flags);
 u8 metadata_read_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,

@@ -76,19 +76,21 @@ struct save_step {
     failure_reason reason;  // for a drive that won't do it
 };
 
-void send_test_unit_ready(unsigned drive, logical_request *lreq)
+template <u8 Opcode>
+void send_without_data(unsigned drive, logical_request *lreq)
 {
     internal_cmd command{
-        .opcode = SCSI_TEST_UNIT_READY, .drive = static_cast<u16>(drive), .logical = lreq, .physical = ris_req[drive]};
+        .opcode = Opcode, .drive = static_cast<u16>(drive), .logical = lreq, .physical = ris_req[drive]};
     internal_command(&command);
 }
 
+template <u32 Block, u8 Copies>
 void send_record(unsigned drive, logical_request *lreq)
 {
     constexpr u32 ID_BYTES = sizeof *drive_id_buf;
     u8 *body = reinterpret_cast<u8 *>(save_ris_buffer) + ID_BYTES;
-    metadata_write_no_wait(drive, METADATA_RIS, ID_BYTES, &drive_id_buf[drive], sizeof(ris) - ID_BYTES, body,
-                           ris_req[drive], lreq, COPIES);
+    metadata_write_no_wait(drive, Block, ID_BYTES, &drive_id_buf[drive], sizeof(ris) - ID_BYTES, body, ris_req[drive],
+                           lreq, Copies);
 }
 
 // The buffer has been cleared.
@@ -103,8 +105,11 @@ void send_old_area_zeros(unsigned drive, logical_request *lreq)
                            ris_req[drive], lreq, 0);
 }
 
-constexpr save_step CHECK_READY{send_test_unit_ready, FAIL_NOT_READY_FOR_SAVE};
-constexpr save_step WRITE_RECORD{send_record, FAIL_RIS_WRITE};
+constexpr save_step CHECK_READY{send_without_data<SCSI_TEST_UNIT_READY>, FAIL_NOT_READY_FOR_SAVE};
+constexpr save_step FLUSH{send_without_data<SCSI_SYNCHRONIZE_CACHE_10>, FAIL_RIS_WRITE};
+constexpr save_step WRITE_BOTH_COPIES{send_record<METADATA_RIS, COPIES>, FAIL_RIS_WRITE};
+constexpr save_step WRITE_FIRST_COPY{send_record<METADATA_RIS, 1>, FAIL_RIS_WRITE};
+constexpr save_step WRITE_SECOND_COPY{send_record<METADATA_RIS_SECOND_COPY, 1>, FAIL_RIS_WRITE};
 constexpr save_step ERASE_RECORD{send_zeros, FAIL_RIS_ERASE};
 constexpr save_step ERASE_OLD_AREA{send_old_area_zeros, FAIL_RIS_ERASE};
 
@@ -171,6 +176,30 @@ u32 run_step(const save_step &step, u32 drives)
     return done;
 }
 
+bool caches_writes(unsigned drive)
+{
+    return drive_params[drive].write_cache_is_enabled;
+}
+
+// Returns the drives on which what they have been sent is now safe from a loss of power.
+u32 make_durable(u32 drives)
+{
+    const u32 caching = drives & drives_where(caches_writes);
+    return (drives & ~caching) | run_step(FLUSH, caching);
+}
+
+// A drive's write cache reaches the disk in any order. So it is flushed of the data that the record may speak of, and
+// then of each copy before the next is touched.
+u32 write_copies(u32 drives)
+{
+    u32 caching = drives & drives_where(caches_writes);
+    const u32 written = run_step(WRITE_BOTH_COPIES, drives & ~caching);
+
+    caching = make_durable(caching);
+    caching = make_durable(run_step(WRITE_FIRST_COPY, caching));
+    return written | make_durable(run_step(WRITE_SECOND_COPY, caching));
+}
+
 // ---- Who takes part.
 
 bool is_member(unsigned drive)
@@ -224,7 +253,7 @@ void spin_up(u32 drives)
 
 void erase_old_area(u32 drives)
 {
-    for (unsigned drive : bits_in(run_step(ERASE_OLD_AREA, drives))) {
+    for (unsigned drive : bits_in(make_durable(run_step(ERASE_OLD_AREA, drives)))) {
         possibly_kc_drive.remove(drive);
         drives_with_old_copy.remove(drive);
     }
@@ -282,7 +311,7 @@ void write_record(u32 drives)
         drive_was_configured.add(drive);
         drive_params[drive].disk_has_RIS_present = true;
     }
-    erase_old_area(run_step(WRITE_RECORD, drives) & drives_with_old_copy.mask());
+    erase_old_area(write_copies(drives) & drives_with_old_copy.mask());
 }
 
 void write_signatures_to_nvram(const snapshot &taken)
@@ -307,7 +336,7 @@ void erase_record(u32 drives)
         drive_was_configured.remove(drive);
 
     erase_old_area(drives & drives_with_old_copy.mask());
-    for (unsigned drive : bits_in(run_step(ERASE_RECORD, drives)))
+    for (unsigned drive : bits_in(make_durable(run_step(ERASE_RECORD, drives))))
         drive_params[drive].disk_has_RIS_present = false;
 }
 
@@ -410,7 +439,7 @@ bool repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id)
     ris_to_stored_form(save_ris_buffer);
     drive_id_buf[drive] = static_cast<u16>(drive_id);
 
-    const u32 written = run_step(WRITE_RECORD, drive_bit(drive));
+    const u32 written = write_copies(drive_bit(drive));
     erase_old_area(written & drives_with_old_copy.mask());
     return written != 0;
 }
