@@ -126,6 +126,28 @@ TEST(LocalNvram, SettingsLastInTheBoardsFiles)
     }
 }
 
+TEST(LocalNvram, TheConsoleShowsAndClearsItsFields)
+{
+    rig r({.disks = 0, .load = false});
+
+    // Each pair of bytes sums to 0, so the checksums still hold.
+    board_of(r).overwrite(LOCAL_NVRAM, offsetof(local_nvram_image, phy_map), bytes{1, 0xFF});
+    board_of(r).overwrite(LOCAL_NVRAM, offsetof(local_nvram_image, power_mode), bytes{2, 0xFE});
+    r.load();
+
+    const std::string all = r.console("local_nvram show_all");
+    EXPECT_TRUE(has(all, "  phy_map:\n"));
+    EXPECT_TRUE(has(all, "= 0x0000FE02"));
+    EXPECT_TRUE(has(r.console("local_nvram set_more_nvram_flags 0x88"), "=0x00000088"));
+    EXPECT_TRUE(has(r.console("local_nvram set_forced_zmr_mode 2"), "is OFF"));
+    EXPECT_TRUE(has(r.console("local_nvram show_hal"), "= 0x00000008"));
+
+    r.console("local_nvram clear_phy_map");
+    const bytes device = board_of(r).contents(LOCAL_NVRAM);
+    EXPECT_EQ(bytes(&device[1465], &device[1476]), (bytes{0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0xFE}));
+    EXPECT_TRUE(checksums_hold(device));
+}
+
 // The command writes with the global lock held.
 TEST(LocalNvram, ADeferredWriteReachesTheDevice)
 {

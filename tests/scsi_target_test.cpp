@@ -3,6 +3,7 @@
 #include "firmware/core/scsi.h"
 #include "host/management.h"
 #include "tests/support/rig.h"
+#include "tests/support/volume_model.h"
 
 namespace tarvo::test {
 namespace {
@@ -318,10 +319,23 @@ TEST(ScsiTarget, DisksAreListedMaskedInEveryForm)
     EXPECT_NE(shown.find("buflen:56"), shown.npos) << shown;
 }
 
+TEST(ScsiTarget, StoppingTheControllerLeavesItSafeToSwitchOff)
+{
+    rig r({.disks = 1});
+    const unsigned unit = create({.drives = {0}});
+    r.console("local_nvram pri_boot_vol_id 00112233445566778899aabbccddeeff");
+    EXPECT_TRUE(ok(host::ciss(CONTROLLER_LUN, {{SCSI_START_STOP_UNIT, 0, 0, 0, 0, 0}})));
+    EXPECT_TRUE(r.logged("Shut-Down cmd rcvd for controller LUN"));
+    r.restart();
+    EXPECT_FALSE(r.logged("Local NVRAM not accessible"));
+    EXPECT_NE(r.console("local_nvram sec_boot_vol_id").find("= 00112233"), std::string::npos);
+    EXPECT_TRUE(ok(to_volume(unit, TEST_UNIT_READY)));
+}
+
 // ---- VERIFY
 
 constexpr u8 COMPARE_ALL = 0x02, COMPARE_WITH_ONE_BLOCK = 0x06;
-constexpr u32 MISCOMPARE = 0x0E1D00, UNREADABLE = 0x031100;
+constexpr u32 MISCOMPARE = 0x0E1D00, UNREADABLE = 0x031100, RECOVERED = 0x011800;
 
 TEST(ScsiVerify, ComparesWhatTheDrivesHold)
 {
@@ -355,6 +369,34 @@ TEST(ScsiVerify, ABadBlockIsReportedAndHoldsNothingElseUp)
         EXPECT_TRUE(ok(to_volume(unit, verify_10(200, 100))));
         writer.join();
         EXPECT_TRUE(volume_holds(unit, 200, data));
+    }
+}
+
+// VERIFY sleeps in the task that the others need for their retries.
+TEST(ScsiVerify, RunsBesideOtherCommandsWhileADriveIsLost)
+{
+    for (u64 seed : seeds(4)) {
+        rig r({.disks = 4, .seed = seed});
+        volume_model volume(r, {.level = seed % 2 ? raid_level::raid5 : raid_level::raid1,
+                                .drives = {0, 1, 2, 3},
+                                .strip_blocks = 16,
+                                .blocks = 384});
+        volume.fill();
+
+        std::atomic<unsigned> commands{0};
+        r.disk(1).on_command([&](const machine::ata_command &) {
+            if (++commands == 10 + seed % 30)
+                r.pull(1);
+            return machine::fault{};
+        });
+        thread others("others", [&] { volume.run({.seed = seed, .commands = 60, .longest = 40}); });
+        for (u32 i = 0; i < 30; i++) {
+            const host::reply reply = to_volume(volume.unit(), verify_10(i * 10, 80));
+            EXPECT_TRUE(reply || reply.sense_code() == RECOVERED) << reply.error;
+        }
+        others.join();
+        EXPECT_EQ(r.server().device(1), nullptr);
+        volume.read_all();
     }
 }
 

@@ -21,24 +21,34 @@ namespace tarvo {
 i2c_deferred_writes i2c_writes_pending;
 shared<u8> i2c_initialized;
 
-// clang-format off
+namespace {
+
+constexpr u32 SPD_FACTORY_BYTES = 128;
+
+constexpr i2c_entry row(u8 handle, i2c_device_type type, u8 address, u32 size, u32 page_size, i2c_offset_width width,
+                        const char *label, u32 min_write_offset = 0)
+{
+    const u8 bus = address == I2C_ADDRESS_NONE ? I2C_BUS_NONE : I2C_BUS_MAIN;
+    return {handle, type, bus, address, size, min_write_offset, page_size, width, label};
+}
+
+}  // namespace
+
 constinit i2c_entry i2c_params2[I2C_DEV_COUNT] = {
-    // handle                     type                bus           address                        size  min  page
-    {I2C_DEV_NONE,                I2C_TYPE_REGISTERS, I2C_BUS_NONE, I2C_ADDRESS_NONE,              0,    0,   1,  I2C_OFFSET_WORD, "Other:"},
-    {I2C_DEV_BOOTSTRAP,           I2C_TYPE_MEMORY,    I2C_BUS_MAIN, I2C_ADDRESS_BOOTSTRAP,         8192, 0,   32, I2C_OFFSET_WORD, "Boot: "},
-    {I2C_DEV_HOST_NVRAM,          I2C_TYPE_MEMORY,    I2C_BUS_NONE, I2C_ADDRESS_NONE,              256,  0,   8,  I2C_OFFSET_WORD, "Other:"},
-    {I2C_DEV_CACHE_NVRAM,         I2C_TYPE_MEMORY,    I2C_BUS_MAIN, I2C_ADDRESS_CACHE_NVRAM,       256,  0,   8,  I2C_OFFSET_BYTE, "MFG:  "},
-    {I2C_DEV_SPD_INFO,            I2C_TYPE_MEMORY,    I2C_BUS_MAIN, I2C_ADDRESS_SPD,               256,  128, 8,  I2C_OFFSET_BYTE, "SPD:  "},
-    {I2C_DEV_ASIC_TEMP_SENSOR,    I2C_TYPE_REGISTERS, I2C_BUS_NONE, I2C_ADDRESS_NONE,              32,   0,   1,  I2C_OFFSET_WORD, "Other:"},
-    {I2C_DEV_BOARD_TEMP_SENSOR,   I2C_TYPE_REGISTERS, I2C_BUS_NONE, I2C_ADDRESS_NONE,              32,   0,   1,  I2C_OFFSET_WORD, "Other:"},
-    {I2C_DEV_LOCAL_NVRAM,         I2C_TYPE_MEMORY,    I2C_BUS_MAIN, I2C_ADDRESS_LOCAL_NVRAM,       8192, 0,   32, I2C_OFFSET_WORD, "Local:"},
-    {I2C_DEV_FBWC_REGISTERS,      I2C_TYPE_REGISTERS, I2C_BUS_MAIN, I2C_ADDRESS_BACKUP_CONTROLLER, 64,   0,   32, I2C_OFFSET_BYTE, "VCPIC:"},
-    {I2C_DEV_DDR_VREF_ASIC,       I2C_TYPE_MEMORY,    I2C_BUS_MAIN, I2C_ADDRESS_VREF_ASIC,         256,  0,   8,  I2C_OFFSET_BYTE, "DDRP: "},
-    {I2C_DEV_DDR_VREF_DRAM,       I2C_TYPE_MEMORY,    I2C_BUS_MAIN, I2C_ADDRESS_VREF_DRAM,         256,  0,   8,  I2C_OFFSET_BYTE, "DDRP: "},
-    {I2C_DEV_CACHE_MODULE_SENSOR, I2C_TYPE_REGISTERS, I2C_BUS_MAIN, I2C_ADDRESS_CACHE_SENSOR,      256,  0,   1,  I2C_OFFSET_BYTE, "DDRT: "},
-    {I2C_DEV_MUX,                 I2C_TYPE_MUX,       I2C_BUS_MAIN, I2C_ADDRESS_MUX,               1,    0,   1,  I2C_OFFSET_NONE, "MUX:  "},
+    row(I2C_DEV_NONE, I2C_TYPE_REGISTERS, I2C_ADDRESS_NONE, 0, 1, I2C_OFFSET_WORD, "Other:"),
+    row(I2C_DEV_BOOTSTRAP, I2C_TYPE_MEMORY, I2C_ADDRESS_BOOTSTRAP, 8192, 32, I2C_OFFSET_WORD, "Boot: "),
+    row(I2C_DEV_HOST_NVRAM, I2C_TYPE_MEMORY, I2C_ADDRESS_NONE, 256, 8, I2C_OFFSET_WORD, "Other:"),
+    row(I2C_DEV_CACHE_NVRAM, I2C_TYPE_MEMORY, I2C_ADDRESS_CACHE_NVRAM, 256, 8, I2C_OFFSET_BYTE, "MFG:  "),
+    row(I2C_DEV_SPD_INFO, I2C_TYPE_MEMORY, I2C_ADDRESS_SPD, 256, 8, I2C_OFFSET_BYTE, "SPD:  ", SPD_FACTORY_BYTES),
+    row(I2C_DEV_ASIC_TEMP_SENSOR, I2C_TYPE_REGISTERS, I2C_ADDRESS_NONE, 32, 1, I2C_OFFSET_WORD, "Other:"),
+    row(I2C_DEV_BOARD_TEMP_SENSOR, I2C_TYPE_REGISTERS, I2C_ADDRESS_NONE, 32, 1, I2C_OFFSET_WORD, "Other:"),
+    row(I2C_DEV_LOCAL_NVRAM, I2C_TYPE_MEMORY, I2C_ADDRESS_LOCAL_NVRAM, 8192, 32, I2C_OFFSET_WORD, "Local:"),
+    row(I2C_DEV_FBWC_REGISTERS, I2C_TYPE_REGISTERS, I2C_ADDRESS_BACKUP_CONTROLLER, 64, 32, I2C_OFFSET_BYTE, "VCPIC:"),
+    row(I2C_DEV_DDR_VREF_ASIC, I2C_TYPE_MEMORY, I2C_ADDRESS_VREF_ASIC, 256, 8, I2C_OFFSET_BYTE, "DDRP: "),
+    row(I2C_DEV_DDR_VREF_DRAM, I2C_TYPE_MEMORY, I2C_ADDRESS_VREF_DRAM, 256, 8, I2C_OFFSET_BYTE, "DDRP: "),
+    row(I2C_DEV_CACHE_MODULE_SENSOR, I2C_TYPE_REGISTERS, I2C_ADDRESS_CACHE_SENSOR, 256, 1, I2C_OFFSET_BYTE, "DDRT: "),
+    row(I2C_DEV_MUX, I2C_TYPE_MUX, I2C_ADDRESS_MUX, 1, 1, I2C_OFFSET_NONE, "MUX:  "),
 };
-// clang-format on
 
 namespace {
 

@@ -98,6 +98,16 @@ TEST(SynchronizeCache, SucceedsOnlyIfTheDrivesHaveFlushed)
     }
 }
 
+// One byte of each entry of a report.
+bytes column(u8 flags, size_t entry_bytes, size_t byte, u32 room = 512)
+{
+    bytes reply(room), picked;
+    const u32 length = fillout_report_physical_luns(reply.data(), room, flags);
+    for (size_t entry = 8; entry < length; entry += entry_bytes)
+        picked.push_back(reply[entry + byte]);
+    return picked;
+}
+
 TEST(PhysicalLuns, ATapeIsListedWithEachPathAndLun)
 {
     with_started_board([](rig &r, machine::companion &) {
@@ -114,14 +124,6 @@ TEST(PhysicalLuns, ATapeIsListedWithEachPathAndLun)
         drive_params[4].lun_cnt = 2;
         IoPathVars.all_connectors_raid = 0;
 
-        // One byte of each entry.
-        const auto column = [](u8 flags, size_t entry_bytes, size_t byte, u32 room = 512) {
-            bytes reply(room), picked;
-            const u32 length = fillout_report_physical_luns(reply.data(), room, flags);
-            for (size_t entry = 8; entry < length; entry += entry_bytes)
-                picked.push_back(reply[entry + byte]);
-            return picked;
-        };
         EXPECT_EQ(column(0, 8, 3), (bytes{0, 0, 0})) << "not masked";
         EXPECT_EQ(column(0, 8, 4), (bytes{0, 0, 1}));
         EXPECT_EQ(column(0, 8, 5), (bytes{0x80, 0x82, 0}));
@@ -134,6 +136,45 @@ TEST(PhysicalLuns, ATapeIsListedWithEachPathAndLun)
         device.DevState = DEV_REMOVED;
         EXPECT_EQ(column(0, 8, 6), bytes{});
         device.DevPresStatus = device.PathPresentMap = drive_params[4].non_disk_device_present = 0;
+    });
+}
+
+TEST(PhysicalLuns, TheTopologyPutsDrivesBehindTheirExpander)
+{
+    with_started_board([](rig &r, machine::companion &) {
+        constexpr u8 EXPANDER = 26, PROCESSOR = 25, FIRST_DRIVE = 12, SECOND_DRIVE = 11;
+        interrupts_off lock;
+        const auto attach = [](u8 index, u8 type, u8 peripheral) {
+            PALDeviceInfo &device = pal_device(index);
+            device.DevPresStatus = device.PathPresentMap = 1;
+            device.DeviceType = type;
+            device.ActivePath = 0;
+            device.Path[0].NumHops = 2;
+            device.Path[0].ParentDevIndex = EXPANDER;
+            drive_params[index].inquiry_data.peripheral = peripheral;
+            drive_params[index].drive_present = type == PAL_DEV_SAS;
+            drive_params[index].non_disk_device_present = type != PAL_DEV_SAS;
+            drive_params[index].box_index = 255;
+            drive_params[index].lun_cnt = 1;
+        };
+        attach(EXPANDER, PAL_DEV_EXP, SCSI_TYPE_UNKNOWN);
+        attach(PROCESSOR, PAL_DEV_SES, SCSI_TYPE_ENCLOSURE);
+        attach(FIRST_DRIVE, PAL_DEV_SAS, SCSI_TYPE_DISK);
+        attach(SECOND_DRIVE, PAL_DEV_SAS, SCSI_TYPE_DISK);
+        std::ranges::copy(std::array<u16, 3>{FIRST_DRIVE, PAL_ATTACHED_NOTHING, SECOND_DRIVE},
+                          pal_device(EXPANDER).PhytoIndex);
+        pal_device(EXPANDER).NumPhys = 3;
+        const u32 end_index = PALMGR.MgmtDevEndIndex.exchange(PROCESSOR);
+
+        EXPECT_EQ(column(3, 24, 6), (bytes{27, EXPANDER, FIRST_DRIVE, SECOND_DRIVE, PROCESSOR}));
+        EXPECT_EQ(column(3, 24, 18), (bytes{1, 3, 3, 3, 1}));
+        EXPECT_EQ(column(2, 24, 6), (bytes{SECOND_DRIVE, FIRST_DRIVE, PROCESSOR, EXPANDER}));
+        EXPECT_EQ(get_device_addressing_mode(PROCESSOR), 3) << "it is in no box";
+
+        PALMGR.MgmtDevEndIndex = end_index;
+        for (u8 index : {EXPANDER, PROCESSOR, FIRST_DRIVE, SECOND_DRIVE})
+            pal_device(index).DevPresStatus = drive_params[index].drive_present =
+                drive_params[index].non_disk_device_present = 0;
     });
 }
 

@@ -266,6 +266,36 @@ u8 board_get_onboard_expander_config(u32 expander)
     return expander_at(expander) ? expander_at(expander)->config : 0;
 }
 
+u8 board_get_total_connector_count()
+{
+    return board_get_internal_connector_count() + board_get_external_connector_count();
+}
+
+u32 board_get_internal_connector_physical_phy_map(u32 connector)
+{
+    return physical_phys(connector_at(connector, false));
+}
+
+u32 board_get_external_connector_physical_phy_map(u32 connector)
+{
+    return physical_phys(connector_at(connector, true));
+}
+
+u32 board_get_internal_connector_phy_count(u32 connector)
+{
+    return std::popcount(logical_phys(connector_at(connector, false)));
+}
+
+bool board_internal_connector_on_onboard_expander(u32 expander)
+{
+    return connector_on_onboard_expander(expander, false);
+}
+
+bool board_external_connector_on_onboard_expander(u32 expander)
+{
+    return connector_on_onboard_expander(expander, true);
+}
+
 // ---- Backplanes and cables.
 
 u8 board_get_reserved_int_box_count()
@@ -387,20 +417,14 @@ u8 board_get_max_sas_link_rate() { return info.summary.max_sas_link_rate; }
 
 u8 board_get_internal_connector_count() { return info.summary.internal_connector_count; }
 u8 board_get_external_connector_count() { return info.summary.external_connector_count; }
-u8 board_get_total_connector_count() { return board_get_internal_connector_count() + board_get_external_connector_count(); }
 u32 board_get_internal_connector_logical_phy_map(u32 connector) { return logical_phys(connector_at(connector, false)); }
 u32 board_get_external_connector_logical_phy_map(u32 connector) { return logical_phys(connector_at(connector, true)); }
-u32 board_get_internal_connector_physical_phy_map(u32 connector) { return physical_phys(connector_at(connector, false)); }
-u32 board_get_external_connector_physical_phy_map(u32 connector) { return physical_phys(connector_at(connector, true)); }
-u32 board_get_internal_connector_phy_count(u32 connector) { return std::popcount(logical_phys(connector_at(connector, false))); }
 u8 board_get_default_controller_mode() { return info.summary.default_controller_mode; }
 u8 board_get_default_internal_connector_mode(u32 connector) { return default_mode(connector_at(connector, false)); }
 u8 board_get_default_external_connector_mode(u32 connector) { return default_mode(connector_at(connector, true)); }
 bool board_is_dual_domain_capable() { return has_external_cables(); }
 
 u8 board_get_onboard_expander_count() { return info.summary.onboard_expander_count; }
-bool board_internal_connector_on_onboard_expander(u32 expander) { return connector_on_onboard_expander(expander, false); }
-bool board_external_connector_on_onboard_expander(u32 expander) { return connector_on_onboard_expander(expander, true); }
 
 u8 board_get_internal_signal_group_count() { return info.summary.internal_signal_group_count; }
 u8 board_get_external_signal_group_count() { return info.summary.external_connector_count; }

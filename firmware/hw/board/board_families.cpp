@@ -252,10 +252,24 @@ void sw_raid_print_board_architecture()
     UART_Print(0, "Board mode is: %s\n", sw_raid_decode_board_architecture(g_sw_raid_arch));
 }
 
+bool this_board_is_varkel_ahci(u32 id)
+{
+    return id == BOARD_VARKEL_AHCI_A || id == BOARD_VARKEL_AHCI_B || id == BOARD_VARKEL_AHCI_C;
+}
+
+bool board_arch_is_any_varkel()
+{
+    return this_board_is_lsi(GetPCISubsystemID()) || this_board_is_varkel_ahci(GetPCISubsystemID());
+}
+
+bool board_arch_is_any_drune()
+{
+    return board_arch_is_drune_virtual() || this_board_is_drune_ahci(GetPCISubsystemID());
+}
+
 // clang-format off
 bool this_board_is_kzt(u32 id) { return id == BOARD_KZT; }
 bool this_board_is_lsi(u32 id) { return id == BOARD_LSI_EMBEDDED || id == BOARD_LSI_BLADE; }
-bool this_board_is_varkel_ahci(u32 id) { return id == BOARD_VARKEL_AHCI_A || id == BOARD_VARKEL_AHCI_B || id == BOARD_VARKEL_AHCI_C; }
 bool this_board_is_drune_6_port_ahci(u32 id) { return id == BOARD_DRUNE_6_PORT_AHCI; }
 bool this_board_is_drune_4_port_ahci(u32 id) { return id == BOARD_DRUNE_4_PORT_AHCI; }
 bool this_board_is_drune_8_port_ahci(u32 id) { return id == BOARD_DRUNE_8_PORT_AHCI; }
@@ -269,8 +283,6 @@ bool board_arch_is_drune_virtual() { return this_board_is_kzt(GetPCISubsystemID(
 bool board_arch_is_virtual() { return board_arch_is_drune_virtual(); }
 bool board_arch_is_physical_ahci() { return this_board_is_any_ahci(GetPCISubsystemID()); }
 bool board_arch_contains_ahci() { return true; }
-bool board_arch_is_any_varkel() { return this_board_is_lsi(GetPCISubsystemID()) || this_board_is_varkel_ahci(GetPCISubsystemID()); }
-bool board_arch_is_any_drune() { return board_arch_is_drune_virtual() || this_board_is_drune_ahci(GetPCISubsystemID()); }
 bool board_arch_is_drune_6_4_split() { return g_sw_raid_arch == ARCH_6_4_SPLIT; }
 bool board_arch_is_drune_8_0_split() { return g_sw_raid_arch == ARCH_8_0_SPLIT; }
 // clang-format on
