@@ -259,6 +259,8 @@ void ahci_port::write(u32 offset, u32 value)
         issue_commands();
         break;
     case PxSACT:
+        if (started && registers_.issued & ~registers_.active)
+            kernel_fault("AHCI port %u is given a queued command while one that isn't is in its list", number_);
         registers_.active |= started ? value : 0;
         break;
     case PxCI:

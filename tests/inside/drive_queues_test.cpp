@@ -109,10 +109,11 @@ TEST(drive_queues, a_flush_waits_for_the_queued_commands_before_it_and_for_none_
             r.disk(0).answer_late(20 * NS_PER_MS);
             command_log log(r.disk(0));
 
-            // In rounds, so that flushes and reads lie in the port's slots in every order.
-            constexpr u64 ROUNDS = 6, BEFORE = 9, AFTER = 14;
+            // In the first round the flush is at the disk already when the reads come.
+            constexpr u64 ROUNDS = 6, AFTER = 14;
+            const auto writes_before = [](u64 round) { return 3 * round; };
             for (u64 round = 0; round < ROUNDS; round++) {
-                for (u64 i = 0; i < BEFORE; i++)
+                for (u64 i = 0; i < writes_before(round); i++)
                     bench.write(0, 1000 + i, random_blocks(1, i));
                 const drive_command &flush = bench.send(0, block_cdb(SCSI_SYNCHRONIZE_CACHE_10, 0, 0));
                 for (u64 i = 0; i < AFTER; i++)
@@ -126,7 +127,7 @@ TEST(drive_queues, a_flush_waits_for_the_queued_commands_before_it_and_for_none_
                 if (command.is_queued() || command.opcode == machine::ata::FLUSH_CACHE_EXT)
                     order += command.is_write() ? 'w' : command.is_read() ? 'r' : 'F';
             for (u64 round = 0; round < ROUNDS; round++)
-                expected += std::string(BEFORE, 'w') + 'F' + std::string(AFTER, 'r');
+                expected += std::string(writes_before(round), 'w') + 'F' + std::string(AFTER, 'r');
             EXPECT_EQ(order, expected);
         });
     }
