@@ -55,22 +55,27 @@ TEST_P(BadSectors, AreRegeneratedAndRepairedAtAnyMomentOfTheHostsWork)
 {
     for (const u64 seed : seeds(2)) {
         guarded_volume v(GetParam(), {.seed = seed});
-        const unsigned bay = v.pick(v.shape.drives);
-        machine::disk &disk = v.in_bay(bay);
 
-        // A sector of every few reads goes bad just before the disk comes to it.
-        v.on_data_command(disk, [&, every = 3 + v.pick(4)](const ata_command &command, unsigned number) {
-            if (command.is_read() && command.blocks() > 1 && number % every == 0 && number < 60)
-                disk.damage(command.lba + number % command.blocks());
-            return fault{};
-        });
+        // On the disk that is read first, a sector of every few reads goes bad just before the disk comes to it.
+        std::atomic<int> bay{-1};
+        std::atomic<unsigned> reads{0};
+        const unsigned every = 2 + v.pick(4);
+        for (int each = 0; each < int(v.shape.drives); each++) {
+            v.on_data_command(v.in_bay(each), [&, each](const ata_command &command, unsigned number) {
+                int none = -1;
+                if (command.is_read() && command.blocks() > 1 &&
+                    (bay.compare_exchange_strong(none, each) || bay == each) && reads++ % every == 0 && number < 60)
+                    v.in_bay(each).damage(command.lba + number % command.blocks());
+                return fault{};
+            });
+        }
         v.start_load();
         v.run_load(300);
         v.stop_load();
 
         ASSERT_TRUE(v.logged("Logging media error"));
         EXPECT_TRUE(v.reads_back());
-        EXPECT_TRUE(eventually([&] { return !disk.is_damaged(0, v.blocks_per_drive); }));
+        EXPECT_TRUE(eventually([&] { return !v.in_bay(bay).is_damaged(0, v.blocks_per_drive); }));
         EXPECT_TRUE(v.is_redundant());
         EXPECT_EQ(v.info().state, VOL_OK);
         EXPECT_NE(host::sense_unit_status(0).remapped_blocks[bay], 0);

@@ -125,6 +125,59 @@ TEST_P(DriveFailure, IsOnTheOtherDisksBeforeAWriteThatItMissedIsAnswered)
     }
 }
 
+// More may go wrong at once than the volume can bear. Then the host gets errors, but never wrong data.
+TEST_P(DriveFailure, InAnyMixWithReturnsBadSectorsAndPowerCutsYieldsNoWrongData)
+{
+    for (const u64 seed : seeds(1)) {
+        const u8 unit_flags = seed % 4 == 3 ? UNIT_ROAMING_SPARES : 0;
+        guarded_volume v(GetParam(), {.seed = seed,
+                                      .spares = unsigned(seed % 3),
+                                      .blocks_per_drive = 512,
+                                      .scans = true,
+                                      .alter = [=](config_buffer &buffer) { buffer.more_unit_flags = unit_flags; }});
+        const unsigned bays = v.shape.drives + seed % 3;
+        std::map<unsigned, machine::disk *> pulled;
+        const auto plug_back = [&](bool may_be_new) {
+            const auto [bay, disk] = *pulled.begin();
+            pulled.erase(bay);
+            v.plug(bay, may_be_new && v.pick(3) == 0 ? v.new_disk() : *disk);
+        };
+        v.allow_errors();
+        v.start_load();
+
+        for (unsigned step = 0; step < 12 && !HasFailure() && v.info().state != VOL_FAILED; step++) {
+            v.hurry_load(20);
+            sleep_ns(v.pick(10 * NS_PER_MS));
+            const unsigned bay = v.pick(bays), what = v.pick(10);
+            if (what < 3 && !pulled.contains(bay) && pulled.size() <= v.pick(2)) {
+                pulled[bay] = &v.in_bay(bay);
+                v.pull(bay);
+            } else if (what < 6 && !pulled.empty()) {
+                plug_back(true);
+            } else if (what < 8 && !pulled.contains(bay)) {
+                for (int sectors = 0; sectors < 4; sectors++)
+                    v.in_bay(bay).damage(v.pick(v.blocks_per_drive));
+            } else if (what == 9) {
+                // A parity write that is cut in half leaves its row wrong, and nothing on this board remembers it.
+                if (v.shape.has_parity())
+                    v.stop_load();
+                v.cut_power();
+                while (!pulled.empty())
+                    plug_back(false);
+                v.boot();
+                v.start_load();
+            }
+
+            // A disk takes ten seconds to come back, and then a rebuild begins.
+            constexpr unsigned PAUSES_MS[] = {0, 0, 20, 10'000, 11'000};
+            msleep(PAUSES_MS[v.pick(std::size(PAUSES_MS))] + v.pick(20));
+        }
+        v.stop_load();
+        for (u64 block = 0; block < v.blocks(); block += guarded_volume::STRIP)
+            ASSERT_TRUE(v.reads_back(block, guarded_volume::STRIP));
+    }
+}
+
 TEST(LossOfAVolume, FailsEveryRequestAndOnlyTheHostBringsItBack)
 {
     for (const layout &shape : {RAID0, RAID1, RAID5}) {

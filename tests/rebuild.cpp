@@ -1,7 +1,7 @@
 // Spares, new disks and disks that come back are rebuilt while the host works, whatever happens meanwhile.
-#include "firmware/bmic/opcodes.h"
-#include "firmware/raid/common/failure_reason.h"
+#include "firmware/ris/ris.h"
 #include "tests/support/guarded_volume.h"
+#include "tests/support/stored_record.h"
 
 namespace tarvo::test {
 namespace {
@@ -255,6 +255,53 @@ TEST_P(Rebuild, LeavesOutUnusedZonesAndStillProtectsWhatIsWrittenToThemMeanwhile
 
     v.pull(v.shape.has_parity() ? 2 : (member + v.shape.data_drives) % v.shape.drives);
     EXPECT_TRUE(v.reads_back());
+}
+
+// Progress is saved every ten minutes, and kept only for a drive whose cache is off.
+TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetHasBeenAway)
+{
+    for (const bool target_away : {false, true}) {
+        guarded_volume v(target_away ? RAID1 : RAID5, {.blocks_per_drive = 8 * ITERATION_BLOCKS});
+        v.unload();
+        for (unsigned bay = 0; bay < v.shape.drives; bay++) {
+            stored_record record(v.in_bay(bay));
+            record.set(offsetof(ris, ctlr.drive_cfg_flags), DRIVE_CFG_WRITE_CACHE_OFF);
+            record.seal();
+            record.write_both_copies(v.in_bay(bay));
+        }
+        v.load();
+
+        v.pull(0);
+        ASSERT_TRUE(v.reaches(VOL_DEGRADED));
+        machine::disk &target = v.new_disk();
+        v.plug(0, target);
+        const auto delay_rebuild = [&](u64 delay_ns) {
+            for (unsigned bay = 0; bay < 2; bay++)
+                v.on_data_command(v.in_bay(bay), [=](const ata_command &command, unsigned) {
+                    return fault{.delay_ns = is_rebuild_command(command) ? delay_ns : 0};
+                });
+        };
+        delay_rebuild(55 * NS_PER_SECOND);
+        ASSERT_TRUE(v.wait_for_log("(will continue if reset)", 1000));
+        delay_rebuild(NS_PER_SECOND);
+        ASSERT_TRUE(eventually(
+            [&] { return stored_record(target).get(offsetof(ris, array_config.rebuild_progress) + 56, 8) != 0; }));
+        EXPECT_GT(v.info().rebuild_percent.value_or(0), 50u);
+
+        if (target_away)
+            v.pull(0);
+        ASSERT_TRUE(v.write(0, 200));
+        v.cut_power();
+        if (target_away)
+            v.plug(0, target);
+        delay_rebuild(0);
+        v.clear_log();
+        v.boot();
+        ASSERT_TRUE(v.reaches(VOL_OK));
+        EXPECT_EQ(v.logged("Resuming rebuild of U00 D000"), !target_away);
+        EXPECT_EQ(v.logged("Starting rebuild"), target_away);
+        expect_whole(v, 0);
+    }
 }
 
 TEST(RoamingSpare, TakesTheMembersPlaceForGood)

@@ -109,7 +109,7 @@ testing::AssertionResult guarded_volume::write(u64 block, u64 count)
     for (u64 i = 0; outcome && i < count; i++)
         blocks_[block + i].oldest = blocks_[block + i].newest;
     release(block, count);
-    return ok(outcome);
+    return errors_allowed_ ? testing::AssertionSuccess() : ok(outcome);
 }
 
 testing::AssertionResult guarded_volume::reads_back(u64 block, u64 count)
@@ -117,9 +117,10 @@ testing::AssertionResult guarded_volume::reads_back(u64 block, u64 count)
     while (!claim(block, count))
         msleep(1);
     bytes data(count * BLOCK_BYTES);
-    testing::AssertionResult result = ok(host::read_blocks(0, block, data));
+    const host::outcome outcome = host::read_blocks(0, block, data);
+    testing::AssertionResult result = errors_allowed_ ? testing::AssertionSuccess() : ok(outcome);
 
-    for (u64 i = 0; result && i < count; i++) {
+    for (u64 i = 0; outcome && result && i < count; i++) {
         const block_state &state = blocks_[block + i];
         const u8 *found = &data[i * BLOCK_BYTES];
         const u64 version = load_le64(found + sizeof(u64));

@@ -70,6 +70,9 @@ public:
     void run_load(unsigned requests);    // the same, and waits for them
     void stop_load();
 
+    // From now on requests may fail, but a read that succeeds must still be right.
+    void allow_errors() { errors_allowed_ = true; }
+
     // After a power cut: boots, and writes again what was not answered, as a file system would.
     void boot();
 
@@ -119,6 +122,7 @@ private:
     std::vector<thread> load_;
     wait_queue_head_t load_wakeups_;
     std::atomic<bool> stopping_{false};
+    std::atomic<bool> errors_allowed_{false};
     std::atomic<int> hurried_{0};
     std::atomic<unsigned> requests_done_{0};
 };

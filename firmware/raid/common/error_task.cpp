@@ -392,12 +392,16 @@ bool is_held_write(const preq_struct *request)
 }
 
 // Another task's save may need this one, so it can't be waited for: the write just comes round again.
-void save_for_held_write()
+void save_for_held_write(preq_struct *write)
 {
     if (drive_failure_unsaved() && !save_ris_busy)
         save_ris();
     if (drive_failure_unsaved())
         OS_sleep(1);
+
+    // The drives that should have got the record may have failed too.
+    if (write->logical->volume->volume_state == VOL_FAILED)
+        write->driver_status = STATUS_FAILED;
 }
 
 }  // namespace
@@ -431,7 +435,7 @@ void Error_Task()
         }
 
         if (is_held_write(request))
-            save_for_held_write();
+            save_for_held_write(request);
         else if (!recover_request(request))
             continue;
         interrupts_off lock;
