@@ -10,6 +10,7 @@
 #include "firmware/bmic/opcodes.h"
 #include "firmware/core/bit_set.h"
 #include "host/transport.h"
+#include "platform/kernel.h"
 
 namespace tarvo::host {
 namespace {
@@ -92,11 +93,11 @@ std::string trimmed(const char (&field)[Size])
     return text.erase(0, text.find_first_not_of(' '));
 }
 
-// It has to differ from that of any controller whose drives may come here one day.
+// It has to differ from that of any controller whose drives may come here one day. Only a simulated run must repeat.
 u32 new_signature()
 {
-    std::random_device source;
-    return std::uniform_int_distribution<u32>(1)(source);
+    const u64 random = is_simulated() ? random_below(UINT32_MAX) : std::random_device()();
+    return static_cast<u32>(1 + random % UINT32_MAX);
 }
 
 unsigned first_free_unit(const std::vector<volume_info> &volumes)

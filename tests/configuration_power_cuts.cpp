@@ -215,6 +215,43 @@ TEST(PowerCutDuringTheLoad, LeavesAnArrayThatItWasTakingInWhole)
     EXPECT_GE(moment, 12u);
 }
 
+// The drive took unflushed data with it, so it must not come back as good.
+TEST(PowerCutAfterAFlush, FindsADriveThatWasPulledBeforeItFailed)
+{
+    for (u64 seed : seeds(3)) {
+        rig r({.disks = 2, .data_blocks = 2048, .seed = seed});
+        filled_volume mirror({.level = raid1, .drives = {0, 1}});
+        turn_drive_caches_on(r, 2);
+        mirror.data = random_blocks(384, seed + 10);
+        ASSERT_TRUE(ok(host::write_blocks(0, 0, mirror.data)));
+
+        r.disk(0).answer_late(5'000'000);
+        r.pull(1);
+        ASSERT_TRUE(ok(host::flush_volume(0)));
+        r.cut_power();
+        r.plug(1, r.disk(1));
+        r.restart();
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        EXPECT_TRUE(same_blocks(r.disk(1).peek(0, 384), mirror.data));
+    }
+}
+
+// A rebuild skips what the record calls unwritten, so the record must be on the drives before the data is.
+TEST(PowerCutAfterAFirstWrite, FindsItsZoneMarkedAlthoughAnotherSaveWasRunning)
+{
+    rig r({.disks = 4, .data_blocks = 2048});
+    host::create_volume({.level = raid1, .drives = {0, 1}});
+    host::create_volume({.level = raid1, .drives = {2, 3}});
+    r.disk(2).answer_late(300'000'000);
+    r.pull(3);
+    ASSERT_TRUE(reaches_state(1, VOL_DEGRADED));
+    msleep(100);
+
+    ASSERT_TRUE(ok(host::write_blocks(0, 0, random_blocks(1, 1))));
+    r.restart();
+    EXPECT_EQ(host::sense_unit_status(0).no_write_yet_zones & 1, 0);
+}
+
 // A drive that was cut between its copies, and is then cut in the first, must not fall back two saves.
 TEST(PowerCutTwice, LeavesTheVolumeWhole)
 {

@@ -90,7 +90,7 @@ void note_write(const logical_request *request, logical_data *ld)
     if (IoPathVars.volume_written.exchange(1) == 0)
         ld->surface.starts_this_pass++;
     surface_notify_write_occurred();
-    save_ris();
+    save_ris_and_wait();
 }
 
 void note_read(const logical_request *request, logical_data *ld)

@@ -359,19 +359,11 @@ void write_pass()
     erase_record(taken.drives_that_left & drives_where(has_left));
 }
 
-// The tasks that complete drive commands, or time them out, can't wait for them; and nothing is sent to any drive
-// while the port layer has a removal to handle.
+// The tasks that complete drive commands, or time them out, can't wait for them.
 bool may_wait_for_drives()
 {
-    switch (current_task_id()) {
-    case TASK_NONE:
-    case TASK_PAL_EVENT:
-    case TASK_CMPLT:
-    case TASK_HEARTBEAT:
-        return false;
-    default:
-        return !IoPathVars.driver_disabled && !drive_bandwidth_test_running();
-    }
+    const int task = current_task_id();
+    return task != TASK_NONE && task != TASK_PAL_EVENT && task != TASK_CMPLT && task != TASK_HEARTBEAT;
 }
 
 // When another task is saving, it is told to go round again.
@@ -387,6 +379,26 @@ bool another_pass_needed()
     interrupts_off lock;
     save_ris_busy = save_ris_again.exchange(false);
     return save_ris_busy;
+}
+
+void save(bool now)
+{
+    last_save_ris_time = OS_time_get();
+    if (!global_ris)
+        return;
+    if (IoPathVars.abnormal_volume_state) {
+        UART_Print(0, "SAVE_RIS aborted due to abnormal_volume_state\n");
+        return;
+    }
+
+    save_ris_needed = !now;
+    if (!now || !become_saver())
+        return;
+
+    interrupts_on unlocked;
+    do
+        write_pass();
+    while (another_pass_needed());
 }
 
 }  // namespace
@@ -409,28 +421,19 @@ void ris_restart()
         preq = alloc_physical_startup();
 }
 
+// Nothing is sent to any drive while the port layer has a removal to handle.
 void save_ris()
 {
-    last_save_ris_time = OS_time_get();
-    if (!global_ris)
-        return;
-    if (IoPathVars.abnormal_volume_state) {
-        UART_Print(0, "SAVE_RIS aborted due to abnormal_volume_state\n");
-        return;
-    }
-    if (!may_wait_for_drives()) {
-        save_ris_needed = true;
-        return;
-    }
+    save(may_wait_for_drives() && !IoPathVars.driver_disabled && !drive_bandwidth_test_running());
+}
 
-    save_ris_needed = false;
-    if (!become_saver())
-        return;
-
+void save_ris_and_wait()
+{
+    DEBUG_ASSERT(may_wait_for_drives() && current_task_id() != TASK_ERROR);
     interrupts_on unlocked;
-    do
-        write_pass();
-    while (another_pass_needed());
+    save(true);
+    while (save_ris_busy && !threads_should_stop)
+        OS_sleep(1);
 }
 
 bool repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id)

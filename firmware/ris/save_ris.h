@@ -26,8 +26,13 @@ extern preq_struct *ris_request;
 void ris_restart();
 
 // Writes the live record to every member and spare, and fails those that can't take it. Any context, with or without
-// the global lock, which is given up meanwhile. A context that may not wait only sets `save_ris_needed`.
+// the global lock, which is given up meanwhile. A context that may not wait only sets `save_ris_needed`,
+// and one that finds another task saving only has that task go round again.
 void save_ris();
+
+// For what must not be answered or begun before the drives have the record: waits for that in either case. Not for
+// the Error task, which the other task's save may need.
+void save_ris_and_wait();
 
 // For the load: gives a drive that missed the last save the copy which the others got then, under the index that the
 // copy knows it by. False when the drive didn't take it.

@@ -272,7 +272,7 @@ bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_g
     print_ris(unit);
     if ((buffer.rapid_parity_init & CONFIG_RAPID_PARITY_INIT) && unit_cfg(unit)->volume_state != VOL_RPI_PENDING)
         RPI_handle_unit_request();
-    save_ris();
+    save_ris_and_wait();
     update_drive_leds(ALL_DRIVE_LEDS);
     return true;
 }
@@ -372,7 +372,7 @@ bool ris_delete_unit(unsigned unit, u32 new_signature, bool save)
     configure_drive_cache(ANY_DRIVE, nullptr);
     finish_configuration_change();
     if (save)
-        save_ris();
+        save_ris_and_wait();
     update_drive_leds(ALL_DRIVE_LEDS);
     return true;
 }

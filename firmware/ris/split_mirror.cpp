@@ -248,7 +248,7 @@ int bmic_split_or_resync_mirrored_volumes(logical_request *request)
         finish_configuration_change();
     }
     surface_restart();
-    save_ris();
+    save_ris_and_wait();
     update_drive_leds(ALL_DRIVE_LEDS);
     background_resume();
     return HANDLER_FINISHED;

@@ -140,7 +140,7 @@ int bmic_reorder_logical_volumes(logical_request *request)
 
     // The search for volumes to rebuild goes by number, and may now be past one.
     rebuild_needed = true;
-    save_ris();
+    save_ris_and_wait();
     background_resume();
     return HANDLER_FINISHED;
 }

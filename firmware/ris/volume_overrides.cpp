@@ -65,7 +65,7 @@ void acknowledge_every_unit()
 void show_and_save()
 {
     update_drive_leds(ALL_DRIVE_LEDS);
-    save_ris();
+    save_ris_and_wait();
 }
 
 }  // namespace
@@ -82,7 +82,7 @@ int bmic_label_logical_volume(logical_request *request)
         entry->volume_identifier = label.volume_identifier;
         memcpy(entry->volume_label, label.volume_label, sizeof entry->volume_label);
     }
-    save_ris();
+    save_ris_and_wait();
     return HANDLER_FINISHED;
 }
 

@@ -8,8 +8,10 @@
 #include "firmware/drive/drive_cache.h"
 #include "firmware/halapi/ciss_transport.h"
 #include "firmware/parse/dispatch.h"
+#include "firmware/raid/common/fail_drive.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/ris/membership.h"
+#include "firmware/ris/save_ris.h"
 #include "firmware/scsi_targets/controller/replies.h"
 #include "firmware/scsi_targets/controller/scsi_target.h"
 
@@ -98,6 +100,10 @@ int synchronize_members(logical_request *request)
         if (status_failed(synchronize_drive_cache(drive, 0, 0)))
             (drive_params[drive].drive_present ? data_in_doubt : drive_lost) = true;
     }
+
+    // A drive that has gone took its cache with it, and must not come back as good after a loss of power.
+    if (drive_failure_unsaved())
+        save_ris_and_wait();
 
     const logical_data *volume = get_logical_data(request->unit);
     if (drive_lost && volume && !valid_unit_state_for_io(volume))
