@@ -210,19 +210,35 @@ TEST_P(Rebuild, MakesUpNothingForBlocksThatItsSourcesCannotRead)
 
 TEST_P(Rebuild, ThatLosesItsLastSourceFailsTheVolumeInsteadOfServingHalfADisk)
 {
-    guarded_volume v(GetParam(), {.spares = 1, .blocks_per_drive = THREE_ITERATIONS});
-    slow_down_rebuild(v, v.in_bay(v.shape.drives), at_write_of(0, [&] {
-                          for (unsigned bay = 1; bay < v.shape.drives; bay++)
-                              if (v.shape.has_parity() ? bay == 1 : bay % v.shape.data_drives == 0)
-                                  v.pull(bay);
-                      }));
-    v.pull(0);
-    ASSERT_TRUE(v.reaches(VOL_FAILED));
-    msleep(3000);
-    EXPECT_FALSE(v.reads_back(0, 64));
-    v.restart();
-    for (const host::volume_info &volume : host::list_volumes())
-        EXPECT_EQ(volume.state, VOL_FAILED);
+    for (const u64 seed : seeds(2)) {
+        const bool onto_spare = seed % 2 == 0;
+        guarded_volume v(GetParam(), {.seed = seed, .spares = onto_spare});
+        machine::disk &target = onto_spare ? v.in_bay(v.shape.drives) : v.new_disk();
+        v.on_data_command(target, [](const ata_command &command, unsigned) {
+            return fault{is_rebuild_command(command) ? fault::lost : fault::none};
+        });
+        v.pull(0);
+        ASSERT_TRUE(eventually([&] { return v.info().state != VOL_OK; }));
+        if (!onto_spare)
+            v.plug(0, target);
+        ASSERT_TRUE(v.reaches(VOL_REBUILDING));
+
+        // These reads wait for the rebuild's lock or for their disk while the volume fails.
+        v.allow_errors();
+        v.start_load();
+        msleep(10);
+        for (unsigned bay = 1; bay < v.shape.drives; bay++)
+            if (v.shape.has_parity() ? bay == 1 : bay % v.shape.data_drives == 0)
+                v.pull(bay);
+        ASSERT_TRUE(v.reaches(VOL_FAILED));
+        target.on_command(nullptr);
+        v.run_load(20);
+        v.stop_load();
+
+        v.restart();
+        for (const host::volume_info &volume : host::list_volumes())
+            EXPECT_EQ(volume.state, VOL_FAILED);
+    }
 }
 
 TEST_P(Rebuild, LeavesOutUnusedZonesAndStillProtectsWhatIsWrittenToThemMeanwhile)

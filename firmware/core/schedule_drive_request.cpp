@@ -66,6 +66,10 @@ u8 route(preq_struct *preq)
     if (!internal)
         preq->actual_drive = drive_for(preq, ld);
 
+    // A volume that fails declares its unfinished members good, and requests that are under way must not believe it.
+    if (ld->volume_state == VOL_FAILED && is_read_command(preq))
+        return STATUS_FAILED;
+
     const u8 state = ld->drive_state[preq->actual_drive];
     if (state == MEMBER_FAILED)
         return is_write_command(preq) && ld->volume_state != VOL_FAILED ? STATUS_RECOVERED : STATUS_FAILED;

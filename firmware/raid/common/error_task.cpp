@@ -115,16 +115,6 @@ bool is_recoverable(const preq_struct *request)
            request->iop_error == IOP_UNSOLICITED_ABORT;
 }
 
-bool is_worth_a_retry(const recovery &r)
-{
-    if (!drive_params[r.drive].drive_present)
-        return false;
-    if (!r.volume)
-        return true;
-    const u8 state = r.volume->drive_state[r.drive];
-    return state != MEMBER_FAILED && !(state == MEMBER_REBUILD && is_read_command(r.failed));
-}
-
 bool hold_stripe(recovery &r)
 {
     if (!r.stripe_locked)
@@ -323,7 +313,7 @@ void recover(recovery &r)
     if (r.try_again || !is_recoverable(r.failed))
         return;
 
-    if ((is_worth_a_retry(r) && process_errors(r.failed, r.volume, recover_physical) == 0) || !r.volume)
+    if (process_errors(r.failed, r.volume, recover_physical) == 0 || !r.volume)
         return;
     if (!r.succeeded())
         regenerate(r);

@@ -131,9 +131,12 @@ bool obtain_data(remap &job, u64 block)
         return true;
     if (job.volume->fault_tolerance_mode >= RAID_API_LEVELS || drive_from_physical_drive(job.drive, job.volume) < 0)
         return false;
-    return regenerate_physical_block(job, block) ||
-           !status_failed(raid_api[job.volume->fault_tolerance_mode].regen_sector(job.drive, block, job.parity_group,
-                                                                                  job.volume, nullptr));
+    const auto regen_sector = raid_api[job.volume->fault_tolerance_mode].regen_sector;
+    const bool regenerated = regenerate_physical_block(job, block) ||
+                             !status_failed(regen_sector(job.drive, block, job.parity_group, job.volume, nullptr));
+
+    // The members of a failed volume count as good whatever they hold.
+    return regenerated && job.volume->volume_state != VOL_FAILED;
 }
 
 bool save_newest_block(remap &job)

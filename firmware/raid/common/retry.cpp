@@ -289,14 +289,19 @@ verdict judge(const trouble &t)
     }
 }
 
-// A member that is being rebuilt would answer a read with what it held before.
+// A member that is being rebuilt would answer a read with what it held before, and so might any of a failed volume.
 bool drive_can_serve(const preq_struct *request, const logical_data *volume)
 {
+    if (!drive_params[request->actual_drive].drive_present)
+        return false;
     if (!volume)
-        return drive_params[request->actual_drive].drive_present;
+        return true;
+
+    interrupts_off lock;
     const u8 state = volume->drive_state[request->actual_drive];
-    const bool host_read = is_read_command(request) && request->originator_code != ORIG_INTERNAL_COMMAND;
-    return state != MEMBER_FAILED && !(state == MEMBER_REBUILD && host_read);
+    if (is_read_command(request))
+        return state != MEMBER_FAILED && state != MEMBER_REBUILD && volume->volume_state != VOL_FAILED;
+    return state != MEMBER_FAILED;
 }
 
 bool another_attempt_is_pointless(const internal_cmd *command)
