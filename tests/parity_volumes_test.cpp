@@ -3,6 +3,8 @@
 #include "firmware/bmic/opcodes.h"
 #include "tests/support/volume_model.h"
 
+#include <random>
+
 namespace tarvo::test {
 namespace {
 
@@ -111,6 +113,33 @@ TEST(DegradedParityVolume, GivesErrorsAndNeverWrongDataOnceASecondMemberGoes)
             EXPECT_FALSE(host::read_blocks(volume.unit(), block, std::span(data).first(BLOCK_BYTES)));
             EXPECT_FALSE(host::write_blocks(volume.unit(), block, std::span(data).first(BLOCK_BYTES)));
         }
+    }
+}
+
+TEST(ParityOverBadBlocks, TrafficStaysRightWhileOneMemberKeepsLosingBlocksAndAbortingCommands)
+{
+    for (const u64 seed : seeds(4)) {
+        rig machine({.disks = 5, .seed = seed, .traits = {}});
+        volume_model volume(machine, raid5(5, 16, 64 * 20, seed));
+        volume.fill();
+        if (seed % 2) {
+            ASSERT_TRUE(parity_gets_initialised(volume.unit()));
+        }
+
+        machine::disk &flaky = machine.disk(seed % 5);
+        flaky.on_command([&flaky, random = std::mt19937_64(seed)](const machine::ata_command &command) mutable {
+            if (command.lba >= 320 || !(command.is_read() || command.is_write()))
+                return machine::fault{};
+            if (random() % 16 == 0)
+                flaky.damage(random() % 320);
+            return machine::fault{.kind = random() % 64 == 0 ? machine::fault::abort : machine::fault::none};
+        });
+        volume.run({.seed = seed, .commands = 100, .longest = 100});
+        flaky.on_command(nullptr);
+
+        // Too many errors in a row may have cost the drive its place.
+        const bool failed = host::find_volume(volume.unit())->state != VOL_OK;
+        EXPECT_TRUE(volume.disks_agree(failed ? std::optional(seed % 5) : std::nullopt));
     }
 }
 

@@ -1,7 +1,8 @@
 // What the mappers ask of the disks and of the firmware's pools, with the switches that only the inside can reach.
 #include "firmware/core/io_path.h"
 #include "firmware/core/stripe_lock.h"
-#include "firmware/pal/task_management.h"
+#include "firmware/drive/common/drive_parms.h"
+#include "firmware/raid/common/fail_drive.h"
 #include "firmware/raid/common/parity_mapper.h"
 #include "firmware/resource/physical_pool.h"
 #include "firmware/resource/xrram.h"
@@ -180,6 +181,45 @@ TEST(RedundantWrites, StayConsistentWhenTheHostChangesItsPagesMeanwhile)
                 std::ranges::transform(sum, machine.disk(drive).peek(0, 8), sum.begin(), std::bit_xor());
             }
             EXPECT_TRUE(same_blocks(sum, bytes(sum.size())));
+        });
+}
+
+TEST(PredictiveSpare, GetsEveryWriteThatRunsWhileItsMemberIsCopied)
+{
+    for (const u64 seed : seeds(6))
+        in_own_process([=] {
+            constexpr raid_level levels[] = {raid_level::raid0, raid_level::raid1, raid_level::raid5};
+            rig machine({.disks = 6, .seed = seed, .traits = {}});
+            host::volume_request request = unscanned(levels[seed % 3], 4, 16, 1536);
+            request.spares = {4};
+
+            // RAID 0 takes a spare only with this setting, and there are no settings before the first volume.
+            host::create_volume({.drives = {5}});
+            global_ris->ctlr.drive_cfg_flags |= DRIVE_CFG_PREDICTIVE_SPARES;
+            volume_model volume(machine, request);
+            volume.fill();
+
+            // The copy's reads overtake the member's writes. Each block is written once, so that no later write mends
+            // what the copy has undone.
+            machine.disk(1).on_command([](const machine::ata_command &command) {
+                return machine::fault{.delay_ns = command.is_write() && command.lba < 1536 ? 100 * NS_PER_MS : 0};
+            });
+            machine.disk(4).on_command([](const machine::ata_command &command) {
+                return machine::fault{
+                    .delay_ns = command.is_write() && command.blocks() > 1 && command.lba == 0 ? 1500 * NS_PER_MS : 0};
+            });
+            drive_params[1].qdepth_limit = 1;
+            std::vector<thread> writers;
+            for (u64 row = 0; row < 12; row++)
+                writers.emplace_back("writer", [&volume, row] { volume.write(row * 128 + 16, 1); });
+            sleep_ns((1 + seed % 5 * 17) * NS_PER_MS);
+            predictive_fail_drive(1);
+            writers.clear();
+
+            ASSERT_TRUE(eventually([&] { return unit_cfg(volume.unit())->drive_state[1] == MEMBER_FAILED; }));
+            EXPECT_EQ(host::find_volume(volume.unit())->state, VOL_OK);
+            EXPECT_TRUE(volume.disks_agree(1));
+            EXPECT_TRUE(same_blocks(machine.disk(4).peek(0, volume.info().blocks_per_drive), volume.expected_image(1)));
         });
 }
 

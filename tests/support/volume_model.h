@@ -37,6 +37,9 @@ public:
     // zero. A drive that is `missing` is not looked at, but the others must then add up to what it should hold.
     testing::AssertionResult disks_agree(std::optional<unsigned> missing = {});
 
+    // What the member in a slot should hold, by what the volume reads as.
+    bytes expected_image(unsigned slot) { return expected_image(slot, read_all()); }
+
     // The layout, worked out apart from the firmware: the member slot of a row's parity or of one of its data strips.
     unsigned data_strips() const;
     unsigned parity_slot(u64 row) const;

@@ -137,8 +137,9 @@ void schedule_chunk(striped_chunk &chunk, const striped_plan &plan)
 
 lock_policy background_lock_policy(const logical_request *request)
 {
-    // A volume that is not OK is being copied onto a spare, which must not overtake a write.
-    if (request->volume->volume_state != VOL_OK)
+    // A member can be copied onto its spare at any moment, and the copy must not overtake a write that is under way.
+    const logical_data *ld = request->volume;
+    if (ld->spare_status != 0 || ld->volume_state != VOL_OK)
         return redundant_lock_policy(request);
 
     const bool check = IoPathVars.background_unit == request->unit && !(request->request_type & RT_NO_STRIPE_LOCK);

@@ -38,8 +38,8 @@ struct lock_policy {
     bool take;   // and hold one until done
 };
 
-// For requests that need no lock of their own accord: they respect the locks of background work on their volume, and
-// take locks while it is being expanded.
+// For volumes without redundancy: requests respect the locks of background work on their volume, and take locks only
+// while it is being expanded or has a spare.
 lock_policy background_lock_policy(const logical_request *request);
 
 // For volumes with redundancy: every request respects locks, and writes take them. So do reads during an expansion.
