@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "host/dma_buffer.h"
+#include "host/management.h"
 #include "tests/support/rig.h"
 
 namespace tarvo::test {
@@ -100,6 +101,27 @@ TEST(Console, ShowsSearchesAndFollowsMemory)
     EXPECT_TRUE(answers(r, "host_mem_dump_dw " + hex(nodes) + " 8", " 0x0000: 20656854 73726966 \n"));
     EXPECT_TRUE(answers(r, "host_mem_dump " + hex(nodes) + " 64 grep=\"T NEED\"", " 0x0008: 74 20 4E 65 65 64 "));
     EXPECT_TRUE(answers(r, "mem_dump " + hex(nodes) + " 6 24", "second\n   END OF LIST (maybe)\n"));
+}
+
+TEST(Console, ShowsThePoolsWhileRequestsComeAndGo)
+{
+    rig r({.disks = 3, .data_blocks = 2048});
+    const unsigned unit =
+        host::create_volume({.level = host::raid_level::raid5, .drives = {0, 1, 2}, .strip_blocks = 16});
+    ASSERT_TRUE(ok(host::rescan()));
+    r.disk(0).answer_late(20 * NS_PER_MS);
+
+    std::atomic<bool> done{false};
+    thread traffic("traffic", [&] {
+        for (u64 round = 0; !done; round++)
+            ASSERT_TRUE(ok(host::write_blocks(unit, round % 100, random_blocks(40, round))));
+    });
+    EXPECT_TRUE(answers(r, "show lreq_pool", "(Host)"));
+    EXPECT_TRUE(answers(r, "show preq_pool", "D000  2A "));
+    EXPECT_TRUE(answers(r, "show xrram_pool 2", "Total XRRAM pool:"));
+    EXPECT_TRUE(answers(r, "test lreq_sgl 2", "Logicals Qualified"));
+    done = true;
+    EXPECT_FALSE(r.logged("***XRRAM"));
 }
 
 // From inside a command, and from a timer.

@@ -55,8 +55,9 @@ struct cache_part {
     sg_element sg[MAX_CACHE_SG_ELEMENTS];
 };
 
-// Owned by the path that holds it. A freed one keeps whatever sanitize_logical_request doesn't clear.
+// Owned by the path that holds it. It comes from the pool with whatever sanitize_logical_request doesn't clear.
 struct logical_request {
+    bool is_free;  // under the pool's lock
     u8 unit;
     u8 command;         // BMIC_*
     shared<u8> status;  // STATUS_*
@@ -84,7 +85,6 @@ struct logical_request {
     shared<u32> physical_count;
     logical_data *volume;  // the layout that it is mapped through
 
-    bool is_free;  // under the pool's lock
     u8 extra_retry_count;
     u8 QueueByte;
     u8 msix_vector;

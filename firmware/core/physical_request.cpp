@@ -19,9 +19,8 @@ bool is_write_command(const preq_struct *request)
 
 void copy_physical_request(preq_struct *to, const preq_struct *from)
 {
-    constexpr size_t first = offsetof(preq_struct, originator_code);
-    constexpr size_t end = offsetof(preq_struct, sense) + sizeof(preq_sense);
-    memcpy(reinterpret_cast<u8 *>(to) + first, reinterpret_cast<const u8 *>(from) + first, end - first);
+    memcpy(reinterpret_cast<u8 *>(to) + PREQ_COMMAND_OFFSET, reinterpret_cast<const u8 *>(from) + PREQ_COMMAND_OFFSET,
+           PREQ_COMMAND_BYTES);
 }
 
 }  // namespace tarvo

@@ -140,7 +140,7 @@ struct preq_sense {
 };
 static_assert(sizeof(preq_sense) == PREQ_SENSE_BYTES);
 
-// Owned by the path that holds it. A freed one keeps whatever sanitize_physical doesn't clear.
+// Owned by the path that holds it. It comes from the pool with whatever sanitize_physical doesn't clear.
 struct preq_struct {
     u32 start_time;  // on the fine timer
     u8 pool_flags;
@@ -213,6 +213,10 @@ struct preq_struct {
     u32 timeout_expiry;  // in the count of one_sec_tick
     physical_routine timeout_handler;
 };
+
+// The part from originator_code to the end of `sense`.
+constexpr size_t PREQ_COMMAND_OFFSET = offsetof(preq_struct, originator_code);
+constexpr size_t PREQ_COMMAND_BYTES = offsetof(preq_struct, sense) + sizeof(preq_sense) - PREQ_COMMAND_OFFSET;
 
 // The RT_* bits of the request's logical request, or 0 when it has none.
 inline u32 logical_type_of(const preq_struct *request)

@@ -8,6 +8,7 @@
 #include "firmware/resource/stall_queue.h"
 #include "firmware/tasks/complete_task.h"
 #include "firmware/tasks/task_table.h"
+#include "platform/memory.h"
 
 namespace tarvo {
 
@@ -25,6 +26,9 @@ logical_request *thread_logical[MAX_TASKS];
 logical_request *logical_list[MAX_LOGICAL_REQUESTS];
 stall_queue stalled;
 
+// A free request and its partner are poisoned, so that the address sanitizer reports whoever still uses them.
+constexpr size_t POISONED_BYTES = sizeof(logical_request) - offsetof(logical_request, unit);
+
 logical_request *pop()
 {
     if (IoPathVars.free_logicals == 0)
@@ -32,11 +36,15 @@ logical_request *pop()
 
     logical_request *request = logical_list[--IoPathVars.free_logicals];
     request->is_free = false;
+    unpoison_memory(&request->unit, POISONED_BYTES);
+    unpoison_memory(&request->physical->originator_code, PREQ_COMMAND_BYTES);
     return request;
 }
 
 void push(logical_request *request)
 {
+    poison_memory(&request->physical->originator_code, PREQ_COMMAND_BYTES);
+    poison_memory(&request->unit, POISONED_BYTES);
     request->is_free = true;
     logical_list[IoPathVars.free_logicals++] = request;
 }

@@ -7,6 +7,7 @@
 #include "firmware/resource/memory.h"
 #include "firmware/resource/stall_queue.h"
 #include "firmware/tasks/task_table.h"
+#include "platform/memory.h"
 
 namespace tarvo {
 
@@ -19,6 +20,7 @@ namespace {
 // Guarded by the pool's lock, like the free list.
 stall_queue stalled;
 
+// A free request is poisoned, so that the address sanitizer reports whoever still uses it.
 preq_struct *pop()
 {
     preq_struct *request = IoPathVars.free_physicals;
@@ -26,12 +28,14 @@ preq_struct *pop()
         IoPathVars.free_physicals = request->next_free;
         request->next_free = nullptr;
         request->is_free = false;
+        unpoison_memory(&request->originator_code, PREQ_COMMAND_BYTES);
     }
     return request;
 }
 
 void push(preq_struct *request)
 {
+    poison_memory(&request->originator_code, PREQ_COMMAND_BYTES);
     request->is_free = true;
     request->next_free = IoPathVars.free_physicals;
     IoPathVars.free_physicals = request;

@@ -13,6 +13,7 @@
 #include "firmware/resource/console_output.h"
 #include "firmware/resource/logical_pool.h"
 #include "firmware/resource/physical_pool.h"
+#include "platform/memory.h"
 
 namespace tarvo {
 
@@ -20,8 +21,20 @@ namespace {
 
 constexpr unsigned MAX_ELEMENTS_SHOWN = 128;
 
-// The displays of whole pools read requests that are in use, and may catch one half changed. They hold a pool's lock
-// only so that its free list stays whole, and not after a lock-up, when its holder may never come back.
+// The displays look at requests that belong to others, or to nobody. They work on copies, which may be caught half
+// changed but then stay as they are.
+template <typename Request>
+struct snapshot {
+    explicit snapshot(const Request *from) : live(from) { probe_kernel_read(&copy, address_of(from), sizeof copy); }
+
+    const Request *operator->() const { return &copy; }
+    u64 address() const { return address_of(live); }
+
+    const Request *live;
+    Request copy{};
+};
+
+// Keeps a pool's free list still, except after a lock-up, when the lock's holder may never come back.
 template <typename Display>
 void with_free_list(OS_SpinLock &lock, Display display)
 {
@@ -41,10 +54,25 @@ void print_element(const char *list, unsigned index, const sg_element &element)
                static_cast<u32>(element.address), element.length);
 }
 
-void print_list(const logical_request *request)
+using logical_snapshot = snapshot<logical_request>;
+
+bool has_embedded_list(const logical_snapshot &request)
+{
+    return request->sg == request.live->simple_array;
+}
+
+// Empty when the list is gone.
+sg_element element_in_use(const logical_snapshot &request, unsigned index)
+{
+    sg_element element{};
+    probe_kernel_read(&element, address_of(request->sg) + index * sizeof element, sizeof element);
+    return element;
+}
+
+void print_list(const logical_snapshot &request)
 {
     UART_Print(0, "  SG Pointers: sg 0x%08lX simple_array 0x%08lX\n", address_of(request->sg),
-               address_of(request->simple_array));
+               address_of(request.live->simple_array));
     UART_Print(0, "  SG Count: %u\n", request->sg_count);
 
     for (unsigned i = 0; i < std::min(request->sg_count, MAX_ELEMENTS_SHOWN); i++) {
@@ -54,24 +82,24 @@ void print_list(const logical_request *request)
         if (!request->sg)
             continue;
 
-        const sg_element &used = request->sg[i];
+        const sg_element used = element_in_use(request, i);
         if (!embedded || used.address != embedded->address || used.length != embedded->length)
             print_element("sg", i, used);
     }
 }
 
-const char *kind_of_list(const logical_request *request)
+const char *kind_of_list(const logical_snapshot &request)
 {
-    if (request->sg == request->simple_array)
+    if (has_embedded_list(request))
         return "(Simple)";
     return request->sg_count <= INLINE_SG_ELEMENTS ? "(Host)" : "(Allocated)";
 }
 
-void print_logical_line(unsigned index, const logical_request *request)
+void print_logical_line(unsigned index, const logical_snapshot &request)
 {
     const dma_status &dma = request->wcxc_transfer_status;
-    UART_Print(0, "%4u %08lx %4u U%02u %08lx %08X %08lx %02X", index, address_of(request),
-               logical_request_is_free(request), request->unit, address_of(request->physical),
+    UART_Print(0, "%4u %08lx %4u U%02u %08lx %08X %08lx %02X", index, request.address(),
+               logical_request_is_free(request.live), request->unit, address_of(request->physical),
                request->request_type.get(), address_of(request->host.parent), request->command);
     UART_Print(0, " %016lX %08X %04X  %04X %04X  %02X   %02X ", request->block, request->block_count,
                request->physical_count.get(), dma.flags.get(), dma.sequence_count.get(), request->status.get(),
@@ -251,11 +279,11 @@ void print_physical_at(const char *title, u64 address, const preq_struct &reques
     SHOW_NUMBER(request, start_time);
 }
 
-void print_physical_line(unsigned index, const preq_struct *request)
+void print_physical_line(unsigned index, const snapshot<preq_struct> &request)
 {
     const dma_status &dma = request->wcxc_transfer_status;
-    UART_Print(0, "%4u %08lx %4u %08lx D%03u  %02X %08X %04X  %02X  %02X   %08X   ", index, address_of(request),
-               request->is_free ? physical_request_is_free(request) : 0, address_of(request->logical),
+    UART_Print(0, "%4u %08lx %4u %08lx D%03u  %02X %08X %04X  %02X  %02X   %08X   ", index, request.address(),
+               request->is_free ? physical_request_is_free(request.live) : 0, address_of(request->logical),
                request->actual_drive, request->cdb[0], load_be32(request->cdb + 2), load_be16(request->cdb + 7),
                request->reject_code, request->driver_status, request->start_time);
     UART_Print(0, "%04X %04X  %04X  %08lx %08lx %08lx %08lx %-2u %-2u %02X\n", dma.flags.get(),
@@ -267,9 +295,10 @@ void print_physical_line(unsigned index, const preq_struct *request)
 
 }  // namespace
 
-void print_logical_request(const logical_request *request)
+void print_logical_request(const logical_request *live)
 {
-    UART_Print(0, "Logical request %p\n", request);
+    const snapshot request(live);
+    UART_Print(0, "Logical request %p\n", live);
     UART_Print(0, "  Unit: %d\n", request->unit);
     UART_Print(0, "  Command: %d\n", request->command);
     UART_Print(0, "  Status: %d\n", request->status.get());
@@ -289,7 +318,7 @@ void print_logical_request(const logical_request *request)
 
 void print_physical(const char *title, const preq_struct *request)
 {
-    print_physical_at(title, address_of(request), *request);
+    print_physical_at(title, address_of(request), snapshot(request).copy);
 }
 
 void print_raw(const char *title, const u8 *bytes, unsigned count)
@@ -304,16 +333,17 @@ void print_raw(const char *title, const u8 *bytes, unsigned count)
     }
 }
 
-int check_sg_data(const logical_request *request)
+int check_sg_data(const logical_request *live)
 {
+    const snapshot request(live);
     u64 bytes = 0;
     for (u32 i = 0; i < request->sg_count; i++)
-        bytes += request->sg[i].length;
+        bytes += element_in_use(request, i).length;
     if (bytes == u64{request->block_count} * BLOCK_BYTES)
         return 0;
 
-    UART_Print(0, "%s() error LREQ=%p\n", __func__, request);
-    print_logical_request(request);
+    UART_Print(0, "%s() error LREQ=%p\n", __func__, live);
+    print_logical_request(live);
     return -1;
 }
 
@@ -322,14 +352,14 @@ void check_logicals(bool only_free)
     int analyzed = 0, skipped = 0, errors = 0;
     with_free_list(IoPathVars.logical_pool_lock, [&] {
         for (unsigned i = 0; i < MAX_LOGICAL_REQUESTS && !cli_check_break_requested(); i++) {
-            const logical_request *request = logical_request_at(i);
+            const snapshot request(logical_request_at(i));
             if (only_free && !request->is_free)
                 continue;
 
-            const bool list_is_there = request->sg && (!request->is_free || request->sg == request->simple_array);
+            const bool list_is_there = request->sg && (!request->is_free || has_embedded_list(request));
             if (list_is_there && (request->request_type & RT_SCSI_MASK)) {
                 analyzed++;
-                errors += check_sg_data(request) != 0;
+                errors += check_sg_data(request.live) != 0;
             } else {
                 skipped++;
             }
@@ -351,7 +381,7 @@ int show_logical_request_pool(int, char **)
 
     with_free_list(IoPathVars.logical_pool_lock, [] {
         for (unsigned i = 0; i < MAX_LOGICAL_REQUESTS && !cli_check_break_requested(); i++)
-            print_logical_line(i, logical_request_at(i));
+            print_logical_line(i, snapshot(logical_request_at(i)));
         const u32 free = IoPathVars.free_logicals;
         UART_Print(0, "Allocated: %u\nFree: %u\n", MAX_LOGICAL_REQUESTS - free, free);
     });
@@ -361,14 +391,13 @@ int show_logical_request_pool(int, char **)
 int show_physical_request_pool(int, char **)
 {
     UART_Print(0, "Physical Request Pool (size=%u)\n", MAX_PHYSICAL_REQUESTS);
-    UART_Print(
-        0,
-        " Idx Ptr      Free LReqPtr  Drive Op P-Block  Count Rej Stat StartTicks DMAf DMAsc DMAst Callback Cb_sub   NextFree Sequence HA EE XM\n");
+    UART_Print(0, " Idx Ptr      Free LReqPtr  Drive Op P-Block  Count Rej Stat StartTicks DMAf DMAsc DMAst"
+                  " Callback Cb_sub   NextFree Sequence HA EE XM\n");
 
     unsigned allocated = 0, free = 0;
     with_free_list(IoPathVars.physical_pool_lock, [&] {
         for (unsigned i = 0; i < MAX_PHYSICAL_REQUESTS && !cli_check_break_requested(); i++) {
-            const preq_struct *request = &physical_pool_start[i];
+            const snapshot request(&physical_pool_start[i]);
             const bool never_used = request->is_free && !request->logical;
             if (never_used)
                 continue;

@@ -1,6 +1,8 @@
 // XRRAM: the transfer and XOR buffers, in sectors of 512 bytes, each with a count of its users.
 #include "firmware/resource/xrram.h"
 
+#include <algorithm>
+
 #include "firmware/cli/cli.h"
 #include "firmware/cli/request_log.h"
 #include "firmware/core/limits.h"
@@ -23,7 +25,9 @@ shared<mem_heap *> heap;  // null until XRRAM_Init
 
 u8 *allocate(u32 sectors, xrram_desc **descriptor, u32 references, bool wait, const void *caller)
 {
-    xrram_desc *block = mem_heap_alloc(heap, sectors * BLOCK_BYTES, references, wait);
+    // An absurd size must not wrap round to one that fits.
+    const u32 bytes = std::min(sectors, UINT32_MAX / BLOCK_BYTES) * BLOCK_BYTES;
+    xrram_desc *block = mem_heap_alloc(heap, bytes, references, wait);
     *descriptor = block;
     if (!block)
         return nullptr;

@@ -163,8 +163,8 @@ void escalate(const preq_struct *request, const escalation &step)
 
 void timeout_handler_stage5_lockup(preq_struct *request)
 {
-    reschedule_timeout_callback(request, NO_TIMEOUT_SECONDS, timeout_handler_stage5_lockup);
     print_timeout(request, "LOCKUP");
+    reschedule_timeout_callback(request, NO_TIMEOUT_SECONDS, timeout_handler_stage5_lockup);
     LOCKUP(LU_SMGR_RESET_TARGET_ERROR, 0, nullptr);
 }
 
