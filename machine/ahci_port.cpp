@@ -259,7 +259,7 @@ void ahci_port::write(u32 offset, u32 value)
         issue_commands();
         break;
     case PxSACT:
-        if (started && registers_.issued & ~registers_.active)
+        if (!adapter_.traits_.tolerates_mixed_list && registers_.issued & ~registers_.active)
             kernel_fault("AHCI port %u is given a queued command while one that isn't is in its list", number_);
         registers_.active |= started ? value : 0;
         break;

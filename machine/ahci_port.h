@@ -13,11 +13,12 @@ class ahci_adapter;
 struct ahci_traits {
     unsigned slots = 32;
     bool queues_commands = true;
-    bool ports_left_blank = false;  // the system firmware has not said which ports are implemented
-    u64 engine_stop_ns = 0;         // for so long after ST is cleared, commands still run and reach memory
-    u64 link_silence_ns = 0;        // from the end of a COMRESET, or from power, to the device's COMINIT
-    u64 link_training_ns = 0;       // from there to an established link
-    u64 device_ready_ns = 0;        // from there to the device's signature
+    bool tolerates_mixed_list = true;  // a queued command may wait behind one that isn't
+    bool ports_left_blank = false;     // the system firmware has not said which ports are implemented
+    u64 engine_stop_ns = 0;            // for so long after ST is cleared, commands still run and reach memory
+    u64 link_silence_ns = 0;           // from the end of a COMRESET, or from power, to the device's COMINIT
+    u64 link_training_ns = 0;          // from there to an established link
+    u64 device_ready_ns = 0;           // from there to the device's signature
 };
 
 class ahci_port {

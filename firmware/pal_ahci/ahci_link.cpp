@@ -33,6 +33,7 @@ pal_handle make_handle(AhciPortInfo &port, arrival kind)
     return pal_handle{port.last_handle_stamp} << HANDLE_STAMP_SHIFT | port.phy;
 }
 
+// The rate goes into the device table, so the adapter lock makes way for the global one.
 void report_link_rate(const AhciPortInfo &port, u32 ssts)
 {
     constexpr u8 rate_of_generation[] = {LINK_RATE_UNKNOWN, LINK_RATE_1_5G, LINK_RATE_3G, LINK_RATE_6G};
@@ -41,6 +42,9 @@ void report_link_rate(const AhciPortInfo &port, u32 ssts)
     pal_phy_status status = {};
     status.phy = static_cast<u8>(port.phy);
     status.link_rate = rate_of_generation[generation < std::size(rate_of_generation) ? generation : 0];
+
+    spin_released gap(port.adapter->lock);
+    interrupts_off lock;
     PAL_API_UpdateAdapterPhyStatus(port.adapter->PalRootPtr->RootIndex, &status);
 }
 
@@ -170,13 +174,13 @@ void follow_link_changes(AhciPortInfo &port, u32 changes)
     if (port.bDevicePresent) {
         PAL_API_DebugPrint("%s:  Link change for port %s, VX PHY=%d. SSTS=0x%x\n", PAL_DRIVER_NAME, port.name, port.phy,
                            ssts);
-        report_link_rate(port, ssts);
 
         // A COMINIT that nobody asked for comes from a device that has just been powered. Whether or not it is the
         // same one, it has lost its commands and its cache.
         const bool gone = !(ssts & PxSSTS_DEVICE_SEEN) && !port.link_settling;
         if (gone || changes & PxIS_PCS)
             AhciHotRemoveDevice(port);
+        report_link_rate(port, ssts);
     }
 
     if (!port.bDevicePresent && link_is_established(ssts)) {

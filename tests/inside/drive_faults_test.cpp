@@ -127,7 +127,7 @@ const hardware kinds_of_hardware[] = {
                   .link_training_ns = 2 * NS_PER_MS,
                   .device_ready_ns = 300 * NS_PER_MS},
      .disks = {.has_read_log_dma = false}},
-    {.adapters = {.slots = 5, .link_training_ns = 5 * NS_PER_MS}},
+    {.adapters = {.slots = 5, .tolerates_mixed_list = false, .link_training_ns = 5 * NS_PER_MS}},
     {.adapters = {.engine_stop_ns = 200 * NS_PER_US, .device_ready_ns = NS_PER_MS}, .disks = {.queue_depth = 8}},
     {.adapters = {.queues_commands = false, .link_silence_ns = NS_PER_MS}},
     {.disks = {.queues_commands = false}},

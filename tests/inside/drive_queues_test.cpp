@@ -104,7 +104,7 @@ TEST(drive_queues, a_flush_waits_for_the_queued_commands_before_it_and_for_none_
 {
     for (const u64 seed : seeds(3)) {
         in_own_process([&] {
-            rig r({.disks = 1, .seed = seed});
+            rig r({.disks = 1, .seed = seed, .server = {.adapters = {.tolerates_mixed_list = false}}});
             drive_bench bench;
             r.disk(0).answer_late(20 * NS_PER_MS);
             command_log log(r.disk(0));
