@@ -26,65 +26,70 @@ int note_ending(logical_request *, void *record, u8 status)
     return CALLBACK_CONTINUE;
 }
 
-// Good parts complete inline and others in the Complete task, so the last of a request can be either. Every third
-// request has a list that must be freed by a task.
+// Each part ends on a processor of its own, just after that has left the Complete task a block to free.
+void end_side_by_side(logical_request *request, std::span<const u8> statuses)
+{
+    request->physical_count = statuses.size();
+    std::vector<preq_struct *> parts;
+    for (const u8 status : statuses) {
+        preq_struct *part = parts.emplace_back(alloc_or_get_physical_request(request));
+        part->originator_code = ORIG_TRANSFER;
+        part->driver_status = status;
+    }
+
+    std::vector<thread> processors;
+    for (preq_struct *part : parts)
+        processors.emplace_back("completing", [part] {
+            queue_free_lpram(__mem_alloc(MEM_LPRAM, MEM_NO_WAIT, sizeof(void *)));
+            udelay(random_below(3));
+            physical_request_complete(part);
+        });
+}
+
+// Good parts complete inline and others in the Complete task, so the last of a request can be either. Nothing follows
+// a request until it has ended, so a wake-up that is lost stays lost.
 TEST(Completion, EachRequestEndsOnceWithItsWorstStatusWhoeverComesLast)
 {
-    constexpr unsigned REQUESTS = 60;
-    constexpr unsigned PARTS = 3;
-    constexpr u8 statuses[][PARTS + 1] = {
-        {0, 0, 0, STATUS_GOOD},
-        {STATUS_FAILED, 0, 0, STATUS_FAILED},
-        {0, STATUS_RECOVERED, 0, STATUS_RECOVERED},
-        {0, STATUS_FAILED, STATUS_RECOVERED, STATUS_FAILED},
+    const struct {
+        bytes parts;
+        u8 status;
+        bool long_list;
+    } cases[] = {
+        {{0, 0, 0}, STATUS_GOOD},
+        {{0, 0}, STATUS_GOOD, true},
+        {{STATUS_FAILED, 0}, STATUS_FAILED},
+        {{0, STATUS_RECOVERED, 0}, STATUS_RECOVERED},
+        {{0, STATUS_FAILED, STATUS_RECOVERED}, STATUS_FAILED},
     };
 
-    for (const u64 seed : seeds(10)) {
+    for (const u64 seed : seeds(3)) {
         in_own_process([&] {
             rig r({.disks = 0, .seed = seed});
             msleep(FIRST_CHORES_MS);
             const u32 free_logicals = IoPathVars.free_logicals, free_physicals = physical_requests_available();
 
-            ending endings[REQUESTS];
-            std::vector<preq_struct *> parts[PARTS];
-            for (unsigned i = 0; i < REQUESTS; i++) {
+            for (unsigned round = 0; round < 500; round++) {
+                const auto &each = cases[round % count_of(cases)];
+                const u32 lists_freed = lreq_sg_free_count;
+                ending ended;
                 logical_request *request = alloc_logical_request();
                 request->status = STATUS_GOOD;
-                request->physical_count = PARTS;
                 request->callback = note_ending;
-                request->private_data = &endings[i];
-                if (i % 3 == 0) {
+                request->private_data = &ended;
+                if (each.long_list) {
                     request->sg_count = INLINE_SG_ELEMENTS + 1;
                     request->sg = mem_alloc_zeroed<sg_element>(MEM_LPRAM, MEM_NO_WAIT, request->sg_count);
                 }
-                for (unsigned part = 0; part < PARTS; part++) {
-                    preq_struct *physical = parts[part].emplace_back(alloc_or_get_physical_request(request));
-                    physical->originator_code = ORIG_TRANSFER;
-                    physical->driver_status = statuses[i % count_of(statuses)][part];
-                }
-            }
 
-            {
-                std::vector<thread> processors;
-                for (const std::vector<preq_struct *> &mine : parts)
-                    processors.emplace_back("completing", [&mine] {
-                        for (preq_struct *physical : mine) {
-                            physical_request_complete(physical);
-                            // A list freed outside a task is one more thing for the Complete task.
-                            queue_free_lpram(__mem_alloc(MEM_LPRAM, MEM_NO_WAIT, 8));
-                            udelay(random_below(20));
-                        }
-                    });
+                end_side_by_side(request, each.parts);
+                ASSERT_TRUE(eventually(
+                    [&] { return IoPathVars.free_logicals == free_logicals && !IoPathVars.deferred_free_lpram_head; },
+                    1));
+                ASSERT_EQ(ended.calls, 1);
+                ASSERT_EQ(ended.status, each.status);
+                ASSERT_EQ(lreq_sg_free_count - lists_freed, each.long_list);
             }
-
-            ASSERT_TRUE(eventually(
-                [&] { return IoPathVars.free_logicals == free_logicals && !IoPathVars.deferred_free_lpram_head; }, 1));
             EXPECT_EQ(physical_requests_available(), free_physicals);
-            EXPECT_EQ(lreq_sg_free_count, REQUESTS / 3);
-            for (unsigned i = 0; i < REQUESTS; i++) {
-                EXPECT_EQ(endings[i].calls, 1) << i;
-                EXPECT_EQ(endings[i].status, statuses[i % count_of(statuses)][PARTS]) << i;
-            }
         });
     }
 }
