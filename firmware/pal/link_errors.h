@@ -22,10 +22,6 @@ void PAL_API_UpdateEndDevLinkRate(u32 device);
 // SHRAM) may be null. Returns non-zero, having checked nothing, while a device scan runs.
 int check_all_phy_DWORD_errors(logical_request *logical, void *buffer);
 
-// PAL_EVENT task. Logs a fault of the connector that the expander's phy belongs to.
-void check_expander_phy_status(u32 expander, u8 phy);
-void ses_connector_status(u32 expander, u8 phy, const u8 *status_page, unsigned element_offset);
-
 int cli_test_phy_error(int argc, char **argv);
 
 }  // namespace tarvo

@@ -53,22 +53,6 @@ inline int disable_all_SAS_phys()
 {
     return 0;
 }
-inline int enable_internal_SAS_phys()
-{
-    return 0;
-}
-inline int enable_external_SAS_phys(u8 /*connector*/, u8 /*cable_type*/, u8 /*rate*/)
-{
-    return 0;
-}
-inline int disable_external_SAS_phys(u8 /*connector*/)
-{
-    return 0;
-}
-inline int disable_sas_phy_map(u32 /*phy_map*/)
-{
-    return 0;
-}
 inline int set_SAS_phy_rates(u8 /*rate*/, bool /*external*/, bool /*internal*/)
 {
     return 0;

@@ -5,6 +5,4 @@ namespace tarvo {
 
 void drive_specific_init() {}
 
-void drive_specific_restore(unsigned drive) {}
-
 }  // namespace tarvo

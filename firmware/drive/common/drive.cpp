@@ -18,7 +18,6 @@
 #include "firmware/resource/console_output.h"
 #include "firmware/resource/logical_pool.h"
 #include "firmware/resource/memory.h"
-#include "firmware/ris/drive_specific.h"
 
 #include <algorithm>
 #include <cstring>
@@ -97,12 +96,6 @@ void drive_init()
 
     drive_cli_init();
     drive_bandwidth_init();
-}
-
-void drive_start()
-{
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        drive_specific_restore(drive);
 }
 
 u32 drive_bay_word(unsigned drive)

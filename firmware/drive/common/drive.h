@@ -7,7 +7,6 @@ namespace tarvo {
 
 // At start-up: makes the table and registers the drives' console commands.
 void drive_init();
-void drive_start();
 
 // A disk that can be used, or any other device.
 inline bool device_is_present(unsigned drive)
