@@ -84,7 +84,7 @@ bool take_slot(ctlr_info *h, scsi_cmnd *cmd, scsi_done_routine done, host_comman
 
 // ---- Out
 
-// Optical drives report version 0, for which the mid-layer would put the LUN into every CDB.
+// Optical drives report version 0, and would be treated as devices from before SCSI-2.
 bool tarvo_report_scsi_rev2(const host_command *command)
 {
     u8 *version = nullptr;

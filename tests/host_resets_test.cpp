@@ -58,6 +58,25 @@ TEST(HostResets, EachMessageGetsItsStatus)
     }
 }
 
+TEST(HostResets, AScanMessageFindsTheDiskWhoseArrivalWasDropped)
+{
+    rig r({.disks = 1});
+    const unsigned unit = visible_volume({.drives = {0}});
+    const bytes data = random_blocks(8, 1);
+    EXPECT_TRUE(ok(host::write_blocks(unit, 0, data)));
+
+    constexpr u8 HOT_PLUG_TOO = 1;
+    EXPECT_TRUE(ok(host::ciss({}, {{CISS_BMIC_WRITE, 0, 0, 0, 0, HOT_PLUG_TOO, BMIC_BKGND_DISABLE}})));
+    r.plug(1, r.new_disk());
+    msleep(3000);
+    EXPECT_FALSE(host::identify_drive(1));
+
+    EXPECT_EQ(send_message({}, {CISS_MSG_SCAN, CISS_SCAN_ALL}).CommandStatus, CMD_SUCCESS);
+    EXPECT_TRUE(host::identify_drive(1));
+    EXPECT_TRUE(ok(host::ciss({}, {{CISS_BMIC_WRITE, 0, 0, 0, 0, 0, BMIC_BKGND_ENABLE}})));
+    EXPECT_TRUE(volume_holds(unit, 0, data));
+}
+
 TEST(HostResets, ACommandAtASataDiskIsFoundByItsTagAndCannotBeAborted)
 {
     rig r({.disks = 1});

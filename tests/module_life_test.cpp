@@ -63,6 +63,28 @@ TEST(ModuleLife, ClaimsNothingWithoutAnEfiBoot)
     EXPECT_TRUE(scsi_hosts().empty());
 }
 
+// It has a window and nothing behind it.
+struct idle_function : pci_function {
+    explicit idle_function(pci_device_id id) : pci_function(id, 0) { add_window(5, 4096); }
+    u32 read(unsigned, u32, unsigned) override { return 0; }
+    void write(unsigned, u32, unsigned, u32) override {}
+};
+
+TEST(ModuleLife, FunctionsThatItCannotUseAreRefusedAndLeaveTheRunningFirmwareAlone)
+{
+    idle_function cache_module({0xF1A8, 0x005F, 0xF1A8, 0x005F}), four_ports({0x8086, 0x8D66, 0xF1A8, 0x009D}),
+        six_ports({0x8086, 0x8D06, 0xF1A8, 0x009C}), eight_ports({0x8086, 0xA106, 0xF1A8, 0x00C0});
+    rig r({.disks = 1, .server = {.kind = board::lone_ahci6}, .load = false});
+    u8 bus = 100;
+    for (idle_function *function : {&cache_module, &four_ports, &six_ports, &eight_ports})
+        pci_plug(*function, bus++, 0);
+    r.restart();
+
+    EXPECT_TRUE(logged_in_order(r, {"Unidentified controller board_id", "Created character device tarvo2",
+                                    "Need a AHCI6 or AHCI8", "already claimed", "raidstack did not load"}));
+    EXPECT_TRUE(ok(host::write_blocks(visible_volume({.drives = {0}}), 0, random_blocks(8, 1))));
+}
+
 // The rig fails the test when an unload finds anything left. The firmware's own start is left alone: it answers a
 // shortage with a lock-up.
 TEST(ModuleLife, AProbeThatFailsAtAnyStepGivesBackWhatItTook)
