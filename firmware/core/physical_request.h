@@ -58,8 +58,8 @@ constexpr u8 IOP_NO_CONNECTION = 0x30;
 constexpr u8 IOP_NOT_SENT = 0xFF;
 
 // Bits of preq_struct::pool_flags.
-constexpr u8 PREQ_PAIRED = 0x01;  // belongs to a logical request, and never returns to the free list
-constexpr u8 PREQ_START_TIME_VALID = 0x02;
+constexpr u8 PREQ_PAIRED = 0x01;            // belongs to a logical request, and never returns to the free list
+constexpr u8 PREQ_START_TIME_VALID = 0x02;  // the statistics or the log want its latency
 
 // Bits of preq_struct::abort_on_timeout.
 constexpr u8 PREQ_TIMED_OUT = 0x01;

@@ -199,11 +199,11 @@ void count_command(const preq_struct *preq, u32 type)
 
 void stamp(preq_struct *preq, u32 type)
 {
+    // Reports of errors and time-outs show the request's age, whether or not its latency is wanted.
+    preq->start_time = HAL_API_Timer_ReadLPTimer();
     preq->pool_flags &= static_cast<u8>(~PREQ_START_TIME_VALID);
-    if (IoPathVars.pms_running || IoPathVars.request_logging) {
-        preq->start_time = HAL_API_Timer_ReadLPTimer();
+    if (IoPathVars.pms_running || IoPathVars.request_logging)
         preq->pool_flags |= PREQ_START_TIME_VALID;
-    }
 
     preq->timed_stamp = NOT_TIMED;
     if ((type & (RT_HOST | RT_TIMED_READ)) && drive_params[preq->actual_drive].rpm != RPM_SOLID_STATE)

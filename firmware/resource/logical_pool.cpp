@@ -77,16 +77,7 @@ int init_logical_request_pool()
 
 logical_request *alloc_logical_request()
 {
-    for (;;) {
-        {
-            spin_guard guard(IoPathVars.logical_pool_lock);
-            if (logical_request *request = pop())
-                return request;
-            stalled.enter();
-        }
-        ++alloc_logical_stall_count;
-        suspend_for_resource();
-    }
+    return pop_or_wait(IoPathVars.logical_pool_lock, stalled, alloc_logical_stall_count, pop);
 }
 
 logical_request *alloc_logical_request_no_wait()
@@ -109,19 +100,7 @@ void free_logical_request(logical_request *request)
     if (request->sg_count > INLINE_SG_ELEMENTS)
         free_logical_sg(request);
     sanitize_logical_request(request);
-
-    int waiter;
-    {
-        spin_guard guard(IoPathVars.logical_pool_lock);
-        DEBUG_ASSERT(!request->is_free);
-        if (request->is_free)
-            return;
-        push(request);
-        if (stalled.empty())
-            return;
-        waiter = stalled.take();
-    }
-    wake_suspended_task(waiter);
+    push_and_wake(IoPathVars.logical_pool_lock, stalled, request, push);
 }
 
 logical_request *get_logical_request()

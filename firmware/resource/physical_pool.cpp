@@ -68,16 +68,7 @@ int init_physical_request_pool()
 
 preq_struct *alloc_physical_request()
 {
-    for (;;) {
-        {
-            spin_guard guard(IoPathVars.physical_pool_lock);
-            if (preq_struct *request = pop())
-                return request;
-            stalled.enter();
-        }
-        ++alloc_physical_stall_count;
-        suspend_for_resource();
-    }
+    return pop_or_wait(IoPathVars.physical_pool_lock, stalled, alloc_physical_stall_count, pop);
 }
 
 preq_struct *alloc_physical_startup()
@@ -100,19 +91,7 @@ void free_physical_request(preq_struct *request)
     if (request->pool_flags & PREQ_PAIRED)
         return;
     sanitize_physical(request);
-
-    int waiter;
-    {
-        spin_guard guard(IoPathVars.physical_pool_lock);
-        DEBUG_ASSERT(!request->is_free);
-        if (request->is_free)
-            return;
-        push(request);
-        if (stalled.empty())
-            return;
-        waiter = stalled.take();
-    }
-    wake_suspended_task(waiter);
+    push_and_wake(IoPathVars.physical_pool_lock, stalled, request, push);
 }
 
 void alloc_physical_sg(preq_struct *request, u32 elements)

@@ -1,6 +1,7 @@
 // The tasks that wait for a pool, oldest first.
 #pragma once
-#include "platform/types.h"
+#include "firmware/rtos_lin/rtos.h"
+#include "firmware/tasks/task_table.h"
 
 namespace tarvo {
 
@@ -8,8 +9,8 @@ namespace tarvo {
 // wake-up is a token, so one that comes in between is not lost.
 class stall_queue {
 public:
-    static constexpr unsigned SLOTS = 19;  // one for each task there can be
-    static constexpr int NOBODY = -1;
+    static constexpr unsigned SLOTS = MAX_TASKS;
+    static constexpr int NOBODY = TASK_NONE;
 
     bool empty() const { return count_ == 0; }
 
@@ -31,5 +32,38 @@ private:
 
 // Suspends a task that has entered a queue, without the global lock.
 void suspend_for_resource();
+
+// The two ends of a pool of requests. `pop` and `push` run under the lock; `pop` gives null when the pool is empty.
+template <typename Pop>
+auto *pop_or_wait(OS_SpinLock &lock, stall_queue &stalled, shared<u32> &stall_count, Pop pop)
+{
+    for (;;) {
+        {
+            spin_guard guard(lock);
+            if (auto *request = pop())
+                return request;
+            stalled.enter();
+        }
+        ++stall_count;
+        suspend_for_resource();
+    }
+}
+
+template <typename Request, typename Push>
+void push_and_wake(OS_SpinLock &lock, stall_queue &stalled, Request *request, Push push)
+{
+    int waiter;
+    {
+        spin_guard guard(lock);
+        DEBUG_ASSERT(!request->is_free);
+        if (request->is_free)
+            return;
+        push(request);
+        if (stalled.empty())
+            return;
+        waiter = stalled.take();
+    }
+    wake_suspended_task(waiter);
+}
 
 }  // namespace tarvo

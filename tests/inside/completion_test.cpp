@@ -1,6 +1,10 @@
 // How requests end: from many processors at once, with errors, and never.
+#include "firmware/core/internal_command.h"
 #include "firmware/core/io_path.h"
+#include "firmware/core/pdd.h"
 #include "firmware/core/physical_request.h"
+#include "firmware/core/scsi.h"
+#include "firmware/resource/buffers.h"
 #include "firmware/resource/logical_pool.h"
 #include "firmware/resource/memory.h"
 #include "firmware/resource/physical_pool.h"
@@ -8,7 +12,7 @@
 #include "firmware/tasks/heartbeat.h"
 #include "firmware/tasks/timeouts.h"
 #include "host/management.h"
-#include "tests/inside/in_task.h"
+#include "tests/inside/sas_rig.h"
 #include "tests/support/rig.h"
 
 namespace tarvo::test {
@@ -125,6 +129,71 @@ TEST(Completion, ACommandThatFailsOrIsLostIsSentAgain)
             }
         });
     }
+}
+
+// Without the Error task, so that only the retries of the completion itself are seen.
+u8 read_without_recovery(unsigned drive)
+{
+    const sector_buffer buffer = XRRAM_buffer(1);
+    logical_request *logical = get_thread_logical();
+    logical->request_type = RT_RAW_ERRORS;
+    preq_struct *physical = get_physical_from_logical(logical);
+    physical->timeout_value = 2;
+    return internal_command_wait({.opcode = SCSI_READ_10,
+                                  .drive = u16(drive),
+                                  .flags = INTERNAL_KEEP_REQUEST_TYPE,
+                                  .buffer = buffer,
+                                  .length = BLOCK_BYTES,
+                                  .logical = logical,
+                                  .physical = physical});
+}
+
+TEST(Completion, TheDrivesAnswerDecidesHowOftenACommandIsTried)
+{
+    constexpr int ALWAYS = 99;
+    const sas_answer aborted = sas_answer::check(0x0B4700), queue_full = {.status = SCSI_STATUS_TASK_SET_FULL};
+    const struct {
+        const char *name;
+        sas_answer answer;
+        int times, others_outstanding;
+        int tries;
+        bool succeeds;
+    } cases[] = {
+        {"a passing error", aborted, 2, 0, 3, true},
+        {"a lasting error", aborted, ALWAYS, 0, 3, false},
+        {"a time-out in the port", {.transport_error = IOP_COMMAND_TIMEOUT}, ALWAYS, 0, 1, false},
+        {"a full queue with nothing in it", queue_full, ALWAYS, 0, 3, false},
+        {"a full queue", queue_full, 7, 1, 8, true},
+        {"no answer, until it is aborted", {.lost = true}, 1, 0, 1, false},
+        {"a sanitize in progress", sas_answer::check(0x02041B), ALWAYS, 0, 1, false},
+    };
+
+    in_own_process([&] {
+        sas_disk disk;
+        sas_port port;
+        port.attach(disk, 0);
+        rig r(NO_SATA_DISKS);
+
+        for (const auto &each : cases) {
+            int tries = 0;
+            locked([&] {
+                disk.script = [&](const sas_command &command) {
+                    return command.opcode() == SCSI_READ_10 && tries++ < each.times ? std::optional(each.answer)
+                                                                                    : std::nullopt;
+                };
+            });
+            in_task([&] {
+                pdd[0].pdd_outstanding += each.others_outstanding;
+                EXPECT_EQ(status_succeeded(read_without_recovery(0)), each.succeeds) << each.name;
+                pdd[0].pdd_outstanding -= each.others_outstanding;
+            });
+            locked([&] { disk.script = nullptr; });
+            EXPECT_EQ(tries, each.tries) << each.name;
+        }
+        EXPECT_TRUE(r.logged("ABORT SUCCEEDED"));
+        EXPECT_TRUE(r.logged("reset=0 age=1.") || r.logged("reset=0 age=2."));
+        EXPECT_FALSE(r.logged("RESET DEVICE"));
+    });
 }
 
 std::vector<std::pair<u32, int>> expiries;  // the second, and the request's number

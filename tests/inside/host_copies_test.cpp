@@ -177,6 +177,24 @@ TEST(HostCopies, ADrivesShareNamesExactlyItsStrips)
     });
 }
 
+TEST(HostCopies, ASubsetOfAListReadsLikeThatRangeOfTheWhole)
+{
+    in_own_process([] {
+        rig r({.disks = 0});
+        scattered_data host(std::vector<u32>(70, 3));
+        const bytes whole = host.contents();
+        for (const u32 count : {1, 191, 192}) {
+            logical_request *subset = alloc_logical_request();
+            EXPECT_EQ(sg_copy_subset(subset, &host.request, 4, count), count == 192);
+            bytes read(count + 1, UNTOUCHED), expected(whole.begin() + 4, whole.begin() + 4 + count);
+            expected.push_back(UNTOUCHED);
+            MEM_SGHostCopy(subset, read.data(), count + 1, 0, SGCOPY_FROM_HOST);
+            EXPECT_EQ(read, expected);
+            free_logical_request(subset);
+        }
+    });
+}
+
 TEST(Engine, XorsAtEveryAlignmentAndLength)
 {
     const bytes source = random_blocks(1, 1), before = random_blocks(1, 2);

@@ -4,6 +4,7 @@
 
 #include "firmware/core/io_path.h"
 #include "firmware/resource/logical_pool.h"
+#include "firmware/resource/mem_pool.h"
 #include "firmware/resource/physical_pool.h"
 #include "firmware/resource/shram.h"
 #include "firmware/resource/xrram.h"
@@ -174,6 +175,24 @@ TEST(Pools, ReadsAndWritesGetThroughWithAlmostNothingLeftAndLeakNothing)
             }
         });
     }
+}
+
+TEST(Pools, AnElementPoolHandsOutEachElementOnceAtATime)
+{
+    in_own_process([] {
+        rig r({.disks = 0});
+        mem_pool *pool = mem_pool_create("test", POOL_IN_HEAP, 24, 2);
+        u8 *first = static_cast<u8 *>(mem_pool_alloc(pool, false));
+        EXPECT_EQ(mem_pool_alloc(pool, false), first + 24);
+        EXPECT_EQ(mem_pool_alloc(pool, false), nullptr);
+
+        mem_pool_free(pool, first);
+        mem_pool_free(pool, first);
+        EXPECT_TRUE(r.logged("Memory pool is corrupt"));
+        EXPECT_EQ(mem_pool_alloc(pool, false), first);
+        EXPECT_EQ(mem_pool_alloc(pool, false), nullptr);
+        mem_pool_destroy(pool);
+    });
 }
 
 TEST(Pools, AHeapNeverHandsOutAByteTwiceAndBecomesOnePieceAgain)
