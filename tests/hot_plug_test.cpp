@@ -136,6 +136,61 @@ TEST(hot_plug, a_replacement_that_does_not_fit_is_failed_and_a_fitting_one_follo
     EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
 }
 
+void hold_hot_plug_events()
+{
+    constexpr u8 HOT_PLUG_TOO = 1;
+    EXPECT_TRUE(ok(host::ciss(host::CONTROLLER_LUN,
+                              {.cdb = {SCSI_BMIC_DATA_OUT, 0, 0, 0, 0, HOT_PLUG_TOO, BMIC_BKGND_DISABLE, 0, 0, 0}})));
+}
+
+TEST(hot_plug, a_member_that_left_while_events_were_held_stays_one_only_if_it_is_back)
+{
+    enum { put_back, pulled, exchanged };
+    for (const auto what : {put_back, pulled, exchanged}) {
+        SCOPED_TRACE(what);
+        rig r({.disks = 2, .data_blocks = 1024});
+        filled_volume volume({.level = raid1, .drives = {0, 1}});
+        machine::disk &successor = what == put_back ? r.disk(0) : r.new_disk();
+
+        hold_hot_plug_events();
+        r.pull(0);
+        msleep(5000);
+        if (what != pulled)
+            r.plug(0, successor);
+        msleep(5000);
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+        ASSERT_TRUE(volume.is_whole(what == put_back ? VOL_OK : VOL_DEGRADED));
+        volume.refill(2);
+
+        r.pull(0);
+        r.plug(0, successor);
+        ASSERT_TRUE(comes_up(0, successor) && reaches_state(0, VOL_OK));
+        EXPECT_TRUE(eventually([&] { return successor.peek(0, 384) == volume.data; }));
+    }
+}
+
+TEST(hot_plug, a_volume_in_use_survives_the_scan_for_a_disk_that_came_while_events_were_held)
+{
+    for (const u64 seed : seeds(3)) {
+        rig r({.disks = 3, .data_blocks = 1024, .seed = seed});
+        volume_model volume(r, {.level = raid5, .drives = {0, 1, 2}, .strip_blocks = 16, .blocks = 512});
+        machine::disk &added = r.new_disk();
+        for (unsigned member = 0; member < 3; member++)
+            r.disk(member).answer_late(40 * NS_PER_MS);
+        {
+            const bystander traffic(volume, seed);
+            hold_hot_plug_events();
+            r.plug(3, added);
+            msleep(3000 + 37 * seed % 200);
+            EXPECT_FALSE(holds(3, added));
+            ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+            EXPECT_TRUE(holds(3, added));
+        }
+        EXPECT_EQ(host::find_volume(0)->state, VOL_OK);
+        volume.read_all();
+    }
+}
+
 TEST(hot_plug, a_disk_may_leave_at_any_command_of_its_bring_up)
 {
     rig r({.disks = 2, .data_blocks = 1024});

@@ -202,7 +202,7 @@ void describe_configuration(identify_controller_reply &reply)
     yet_more_swapped_cables |= bit_if(manager_says(PALMGR_MIXED_BOX_REPORTED), IDC_MIXED_BOXES) |
                                bit_if(manager_says(PALMGR_PORT_LOOP_REPORTED), IDC_PORT_LOOP) |
                                bit_if(PALMGR.AddnlFlags & PALMGR_EXPANDER_SEEN, IDC_EXPANDER_FOUND) |
-                               bit_if(some_unit_is_unsupported(), IDC_UNIT_FLAGGED);
+                               bit_if(some_unit_is_unsupported(), IDC_UNSUPPORTED_UNIT);
     reply.yet_more_swapped_cables = static_cast<u16>(yet_more_swapped_cables);
 }
 

@@ -28,7 +28,7 @@ enum : u16 {
 enum : u8 { IDC_DEVICE_DROPPED = 0x20, IDC_DUAL_DOMAIN_REFUSED = 0x40, IDC_TOO_MANY_PATHS = 0x80 };
 
 // What identification adds to yet_more_swapped_cables, for good.
-enum : u16 { IDC_MIXED_BOXES = 0x01, IDC_PORT_LOOP = 0x02, IDC_EXPANDER_FOUND = 0x04, IDC_UNIT_FLAGGED = 0x20 };
+enum : u16 { IDC_MIXED_BOXES = 0x01, IDC_PORT_LOOP = 0x02, IDC_EXPANDER_FOUND = 0x04, IDC_UNSUPPORTED_UNIT = 0x20 };
 
 // yet_more_ctlr_flags
 enum : u32 {

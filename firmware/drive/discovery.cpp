@@ -30,15 +30,18 @@
 #include "firmware/pal/phy_settings.h"
 #include "firmware/pal/task_management.h"
 #include "firmware/raid/common/error_log.h"
+#include "firmware/raid/common/fail_drive.h"
 #include "firmware/raid/common/failure_reason.h"
 #include "firmware/resource/buffers.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/resource/logical_pool.h"
 #include "firmware/ris/load_config.h"
+#include "firmware/ris/membership.h"
 #include "firmware/ris/ris.h"
 #include "firmware/tasks/task_table.h"
 
 #include <bit>
+#include <cstring>
 
 namespace tarvo {
 
@@ -278,6 +281,39 @@ void examine_devices()
         spin_up_and_identify_drives(buffer);
 }
 
+// ---- A later scan, which follows a time in which removals were not reported
+
+struct drive_roster {
+    drive_set in_use;
+    char serial_number[MAX_DRIVES][sizeof(drive_parms::serial_number)];
+};
+
+drive_roster take_roster()
+{
+    drive_roster roster = {};
+    interrupts_off lock;
+    for (unsigned drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
+        if (!drive_params[drive].drive_present || !configured(drive))
+            continue;
+        roster.in_use |= 1u << drive;
+        memcpy(roster.serial_number[drive], drive_params[drive].serial_number, sizeof(roster.serial_number[drive]));
+    }
+    return roster;
+}
+
+// The volumes would wait for ever for a drive that has gone, and take whatever another in its bay holds for their data.
+void fail_drives_not_found_again(const drive_roster &before)
+{
+    const drive_roster now = take_roster();
+    for_each_drive(before.in_use, [&](unsigned drive) {
+        if (memcmp(before.serial_number[drive], now.serial_number[drive], sizeof(now.serial_number[drive])) == 0 &&
+            (now.in_use >> drive & 1))
+            return;
+        const u8 reason = drive_params[drive].init_failure_reason;
+        fail_drive(drive, nullptr, reason != FAIL_NONE ? reason : u8{FAIL_HOT_REMOVED});
+    });
+}
+
 // ---- The topology
 
 bool enclosure_processor_found()
@@ -351,6 +387,7 @@ void check_for_disabled_discovery()
 
 bool scan_devices()
 {
+    const drive_roster before = take_roster();
     discovering_topology = true;
     forget_all_devices();
     if (PAL_API_ScanDevices() != PAL_SUCCESS) {
@@ -360,6 +397,7 @@ bool scan_devices()
     }
 
     examine_devices();
+    fail_drives_not_found_again(before);
     initialize_sas_enclosures();
     discovering_topology = false;
 

@@ -1,6 +1,8 @@
 // What a drive receives when the firmware sends it a command of its own, and what the console says when one fails.
 #include "firmware/core/internal_command.h"
 
+#include "firmware/bmic/fault_injection.h"
+#include "firmware/core/io_path.h"
 #include "firmware/core/physical_request.h"
 #include "firmware/drive/drive_commands.h"
 #include "firmware/resource/buffers.h"
@@ -164,6 +166,24 @@ TEST(internal_command, only_unexpected_failures_are_reported_and_with_what_helps
             EXPECT_EQ(r.logged("Fatal PR="), report != nullptr) << r.log();
             EXPECT_TRUE(!report || r.logged(report)) << r.log();
         }
+    });
+}
+
+TEST(internal_command, an_injected_error_costs_a_marked_drive_one_retry)
+{
+    with_disk([](rig &, sas_disk &disk, const drive_commands &commands) {
+        fault_injection_buffer.iop_error = IOP_PARITY_ERROR;
+        IoPathVars.injected_error_types = INJECT_DRIVE_ERROR;
+        const auto attempts = [&] {
+            EXPECT_EQ(commands.send(SCSI_TEST_UNIT_READY), STATUS_GOOD);
+            return lengths_asked(disk).size();
+        };
+
+        fault_injection_drives[0] = 0b10;
+        EXPECT_EQ(attempts(), 1u);
+        fault_injection_drives[0] = 0b11;
+        EXPECT_EQ(attempts(), 2u);
+        EXPECT_EQ(attempts(), 1u);
     });
 }
 

@@ -4,6 +4,7 @@
 #include "firmware/drive/discovery.h"
 #include "firmware/drive/drive_cache.h"
 #include "firmware/drive/spin.h"
+#include "firmware/nvram/local_nvram.h"
 #include "firmware/resource/logical_pool.h"
 #include "firmware/ris/ris.h"
 #include "tests/inside/sas_rig.h"
@@ -319,6 +320,28 @@ TEST(sas_drives, outside_raid_mode_a_scan_resets_the_disks_and_leaves_their_sett
         EXPECT_EQ(controller.capabilities, 0x42005200u);
         EXPECT_EQ(controller.max_drives_per_logical, 0);
         EXPECT_TRUE(controller.yet_more_ctlr_flags & IDC_RESTRICTED);
+    });
+}
+
+TEST(sas_drives, an_ssp_initiator_asks_a_new_disk_who_it_is_and_nothing_else)
+{
+    in_own_process([] {
+        sas_disk disk;
+        disk.started = false;
+        sas_port port;
+        rig r(NO_SATA_DISKS);
+        IoPathVars.all_connectors_raid = 0;
+        IoPathVars.all_connectors_hba = 1;
+        local_nvram_contents.more_nvram_flags |= MORE_NVRAM_SSP_INITIATOR;
+
+        port.attach(disk, 1);
+        wait_for_hot_plug();
+        in_task([] { EXPECT_TRUE(scan_devices()); });
+
+        EXPECT_EQ(take_events(EVENT_DRIVE_INSERTED).size(), 1u);
+        interrupts_off lock;
+        EXPECT_EQ(disk.received(SCSI_INQUIRY).size(), disk.history.size());
+        EXPECT_EQ(disk.resets, 0u);
     });
 }
 

@@ -272,6 +272,29 @@ TEST(sas_topology, a_drive_with_two_paths_stays_when_one_goes)
     });
 }
 
+TEST(sas_topology, a_lost_io_module_is_told_from_a_lost_enclosure)
+{
+    for (const unsigned modules : {1, 2}) {
+        in_own_process([&] {
+            sas_expander expander;
+            sas_port port;
+            rig r(NO_SATA_DISKS);
+            port.attach(expander, 0);
+            wait_for_hot_plug();
+            box_record &box = sas_enclosure[drive_params[port.index_of(expander)].box_index];
+            locked([&] {
+                box.num_io_module = modules;
+                box.io_module[modules - 1].module_exp_dev_index[0] = port.index_of(expander);
+            });
+
+            port.detach(expander);
+            wait_for_hot_plug();
+            EXPECT_EQ(take_events(modules == 1 ? EVENT_ENCLOSURE_REMOVED : EVENT_IO_MODULE_REMOVED).size(), 1u);
+            EXPECT_EQ(box.io_module_failed_map, 1u << (modules - 1));
+        });
+    }
+}
+
 // ---- Link errors
 
 TEST(link_errors, a_noisy_link_is_reported_ever_more_rarely)
@@ -316,6 +339,13 @@ TEST(link_errors, a_noisy_link_is_reported_ever_more_rarely)
         const std::string shown = r.console("phy show_info");
         EXPECT_PRED2(contains, shown, "Link Errors   : **\n");
         EXPECT_PRED2(contains, shown, "SAS device phy errors: D010 p0, D011 p0, \n");
+
+        // Errors that took more than a day to gather are forgotten.
+        locked([&] {
+            box.disks[1].counters[0].invalid_dwords += 501;
+            active_path(pal_device(port.index_of(box.disks[1]))).LastErrorCheckTime[0] -= 25 * 3600 * TICKS_PER_SECOND;
+        });
+        EXPECT_EQ(reports(), 0u);
 
         // A reset makes errors of its own, which are not held against the link.
         EXPECT_TRUE(ok(host::bmic_write(BMIC_RESET_DEVICE, bytes{0, u8(port.index_of(box.disks[0])), 0, 0})));
