@@ -131,20 +131,22 @@ TEST(ModuleLife, TheUnloadWaitsForWritesInFlight)
     for (const u64 seed : seeds(3)) {
         rig r({.disks = 3, .seed = seed});
         const unsigned unit =
-            visible_volume({.level = host::raid_level::raid5, .drives = {0, 1, 2}, .strip_blocks = 16});
-        constexpr unsigned WRITES = 100, BLOCKS = 24;
+            visible_volume({.level = host::raid_level::raid5, .drives = {0, 1, 2}, .strip_blocks = 256});
+        constexpr unsigned WRITES = 100, BLOCKS = 2;
         const bytes data = random_blocks(WRITES * BLOCKS, seed);
         const host::dma_buffer buffer(data.size());
         std::ranges::copy(data, buffer.data());
 
         host::block_queue queue(unit);
-        r.disk(1).answer_late(10 * NS_PER_MS);
+        // They share a stripe and take turns, for longer than the shutdown pauses of its own accord.
+        r.disk(0).answer_late(40 * NS_PER_MS);
         for (unsigned i = 0; i < WRITES; i++)
             queue.submit(queue.writing, i * BLOCKS, buffer.span().subspan(i * BLOCKS * 512, BLOCKS * 512), i);
         r.unload();
         for (unsigned i = 0; i < WRITES; i++)
             EXPECT_TRUE(ok(queue.wait()));
 
+        r.disk(0).answer_late(0);
         r.restart();
         EXPECT_TRUE(volume_holds(unit, 0, data));
     }
