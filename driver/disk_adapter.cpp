@@ -25,7 +25,6 @@ constexpr unsigned MAX_SECTORS_AHCI = 256;
 constexpr size_t CONTROLLER_INQUIRY_BYTES = 64;
 constexpr size_t INQUIRY_REVISION_OFFSET = 32;
 
-constexpr u64 DRAIN_TICKS = 30 * HZ;
 constexpr u32 TASK_EXIT_TICKS = 5 * HZ;
 
 constexpr scsi_host_template tarvo_driver_template = {
@@ -124,14 +123,6 @@ bool tarvo_init_scsi_driver(ctlr_info *h)
 
 // ---- Stop
 
-// The flush ends the tasks whatever they are doing, and a write that they leave half done tears its stripe.
-void drain_scsi_commands(ctlr_info *h)
-{
-    const u64 deadline = jiffies() + DRAIN_TICKS;
-    while (!command_pool_is_idle(h) && firmware_can_answer() && jiffies() < deadline)
-        msleep(1);
-}
-
 void tarvo_flush_cache(ctlr_info *h)
 {
     printk("tarvo: flushing cache...\n");
@@ -186,10 +177,8 @@ void stop_disk_adapter(ctlr_info *h)
     // The firmware sets the flag itself when a reset or a power action has ended its intake of commands.
     const bool takes_commands = raid_shutting_down.exchange(1) == 0;
     wait_for_firmware_accesses();
-    if (takes_commands) {
-        drain_scsi_commands(h);
+    if (takes_commands)
         tarvo_flush_cache(h);
-    }
 
     if (stop_tasks()) {
         release_firmware();

@@ -181,12 +181,6 @@ void free_command_pool(ctlr_info *h)
         dma_free_coherent(h->pdev, POOL_BYTES, h->cmd_pool, h->cmd_pool_bus_address);
 }
 
-bool command_pool_is_idle(ctlr_info *h)
-{
-    spinlock_guard guard(h->lock);
-    return std::ranges::all_of(h->cmd_pool_bits, [](u64 word) { return word == 0; });
-}
-
 host_command *take_pool_command(ctlr_info *h)
 {
     unsigned slot = 0;

@@ -48,7 +48,6 @@ void fail_outstanding_commands(ctlr_info *h, bool keep_records);
 
 bool alloc_command_pool(ctlr_info *h);
 void free_command_pool(ctlr_info *h);
-bool command_pool_is_idle(ctlr_info *h);
 
 // Controller lock held. The lowest free slot, counted as outstanding; null when there is none.
 host_command *take_pool_command(ctlr_info *h);

@@ -142,7 +142,12 @@ TEST(ModuleLife, TheUnloadWaitsForWritesInFlight)
         r.disk(0).answer_late(40 * NS_PER_MS);
         for (unsigned i = 0; i < WRITES; i++)
             queue.submit(queue.writing, i * BLOCKS, buffer.span().subspan(i * BLOCKS * 512, BLOCKS * 512), i);
+        thread tool("tool", [&] {
+            EXPECT_TRUE(ok(host::ciss(host::volume_lun(unit), {cdb_10(SCSI_WRITE_10, 0, WRITES * BLOCKS), 0, data})));
+        });
+        msleep(100);
         r.unload();
+        tool.join();
         for (unsigned i = 0; i < WRITES; i++)
             EXPECT_TRUE(ok(queue.wait()));
 

@@ -11,6 +11,7 @@
 #include "firmware/drive/spin.h"
 #include "firmware/hal_varkel/i2c.h"
 #include "firmware/hw/board/services.h"
+#include "firmware/parse/dispatch.h"
 #include "firmware/project_varkel/start.h"
 #include "firmware/raid/common/fail_drive.h"
 #include "firmware/resource/console_output.h"
@@ -69,6 +70,10 @@ int bmic_flush_dirty_cache_buffers(logical_request *request)
         request->status = STATUS_INVALID;
         return HANDLER_FINISHED;
     }
+
+    // A power action ends the work of the drives whatever they are doing, and half a write would tear its stripe.
+    if (asked.system_power_action != POWER_ACTION_NONE)
+        quiesce_other_host_requests(request, false);
 
     if (!flush_everything(asked.disable_flag))
         request->status = STATUS_FAILED;
