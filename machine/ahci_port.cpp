@@ -96,6 +96,9 @@ constexpr u32 REGION_LENGTH_MASK = 0x3FFFFF;
 constexpr u64 SHORTEST_SERVICE_NS = 5 * NS_PER_US;
 constexpr u64 SERVICE_SPREAD_NS = 300 * NS_PER_US;
 
+// For which a finished command waits for others to be reported with.
+constexpr u64 LONGEST_DELAY_NS = 250 * NS_PER_US;
+
 ata_command decode(const command_table &table)
 {
     const u8 *fis = table.fis;
@@ -419,7 +422,7 @@ void ahci_port::abandon_commands()
 {
     generation_++;
     jobs_.clear();
-    unsynced_.clear();
+    unacknowledged_.clear();
     queued_tags_ = 0;
 }
 
@@ -581,12 +584,12 @@ void ahci_port::work()
         u64 next_due_ns = NO_DEADLINE;
         sata_device *device = device_;
         const u64 generation = generation_;
-        if (take_due_job(next, next_due_ns)) {
+        if (!acknowledgement_is_due() && take_due_job(next, next_due_ns)) {
             guard.unlock();
             run(next, *device, generation);
-        } else if (!unsynced_.empty()) {
+        } else if (!unacknowledged_.empty()) {
             guard.unlock();
-            acknowledge_synced(*device);
+            acknowledge(*device);
         } else {
             worker_idle_ = true;
             next_due_ns = std::min(next_due_ns, stage_ends_ns_);
@@ -594,6 +597,15 @@ void ahci_port::work()
             park(next_due_ns, "a command");
         }
     }
+}
+
+// A disk reports several queued commands with one interrupt, while it has enough others to go on with meanwhile.
+// Where a sync takes long, it pays more to have all that are waiting share one.
+bool ahci_port::acknowledgement_is_due() const
+{
+    if (unacknowledged_.empty() || (sync_owed_ && syncs_are_slow_))
+        return false;
+    return unacknowledged_.size() >= jobs_.size() || clock_ns() - first_finished_ns_ > LONGEST_DELAY_NS;
 }
 
 bool ahci_port::take_due_job(job &next, u64 &next_due_ns)
@@ -633,10 +645,14 @@ void ahci_port::run(job &next, sata_device &device, u64 generation)
     ahci_adapter::guard guard(adapter_);
     if (generation != generation_)
         return;
-    if (done.result.needs_sync)
-        unsynced_.push_back(done);
-    else
-        complete(done);
+    if (unacknowledged_.empty()) {
+        first_finished_ns_ = clock_ns();
+        sync_owed_ = false;
+    }
+    if (done.result.failed() || done.result.overflow)
+        return complete(done);
+    unacknowledged_.push_back(done);
+    sync_owed_ |= done.result.needs_sync;
 }
 
 // False when the command has been abandoned, or can't reach its memory.
@@ -685,16 +701,21 @@ bool ahci_port::gather_memory(const job &next)
     return true;
 }
 
-// All the writes that have finished since the last one share a sync.
-void ahci_port::acknowledge_synced(sata_device &device)
+// All the writes that have finished since the last time share a sync.
+void ahci_port::acknowledge(sata_device &device)
 {
-    const bool synced = device.sync();
+    bool synced = true;
+    if (sync_owed_) {
+        const u64 start = clock_ns();
+        synced = device.sync();
+        syncs_are_slow_ = clock_ns() - start > LONGEST_DELAY_NS;
+    }
 
     ahci_adapter::guard guard(adapter_);
-    while (!unsynced_.empty()) {
-        finished_job done = unsynced_.back();
-        unsynced_.pop_back();
-        if (!synced)
+    while (!unacknowledged_.empty()) {
+        finished_job done = unacknowledged_.back();
+        unacknowledged_.pop_back();
+        if (!synced && done.result.needs_sync)
             done.result = result_of(fault::device_fault, {});
         complete(done);
     }

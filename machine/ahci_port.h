@@ -96,11 +96,12 @@ private:
     void fail_queue(const ata_result &result, int tag);
 
     void work();
+    bool acknowledgement_is_due() const;
     bool take_due_job(job &next, u64 &next_due_ns);
     void run(job &next, sata_device &device, u64 generation);
     bool carry_out(const job &next, sata_device &device, u64 generation, ata_result &result);
     bool gather_memory(const job &next);
-    void acknowledge_synced(sata_device &device);
+    void acknowledge(sata_device &device);
 
     ahci_adapter &adapter_;
     const unsigned number_;
@@ -118,7 +119,7 @@ private:
     u64 reset_began_ns_ = 0;
     sector queue_error_log_{};
     std::vector<job> jobs_;
-    std::vector<finished_job> unsynced_;
+    std::vector<finished_job> unacknowledged_;
     u64 generation_ = 0;  // counts the times that all commands were abandoned
     bool worker_idle_ = false;
     bool stopping_ = false;
@@ -126,6 +127,11 @@ private:
     // Held while a command reaches memory; taken before the adapter's lock.
     leaf_lock transfer_lock_;
     std::vector<iovec> memory_;
+
+    // The worker's own.
+    u64 first_finished_ns_ = 0;  // of those that are unacknowledged
+    bool sync_owed_ = false;
+    bool syncs_are_slow_ = true;
 
     thread worker_;
 };

@@ -37,6 +37,7 @@ struct task_struct {
 
     // Real mode.
     std::atomic<u32> token{0};
+    std::vector<task_struct *> owed_wakes;  // only the context itself uses it
     pthread_t thread{};
     bool joinable = false;
 

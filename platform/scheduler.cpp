@@ -23,7 +23,7 @@ struct context_killed {};
 // How often a thread that is stuck on a spinlock looks whether it has been killed.
 constexpr u64 KILL_POLL_NS = 20 * NS_PER_MS;
 constexpr u64 HALT_POLL_NS = 100 * NS_PER_US;
-constexpr int SPINS_BEFORE_SLEEPING = 100;
+constexpr int SPINS_BEFORE_SLEEPING = 400;
 constexpr u64 LONGEST_BUSY_DELAY_US = 20;
 
 enum lock_state : u32 { FREE, TAKEN, CONTENDED };
@@ -65,6 +65,15 @@ void futex_wake(void *word)
     syscall(SYS_futex, word, FUTEX_WAKE_PRIVATE, 1);
 }
 
+// Waking a thread takes the system microseconds. With interrupts off that would hold up all who wait for the same
+// locks, so such wakes are owed until the interrupts are on again, or the context waits.
+void pay_owed_wakes()
+{
+    for (task_struct *sleeper : current->owed_wakes)
+        futex_wake(&sleeper->token);
+    current->owed_wakes.clear();
+}
+
 bool try_take(u32 *state)
 {
     u32 expected = FREE;
@@ -83,6 +92,7 @@ bool take_contended(u32 *state, const std::atomic<bool> *give_up)
     while (__atomic_exchange_n(state, CONTENDED, __ATOMIC_ACQUIRE) != FREE) {
         if (give_up && *give_up)
             return false;
+        pay_owed_wakes();
         futex_wait(state, CONTENDED, give_up ? KILL_POLL_NS : NO_DEADLINE);
     }
     return true;
@@ -111,6 +121,7 @@ void park_without_dying(u64 deadline_ns)
     if (simulated)
         return simulation::park(deadline_ns);
 
+    pay_owed_wakes();
     u32 expected = NO_TOKEN;
     if (current->token.compare_exchange_strong(expected, SLEEPING)) {
         const u64 now = deadline_ns == NO_DEADLINE ? 0 : clock_ns();
@@ -259,6 +270,7 @@ void run_context(task_struct *context)
     } catch (const context_killed &) {
     }
     context->body = nullptr;
+    context->spinlocks_held = 0;
     mark_finished(context);
 }
 
@@ -414,6 +426,7 @@ interrupt_scope::interrupt_scope()
 interrupt_scope::~interrupt_scope()
 {
     current->in_interrupt = false;
+    pay_owed_wakes();
     if (current->spinlocks_held && !current->killed)
         kernel_fault("%s returned with a spinlock held", current->name.c_str());
 }
@@ -453,8 +466,12 @@ void park(u64 deadline_ns, const char *reason)
 void unpark(task_struct *context)
 {
     if (simulated)
-        simulation::unpark(context);
-    else if (context->token.exchange(TOKEN) == SLEEPING)
+        return simulation::unpark(context);
+    if (context->token.exchange(TOKEN) != SLEEPING)
+        return;
+    if (irqs_disabled() && !current->killed)
+        current->owed_wakes.push_back(context);
+    else
         futex_wake(&context->token);
 }
 
@@ -472,6 +489,7 @@ void udelay(u64 microseconds)
     if (simulated) {
         simulation::delay(microseconds * NS_PER_US);
     } else {
+        pay_owed_wakes();
         const u64 deadline = clock_ns() + microseconds * NS_PER_US;
         const timespec duration = as_timespec(microseconds * NS_PER_US);
         if (microseconds > LONGEST_BUSY_DELAY_US)
@@ -517,8 +535,12 @@ void spin_unlock(spinlock_t *lock)
     }
     current->spinlocks_held--;
     __atomic_store_n(&lock->owner, nullptr, __ATOMIC_RELAXED);
-    if (!simulated)
-        return release(&lock->state);
+    if (!simulated) {
+        release(&lock->state);
+        if (!irqs_disabled())
+            pay_owed_wakes();
+        return;
+    }
 
     if (std::exchange(lock->state, FREE) == CONTENDED)
         simulation::lock_released(lock);
