@@ -154,9 +154,11 @@ void rig::restart(bool load_module)
 
 void rig::on_log_line(std::string_view line)
 {
+    // Reading the clock moves it in a simulated run, which must not depend on whether its log is shown.
+    const double now = double(clock_ns()) / NS_PER_SECOND;
     static const bool show = getenv("TARVO_LOG");
     if (show)
-        fprintf(stderr, "%9.4f %.*s\n", double(clock_ns()) / NS_PER_SECOND, int(line.size()), line.data());
+        fprintf(stderr, "%9.4f %.*s\n", now, int(line.size()), line.data());
 
     std::lock_guard guard(log_lock_);
     log_.append(line).append("\n");
