@@ -385,6 +385,7 @@ int stop_background_ios()
     return 0;
 }
 
+// The numbers are the management tools' own. The firmware only needs to know how much each of them stops.
 void perform_power_action(u8 action)
 {
     switch (action) {
