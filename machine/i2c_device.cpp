@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <system_error>
 #include <unistd.h>
 
 #include "platform/log.h"
@@ -19,8 +20,12 @@ eeprom::eeprom(u8 bus, u8 address, eeprom_shape shape, std::span<const u8> facto
 
     file_ = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
     const ssize_t found = file_ < 0 ? -1 : pread(file_, contents_.data(), contents_.size(), 0);
-    if (found < 0)
-        panic("%s: %s", path.c_str(), strerror(errno));
+    if (found < 0) {
+        const std::system_error failure(errno, std::generic_category(), path);
+        if (file_ >= 0)
+            close(file_);
+        throw failure;
+    }
     if (found < shape.bytes)
         store(0, std::vector(contents_));
 }

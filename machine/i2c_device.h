@@ -61,7 +61,8 @@ struct eeprom_shape {
 // stop has ended it.
 class eeprom : public i2c_device {
 public:
-    // With a path it lives in that file, which gets the factory's contents when it is new.
+    // With a path it lives in that file, which gets the factory's contents when it is new. A file that can't be used
+    // throws a std::system_error.
     eeprom(u8 bus, u8 address, eeprom_shape shape, std::span<const u8> factory_contents, const std::string &path = {});
     ~eeprom() override;
 

@@ -1,4 +1,6 @@
 // What the volumes and the controller answer to SCSI commands, to the byte.
+#include <random>
+
 #include "firmware/core/ciss.h"
 #include "firmware/core/scsi.h"
 #include "host/management.h"
@@ -110,6 +112,7 @@ TEST(ScsiTarget, VolumesAndTheControllerIdentifyThemselves)
     expect_answers({
         {volume, inquiry(0, 0), 255, bytes{0} + standard},
         {volume, inquiry(0, 0, 36), 36, padded(bytes{0} + standard, 36)},
+        {volume, inquiry(0, 0), 64, bytes{0} + standard},
         {volume, inquiry(1, 0x00), 255, {0, 0x00, 0, 8, 0x00, 0x80, 0x83, 0xB0, 0xB1, 0xC1, 0xC2, 0xC3}},
         {volume, inquiry(1, 0x80), 255, bytes{0, 0x80, 0, 16} + serial},
         {volume, inquiry(1, 0x83), 255, bytes{0, 0x83, 0, 28, 1, 3, 0, 16} + unique_id + bytes{1, 0, 0, 4, 5, 0, 0, 0}},
@@ -223,6 +226,64 @@ TEST(ScsiTarget, ARefusedCommandSaysWhy)
 
     EXPECT_EQ(host::ciss(CONTROLLER_LUN, {twelve(SCSI_CISS_REPORT_PHYSICAL_LUNS, 4, 64), 64}).command_status,
               CMD_INVALID);
+}
+
+// Mostly zeros, so that a fair share gets past the first check of its handler.
+bytes random_cdb(std::mt19937_64 &random)
+{
+    constexpr u8 opcodes[] = {SCSI_INQUIRY,
+                              SCSI_REQUEST_SENSE,
+                              SCSI_READ_CAPACITY_10,
+                              SCSI_SERVICE_ACTION_IN,
+                              SCSI_MODE_SENSE_6,
+                              SCSI_MODE_SENSE_10,
+                              SCSI_MAINTENANCE_IN,
+                              SCSI_MAINTENANCE_OUT,
+                              SCSI_VERIFY_6,
+                              SCSI_VERIFY_10,
+                              SCSI_VERIFY_12,
+                              SCSI_VERIFY_16,
+                              SCSI_REPORT_LUNS,
+                              SCSI_TEST_UNIT_READY,
+                              SCSI_WRITE_SAME_16,
+                              SCSI_SYNCHRONIZE_CACHE_10,
+                              SCSI_CISS_REPORT_LOGICAL_LUNS,
+                              SCSI_CISS_REPORT_PHYSICAL_LUNS};
+    constexpr u8 telling[] = {1, 2, 3, 5, 6, 8, 0x10, 0x3F, 0x44, 0x80, 0x83, 0xC3, 0xFF};
+
+    bytes cdb(16);
+    for (u8 &byte : cdb)
+        byte = random() % 3 ? 0 : telling[random() % count_of(telling)];
+    cdb[0] = opcodes[random() % count_of(opcodes)];
+    return cdb;
+}
+
+TEST(ScsiTarget, ACommandThatDisagreesWithItsBufferHarmsNothing)
+{
+    for (u64 seed : seeds(1)) {
+        rig r({.disks = 3, .seed = seed});
+        const unsigned unit = create({.level = raid_level::raid5, .drives = {0, 1, 2}});
+        const bytes data = random_blocks(VOLUME_BLOCKS, seed);
+        ASSERT_TRUE(ok(host::write_blocks(unit, 0, data)));
+
+        const host::lun_address luns[] = {host::volume_lun(unit), CONTROLLER_LUN, host::volume_lun(63),
+                                          host::volume_lun(64), host::volume_lun(255)};
+        constexpr size_t lengths[] = {0, 1, 7, 36, 255, 513, 5000};
+        std::mt19937_64 random(seed);
+        for (unsigned i = 0; i < 2000; i++) {
+            const size_t length = lengths[random() % count_of(lengths)];
+            host::command command = {random_cdb(random), length};
+            if (random() % 4 == 0)
+                command = {command.cdb, 0, bytes(length, 0x5A)};
+
+            const host::reply reply =
+                i % 2 ? host::scsi(unit, command) : host::ciss(luns[random() % count_of(luns)], command);
+            SCOPED_TRACE(testing::PrintToString(command.cdb) + " with a buffer of " + std::to_string(length));
+            ASSERT_TRUE(reply || reply.sense_code() != 0 || reply.command_status == CMD_INVALID) << reply.error;
+            ASSERT_LE(reply.residual, length);
+        }
+        EXPECT_TRUE(volume_holds(unit, 0, data));
+    }
 }
 
 TEST(ScsiTarget, AFailedVolumeTellsEachCommandInItsOwnWay)

@@ -150,6 +150,14 @@ void sg_init()
     bit_bucket = XRRAM_Alloc(BIT_BUCKET_BYTES / BLOCK_BYTES, &kept_for_good);
 }
 
+u32 sg_total_bytes(const logical_request *request)
+{
+    u32 bytes = 0;
+    for (u32 i = 0; i < request->sg_count; i++)
+        bytes += request->sg[i].length;
+    return bytes;
+}
+
 u32 count_sg(const logical_request *request, u32 offset, u32 bytes, u32 first_strip_blocks, u32 strip_blocks,
              u32 skip_bytes)
 {

@@ -22,6 +22,9 @@ void sg_init();
 // A host list that is too short is a lock-up.
 void build_sg(preq_struct *request, u32 first_strip_blocks, u32 strip_blocks, u32 skip_bytes);
 
+// The length of the host's buffer.
+u32 sg_total_bytes(const logical_request *request);
+
 // The number of elements that build_sg would make.
 u32 count_sg(const logical_request *request, u32 offset, u32 bytes, u32 first_strip_blocks, u32 strip_blocks,
              u32 skip_bytes);

@@ -55,7 +55,6 @@ constexpr u32 SPIN_UP_STAGGER_TICKS = 200;
 
 constexpr u32 PROBE_INQUIRY_BYTES = 4;
 constexpr u32 PROBE_SENSE_BYTES = 20;
-constexpr u32 MS_PER_TICK = 1000 / TICKS_PER_SECOND;
 
 shared<bool> discovering_topology;
 shared<bool> device_discovery_complete;

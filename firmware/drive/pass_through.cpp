@@ -276,10 +276,7 @@ void describe_scsi(preq_struct *physical, const device_command &command)
         return;
     }
 
-    u32 bytes = 0;
-    for (unsigned i = 0; i < request->sg_count; i++)
-        bytes += request->sg[i].length;
-    map_host_buffer(physical, bytes);
+    map_host_buffer(physical, sg_total_bytes(request));
 }
 
 int send_to_device(preq_struct *physical)

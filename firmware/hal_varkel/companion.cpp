@@ -116,7 +116,7 @@ void kzt_i2c_reset_bus_no_mux(hal_device *hal, u8 bus, u32 duration_ms)
 void kzt_i2c_update_topology(hal_device *hal)
 {
     const bool fet = get_MPI_misc_ctrl() & MPI_MISC_CTRL_FET_GPO;
-    UART_Print(0, "Update topology: Platform uses %s\n", fet ? "FET/GPO" : "in-band MUX");
+    UART_Print(0, fet ? "Update topology: Platform uses FET/GPO\n" : "Update topology: Platform uses in-band MUX\n");
     hal->select_bus = fet ? kzt_i2c_select_bus_no_mux : kzt_i2c_select_bus_with_mux;
     hal->reset_bus = fet ? kzt_i2c_reset_bus_no_mux : kzt_i2c_reset_bus_with_mux;
 }
@@ -286,7 +286,6 @@ void hal_i2c_event_set()
 
 void i2c_waitTechnique(u32 duration_ms)
 {
-    constexpr u32 MS_PER_TICK = 1000 / TICKS_PER_SECOND;
     OS_sleep(duration_ms / MS_PER_TICK + 1);
 }
 

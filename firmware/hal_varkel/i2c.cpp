@@ -140,9 +140,11 @@ void warn_of_range(const i2c_entry *entry, const i2c_request &request)
     if (request.is_write() && request.offset < entry->min_write_offset)
         UART_Print(0, "Is this write doing what you think it's doing?  May want to double check...\n");
     if (entry->device_type == I2C_TYPE_MEMORY && u64{request.offset} + request.length > entry->size)
-        UART_Print(0, "Attempt to %s beyond device for handle %d! Request=%d. offset=%d. Actual=%d\n",
-                   request.is_write() ? "write" : "read", entry->device_handle, request.length, request.offset,
-                   entry->size);
+        UART_Print(0,
+                   request.is_write()
+                       ? "Attempt to write beyond device for handle %d! Request=%d. offset=%d. Actual=%d\n"
+                       : "Attempt to read beyond device for handle %d! Request=%d. offset=%d. Actual=%d\n",
+                   entry->device_handle, request.length, request.offset, entry->size);
 }
 
 void report_outcome(const i2c_entry *entry, const i2c_request &request, u32 moved)

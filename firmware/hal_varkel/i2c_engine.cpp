@@ -342,7 +342,7 @@ void test_engine(engine e, u8 probed_address)
 }
 
 // Writing the address starts the transfer.
-bool bte_transfer(u8 address, u8 send_count, u8 receive_count, const char *direction)
+bool bte_transfer(u8 address, u8 send_count, u8 receive_count)
 {
     writeb(send_count, bte_control_registers + BTE_SEND_COUNT);
     writeb(receive_count, bte_control_registers + BTE_RECEIVE_COUNT);
@@ -354,7 +354,10 @@ bool bte_transfer(u8 address, u8 send_count, u8 receive_count, const char *direc
 
     const bool good = answer == ACK && !(status & BTE_ERROR);
     if (!good) {
-        UART_Print(0, "BTE error on %s! ack=0x%x. status=0x%x\n", direction, answer, status);
+        UART_Print(0,
+                   receive_count ? "BTE error on read! ack=0x%x. status=0x%x\n"
+                                 : "BTE error on write! ack=0x%x. status=0x%x\n",
+                   answer, status);
         i2c_reset_engine(engine_at(BTE_ENGINE), NO_ADDRESS);
     }
     wait_out_bus_busy(engine_at(BTE_ENGINE), bte_control_registers + BTE_STATUS);
@@ -480,7 +483,7 @@ u32 fenn_i2c_bte_write_api(const i2c_entry *entry, u32 offset, u32 count, const 
     }
     writeb(static_cast<u8>(offset), bte_data_registers + BTE_FIRST_BYTE);
     writeb(*data, bte_data_registers + BTE_SECOND_BYTE);
-    return bte_transfer(entry->address, 2, 0, "write");
+    return bte_transfer(entry->address, 2, 0);
 }
 
 u32 fenn_i2c_bte_read_api(const i2c_entry *entry, u32 offset, u32 count, u8 *buffer)
@@ -490,7 +493,7 @@ u32 fenn_i2c_bte_read_api(const i2c_entry *entry, u32 offset, u32 count, u8 *buf
         return 0;
     }
     writeb(static_cast<u8>(offset), bte_data_registers + BTE_FIRST_BYTE);
-    if (!bte_transfer(entry->address, 1, 1, "read"))
+    if (!bte_transfer(entry->address, 1, 1))
         return 0;
     *buffer = readb(bte_data_registers + BTE_FIRST_BYTE);
     return 1;

@@ -109,8 +109,10 @@ int fake_mpi_base_entry()
     }
 
     const u8 misc_ctrl = get_MPI_misc_ctrl();
-    UART_Print(0, "misc_ctrl = 0x%x.  Will use %s solution\n", misc_ctrl,
-               misc_ctrl & MPI_MISC_CTRL_FET_GPO ? "FET/GPO" : "in-band MUX");
+    UART_Print(0,
+               misc_ctrl & MPI_MISC_CTRL_FET_GPO ? "misc_ctrl = 0x%x.  Will use FET/GPO solution\n"
+                                                 : "misc_ctrl = 0x%x.  Will use in-band MUX solution\n",
+               misc_ctrl);
     return TABLE_OK;
 }
 

@@ -29,6 +29,9 @@ constexpr nvram_pci_info EMBEDDED_SLOT = {.slot = 31, .bus = 1, .device = 0, .fu
 u8 old_host_serial_number[sizeof(local_nvram_image::host_serial_number)];
 u8 old_pci;
 
+// The image then holds bytes that the device hasn't, and storing them again must not count as done.
+shared<bool> last_write_failed;
+
 u8 *image_bytes(u32 offset)
 {
     return reinterpret_cast<u8 *>(&local_nvram_contents) + offset;
@@ -51,7 +54,9 @@ bool change_image(const u8 *data, u32 offset, u32 length)
 
 bool write_image()
 {
-    return I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents) != 0;
+    const bool written = I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents) != 0;
+    last_write_failed = !written;
+    return written;
 }
 
 void apply_factory_default()
@@ -107,7 +112,7 @@ int local_nvram_write(const void *data, u32 offset, u32 length)
 {
     if (!lies_in_image(offset, length))
         return -1;
-    if (!change_image(static_cast<const u8 *>(data), offset, length))
+    if (!change_image(static_cast<const u8 *>(data), offset, length) && !last_write_failed)
         return 0;
     return write_image() ? 0 : -1;
 }

@@ -98,9 +98,9 @@ void store(const Field &field, Value value)
     local_nvram_write(&stored, static_cast<u32>(offset), sizeof(stored));
 }
 
-int usage(const char *arguments)
+int usage(const char *line)
 {
-    UART_Print(0, "   Usage: local_nvram %s\n", arguments);
+    UART_Print(0, "%s", line);
     return -1;
 }
 
@@ -140,7 +140,7 @@ int show_override_sas_speed(int argc, char **argv)
 int set_override_sas_speed(int argc, char **argv)
 {
     if (argc != 1)
-        return usage("set_override_sas_speed <0|1>");
+        return usage("   Usage: local_nvram set_override_sas_speed <0|1>\n");
     switch_flag(MORE_NVRAM_OVERRIDE_SAS_SPEED, argv[0]);
     return show_override_sas_speed(0, nullptr);
 }
@@ -154,7 +154,7 @@ int show_nvram_flags(int argc, char **argv)
 int set_nvram_flags(int argc, char **argv)
 {
     if (argc != 1)
-        return usage("set_nvram_flags <value>");
+        return usage("   Usage: local_nvram set_nvram_flags <value>\n");
     store(local_nvram_contents.nvram_flags, static_cast<u8>(aton(argv[0])));
     return show_nvram_flags(0, nullptr);
 }
@@ -168,7 +168,7 @@ int show_more_nvram_flags(int argc, char **argv)
 int set_more_nvram_flags(int argc, char **argv)
 {
     if (argc != 1)
-        return usage("set_more_nvram_flags <value>");
+        return usage("   Usage: local_nvram set_more_nvram_flags <value>\n");
     store(local_nvram_contents.more_nvram_flags, static_cast<u32>(aton(argv[0])));
     return show_more_nvram_flags(0, nullptr);
 }
@@ -182,7 +182,7 @@ int show_forced_zmr_mode(int argc, char **argv)
 int set_forced_zmr_mode(int argc, char **argv)
 {
     if (argc != 1)
-        return usage("set_forced_zmr_mode <1|0>");
+        return usage("   Usage: local_nvram set_forced_zmr_mode <1|0>\n");
     switch_flag(MORE_NVRAM_FORCE_ZMR, argv[0]);
     return show_forced_zmr_mode(0, nullptr);
 }
@@ -211,7 +211,7 @@ int show_tdp_level(int argc, char **argv)
 int set_tdp_level(int argc, char **argv)
 {
     if (argc != 1)
-        return usage("set_tdp_level <value>");
+        return usage("   Usage: local_nvram set_tdp_level <value>\n");
     store(local_nvram_contents.tdp_level, static_cast<u8>(aton(argv[0])));
     return show_tdp_level(0, nullptr);
 }

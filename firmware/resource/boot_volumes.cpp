@@ -12,8 +12,6 @@ namespace tarvo {
 
 namespace {
 
-constexpr u8 BIOS_HIDDEN_FROM_BOOT = 0x02;
-
 bool is_set(const u8 *boot_unit_id)
 {
     interrupts_off lock;
@@ -47,7 +45,7 @@ void find_internal_boot_vols(u16 *primary, u16 *secondary)
 
     for (u16 unit = 0; unit < MAX_UNITS; unit++) {
         const logical_data *volume = unit_cfg(unit);
-        if (!volume->in_use() || (volume->bios_disable & BIOS_HIDDEN_FROM_BOOT))
+        if (!volume->in_use() || (volume->bios_disable & BIOS_HIDDEN_LUN))
             continue;
         if (names_volume(local_nvram_contents.primary_boot_unit_id, volume))
             *primary = unit;

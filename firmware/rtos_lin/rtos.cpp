@@ -105,6 +105,11 @@ void OS_FreeCissBufferVirtAddrBuffer(void *view, bool mapped)
         vunmap(bytes_at(address_of(view) / PAGE_SIZE * PAGE_SIZE));
 }
 
+u64 OS_SetCissBufferPhysAddr(const void *address)
+{
+    return vmk_VA2MA(address);
+}
+
 void linux_printk(const char *text)
 {
     if (raidstack_sob_logging)

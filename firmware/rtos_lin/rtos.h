@@ -181,9 +181,20 @@ int OS_mutex_get(OS_Mutex *mutex, u32 wait_ticks);  // OS_ERROR when OS_NO_WAIT 
 int OS_mutex_put(OS_Mutex *mutex);
 int OS_mutex_delete(OS_Mutex *mutex);
 
+// ---- Semaphores, for tasks. Their creator deletes them.
+
+struct OS_Semaphore;
+constexpr u32 OS_SEMAPHORE_WAIT = 1;
+
+int OS_semaphore_create(OS_Semaphore **semaphore, const char *name, u32 count);
+int OS_semaphore_get(OS_Semaphore *semaphore, u32 wait);  // OS_NO_WAIT, or OS_SEMAPHORE_WAIT without a limit
+int OS_semaphore_put(OS_Semaphore *semaphore);
+int OS_semaphore_delete(OS_Semaphore *semaphore);
+
 // ---- Time. A tick is 10 ms.
 
 constexpr u32 TICKS_PER_SECOND = 100;
+constexpr u32 MS_PER_TICK = 1000 / TICKS_PER_SECOND;
 constexpr u32 TICKS_PER_MINUTE = 60 * TICKS_PER_SECOND;
 constexpr u32 LP_TIMER_PER_SECOND = 100000;
 
@@ -239,6 +250,7 @@ inline u64 OS_GetPhysicalAddress(const void *address)
 // boundaries. With one descriptor, or with interrupts off, it is the first descriptor's memory and no more.
 void *OS_GetCissBufferVirtAddrBuffer(const void *sg_list, u32 count);
 void OS_FreeCissBufferVirtAddrBuffer(void *view, bool mapped);
+u64 OS_SetCissBufferPhysAddr(const void *address);
 
 // ---- The memory behind the general heap. It works from load, in any context, and never waits.
 

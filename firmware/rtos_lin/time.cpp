@@ -11,7 +11,6 @@ namespace tarvo {
 namespace {
 
 static_assert(TICKS_PER_SECOND == HZ, "a tick is a jiffy");
-constexpr u32 MS_PER_TICK = 1000 / TICKS_PER_SECOND;
 constexpr u32 LONGEST_SAS_STALL_US = 100;
 
 shared<u64> total_time;

@@ -1,4 +1,4 @@
-// Events, mailboxes and mutexes.
+// Events, mailboxes, mutexes and semaphores.
 #include "firmware/rtos_lin/rtos.h"
 #include "firmware/rtos_lin/teardown.h"
 #include "platform/log.h"
@@ -10,6 +10,10 @@ namespace tarvo {
 struct OS_Mutex {
     semaphore available;
     OS_Mutex *next;
+};
+
+struct OS_Semaphore {
+    semaphore units;
 };
 
 namespace {
@@ -136,6 +140,47 @@ void rm_mutex()
 {
     while (mutex_active_head)
         OS_mutex_delete(mutex_active_head);
+}
+
+int OS_semaphore_create(OS_Semaphore **semaphore, const char *, u32 count)
+{
+    *semaphore = static_cast<OS_Semaphore *>(vmklnx_kzalloc(sizeof(OS_Semaphore)));
+    if (!*semaphore) {
+        printk("qvvx: Error, unable to create semaphore.\n");
+        return OS_ERROR;
+    }
+    sema_init(&(*semaphore)->units, count);
+    return OS_SUCCESS;
+}
+
+int OS_semaphore_get(OS_Semaphore *semaphore, u32 wait)
+{
+    if (!semaphore)
+        return OS_ERROR;
+    if (wait == OS_NO_WAIT)
+        return down_trylock(&semaphore->units) == 0 ? OS_SUCCESS : OS_ERROR;
+    if (wait != OS_SEMAPHORE_WAIT) {
+        printk("qvvx: Error unrecognized semaphore wait option.\n");
+        return OS_ERROR;
+    }
+    down(&semaphore->units);
+    return OS_SUCCESS;
+}
+
+int OS_semaphore_put(OS_Semaphore *semaphore)
+{
+    if (!semaphore)
+        return OS_ERROR;
+    up(&semaphore->units);
+    return OS_SUCCESS;
+}
+
+int OS_semaphore_delete(OS_Semaphore *semaphore)
+{
+    if (!semaphore)
+        return OS_ERROR;
+    vmklnx_kfree(semaphore);
+    return OS_SUCCESS;
 }
 
 }  // namespace tarvo

@@ -60,18 +60,33 @@ constexpr task_row Table[MAX_TASKS] = {
 OS_Thread task[MAX_TASKS];
 u32 mailbox[MAX_TASKS];
 
-bool create_task(int id)
+bool sw_raid_thread_create_from_table(int id)
 {
-    if (OS_queue_create(&mailbox[id], Table[id].name) != OS_SUCCESS) {
-        UART_Print(0, "Task Init Failed 5\n");
-        return false;
-    }
     if (const int result = OS_thread_create(&task[id], Table[id].name, Table[id].entry)) {
         UART_Print(0, "Task 0x%x Init Failed 3 0x%x\n", id, result);
         return false;
     }
     g_num_threads_running++;
     return true;
+}
+
+bool create_task(int id)
+{
+    if (OS_queue_create(&mailbox[id], Table[id].name) == OS_SUCCESS)
+        return sw_raid_thread_create_from_table(id);
+    UART_Print(0, "Task Init Failed 5\n");
+    return false;
+}
+
+// Null in an interrupt, a timer or a thread of the host.
+const OS_Thread *current_thread()
+{
+    const task_struct *caller = current_context();
+    for (int id = 0; thread_id_valid(id); id++) {
+        if (task[id].handle == caller)
+            return &task[id];
+    }
+    return nullptr;
 }
 
 void OS_thread_stop()
@@ -109,12 +124,8 @@ void task_start(int id)
 
 int current_task_id()
 {
-    const task_struct *caller = current_context();
-    for (int id = 0; id < MAX_TASKS && Table[id].birth != NEVER_CREATED; id++) {
-        if (task[id].handle == caller)
-            return id;
-    }
-    return TASK_NONE;
+    const OS_Thread *thread = current_thread();
+    return thread ? static_cast<int>(thread - task) : TASK_NONE;
 }
 
 const char *get_thread_name_by_id(int id)

@@ -38,7 +38,11 @@ installation::installation(const installation_options &options)
     insert_first_disks(options);
     make_folder(folder_);
 
-    server_.emplace(machine::server_options{.kind = options.board, .nvram_folder = folder_});
+    try {
+        server_.emplace(machine::server_options{.kind = options.board, .nvram_folder = folder_});
+    } catch (const std::system_error &unusable_nvram) {
+        throw user_error(unusable_nvram.what());
+    }
     for (unsigned bay = 0; bay < bays_.size(); bay++) {
         if (bays_[bay])
             server_->plug(bay, *bays_[bay]);

@@ -2,6 +2,7 @@
 #include "firmware/hal_varkel/i2c.h"
 
 #include "firmware/hal_varkel/companion.h"
+#include "firmware/hal_varkel/hal.h"
 #include "firmware/nvram/bootstrap_nvram.h"
 #include "firmware/project_varkel/start.h"
 #include "firmware/rtos_lin/rtos.h"
@@ -193,6 +194,19 @@ TEST(I2c, TheBlockEngineServesTheCacheSensor)
         EXPECT_EQ(read(sensor, 7, 1), bytes{0x5A});
         EXPECT_EQ(read(sensor, 7, 2), bytes{});
     });
+}
+
+TEST(I2c, WorksAgainWhenTheHalIsSetUpAnewAfterAStop)
+{
+    with_started_board(
+        [](rig &r, machine::companion &board) {
+            hal_device_stop();
+            HAL_API_ReInit();
+            EXPECT_TRUE(r.logged("PASSED: I2C Initialization"));
+            EXPECT_FALSE(r.logged("not accessible"));
+            EXPECT_EQ(read(SPARE, 0, 8), some_bytes(8, 0));
+        },
+        add_spare);
 }
 
 TEST(I2c, NothingMovesUnderTheGlobalLockOrAfterTheStop)

@@ -47,12 +47,15 @@ u32 store_level(u8 level)
 TEST(Nvram, AWriteThatFailedIsNotTakenAsDone)
 {
     with_started_board([](rig &r, machine::companion &board) {
+        const u8 level = 3;
+        const auto store = [&] { return local_nvram_write(&level, offsetof(local_nvram_image, tdp_level), 1); };
         board.misbehave(LOCAL_NVRAM, {.ignores = i2c_fault::ALWAYS});
-        EXPECT_EQ(store_level(3), 0u);
+        EXPECT_EQ(store(), -1);
+        EXPECT_EQ(store(), -1);
         EXPECT_EQ(write_local_image(), 0u);
 
         board.misbehave(LOCAL_NVRAM, {});
-        EXPECT_NE(write_local_image(), 0u);
+        EXPECT_EQ(store(), 0);
         EXPECT_EQ(stored_image(board).tdp_level, 3);
     });
 }

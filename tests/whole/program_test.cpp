@@ -98,6 +98,7 @@ TEST_F(Program, ABadCallIsRefusedWithItsReasonAndHarmsNoImage)
         {"./run --disk small.img help", "small.img is too small"},
         {"./run --disk a.img --disk same.img help", "named twice"},
         {"flock a.img ./run --disk a.img help", "in use by another tarvo"},
+        {"mkdir -p odd/local.nvram && ./run --dir odd --disk a.img help", "local.nvram: Is a directory"},
         {"./run --board 12 help", "unknown board"},
         {"./run --size 1M help", "too small"},
         {"./run --size lots help", "not a size"},
@@ -130,9 +131,11 @@ TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
         {"write U00 0 missing", "error: missing: No such file.*"},
         {"scsi U00 zz", "error: the CDB .*"},
         {"scsi U00 25 0 0 0 0 0 0 0 0 0 in 8", "status 00\nresidual 0\n00 00 07 ff 00 00 02 00\nok"},
-        {"scsi U00 28 0 0 1 0 0 0 0 1 0 in 512", "status 02\nsense 70 00 05 .*\nresidual \\d+\nerror: illegal request, logical block.*"},
+        {"scsi U00 28 0 0 1 0 0 0 0 1 0 in 512",
+         "status 02\nsense 70 00 05 .*\nresidual \\d+\nerror: illegal request, logical block.*"},
         {"scsi D001 12 1 0 0 60 0 in 96", "status 00\nresidual 88\n00 00 00 04 00 80 83 89\nok"},
-        {"ciss 0000000000000000 c2 0 0 0 0 0 0 0 0 10 0 0 in 16", "status 00\nresidual 0\n00 00 00 08 .* 00 00 00 40 00 00 00 00\nok"},
+        {"ciss 0000000000000000 c2 0 0 0 0 0 0 0 0 10 0 0 in 16",
+         "status 00\nresidual 0\n00 00 00 08 .* 00 00 00 40 00 00 00 00\nok"},
         {"wait U00 DEGRADED 0", "error: after 0 s U00 is OK"},
         {"pull 7", "error: there is no disk in D007"},
         {"plug 5 disks/0.img", "error: .*named twice.*"},
@@ -180,7 +183,8 @@ TEST_F(Program, AfterALockUpTheConsoleAnswersAndTheMachineCanBeReset)
 {
     const shell_result result = shell("./run --size 40M 'scsi controller dd 0 0 0 0 0 0 0 0 0 0 0' devices "
                                       "'console uart counters' unload load 'create 0 0'");
-    EXPECT_TRUE(matches(result.out, "^error: .*locked up.*\nerror: .*locked up.*\nSince reset: .*\nok\nok\nok\nU00\nok\n$"));
+    EXPECT_TRUE(
+        matches(result.out, "^error: .*locked up.*\nerror: .*locked up.*\nSince reset: .*\nok\nok\nok\nU00\nok\n$"));
 }
 
 }  // namespace

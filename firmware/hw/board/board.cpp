@@ -109,16 +109,19 @@ const char *internal_sideband_name()
     return sideband().i2c_type == I2C_SIDEBAND_QV ? "I2C QV" : "Unknown";
 }
 
-void print_connectors(bool external)
+void print_connectors()
 {
-    for (u32 number = 0; const board_connector *connector = connector_at(number, external); number++) {
-        UART_Print(0, " %s Connector %u: name=%.*s l_phy_map=0x%08X p_phy_map=0x%08X mode=%u onboard_expander_id=%u",
-                   external ? "External" : "Internal", number, int{CONNECTOR_NAME_BYTES}, connector->name,
-                   logical_phys(connector), physical_phys(connector), connector->mode, connector->onboard_expander_id);
-        if (!external)
-            UART_Print(0, " group_id=%u", info.internal_connectors[number].group_id);
-        UART_Print(0, "\n");
-    }
+    constexpr int width = CONNECTOR_NAME_BYTES;
+    for (u32 i = 0; const board_connector *it = connector_at(i, false); i++)
+        UART_Print(
+            0,
+            " Internal Connector %u: name=%.*s l_phy_map=0x%08X p_phy_map=0x%08X mode=%u onboard_expander_id=%u group_id=%u\n",
+            i, width, it->name, logical_phys(it), physical_phys(it), it->mode, it->onboard_expander_id,
+            info.internal_connectors[i].group_id);
+    for (u32 i = 0; const board_connector *it = connector_at(i, true); i++)
+        UART_Print(
+            0, " External Connector %u: name=%.*s l_phy_map=0x%08X p_phy_map=0x%08X mode=%u onboard_expander_id=%u\n",
+            i, width, it->name, logical_phys(it), physical_phys(it), it->mode, it->onboard_expander_id);
 }
 
 int cli_board_info(int argc, char **argv)
@@ -132,8 +135,7 @@ int cli_board_info(int argc, char **argv)
     UART_Print(0, "Max direct-attached: %u\n", info.max_da_devices);
     UART_Print(0, "Connectors: %u internal (%s), %u external (I2C)\n", board.internal_connector_count,
                internal_sideband_name(), board.external_connector_count);
-    print_connectors(false);
-    print_connectors(true);
+    print_connectors();
 
     UART_Print(0, " Logical-Physical Phy Map\n");
     for (int phy = 0; phy < board.number_of_phys; phy++)

@@ -107,68 +107,69 @@ bool copy_tables(board_info *board, unread_bytes rest)
            copy_config_data(board->sensors, counts.sensor_count, rest);
 }
 
-bool in_range(const char *what, u8 value, u8 lowest, u8 highest)
+// Prints the complaint unless the value is valid.
+PRINTF_LIKE(2, 3) bool check(bool valid, const char *complaint, ...)
 {
-    const bool valid = value >= lowest && value <= highest;
-    if (!valid)
-        UART_Print(0, "Invalid %s of 0x%X\n", what, value);
-    return valid;
+    if (valid)
+        return true;
+    va_list arguments;
+    va_start(arguments, complaint);
+    vUART_Print(0, complaint, arguments);
+    va_end(arguments);
+    return false;
 }
 
-bool entry_in_range(const char *table, u32 index, const char *what, u8 value, u8 highest)
+bool is_link_rate(u8 code)
 {
-    if (value > highest)
-        UART_Print(0, "Invalid %s %u %s of 0x%X\n", table, index, what, value);
-    return value <= highest;
+    return code >= LINK_RATE_1_5G && code <= LINK_RATE_12G;
 }
 
-bool summary_is_valid(const board_summary &summary)
+bool summary_is_valid(const board_summary &it)
 {
-    return in_range("cpld type", summary.cpld_type, 0, MAX_CPLD_TYPE) &&
-           in_range("data preservation type", summary.data_preservation_type, 0, MAX_DATA_PRESERVATION_TYPE) &&
-           in_range("default controller mode", summary.default_controller_mode, 0, CTRLR_MODE_MIXED) &&
-           in_range("min link rate", summary.min_sas_link_rate, LINK_RATE_1_5G, LINK_RATE_12G) &&
-           in_range("max link rate", summary.max_sas_link_rate, LINK_RATE_1_5G, LINK_RATE_12G);
+    return check(it.cpld_type <= MAX_CPLD_TYPE, "Invalid cpld type of 0x%X\n", it.cpld_type) &&
+           check(it.data_preservation_type <= MAX_DATA_PRESERVATION_TYPE, "Invalid data preservation type of 0x%X\n",
+                 it.data_preservation_type) &&
+           check(it.default_controller_mode <= CTRLR_MODE_MIXED, "Invalid default controller mode of 0x%X\n",
+                 it.default_controller_mode) &&
+           check(is_link_rate(it.min_sas_link_rate), "Invalid min link rate of 0x%X\n", it.min_sas_link_rate) &&
+           check(is_link_rate(it.max_sas_link_rate), "Invalid max link rate of 0x%X\n", it.max_sas_link_rate);
 }
 
-bool sideband_is_valid(const board_sideband &sideband)
+bool sideband_is_valid(const board_sideband &it)
 {
-    return in_range("sgpio sideband", sideband.sgpio_type, 0, SGPIO_SIDEBAND_QV) &&
-           in_range("i2c sideband", sideband.i2c_type, 0, I2C_SIDEBAND_QV) &&
-           in_range("managed cable interface", sideband.cable_management_interface, 0, MAX_CABLE_MANAGEMENT);
+    return check(it.sgpio_type <= SGPIO_SIDEBAND_QV, "Invalid sgpio sideband of 0x%X\n", it.sgpio_type) &&
+           check(it.i2c_type <= I2C_SIDEBAND_QV, "Invalid i2c sideband of 0x%X\n", it.i2c_type) &&
+           check(it.cable_management_interface <= MAX_CABLE_MANAGEMENT, "Invalid managed cable interface of 0x%X\n",
+                 it.cable_management_interface);
 }
 
 bool tables_are_valid(const board_info *board)
 {
-    if (board->sideband && !sideband_is_valid(*board->sideband))
-        return false;
-    for (u32 i = 0; i < board->summary.internal_connector_count; i++)
-        if (!entry_in_range("internal connector", i, "mode", board->internal_connectors[i].connector.mode,
-                            CTRLR_MODE_MIXED))
-            return false;
-    for (u32 i = 0; i < board->summary.external_connector_count; i++)
-        if (!entry_in_range("external connector", i, "mode", board->external_connectors[i].mode, CTRLR_MODE_MIXED))
-            return false;
-    for (u32 i = 0; i < board->summary.sensor_count; i++)
-        if (!entry_in_range("sensor", i, "type", board->sensors[i].type, MAX_SENSOR_TYPE) ||
-            !entry_in_range("sensor", i, "location", board->sensors[i].location, MAX_SENSOR_LOCATION))
-            return false;
-    return true;
+    bool valid = !board->sideband || sideband_is_valid(*board->sideband);
+    for (u32 i = 0; valid && i < board->summary.internal_connector_count; i++) {
+        const u8 mode = board->internal_connectors[i].connector.mode;
+        valid = check(mode <= CTRLR_MODE_MIXED, "Invalid internal connector %u mode of 0x%X\n", i, mode);
+    }
+    for (u32 i = 0; valid && i < board->summary.external_connector_count; i++) {
+        const u8 mode = board->external_connectors[i].mode;
+        valid = check(mode <= CTRLR_MODE_MIXED, "Invalid external connector %u mode of 0x%X\n", i, mode);
+    }
+    for (u32 i = 0; valid && i < board->summary.sensor_count; i++) {
+        const board_sensor_entry &sensor = board->sensors[i];
+        valid =
+            check(sensor.type <= MAX_SENSOR_TYPE, "Invalid sensor %u type of 0x%X\n", i, sensor.type) &&
+            check(sensor.location <= MAX_SENSOR_LOCATION, "Invalid sensor %u location of 0x%X\n", i, sensor.location);
+    }
+    return valid;
 }
 
 bool header_is_readable(const block_header *header, u32 length)
 {
-    if (length < offsetof(block_header, summary))
-        return false;
-    if (memcmp(header->signature, "BC", sizeof(header->signature)) != 0) {
-        UART_Print(0, "Invalid signature present in board config\n");
-        return false;
-    }
-    if (header->version != BLOCK_VERSION) {
-        UART_Print(0, "Board config version is greater than supported\n");
-        return false;
-    }
-    return length >= sizeof(block_header);
+    return length >= offsetof(block_header, summary) &&
+           check(memcmp(header->signature, "BC", sizeof(header->signature)) == 0,
+                 "Invalid signature present in board config\n") &&
+           check(header->version == BLOCK_VERSION, "Board config version is greater than supported\n") &&
+           length >= sizeof(block_header);
 }
 
 }  // namespace

@@ -84,6 +84,7 @@ constexpr phy_to_connector_map drune_6_4_phy_to_connector_map = {
 };
 
 constexpr phy_to_connector_map drune_8_0_phy_to_connector_map = lsi_embedded_phy_to_connector_map;
+constexpr phy_to_connector_map empty_phy_to_connector_map = {};
 
 // What tells the boards of a family apart.
 struct board_model {
@@ -230,6 +231,14 @@ void set_board_to_unknown(board_info *board)
     board->summary = {};
     set_text(board->summary.vendor_id, "Unknown");
     set_text(board->summary.product_id, "Unknown");
+}
+
+void board_api_init_unknown(board_info *board)
+{
+    constexpr u32 TWO_CABLES = 0x3;
+    set_text(board->summary.product_id, "SW RAID");
+    parse_phy_to_connector_map(board, &empty_phy_to_connector_map);
+    board->get_ext_cable_presence_map = [] { return TWO_CABLES; };
 }
 
 u32 list_backplane_buses(u8 *buses, u32 *count, u8 first_bus, u32 bus_count)

@@ -62,6 +62,9 @@ void sw_raid_print_board_architecture();
 void board_api_init_sw_raid(board_info *board);
 void set_board_to_unknown(board_info *board);
 
+// Describes a plain board of no family, without connectors. It needs the heap.
+void board_api_init_unknown(board_info *board);
+
 // The rule of board_set_i2c_backplane_bus_nums, for `bus_count` buses numbered from `first_bus`.
 u32 list_backplane_buses(u8 *buses, u32 *count, u8 first_bus, u32 bus_count);
 

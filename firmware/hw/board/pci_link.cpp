@@ -82,8 +82,9 @@ void show_pci_settings(u32 revision, u32 lanes, u32 speed_code, bool de_emphasis
     // The fraction is shown as it stands in megatransfers: 2.500, but 5.0.
     UART_Print(0, "%u.%u GT/s (%u MB/sec) ", lane.MT_per_second / 1000, lane.MT_per_second % 1000,
                lanes * lane.raw_MBs);
-    UART_Print(0, "de-emphasis=%s\n", de_emphasis ? "-3.5dB" : "-6.0dB");
-    UART_Print(0, "pci_bandwidth_MBs = %d\n", pci_bandwidth_MBs = lanes * lane.data_MBs);
+    UART_Print(0, de_emphasis ? "de-emphasis=-3.5dB\n" : "de-emphasis=-6.0dB\n");
+    pci_bandwidth_MBs = lanes * lane.data_MBs;
+    UART_Print(0, "pci_bandwidth_MBs = %d\n", pci_bandwidth_MBs.get());
 }
 
 void pci_bandwidth_show()

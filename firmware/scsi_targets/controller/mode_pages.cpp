@@ -2,7 +2,6 @@
 #include "firmware/scsi_targets/controller/mode_pages.h"
 
 #include "firmware/cache/cache.h"
-#include "firmware/core/ciss.h"
 #include "firmware/core/sg.h"
 #include "firmware/ris/ris.h"
 #include "firmware/scsi_targets/controller/replies.h"
@@ -59,6 +58,14 @@ struct mode_reply {
     {
         memcpy(bytes + length, &part, sizeof(part));
         length += sizeof(part);
+    }
+
+    // The header comes last, because it tells the length.
+    template <typename Header>
+    void finish(Header header)
+    {
+        header.data_length = static_cast<u8>(length - sizeof(header.data_length));
+        memcpy(bytes, &header, sizeof(header));
     }
 };
 
@@ -201,14 +208,7 @@ u8 append_block_descriptor(mode_reply &reply, bool long_lba)
 // Unlike the other commands, this one measures its underrun by the host's buffer.
 int return_mode_data(logical_request *request, const mode_reply &reply, u32 allocation_length)
 {
-    const u32 length = std::min(reply.length, allocation_length);
-    u32 buffer_bytes = 0;
-    for (u32 i = 0; i < request->sg_count; i++)
-        buffer_bytes += request->sg[i].length;
-
-    if (buffer_bytes > length)
-        host_set_cmd_status(&request->host, CMD_DATA_UNDERRUN, buffer_bytes - length);
-    return scsi_return_data(request, reply.bytes, length, length);
+    return scsi_return_data(request, reply.bytes, std::min(reply.length, allocation_length), sg_total_bytes(request));
 }
 
 }  // namespace
@@ -231,18 +231,12 @@ int scsi_ModeSense(logical_request *request)
         return scsi_check_condition(request, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
 
     const u8 device_flags = volume->surface.control & SURFACE_WRITES_REFUSED ? WRITE_PROTECTED : 0;
-    if (long_form) {
-        *reinterpret_cast<mode_header_10 *>(reply.bytes) = {.data_length =
-                                                                static_cast<u16>(reply.length - sizeof(be16)),
-                                                            .device_flags = device_flags,
-                                                            .long_lba = long_lba,
-                                                            .descriptor_length = descriptor_length};
-        return return_mode_data(request, reply, load_be16(cdb + 7));
-    }
-    *reinterpret_cast<mode_header_6 *>(reply.bytes) = {.data_length = static_cast<u8>(reply.length - sizeof(u8)),
-                                                       .device_flags = device_flags,
-                                                       .descriptor_length = descriptor_length};
-    return return_mode_data(request, reply, cdb[4]);
+    if (long_form)
+        reply.finish(
+            mode_header_10{.device_flags = device_flags, .long_lba = long_lba, .descriptor_length = descriptor_length});
+    else
+        reply.finish(mode_header_6{.device_flags = device_flags, .descriptor_length = descriptor_length});
+    return return_mode_data(request, reply, long_form ? load_be16(cdb + 7) : cdb[4]);
 }
 
 }  // namespace tarvo

@@ -51,10 +51,11 @@ int scsi_refuse(logical_request *request, u8 asc)
 
 int scsi_return_data(logical_request *request, const void *reply, u32 length, u32 allocation_length)
 {
-    if (allocation_length != 0)
-        MEM_SGHostCopy(request, reply, std::min(length, allocation_length), 0, SGCOPY_TO_HOST);
-    if (allocation_length > length)
-        host_set_cmd_status(&request->host, CMD_DATA_UNDERRUN, allocation_length - length);
+    // A host takes the residual off the length of its buffer, which may be shorter than its CDB says.
+    const u32 room = std::min(allocation_length, sg_total_bytes(request));
+    MEM_SGHostCopy(request, reply, std::min(length, room), 0, SGCOPY_TO_HOST);
+    if (room > length)
+        host_set_cmd_status(&request->host, CMD_DATA_UNDERRUN, room - length);
     return HANDLER_FINISHED;
 }
 

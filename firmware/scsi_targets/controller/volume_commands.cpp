@@ -97,8 +97,12 @@ int synchronize_members(logical_request *request)
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         if (!drive_in_unit(drive, request->unit) && !drive_in_old_unit(drive, request->unit))
             continue;
-        if (status_failed(synchronize_drive_cache(drive, 0, 0)))
-            (drive_params[drive].drive_present ? data_in_doubt : drive_lost) = true;
+        if (!status_failed(synchronize_drive_cache(drive, 0, 0)))
+            continue;
+        if (drive_params[drive].drive_present)
+            data_in_doubt = true;
+        else
+            drive_lost = true;
     }
 
     // A drive that has gone took its cache with it, and must not come back as good after a loss of power.
