@@ -145,7 +145,11 @@ TEST_P(DriveFailure, InAnyMixWithReturnsBadSectorsAndPowerCutsYieldsNoWrongData)
         v.allow_errors();
         v.start_load();
 
-        for (unsigned step = 0; step < 12 && !HasFailure() && v.info().state != VOL_FAILED; step++) {
+        const auto alive = [] {
+            const std::optional<host::volume_info> volume = host::find_volume(0);
+            return volume && volume->state != VOL_FAILED;
+        };
+        for (unsigned step = 0; step < 12 && !HasFailure() && alive(); step++) {
             v.hurry_load(20);
             sleep_ns(v.pick(10 * NS_PER_MS));
             const unsigned bay = v.pick(bays), what = v.pick(10);
