@@ -461,6 +461,31 @@ TEST(ScsiVerify, RunsBesideOtherCommandsWhileADriveIsLost)
     }
 }
 
+// A strip that has to be regenerated comes out wrong if it is read between the data and the parity of a write.
+TEST(ScsiVerify, ARegeneratedStripIsNotDisturbedByWritesToItsRow)
+{
+    for (u64 seed : seeds(2)) {
+        rig r({.disks = 3, .seed = seed});
+        const unsigned unit = create({.level = raid_level::raid5, .drives = {0, 1, 2}});
+        const bytes strip = random_blocks(32, seed);
+        ASSERT_TRUE(ok(host::write_blocks(unit, 0, strip + strip)));
+        r.pull(0);
+        ASSERT_TRUE(eventually([&] { return host::find_volume(unit)->state == VOL_DEGRADED; }));
+
+        std::atomic<bool> done{false};
+        thread writer("writer", [&] {
+            for (u64 i = 0; !done; i++)
+                EXPECT_TRUE(ok(host::write_blocks(unit, 32, random_blocks(32, 100 + i))));
+        });
+        for (int i = 0; i < 100; i++) {
+            const host::reply reply = to_volume(unit, verify_10(0, 32, COMPARE_ALL), 0, strip);
+            EXPECT_EQ(reply.sense_code(), RECOVERED) << reply.error;
+        }
+        done = true;
+        writer.join();
+    }
+}
+
 TEST(ScsiVerify, ARecoveredBlockDoesNotHideADifferenceBehindIt)
 {
     rig r({.disks = 2});

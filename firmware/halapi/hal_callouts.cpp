@@ -1,6 +1,7 @@
-// What the HAL may ask of the firmware: memory.
+// What the HAL may ask of the firmware: memory and the console.
 #include "firmware/halapi/hal_callouts.h"
 
+#include "firmware/cli/cli.h"
 #include "firmware/resource/memory.h"
 
 namespace tarvo {
@@ -27,6 +28,11 @@ void HAL_CO_FreeMem(u32 pool, void *block)
 void HAL_CO_Init(hal_callouts *table)
 {
     *table = {HAL_CO_AllocMem, HAL_CO_FreeMem};
+}
+
+int HAL_CO_CLI_PassThrough(const char *line)
+{
+    return cli_pass_through(line);
 }
 
 }  // namespace tarvo

@@ -1,4 +1,4 @@
-// What the HAL may ask of the firmware: memory.
+// What the HAL may ask of the firmware: memory and the console.
 #pragma once
 #include "platform/types.h"
 
@@ -11,5 +11,8 @@ struct hal_callouts {
 };
 
 void HAL_CO_Init(hal_callouts *table);
+
+// Queues a line for the console, and returns a cli_pass_through_result.
+int HAL_CO_CLI_PassThrough(const char *line);
 
 }  // namespace tarvo
