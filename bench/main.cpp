@@ -213,24 +213,36 @@ void parity_rows(machine::server &server, const disk_list &disks, double striped
     server.plug(3, *disks[3]);
 }
 
+// Of the disk in bay 1, timed from the moment the controller says that it is rebuilding.
+double rebuild_speed(machine::server &server, unsigned unit, machine::disk &disk, bool with_other_contents)
+{
+    server.pull(1);
+    await_state(unit, VOL_DEGRADED);
+    const std::vector<u8> other(MiB, 0xA5);
+    for (u64 offset = 0; with_other_contents && offset < DISK_BYTES; offset += MiB)
+        disk.poke(offset / BLOCK_BYTES, other);
+
+    server.plug(1, disk);
+    await_state(unit, VOL_REBUILDING);
+    const u64 start = clock_ns();
+    await_state(unit, VOL_OK);
+    return double(DISK_BYTES) / MiB * NS_PER_SECOND / (clock_ns() - start);
+}
+
 void mirror_rows(machine::server &server, const disk_list &disks)
 {
     const unsigned unit = create(raid_level::raid1, {0, 1});
     print_row("RAID 1, writes of both copies", 2 * sequential(unit, block_queue::writing, 1), "MiB/s",
               "plain writes of as many bytes", plain({disks[0], disks[1]}, way::write));
 
-    // Timed from the moment the controller says that it is rebuilding.
-    server.pull(1);
-    await_state(unit, VOL_DEGRADED);
-    server.plug(1, *disks[1]);
-    await_state(unit, VOL_REBUILDING);
-    const u64 start = clock_ns();
-    await_state(unit, VOL_OK);
-    const double rebuild = double(DISK_BYTES) / MiB * NS_PER_SECOND / (clock_ns() - start);
-
+    // A rebuild compares first, and writes only to a disk that turns out to differ.
+    const double returned = rebuild_speed(server, unit, *disks[1], false);
+    const double replaced = rebuild_speed(server, unit, *disks[1], true);
     host::delete_volume(unit);
-    print_row("RAID 1, rebuild", rebuild, "MiB/s", "plain copy from image to image",
-              mib_per_second(DISK_BYTES, [&] { plain_copy(*disks[0], *disks[1], DISK_BYTES); }), ">= 0.5");
+
+    const double copy = mib_per_second(DISK_BYTES, [&] { plain_copy(*disks[0], *disks[1], DISK_BYTES); });
+    print_row("RAID 1, rebuild of another disk", replaced, "MiB/s", "plain copy from image to image", copy, ">= 0.5");
+    print_row("RAID 1, rebuild of the same disk", returned, "MiB/s", "plain copy from image to image", copy, ">= 0.5");
 }
 
 double resident_mib()

@@ -271,6 +271,10 @@ int HAL_API_DMA_PatternFill(u32 flags, u64 high, u64 low, u64 destination, u32 b
 
 int HAL_API_DMA_PatternCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
 {
+    // Every compare of rebuild and scan ends here. A range that repeats its first unit is as good as that unit.
+    constexpr u32 UNIT = sizeof(pattern_unit);
+    if (bytes > UNIT && bytes % UNIT == 0 && memcmp(bytes_at(address), bytes_at(address + UNIT), bytes - UNIT) == 0)
+        bytes = UNIT;
     return check(flags, constant_pattern{{low, high}}, address, bytes, record);
 }
 
