@@ -302,7 +302,7 @@ void printPhysReqFailure(const preq_struct *request, unsigned drive)
     UART_Print(0, "%s PR=0x%08x D%03u Op=%02x PLErr=%02x IopErr=%02x S=%02x (age=%u.%05u s, tttmo=%u s)\n",
                recovered ? "Recovered" : "Fatal", static_cast<u32>(address_of(request)), drive, request->cdb[0],
                request->PALPhyReq.PLErr, request->iop_error, request->iop_scsi_status, age / LP_TIMER_PER_SECOND,
-               age % LP_TIMER_PER_SECOND, request->timeout_value);
+               age % LP_TIMER_PER_SECOND, request->timeout_expiry);
 }
 
 }  // namespace tarvo
