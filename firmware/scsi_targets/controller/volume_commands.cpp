@@ -7,6 +7,7 @@
 #include "firmware/drive/common/drive_parms.h"
 #include "firmware/drive/drive_cache.h"
 #include "firmware/halapi/ciss_transport.h"
+#include "firmware/pal/device_table.h"
 #include "firmware/parse/dispatch.h"
 #include "firmware/raid/common/fail_drive.h"
 #include "firmware/resource/console_output.h"
@@ -89,6 +90,25 @@ void report_attentions(logical_request *request, u32 conditions)
                static_cast<u32>(tag >> 32), static_cast<u32>(tag), IoPathVars.cmds.get());
 }
 
+// A drive that has just gone is still a member until another task has failed it. False when that never happens.
+bool await_failure_of_gone_drive(unsigned drive, unsigned unit)
+{
+    constexpr u32 LIMIT_TICKS = 60 * TICKS_PER_SECOND;
+    const drive_parms &parms = drive_params[drive];
+    const auto pending = [&] {
+        const bool gone = !parms.drive_present || (pal_device(drive).DevState & DEV_REMOVED);
+        return gone && parms.write_cache_is_enabled && drive_in_unit(drive, unit) &&
+               unit_cfg(unit)->drive_state[drive] != MEMBER_FAILED && valid_unit_state_for_io(unit_cfg(unit));
+    };
+    for (u32 ticks = 0; pending(); ticks++) {
+        if (ticks == LIMIT_TICKS)
+            return false;
+        dispatch_ready_logicals();
+        OS_sleep(1);
+    }
+    return true;
+}
+
 // A drive that was failed for its error no longer counts: the volume's state then tells what the error has cost.
 int synchronize_members(logical_request *request)
 {
@@ -97,12 +117,10 @@ int synchronize_members(logical_request *request)
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         if (!drive_in_unit(drive, request->unit) && !drive_in_old_unit(drive, request->unit))
             continue;
-        if (!status_failed(synchronize_drive_cache(drive, 0, 0)))
-            continue;
-        if (drive_params[drive].drive_present)
+        const bool flushed = !status_failed(synchronize_drive_cache(drive, 0, 0));
+        if (!await_failure_of_gone_drive(drive, request->unit) || (!flushed && drive_params[drive].drive_present))
             data_in_doubt = true;
-        else
-            drive_lost = true;
+        drive_lost |= !drive_params[drive].drive_present;
     }
 
     // A drive that has gone took its cache with it, and must not come back as good after a loss of power.
