@@ -56,6 +56,13 @@ void ahci_adapter::guard::unlock()
         unpark(worker);
 }
 
+// Only a reset gives work to several ports at once, and then all but the last are woken early.
+void ahci_adapter::wake_after_unlock(task_struct *worker)
+{
+    if (task_struct *earlier = std::exchange(worker_to_wake_, worker))
+        unpark(earlier);
+}
+
 u32 ahci_adapter::read(unsigned, u32 offset, unsigned)
 {
     guard locked(*this);

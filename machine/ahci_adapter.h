@@ -45,7 +45,7 @@ private:
     void write_register(u32 offset, u32 value);
     void update_interrupt(unsigned port);
     void reset();
-    void wake_after_unlock(task_struct *worker) { worker_to_wake_ = worker; }
+    void wake_after_unlock(task_struct *worker);
 
     const ahci_traits traits_;
     leaf_lock lock_;
