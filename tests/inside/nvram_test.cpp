@@ -247,15 +247,17 @@ TEST(ControllerMode, TheNextStartsModeIsStoredEvenUnderTheGlobalLock)
         EXPECT_EQ(get_connector_mode(3), CTRLR_MODE_RAID);
         EXPECT_EQ(get_connector_mode(4), CTRLR_MODE_NONE);
 
+        // A command that writes the NVRAM can be silent for longer than the console's caller listens.
         ctrlr_mode_cli_init();
         r.console("ctrlr set_mode 3");
-        EXPECT_TRUE(r.logged("on Reboot: HBA, SSP Initiator"));
+        EXPECT_TRUE(r.wait_for_log("on Reboot: HBA, SSP Initiator"));
         EXPECT_EQ(stored_image(board).more_nvram_flags, MORE_NVRAM_SSP_INITIATOR);
 
         r.console("ctrlr set_connector 1 0");
         EXPECT_TRUE(r.logged("Must be in Mixed Mode"));
         r.console("ctrlr set_mode 2");
         r.console("ctrlr set_connector 1 0 2 2");
+        EXPECT_TRUE(r.wait_for_log("C02 (P3I): Mixed"));
         const nvram_ctrlr_mode stored = stored_image(board).ctrlr_mode;
         EXPECT_EQ(bytes(stored.connector_mode, stored.connector_mode + 4), (bytes{1, 0, 2, 1}));
     });
