@@ -67,7 +67,6 @@ constexpr u16 LINK_WIDTH_MASK = 0x03F0;
 constexpr unsigned LINK_WIDTH_SHIFT = 4;
 
 constexpr u32 MAX_REQUEST_BLOCKS = 0xFFFF;
-constexpr u16 MAX_PARITY_GROUPS = 10;
 constexpr u16 STRIP_SIZE_LIMITS[] = {0xFFFF, 0x0400, 0x0800};
 constexpr u32 PARITY_CACHE_MIB = 512;
 
@@ -149,7 +148,7 @@ void describe_raid_capabilities(identify_controller_reply &reply)
     reply.capabilities |= CAPABILITIES_FOR_RAID;
     reply.capabilities |= bit_if(drvr_raid_resource_inf.flags & RESOURCE_NO_CACHE_RAM, CAPABILITY_NO_CACHE_RAM);
     memcpy(reply.interface_revision, "0202", sizeof(reply.interface_revision));
-    reply.max_parity_groups = MAX_PARITY_GROUPS;
+    reply.max_logical_drives = MAX_CONFIGURED_UNITS;
     reply.extended_logical_drive_count = reply.configured_logical_drive_count;
     reply.max_drives_per_logical = MAX_DRIVES;
     for (unsigned i = 0; i < count_of(STRIP_SIZE_LIMITS); i++)
@@ -179,8 +178,8 @@ void describe_devices(identify_controller_reply &reply)
 
 bool some_unit_is_unsupported()
 {
-    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
-        if (unit_in_use(unit) && (unit_cfg(unit)->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED))
+    for (unsigned unit : units_in_use())
+        if (unit_cfg(unit)->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED)
             return true;
     return false;
 }

@@ -90,7 +90,7 @@ struct identify_controller_reply {
     u8 reserved_92;
     u8 backup_controller_revision;
     char interface_revision[4];
-    le16 max_parity_groups;
+    le16 max_logical_drives;
     le16 extended_logical_drive_count;
     le16 max_physical_devices;
     le16 max_drives_per_logical;

@@ -293,9 +293,9 @@ void describe_health(drive_reply &reply, unsigned drive)
     const drive_parms &params = drive_params[drive];
 
     // The record doesn't learn of a drive that identification has refused: what it has is about an earlier one.
-    reply.last_failure_reason = params.init_failure_reason;
-    if (reply.last_failure_reason == FAIL_NONE && global_ris)
-        reply.last_failure_reason = global_ris->array_config.drive_failure_reason[drive];
+    const bool refused = !params.drive_present && params.init_failure_reason != FAIL_NONE;
+    reply.last_failure_reason =
+        global_ris && !refused ? global_ris->array_config.drive_failure_reason[drive] : params.init_failure_reason;
 
     reply.temperature_current = holds_disk(drive) ? params.current_temp.get() : TEMPERATURE_UNKNOWN;
     reply.temperature_threshold = params.threshold_temp;

@@ -151,10 +151,6 @@ void adopt_volume(const visitor &guest, const logical_data &source, unsigned uni
     adopt_members(guest, source, target);
     adopt_spares(guest, source, unit);
 
-    const ris_array &theirs = guest.copy->array_config;
-    unit_entry(unit)->imported = {theirs.config_signature.get(), theirs.save_count.get(),
-                                  global_ris->array_config.save_count + 1};
-
     // A rebuild's progress is not the volume's own, and starts over.
     target->volume_state.replace(VOL_REBUILDING, VOL_NEEDS_REBUILD);
     if (rebuild_progress_record &progress = global_ris->array_config.rebuild_progress[0]; progress.unit == unit)

@@ -52,7 +52,7 @@ shared<bool> latch_failed_drives;
 namespace {
 
 struct load_state {
-    drive_ris_entry drives[MAX_DRIVES];
+    drive_ris_entry drive_ris_data[MAX_DRIVES];
     ris_copy_set copies;
     u64 touched_units;  // a drive of theirs has changed its state
     bool changed;       // the drives no longer hold what the record says
@@ -80,11 +80,11 @@ bool read_all_copies(load_state &load)
 {
     for (unsigned drive = 0; drive < std::min(PALMGR.MaxDrivesOnCtlr, MAX_DRIVES); drive++) {
         const bool readable = is_present(drive) && get_connector_mode_for_device(drive) != CTRLR_MODE_HBA;
-        if (readable && !read_ris(drive, &load.drives[drive], &load.copies))
+        if (readable && !read_ris(drive, &load.drive_ris_data[drive], &load.copies))
             return false;
 
-        drive_was_configured.set(drive, load.drives[drive].copy);
-        if (load.drives[drive].copy)
+        drive_was_configured.set(drive, load.drive_ris_data[drive].copy);
+        if (load.drive_ris_data[drive].copy)
             drive_params[drive].disk_has_RIS_present = true;
     }
     return true;
@@ -100,13 +100,13 @@ bool expansion_lost_its_cache()
 
 void install(load_state &load, ris *image, const ris *chosen)
 {
-    load.changed = catch_up_drives(chosen, load.drives);
+    load.changed = catch_up_drives(chosen, load.drive_ris_data);
     copy_shared(image, chosen);
     global_ris = image;
     reset_ris_host_event_ptr();
     swapped_cables = 0;
 
-    HandleMissingBox(load.drives);
+    HandleMissingBox(load.drive_ris_data);
     if (expansion_lost_its_cache())
         IoPathVars.abnormal_volume_state = true;
 }
@@ -116,7 +116,7 @@ void report_no_configuration(const load_state &load)
     UART_Print(0, "load_config debug info (NULL RIS, sc=0x%X, ymsc=0x%X):\n", swapped_cables.get(),
                yet_more_swapped_cables.get());
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        const drive_ris_entry &entry = load.drives[drive];
+        const drive_ris_entry &entry = load.drive_ris_data[drive];
         if (entry.copy)
             UART_Print(0, "  RIS D=0x%02X ID=0x%02X V=%u Sig=0x%08X UC=0x%X\n", drive, entry.drive_id, entry.selected,
                        entry.copy->array_config.config_signature.get(), entry.copy->array_config.save_count.get());
@@ -149,7 +149,7 @@ void widen_drive_type_rule(logical_data *layout)
 void leave_foreign_copies_alone(const load_state &load)
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        const ris *copy = load.drives[drive].copy;
+        const ris *copy = load.drive_ris_data[drive].copy;
         if (copy && copy->array_config.config_signature != global_ris->array_config.config_signature &&
             !configured(drive))
             drive_was_configured.remove(drive);
@@ -169,10 +169,10 @@ void place_zoned_replacements()
 // May end without a configuration.
 void roam(load_state &load)
 {
-    load.changed |= MoveDrives(load.drives);
+    load.changed |= MoveDrives(load.drive_ris_data);
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        if (load.drives[drive].copy && !load.drives[drive].selected)
-            load.changed |= MoveArray(drive, load.drives);
+        if (load.drive_ris_data[drive].copy && !load.drive_ris_data[drive].selected)
+            load.changed |= MoveArray(drive, load.drive_ris_data);
 
     for (unsigned unit : units_in_use()) {
         widen_drive_type_rule(unit_cfg(unit));
@@ -180,7 +180,7 @@ void roam(load_state &load)
             load.touched_units |= unit_bit(unit);
     }
 
-    if (const unsigned spare = MoveSpares(load.drives); spare != ANY_DRIVE) {
+    if (const unsigned spare = MoveSpares(load.drive_ris_data); spare != ANY_DRIVE) {
         UART_Print(0, "\n\nload_config() RIS Update needed, Moved Spare D%03u\n", spare);
         load.changed = true;
     }
@@ -238,7 +238,7 @@ void reconsider_failed_unit(load_state &load, unsigned unit)
 
 bool holds_current_data(const load_state &load, unsigned drive)
 {
-    const drive_ris_entry &entry = load.drives[drive];
+    const drive_ris_entry &entry = load.drive_ris_data[drive];
     if (entry.one_behind)
         return status_of(drive) == DRIVE_STATUS_NORMAL;
     return entry.selected || drive_params[drive].array_drive_added;
@@ -299,6 +299,10 @@ void take_in_strangers(load_state &load)
             drive_was_configured.add(drive);
             a_member_is_missing |= status_of(drive) == DRIVE_STATUS_MISSING;
         }
+
+        // An imported drive is among those that join, which a save writes first.
+        if (drive_params[drive].array_drive_added)
+            drive_was_configured.remove(drive);
     }
 
     for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
@@ -437,7 +441,7 @@ void finish_interrupted_remap(const load_state &load)
     if (!remap.in_progress)
         return;
 
-    if (load.drives[remap.drive].selected) {
+    if (load.drive_ris_data[remap.drive].selected) {
         finish_remap();
     } else {
         remap.in_progress = 0;
@@ -483,7 +487,7 @@ bool find_configuration(load_state &load)
     if (!read) {
         IoPathVars.abnormal_volume_state = true;
         sob_error("Failed to load ris from drives. Aborting loading the config\n");
-    } else if (const ris *chosen = choose_configuration(load.drives)) {
+    } else if (const ris *chosen = choose_configuration(load.drive_ris_data)) {
         install(load, image, chosen);
         roam(load);
     }

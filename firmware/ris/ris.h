@@ -344,20 +344,11 @@ struct unit_expansion {
     u8 reserved_8[24];
 };
 
-// Which copy the drives of an imported volume came with, and the save that was to replace it. If that save is cut,
-// this tells a drive that still has the copy from one that is out of date.
-struct import_note {
-    le32 signature;
-    le32 save_count;
-    le32 replaced_by_save;
-};
-
 struct logical {
     char volume_label[64];
     u32 volume_identifier;
     unit_expansion expand;
-    import_note imported;
-    u8 reserved_112[16];
+    u8 reserved_100[28];
     logical_data cfg;
     logical_data old_cfg;  // the layout before an expansion; it counts only while the unit is in the queue
 };

@@ -114,71 +114,6 @@ u32 largest_group(u32 candidates, GroupOf group_of)
     return largest;
 }
 
-// ---- A save that was cut.
-
-bool lists_serial_number(const ris *copy, unsigned index, unsigned drive)
-{
-    const ris_device &device = copy->disk.device[index];
-    return (device.flags & RIS_DEVICE_DISK_PRESENT) &&
-           memcmp(device.identity, drive_params[drive].serial_number, sizeof device.identity) == 0;
-}
-
-bool have_a_volume_in_common(const ris *a, const ris *b)
-{
-    for (unsigned unit : units_in_use(a)) {
-        const logical_data &one = a->array_config.logical[unit].cfg;
-        const logical_data &other = b->array_config.logical[unit].cfg;
-        if (other.in_use() && memcmp(one.page_83_data, other.page_83_data, sizeof one.page_83_data) == 0)
-            return true;
-    }
-    return false;
-}
-
-bool was_importing(const ris *newer, const ris *copy)
-{
-    for (unsigned unit : units_in_use(newer)) {
-        const import_note &note = newer->array_config.logical[unit].imported;
-        if (note.replaced_by_save == save_count_of(newer) && note.signature == signature_of(copy) &&
-            note.save_count == save_count_of(copy))
-            return true;
-    }
-    return false;
-}
-
-// The index under which the save of `newer` was meant to reach the drive next, or ANY_DRIVE when it wasn't. That save
-// may have changed the signature, so it takes more than the count to tell the drive from another controller's.
-unsigned index_in_next_save(const ris *newer, unsigned drive, const drive_ris_entry &entry)
-{
-    if (!entry.copy || entry.copy == newer)
-        return ANY_DRIVE;
-
-    const unsigned index = lists_serial_number(newer, drive, drive) ? drive : entry.drive_id;
-    if (!(configured_drives(newer) & drive_bit(index)) ||
-        newer->array_config.drive_status[index] == DRIVE_STATUS_MISSING)
-        return ANY_DRIVE;
-
-    const bool same_drive = lists_serial_number(newer, index, drive);
-    const bool related =
-        same_drive || signature_of(entry.copy) == signature_of(newer) || have_a_volume_in_common(entry.copy, newer);
-    const bool one_behind = save_count_of(entry.copy) + 1 == save_count_of(newer);
-    return (related && one_behind) || (same_drive && was_importing(newer, entry.copy)) ? index : ANY_DRIVE;
-}
-
-// Without the NVRAM's word the majority decides, unless the majority is what a cut save has yet to reach.
-u32 drives_with_likeliest_signature(const drive_ris_entry *drives, u32 holders)
-{
-    const auto same_signature = [&](unsigned drive) {
-        return drives_with_signature(drives, signature_of(drives[drive].copy));
-    };
-    const u32 majority = largest_group(holders, same_signature);
-
-    for (unsigned other : bits_in(holders & ~majority))
-        for (unsigned drive : bits_in(majority))
-            if (index_in_next_save(drives[other].copy, drive, drives[drive]) != ANY_DRIVE)
-                return same_signature(other);
-    return majority;
-}
-
 // Wherever it sits now: a drive that stayed in place may be the one that missed the last writes.
 u32 newest_of(const drive_ris_entry *drives, u32 candidates)
 {
@@ -190,6 +125,114 @@ u32 newest_of(const drive_ris_entry *drives, u32 candidates)
            });
 }
 
+// ---- A save that was cut.
+
+// The members and spares that the copy knows by the drive's serial number.
+u32 indexes_with_serial_number(const ris *copy, unsigned drive)
+{
+    return configured_drives(copy) & drives_where([&](unsigned index) {
+               const ris_device &device = copy->disk.device[index];
+               return memcmp(device.identity, drive_params[drive].serial_number, sizeof device.identity) == 0;
+           });
+}
+
+// The indexes that the copy's save was to go to.
+u32 indexes_in_service(const ris *copy)
+{
+    return configured_drives(copy) &
+           drives_where([&](unsigned index) { return copy->array_config.drive_status[index] != DRIVE_STATUS_MISSING; });
+}
+
+// Where the copy has this very drive in service, or ANY_DRIVE.
+unsigned index_by_serial_number(const ris *copy, unsigned drive, const drive_ris_entry &entry)
+{
+    const u32 indexes = indexes_with_serial_number(copy, drive) & indexes_in_service(copy);
+
+    // Serial numbers can be blank, and then they are all alike.
+    for (unsigned likely : {drive, unsigned{entry.drive_id}})
+        if (indexes & drive_bit(likely))
+            return likely;
+    return indexes != 0 ? *bits_in(indexes) : ANY_DRIVE;
+}
+
+// A change of its parameters gives a volume a new signature, and an import may give it a new identifier.
+bool have_a_volume_in_common(const ris *a, const ris *b)
+{
+    for (unsigned unit_of_a : units_in_use(a)) {
+        for (unsigned unit_of_b : units_in_use(b)) {
+            const logical_data &one = a->array_config.logical[unit_of_a].cfg;
+            const logical_data &other = b->array_config.logical[unit_of_b].cfg;
+            if (one.configuration_signature == other.configuration_signature ||
+                memcmp(one.page_83_data, other.page_83_data, sizeof one.page_83_data) == 0)
+                return true;
+        }
+    }
+    return false;
+}
+
+bool is_one_save_older(const ris *copy, const ris *newer)
+{
+    return copy && save_count_of(copy) + 1 == save_count_of(newer);
+}
+
+// The index under which the save of `newer` was meant to reach the drive next, or ANY_DRIVE when it wasn't. That save
+// may have changed the signature, so it takes more than the count to tell the drive from another controller's.
+unsigned index_in_next_save(const ris *newer, unsigned drive, const drive_ris_entry &entry)
+{
+    if (!is_one_save_older(entry.copy, newer))
+        return ANY_DRIVE;
+    if (const unsigned index = index_by_serial_number(newer, drive, entry); index != ANY_DRIVE)
+        return index;
+
+    const bool related = signature_of(entry.copy) == signature_of(newer) || have_a_volume_in_common(entry.copy, newer);
+    return related && (indexes_in_service(newer) & drive_bit(entry.drive_id)) ? entry.drive_id : ANY_DRIVE;
+}
+
+// Some drive has yet to get the record, or to lose its copy because it has left.
+bool save_was_cut(const ris *newer, const drive_ris_entry *drives)
+{
+    return drives_where([&](unsigned drive) {
+               const drive_ris_entry &entry = drives[drive];
+               const bool leaving = is_one_save_older(entry.copy, newer) &&
+                                    signature_of(entry.copy) == signature_of(newer) &&
+                                    !(configured_drives(newer) & drive_bit(entry.drive_id));
+               return leaving || index_in_next_save(newer, drive, entry) != ANY_DRIVE;
+           }) != 0;
+}
+
+// The same for a drive that the save of `newer` was taking in with its array, whose count means nothing here. Such
+// drives are written first, so only after a cut can one still have the copy that it came with.
+unsigned index_in_import(const ris *newer, unsigned drive, const drive_ris_entry &entry)
+{
+    if (!entry.copy || entry.selected || is_one_save_older(entry.copy, newer) ||
+        !have_a_volume_in_common(entry.copy, newer))
+        return ANY_DRIVE;
+    return index_by_serial_number(newer, drive, entry);
+}
+
+// The drive belongs to the configuration of `newer` and has missed its last save, or many since it failed.
+bool has_fallen_behind(const ris *newer, unsigned drive, const drive_ris_entry &entry)
+{
+    return index_in_next_save(newer, drive, entry) != ANY_DRIVE ||
+           (save_count_of(entry.copy) < save_count_of(newer) && indexes_with_serial_number(newer, drive) != 0 &&
+            have_a_volume_in_common(entry.copy, newer));
+}
+
+// Without the NVRAM's word the majority decides, unless another copy shows it to be out of date.
+u32 drives_with_likeliest_signature(const drive_ris_entry *drives, u32 holders)
+{
+    const auto same_signature = [&](unsigned drive) {
+        return drives_with_signature(drives, signature_of(drives[drive].copy));
+    };
+    const u32 majority = largest_group(holders, same_signature);
+
+    for (unsigned other : bits_in(holders & ~majority))
+        for (unsigned drive : bits_in(newest_of(drives, majority)))
+            if (has_fallen_behind(drives[other].copy, drive, drives[drive]))
+                return same_signature(other);
+    return majority;
+}
+
 u32 selected_drive_ids(const drive_ris_entry *drives)
 {
     u32 ids = 0;
@@ -197,6 +240,16 @@ u32 selected_drive_ids(const drive_ris_entry *drives)
         if (drives[drive].selected)
             ids |= drive_bit(drives[drive].drive_id);
     return ids;
+}
+
+bool catch_up(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned index)
+{
+    if (index == ANY_DRIVE || (selected_drive_ids(drives) & drive_bit(index)) ||
+        !repeat_save_for_drive(chosen, drive, index))
+        return false;
+
+    drives[drive] = {.selected = true, .one_behind = true, .drive_id = static_cast<u8>(index), .copy = chosen};
+    return true;
 }
 
 }  // namespace
@@ -251,20 +304,17 @@ const ris *choose_configuration(drive_ris_entry *drives)
 
 bool catch_up_drives(const ris *chosen, drive_ris_entry *drives)
 {
+    // In the order of the save itself, since this one can be cut too.
     bool written = false;
+    if (save_was_cut(chosen, drives))
+        for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+            written |= catch_up(chosen, drives, drive, index_in_import(chosen, drive, drives[drive]));
+
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        drive_ris_entry &entry = drives[drive];
-
         // The next save begins by overwriting the only good copy, and one that is cut there needs the second.
-        if (entry.selected && entry.lacks_second_copy)
-            written |= repeat_save_for_drive(chosen, drive, entry.drive_id);
-
-        const unsigned index = index_in_next_save(chosen, drive, entry);
-        if (index != ANY_DRIVE && !(selected_drive_ids(drives) & drive_bit(index)) &&
-            repeat_save_for_drive(chosen, drive, index)) {
-            entry = {.selected = true, .one_behind = true, .drive_id = static_cast<u8>(index), .copy = chosen};
-            written = true;
-        }
+        if (drives[drive].selected && drives[drive].lacks_second_copy)
+            written |= repeat_save_for_drive(chosen, drive, drives[drive].drive_id);
+        written |= catch_up(chosen, drives, drive, index_in_next_save(chosen, drive, drives[drive]));
     }
     return written;
 }

@@ -10,7 +10,6 @@
 #include "firmware/ris/load_config.h"
 #include "firmware/ris/membership.h"
 #include "firmware/ris/save_ris.h"
-#include "firmware/rtos_lin/rtos.h"
 
 namespace tarvo {
 namespace {
@@ -143,11 +142,19 @@ void ris_shuffle_big(ris *image)
 // and the upper half of the states lies in its place. Its own inverse.
 void rearrange_sas_2_ris(ris *image)
 {
+    if (image == global_ris)
+        sob_error("Unexpected ris received in rearrange_sas_2_ris!\n");
+
     constexpr unsigned HALF = RIS_DRIVES / 2;
     for (unsigned unit : units_in_use(image))
         for_each_layout(image, unit, [](logical_data &layout) {
             std::swap_ranges(layout.spare_map, layout.spare_map + HALF, layout.drive_state + HALF);
         });
+}
+
+u16 get_ris_version(const ris *stored)
+{
+    return load_be16(&stored->header.entry.version);
 }
 
 u32 checksum(const ris *stored, u32 length)
@@ -336,7 +343,6 @@ void set_ris_version_and_length(ris *image, u16 at_least)
 
 void ris_to_stored_form(ris *image)
 {
-    DEBUG_ASSERT(image != global_ris);
     const u32 length = image->header.entry.valid_length;
     rearrange_sas_2_ris(image);
     ris_shuffle_big(image);
@@ -349,7 +355,7 @@ ris_verdict ris_valid(ris *image, unsigned drive)
     if (memcmp(stored.signature, ris_signature, sizeof stored.signature) != 0)
         return RIS_DAMAGED;
 
-    const u16 version = load_be16(&stored.version);
+    const u16 version = get_ris_version(image);
     if (version > RIS_VERSION_NWAY_MIRROR)
         swapped_cables |= IMPORT_UNSUPPORTED_RECORD;
     if (version < RIS_VERSION_OLDEST || version > RIS_VERSION_NWAY_MIRROR)

@@ -195,6 +195,9 @@ void join(const mirror_change &change)
         joined->drive_map[joined->physical_drive_count + slot] = drive;
         joined->spare_map[drive] = drive;
         joined->drive_state[drive] = drive_params[drive].drive_present ? MEMBER_REBUILD : MEMBER_FAILED;
+
+        // It may have been split off in the middle of its rebuild.
+        rebuild_forget_progress(drive, joined);
     }
     reshape(change);
     assign_spares(joined, change.geometry.spare_map);

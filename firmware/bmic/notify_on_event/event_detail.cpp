@@ -60,19 +60,23 @@ u8 number_of_box(u64 box_index)
     return box_index <= MAX_BOXES ? sas_enclosure[box_index].box_on_port : 0;
 }
 
-// The port and box are those of the drive's box, or with `by_path` those that its active path leads through.
-event_drive_place place_of(u64 drive, bool by_path)
+// The port and box are those of the drive's box.
+event_drive_place place_by_box(u64 drive)
 {
     if (drive >= MAX_DRIVES)
         return {.port = port_named(nullptr)};
 
     const u8 index = drive_params[drive].box_index;
-    event_drive_place place{drive_params[drive].phys_bay_in_box, index, number_of_box(index), port_of_box(index)};
-    if (by_path && index <= MAX_BOXES) {
-        place.box = box_of_device(drive, PAL_ACTIVE_PATH);
-        place.port = port_of_device(drive, PAL_ACTIVE_PATH);
-    }
-    return place;
+    return {drive_params[drive].phys_bay_in_box, index, number_of_box(index), port_of_box(index)};
+}
+
+// They are those that its active path leads through, and a drive that is in no box has neither.
+event_drive_place place_by_path(u64 drive)
+{
+    const event_drive_place place = place_by_box(drive);
+    if (drive >= MAX_DRIVES || place.box_index > MAX_BOXES)
+        return {place.bay, place.box_index};
+    return {place.bay, place.box_index, box_of_device(drive, PAL_ACTIVE_PATH), port_of_device(drive, PAL_ACTIVE_PATH)};
 }
 
 void say_place(const event_writer &event, event_port port, u8 box, u8 bay)
@@ -94,17 +98,19 @@ void describe_notifier(const event_writer &event)
 
 // ---- Hot plug.
 
-void describe_plugged_device(const event_writer &event, const char *what, u32 path)
+void describe_plugged_device(const event_writer &event, const char *what)
 {
+    const bool lost_path = event.id.subclass == EVENT_DRIVE_PATH_REMOVED.subclass;
     auto &fields = event.fields<hot_plug_fields>();
     fields = {static_cast<u16>(event.p1),
               static_cast<u8>(event.p2),
               static_cast<u8>(event.p3),
               narrow(event.p1),
-              bay_in(event.p4, event.p1),
+              lost_path ? static_cast<u8>(event.p4) : bay_in(event.p4, event.p1),
               box_index_in(event.p4),
               box_of_device(event.p1, PAL_ACTIVE_PATH),
-              port_of_device(event.p1, path)};
+              port_of_device(event.p1, lost_path ? event.p5 : PAL_ACTIVE_PATH),
+              lost_path ? static_cast<u8>(event.p5) : u8{0}};
     event.say("%s,", what);
     say_place(event, fields.port, fields.box, fields.bay);
 }
@@ -169,7 +175,7 @@ void describe_hot_plug(const event_writer &event)
     const bool removed = event.id.detail == 0;
     switch (event.id.subclass) {
     case EVENT_DRIVE_REMOVED.subclass:
-        describe_plugged_device(event, removed ? "Hot-plug drive removed" : "Hot-plug drive inserted", PAL_ACTIVE_PATH);
+        describe_plugged_device(event, removed ? "Hot-plug drive removed" : "Hot-plug drive inserted");
         if (!event.from_log)
             event.say(" SN=%20s", serial_number_of(event.p1).text);
         break;
@@ -189,15 +195,14 @@ void describe_hot_plug(const event_writer &event)
                   removed ? "removed" : "inserted");
         break;
     case EVENT_DEVICE_REMOVED.subclass:
-        describe_plugged_device(
-            event, removed ? "Hot-plug Non-disk device removed" : "Hot-plug Non-disk device inserted", PAL_ACTIVE_PATH);
+        describe_plugged_device(event,
+                                removed ? "Hot-plug Non-disk device removed" : "Hot-plug Non-disk device inserted");
         break;
     case EVENT_ENCLOSURE_REMOVED.subclass:
         describe_enclosure(event);
         break;
     case EVENT_DRIVE_PATH_REMOVED.subclass:
-        describe_plugged_device(event, "Disk Drive redundant path removed", event.p5);
-        event.fields<hot_plug_fields>().path = static_cast<u8>(event.p5);
+        describe_plugged_device(event, "Disk Drive redundant path removed");
         break;
     }
 }
@@ -331,15 +336,15 @@ void describe_rebuild_abort(const event_writer &event, const char *access)
         pair[0] = narrow(event.p2);
         pair[1] = narrow(event.p3);
     }
-    fields.failed = place_of(event.p2, false);
-    fields.other = place_of(event.p3, false);
+    fields.failed = place_by_box(event.p2);
+    fields.other = place_by_box(event.p3);
     event.say("Rebuild abort - %s err, LDrv=%lu", access, event.p1);
     say_place(event, fields.failed.port, fields.failed.box, fields.failed.bay);
 }
 
 void describe_fatal_error(const event_writer &event)
 {
-    const event_drive_place place = place_of(event.p2, true);
+    const event_drive_place place = place_by_path(event.p2);
     event.fields<fatal_error_fields>() = {static_cast<u16>(event.p1),
                                           event.p4,
                                           static_cast<u16>(event.p5),
@@ -374,7 +379,7 @@ void describe_surface_scan(const event_writer &event)
     block_range_fields &fields = fill_range(event);
     fields.drive = static_cast<u16>(event.p5);
     if (event.p5 < MAX_DRIVES && drive_params[event.p5].drive_present)
-        fields.place = place_of(event.p5, true);
+        fields.place = place_by_path(event.p5);
     if (const logical_data *layout = get_current_logical_data(narrow(event.p1)))
         fields.fault_tolerance_mode = layout->fault_tolerance_mode;
 
@@ -573,8 +578,15 @@ event_text printable(event_port port)
 void describe_box_part(const event_writer &event, const char *what)
 {
     auto &fields = event.fields<box_part_fields>();
-    fields = {static_cast<u16>(event.p1), static_cast<u16>(event.p2), static_cast<u16>(event.p3), port_of_box(event.p3),
-              number_of_box(event.p3)};
+    const u16 mask = event.id.event_class == EVENT_CLASS_ENVIRONMENT ? UINT8_MAX : UINT16_MAX;
+    const auto field = [mask](u64 parameter) { return static_cast<u16>(parameter & mask); };
+    fields = {field(event.p1), field(event.p2), field(event.p3)};
+
+    // Only a hot plug spells out that the port is unknown.
+    if (event.p3 <= MAX_BOXES || event.id.event_class == EVENT_CLASS_HOT_PLUG) {
+        fields.port = port_of_box(event.p3);
+        fields.box = number_of_box(event.p3);
+    }
     if (what)
         event.say("%s, Port=%s, storage system %u - %s", what, printable(fields.port).text, fields.box,
                   serial_number_of_box(event.p3).text);

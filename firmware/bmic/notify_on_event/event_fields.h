@@ -50,7 +50,7 @@ struct cache_status_fields {
     le32 status;
 };
 
-// One end of a link.
+// Both ends of a link: the expander's, then that of what is attached to it.
 struct expander_phy_fields {
     event_port port;
     u8 box_index;

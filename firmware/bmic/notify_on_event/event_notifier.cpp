@@ -39,7 +39,7 @@ struct event_queue_entry {
 
 // A ring. Its last slot is kept for the event that says that it has overflowed.
 event_queue_entry *event_data;
-u32 oldest_event;
+u32 event_pointer;  // the slot of the oldest event
 shared<u32> pending_events;
 u32 total_events_logged;
 bool last_event_was_overflow;
@@ -88,7 +88,7 @@ u32 seconds_since_start()
 
 event_queue_entry &queued(u32 place)
 {
-    return event_data[(oldest_event + place) % QUEUE_SLOTS];
+    return event_data[(event_pointer + place) % QUEUE_SLOTS];
 }
 
 event_notify_record record_at(u32 place)
@@ -100,8 +100,15 @@ event_notify_record record_at(u32 place)
 
 void drop_oldest(u32 count)
 {
-    oldest_event = (oldest_event + count) % QUEUE_SLOTS;
+    event_pointer = (event_pointer + count) % QUEUE_SLOTS;
     pending_events -= count;
+}
+
+event_notify_record dequeue_event()
+{
+    const event_notify_record record = record_at(0);
+    drop_oldest(1);
+    return record;
 }
 
 bool is_pending(event_id event, u16 subject)
@@ -144,8 +151,7 @@ bool event_to_host()
     if (!event_notify_request || pending_events == 0 || current_task_id() == TASK_NONE)
         return false;
 
-    const event_notify_record record = record_at(0);
-    drop_oldest(1);
+    const event_notify_record record = dequeue_event();
     logical_request *request = event_notify_request;
     event_notify_request = nullptr;
     async_event_timeout = 0;

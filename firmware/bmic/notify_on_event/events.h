@@ -128,7 +128,7 @@ struct event_notify_record {
     le16 event_class;
     le16 subclass;
     le16 detail;
-    u8 fields[64];  // laid out by the kind of event: see event_detail.cpp
+    u8 fields[64];  // laid out by the kind of event: see event_fields.h
     char text[80];
     le32 sequence;
     le32 rtc_ymd;

@@ -16,6 +16,7 @@ namespace {
 constexpr u8 NOT_APPLICABLE = 255;
 constexpr u8 TYPE_SWITCH = 16;
 constexpr u8 TYPE_UNKNOWN = 17;
+constexpr u8 TYPE_NO_DEVICE = 254;
 enum : u8 { EXPANDER_IN_BOX = 0, EXPANDER_IN_SWITCH = 1 };
 enum : u8 { CONNECTOR_DRIVE_BAY = 0, CONNECTOR_INTERNAL = 1, CONNECTOR_EXTERNAL = 2 };
 
@@ -200,10 +201,9 @@ void describe_device_phy(const event_writer &event)
     fields = {reported_type(device), port_of_device(device, path), box_of_device(device, path), bay_of(device),
               TYPE_UNKNOWN};
 
-    const unsigned attached =
-        event.p3 < PAL_MAX_EXPANDER_PHYS ? pal_device(device).PhytoIndex[event.p3] : PAL_ATTACHED_NOTHING;
-    if (attached == PAL_ATTACHED_CONTROLLER) {
-        fields.attached_type = PAL_DEV_THIS_CONTROLLER;
+    const unsigned attached = event.p3 < PAL_MAX_EXPANDER_PHYS ? pal_device(device).PhytoIndex[event.p3] : MAX_DRIVES;
+    if (attached == PAL_ATTACHED_CONTROLLER || attached == PAL_ATTACHED_NOTHING) {
+        fields.attached_type = TYPE_NO_DEVICE;
     } else if (attached < MAX_DRIVES) {
         fields.attached_type = reported_type(attached);
         fields.attached_box = box_of_device(attached, PAL_ACTIVE_PATH);

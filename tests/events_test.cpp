@@ -1,26 +1,14 @@
 // Events as a management tool gets them: queued, waited for, and read from the log on the drives.
-#include "firmware/bmic/notify_on_event/events.h"
-
-#include "firmware/bmic/opcodes.h"
-#include "firmware/core/scsi.h"
-#include "tests/support/filled_volume.h"
+#include "tests/support/management_calls.h"
 
 namespace tarvo::test {
 namespace {
 
 using enum host::raid_level;
 
-host::reply notify(u32 options)
-{
-    host::command command{.cdb = {SCSI_BMIC_DATA_IN, 0, 0, 0, 0, 0, BMIC_NOTIFY_ON_EVENT, 2, 0, 0},
-                          .in_bytes = sizeof(event_notify_record)};
-    store_be32(&command.cdb[2], options);
-    return host::ciss(host::CONTROLLER_LUN, command);
-}
-
 std::string next_text(u32 options)
 {
-    const host::reply answer = notify(options);
+    const host::reply answer = notify_on_event(options);
     return answer ? answer.as<event_notify_record>().text : answer.error;
 }
 
@@ -64,7 +52,7 @@ TEST(Events, AWaitingRequestHoldsUpNothingAndIsAnsweredByTheNextEvent)
         };
 
         thread waiter = wait(NOTIFY_DISCARD_QUEUED);
-        EXPECT_FALSE(notify(0)) << "a second request";
+        EXPECT_FALSE(notify_on_event(0)) << "a second request";
         host::create_volume({.level = raid1, .drives = {0, 1}});
         waiter.join();
         EXPECT_EQ(text, "State change, logical drive 0, new state=OK");

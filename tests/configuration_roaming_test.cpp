@@ -73,6 +73,19 @@ TEST(Roaming, ADriveThatMissedAStartIsRebuiltWhereverTheOthersAre)
     }
 }
 
+TEST(Roaming, WithoutAnNvramAFailedDriveDoesNotOutvoteTheOneThatWentOn)
+{
+    rig r({.disks = 2, .data_blocks = 1024, .server = {.kind = machine::board::lone_ahci6}});
+    filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    host::fail_drive(0);
+    const filled_volume newer({.drives = {1}});
+    mirror.refill(2);
+
+    r.reload();
+    EXPECT_TRUE(volume_holds(0, 0, mirror.data));
+    EXPECT_TRUE(newer.is_whole());
+}
+
 TEST(Roaming, AVolumeThatCannotRunWithoutADriveIsWholeWhenItReturns)
 {
     rig r({.disks = 2, .data_blocks = 1024});

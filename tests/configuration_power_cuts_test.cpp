@@ -1,7 +1,6 @@
 // The power fails while the configuration is being saved: before, within and after each of the save's writes.
-#include "firmware/bmic/opcodes.h"
 #include "firmware/ris/ris.h"
-#include "tests/support/filled_volume.h"
+#include "tests/support/management_calls.h"
 #include "tests/support/stored_record.h"
 
 namespace tarvo::test {
@@ -62,6 +61,24 @@ private:
     std::atomic<unsigned> pages_{0};
 };
 
+// Has the power fail during `work` at each moment in turn, and starts the machine again for `check`. One machine lives
+// through all the cuts, so that what one leaves behind meets the next. Returns how many there were.
+unsigned cut_at_every_moment(rig &r, const std::function<void()> &prepare, const std::function<void()> &work,
+                             const std::function<void()> &check)
+{
+    unsigned moment = 0;
+    for (; !testing::Test::HasFailure(); moment++) {
+        SCOPED_TRACE(testing::Message() << "moment " << moment);
+        if (prepare)
+            prepare();
+        if (power_cut cut(r, moment); !r.run_until_power_cut(work))
+            break;
+        r.restart();
+        check();
+    }
+    return moment;
+}
+
 struct change {
     const char *name;
     machine::board board;
@@ -116,7 +133,6 @@ void turn_drive_caches_on(rig &r, unsigned disks)
 
 class PowerCutDuring : public testing::TestWithParam<change> {};
 
-// One machine lives through all the cuts, so that what one leaves behind meets the next.
 TEST_P(PowerCutDuring, LeavesEveryOtherVolumeWhole)
 {
     const change &what = GetParam();
@@ -129,90 +145,190 @@ TEST_P(PowerCutDuring, LeavesEveryOtherVolumeWhole)
         if (what.drive_caches)
             turn_drive_caches_on(r, 4);
 
-        unsigned moment = 0;
-        for (; !HasFailure(); moment++) {
-            SCOPED_TRACE(testing::Message() << "moment " << moment);
-            if (what.prepare)
-                what.prepare();
-            if (power_cut cut(r, moment); !r.run_until_power_cut(what.make))
-                break;
-
-            r.restart();
+        const auto check = [&] {
             EXPECT_TRUE(striped.is_whole());
             EXPECT_TRUE(mirror.is_whole());
             if (host::find_volume(2))
                 host::delete_volume(2);
             EXPECT_EQ(host::list_volumes().size(), 2u);
-        }
-        EXPECT_GE(moment, 12u);
+        };
+        EXPECT_GE(cut_at_every_moment(r, what.prepare, what.make, check), 12u);
     }
 }
 
 INSTANTIATE_TEST_SUITE_P(Configuration, PowerCutDuring, testing::ValuesIn(changes),
                          [](const auto &test) { return test.param.name; });
 
+TEST(PowerCutDuringASplit, LeavesTheMirrorOrBothHalves)
+{
+    rig r({.disks = DISKS, .data_blocks = 1024});
+    const filled_volume bystander({.drives = {0}});
+    const filled_volume mirror({.level = raid1, .drives = {1, 2}});
+    filled_volume parted = mirror;
+    parted.unit = 2;
+
+    unsigned splits = 0;
+    const auto split = [] { std::ignore = change_mirror(1, 2, SPLIT_MIRROR, FT_RAID0, 0b010); };
+    const unsigned cuts = cut_at_every_moment(r, {}, split, [&] {
+        EXPECT_TRUE(bystander.is_whole());
+        ASSERT_TRUE(mirror.is_whole());
+        if (host::find_volume(1)->level == raid1) {
+            EXPECT_FALSE(host::find_volume(2));
+            return;
+        }
+
+        splits++;
+        EXPECT_TRUE(parted.is_whole());
+        ASSERT_TRUE(ok(change_mirror(1, 2, JOIN_MIRROR, FT_RAID1, 0b110)));
+        ASSERT_TRUE(reaches_state(1, VOL_OK));
+        r.reload();
+    });
+    EXPECT_GT(splits, 0u);
+    EXPECT_GT(cuts, splits);
+}
+
+// The volume on the first drive is the one to be overwritten, and without an NVRAM a tie goes to that drive.
+TEST(PowerCutDuringAJoin, LeavesBothVolumesOrAMirrorOfTheRightOne)
+{
+    for (machine::board board : {machine::board::split_6_4, machine::board::lone_ahci6}) {
+        rig r({.disks = DISKS, .data_blocks = 1024, .server = {.kind = board}});
+        filled_volume original({.drives = {0}});
+        const filled_volume backup({.drives = {1}});
+        filled_volume restored = backup;
+        restored.unit = original.unit;
+
+        unsigned joins = 0;
+        const auto join = [] {
+            std::ignore = change_mirror(1, 0, JOIN_MIRROR | JOIN_TAKES_IDENTITY | JOIN_TAKES_NUMBER, FT_RAID1, 0b11);
+        };
+        const unsigned cuts = cut_at_every_moment(r, {}, join, [&] {
+            if (host::find_volume(1)) {
+                EXPECT_TRUE(original.is_whole());
+                EXPECT_TRUE(backup.is_whole());
+                return;
+            }
+
+            EXPECT_TRUE(volume_holds(0, 0, restored.data));
+            ASSERT_TRUE(reaches_state(0, VOL_OK));
+            EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), restored.data));
+            ASSERT_TRUE(ok(change_mirror(0, 1, SPLIT_MIRROR, FT_RAID0, 0b01)));
+            original.refill(++joins + 1);
+            r.reload();
+        });
+        EXPECT_GT(joins, 0u);
+        EXPECT_GT(cuts, joins);
+    }
+}
+
+TEST(PowerCutDuringARenumbering, MovesAllVolumesOrNone)
+{
+    rig r({.disks = DISKS, .data_blocks = 1024});
+    filled_volume volumes[] = {filled_volume({.drives = {0}}), filled_volume({.drives = {1, 2}}),
+                               filled_volume({.level = raid1, .drives = {0, 2}})};
+
+    unsigned rotations = 0;
+    const auto rotate = [] { std::ignore = renumber({{1, 0}, {2, 1}, {0, 2}}); };
+    const unsigned cuts = cut_at_every_moment(r, {}, rotate, [&] {
+        const bool moved = host::find_volume(volumes[2].unit)->level != raid1;
+        rotations += moved;
+        for (filled_volume &volume : volumes) {
+            volume.unit = (volume.unit + moved) % 3;
+            EXPECT_TRUE(volume.is_whole());
+        }
+    });
+    EXPECT_GT(rotations, 0u);
+    EXPECT_GT(cuts, rotations);
+}
+
 TEST(PowerCutDuringTheLoad, LeavesVolumesOnMovedDrivesWhole)
 {
     rig r({.disks = DISKS, .data_blocks = 2048});
     const filled_volume striped({.drives = {0, 1, 2}});
 
-    unsigned moment = 0;
-    for (; !HasFailure(); moment++) {
-        SCOPED_TRACE(testing::Message() << "moment " << moment);
+    const auto exchange_drives = [&] {
         r.unload();
         machine::sata_device *first = r.server().pull(0);
         r.plug(0, *r.server().pull(1));
         r.plug(1, *first);
-        if (power_cut cut(r, moment); !r.run_until_power_cut([&] { r.load(); }))
-            break;
-
-        r.restart();
-        EXPECT_TRUE(striped.is_whole());
-    }
-    EXPECT_GE(moment, 9u);
+    };
+    const auto check = [&] { EXPECT_TRUE(striped.is_whole()); };
+    EXPECT_GE(cut_at_every_moment(
+                  r, exchange_drives, [&] { r.load(); }, check),
+              9u);
 }
 
-TEST(PowerCutDuringTheLoad, LeavesAnArrayThatItWasTakingInWhole)
-{
-    rig r({.disks = 0, .data_blocks = 2048, .load = false});
-    for (unsigned disk = 0; disk < DISKS; disk++)
-        r.new_disk();
+// Disks 2 and 3 carry another controller's array, and are about to be seen beside this one's for the first time.
+class PowerCutDuringAnImport : public testing::Test {
+protected:
+    PowerCutDuringAnImport()
+    {
+        for (unsigned disk = 0; disk < DISKS; disk++)
+            r.new_disk();
 
-    r.plug(2, r.disk(2));
-    r.plug(3, r.disk(3));
-    r.load();
-    filled_volume visitor({.drives = {2, 3}}, 7);
-    for (int saves = 0; saves < 5; saves++)
-        label();
-    r.unload();
-    const stored_record as_it_came[] = {stored_record(r.disk(2)), stored_record(r.disk(3))};
-    r.pull(2);
-    r.pull(3);
+        r.plug(2, r.disk(2));
+        r.plug(3, r.disk(3));
+        r.load();
+        visitor.emplace(host::volume_request{.drives = {2, 3}}, 7);
+        visitor->unit = 1;
+        for (int saves = 0; saves < 5; saves++)
+            label();
+        r.unload();
+        r.pull(2);
+        r.pull(3);
 
-    r.plug(0, r.disk(0));
-    r.load();
-    const filled_volume resident({.drives = {0}});
-    visitor.unit = 1;
-    r.unload();
-    const stored_record before(r.disk(0));
-    r.plug(4, r.disk(3));
-    r.plug(5, r.disk(2));
+        r.plug(0, r.disk(0));
+        r.load();
+        resident.emplace(host::volume_request{.drives = {0}});
+        r.unload();
+        r.plug(4, r.disk(3));
+        r.plug(5, r.disk(2));
+        for (unsigned disk = 0; disk < 4; disk++)
+            before.emplace_back(r.disk(disk));
+    }
 
-    unsigned moment = 0;
-    for (; !HasFailure(); moment++) {
-        SCOPED_TRACE(testing::Message() << "moment " << moment);
-        before.write_both_copies(r.disk(0));
-        as_it_came[0].write_both_copies(r.disk(2));
-        as_it_came[1].write_both_copies(r.disk(3));
-        if (power_cut cut(r, moment); !r.run_until_power_cut([&] { r.load(); }))
-            break;
+    void undo_import()
+    {
+        for (unsigned disk : {0, 2, 3})
+            before[disk].write_both_copies(r.disk(disk));
+    }
 
-        r.restart();
-        EXPECT_TRUE(resident.is_whole());
-        EXPECT_TRUE(visitor.is_whole());
+    void expect_both_whole_and_unload()
+    {
+        EXPECT_TRUE(resident->is_whole());
+        EXPECT_TRUE(visitor->is_whole());
         r.unload();
     }
-    EXPECT_GE(moment, 12u);
+
+    rig r{{.disks = 0, .data_blocks = 2048, .load = false}};
+    std::optional<filled_volume> resident, visitor;
+    std::vector<stored_record> before;
+};
+
+TEST_F(PowerCutDuringAnImport, LeavesBothArraysWhole)
+{
+    EXPECT_GE(cut_at_every_moment(
+                  r, [&] { undo_import(); }, [&] { r.load(); }, [&] { expect_both_whole_and_unload(); }),
+              12u);
+
+    // Once the save is through, a drive with the copy that it came with is an old image.
+    r.unload();
+    before[2].write_both_copies(r.disk(2));
+    r.load();
+    EXPECT_EQ(host::find_volume(1)->state, VOL_FAILED);
+}
+
+TEST_F(PowerCutDuringAnImport, AndAgainWhileTheDrivesCatchUpLeavesBothArraysWhole)
+{
+    r.load();
+    r.unload();
+    const stored_record reached(r.disk(3));
+    const auto first_cut = [&] {
+        undo_import();
+        reached.write_both_copies(r.disk(3));
+    };
+    EXPECT_GE(cut_at_every_moment(
+                  r, first_cut, [&] { r.load(); }, [&] { expect_both_whole_and_unload(); }),
+              20u);
 }
 
 // The drive took unflushed data with it, so it must not come back as good.

@@ -1,10 +1,6 @@
 // The host overrules the controller: it splits and joins mirrors, renumbers volumes, fails drives and forces volumes
 // back into service.
-#include <cstring>
-#include <numeric>
-
-#include "firmware/bmic/opcodes.h"
-#include "tests/support/filled_volume.h"
+#include "tests/support/management_calls.h"
 
 namespace tarvo::test {
 namespace {
@@ -12,40 +8,21 @@ namespace {
 using enum host::raid_level;
 using drives = std::vector<unsigned>;
 
-// Asks for `unit` to have this level and these members, at the expense or to the benefit of `other`.
-host::reply change_mirror(u8 unit, u8 other, u8 operation, u8 level, u32 members)
-{
-    config_buffer buffer = host::sense_configuration(unit);
-    buffer.split_config_sig = buffer.configuration_signature + 1000;
-    buffer.configuration_signature += 1;
-    buffer.split_volume_number = other;
-    buffer.split_up_flags = operation;
-    buffer.fault_tolerance_mode = level;
-    buffer.extended_drive_assignment_map = members;
-    buffer.logical_unit_physical_drive_count = static_cast<u16>(std::popcount(members));
-    buffer.logical_unit_parity_drive_count = static_cast<u16>(std::popcount(members) * 2 / 3);
-
-    const host::reply answer = host::bmic_write(BMIC_SPLIT_RESYNC, bytes_of(buffer), {unit});
-    EXPECT_TRUE(ok(host::rescan()));
-    return answer;
-}
-
-host::reply renumber(const std::vector<std::pair<u8, u8>> &new_and_old)
-{
-    reorder_units_request request{};
-    std::iota(std::begin(request.old_unit), std::end(request.old_unit), 0);
-    for (const auto &[number, old] : new_and_old)
-        request.old_unit[number] = old;
-
-    const host::reply answer = host::bmic_write(BMIC_REORDER_UNITS, bytes_of(request));
-    EXPECT_TRUE(ok(host::rescan()));
-    return answer;
-}
-
 bytes identifier_of(unsigned unit)
 {
     const identify_unit_reply reply = host::identify_unit(unit);
     return {std::begin(reply.inquiry_vpd_page_83_id), std::end(reply.inquiry_vpd_page_83_id)};
+}
+
+void start_slow_rebuild_of_drive_1(rig &r)
+{
+    r.unload();
+    r.pull(1);
+    machine::disk &replacement = r.new_disk();
+    replacement.answer_late(400'000'000);
+    r.plug(1, replacement);
+    r.load();
+    ASSERT_TRUE(eventually([] { return host::find_volume(0)->rebuild_percent.value_or(0) > 0; }));
 }
 
 TEST(SplitMirror, BothHalvesHoldTheDataAndAJoinOverwritesTheOther)
@@ -106,6 +83,24 @@ TEST(SplitMirror, ABackupCanTakeThePlaceAndIdentityOfTheOriginal)
     EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), backup.data));
 }
 
+TEST(SplitMirror, ADriveThatWasBeingRebuiltNeverPassesForACopy)
+{
+    for (unsigned kept : {0, 1}) {
+        rig r({.disks = 2, .data_blocks = 16384});
+        filled_volume good({.level = raid1, .drives = {0, 1}, .blocks = 16384});
+        start_slow_rebuild_of_drive_1(r);
+
+        ASSERT_TRUE(ok(change_mirror(0, 1, SPLIT_MIRROR, FT_RAID0, 1 << kept)));
+        r.disk(2).answer_late(0);
+        good.unit = kept;
+        for (int start = 0; start < 2; start++) {
+            EXPECT_TRUE(good.is_whole());
+            EXPECT_EQ(host::find_volume(1 - kept)->state, VOL_FAILED);
+            r.reload();
+        }
+    }
+}
+
 TEST(SplitMirror, WhatWouldMixUpTheDataIsRefused)
 {
     rig r({.disks = 7, .data_blocks = 1024});
@@ -158,18 +153,12 @@ TEST(Renumbering, ARunningRebuildGoesOnWithItsVolume)
     rig r({.disks = 2, .data_blocks = 32768});
     filled_volume first({.level = raid1, .drives = {0, 1}, .blocks = 16384}),
         second({.level = raid1, .drives = {0, 1}, .blocks = 16384});
-    r.unload();
-    r.pull(1);
-    machine::disk &replacement = r.new_disk();
-    replacement.answer_late(400'000'000);
-    r.plug(1, replacement);
-    r.load();
-    ASSERT_TRUE(eventually([] { return host::find_volume(0)->rebuild_percent.value_or(0) > 0; }));
+    start_slow_rebuild_of_drive_1(r);
 
     ASSERT_TRUE(ok(renumber({{0, 1}, {1, 0}})));
     EXPECT_EQ(host::find_volume(1)->state, VOL_REBUILDING);
     std::swap(first.unit, second.unit);
-    replacement.answer_late(0);
+    r.disk(2).answer_late(0);
     ASSERT_TRUE(reaches_state(0, VOL_OK));
     ASSERT_TRUE(reaches_state(1, VOL_OK));
 

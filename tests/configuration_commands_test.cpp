@@ -1,5 +1,6 @@
 // Creating, listing, changing and deleting volumes.
 #include <cstring>
+#include <random>
 
 #include "firmware/bmic/opcodes.h"
 #include "tests/support/filled_volume.h"
@@ -126,6 +127,56 @@ TEST(Configuration, ImpossibleOnesAreRefusedWithTheirReasonAndChangeNothing)
     EXPECT_TRUE(existing.is_whole());
     EXPECT_EQ(stored_record(r.disk(0)).get(stored_record::SIGNATURE, 4), signature);
     EXPECT_TRUE(stored_record(r.disk(3)).is_blank());
+}
+
+// A few bytes of a good buffer, among those that the checks and the layouts depend on.
+void garble(config_buffer &buffer, std::mt19937_64 &random)
+{
+    const std::pair<size_t, size_t> regions[] = {{6, 13}, {6, 13},  {24, 22},  {50, 2},  {57, 1},
+                                                 {66, 8}, {131, 1}, {250, 18}, {300, 16}};
+    for (u64 changes = 1 + random() % 3; changes > 0; changes--) {
+        const auto [start, length] = regions[random() % std::size(regions)];
+        reinterpret_cast<u8 *>(&buffer)[start + random() % length] =
+            static_cast<u8>(random() % (random() % 2 ? 8 : 256));
+    }
+}
+
+// A volume that the command takes and the next load refuses would take all the others with it.
+TEST(Configuration, WhateverIsAcceptedOfGarbledOnesWorksAndComesBack)
+{
+    const host::volume_request requests[] = {{.drives = {0, 1}},
+                                             {.level = raid1, .drives = {0, 1}, .direct = true},
+                                             {.level = raid1_triple, .drives = {0, 1, 2}, .spares = {3}},
+                                             {.level = raid5, .drives = {0, 1, 2}, .strip_blocks = 16}};
+    for (u64 seed : seeds(1)) {
+        rig r({.disks = 4, .data_blocks = 1024, .seed = seed});
+        const filled_volume bystander({.drives = {0}});
+        std::mt19937_64 random(seed);
+
+        unsigned accepted = 0;
+        for (unsigned round = 0; round < 40 && !HasFailure(); round++) {
+            SCOPED_TRACE(testing::Message() << "round " << round);
+            host::volume_request request = requests[round % std::size(requests)];
+            request.alter = [&](config_buffer &buffer) { garble(buffer, random); };
+            try {
+                host::create_volume(request);
+            } catch (const host::management_error &) {
+                continue;
+            }
+
+            accepted++;
+            const u64 blocks = host::find_volume(1)->blocks;
+            const bytes data = random_blocks(blocks, round);
+            const bool refuses = host::sense_configuration(1).surface_analysis_control &
+                                 (SURFACE_READS_REFUSED | SURFACE_WRITES_REFUSED);
+            EXPECT_TRUE(refuses || host::write_blocks(1, 0, data));
+            r.reload();
+            ASSERT_TRUE(bystander.is_whole());
+            EXPECT_TRUE(refuses || volume_holds(1, 0, data));
+            host::delete_volume(1);
+        }
+        EXPECT_GT(accepted, 5u);
+    }
 }
 
 TEST(Configuration, ChangedParametersKeepDataIdentityAndAnActiveSpare)
