@@ -75,6 +75,28 @@ TEST_P(Rebuild, FillsASpareAndThenTheNewDiskAndKeepsEveryWrite)
     }
 }
 
+TEST_P(Rebuild, ThatFreesASpareIsOnTheDisksBeforeAWriteThatTheSpareMissedIsAnswered)
+{
+    guarded_volume v(GetParam(), {.spares = 1});
+    v.pull(0);
+    ASSERT_TRUE(v.reaches_state_with_spare());
+
+    // Every save begins by asking all drives whether they are ready, and the spare is slow to answer.
+    v.in_bay(v.shape.drives).on_command([](const ata_command &command) {
+        return fault{.delay_ns = command.opcode == machine::ata::CHECK_POWER_MODE ? 2 * NS_PER_SECOND : 0};
+    });
+    v.plug(0, v.new_disk());
+    ASSERT_TRUE(eventually([&] { return v.info().active_spares.empty(); }));
+
+    ASSERT_TRUE(v.write(0, 200));
+    v.cut_power();
+    v.in_bay(v.shape.drives).on_command(nullptr);
+    v.boot();
+    ASSERT_TRUE(v.reaches(VOL_OK));
+    EXPECT_TRUE(v.reads_back());
+    expect_whole(v, 0);
+}
+
 TEST_P(Rebuild, ComesBeforeAnyReadOfADiskThatReturnsWithOldContents)
 {
     enum absence { while_running, returns_while_off, leaves_while_off };
@@ -317,6 +339,41 @@ TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetHasBeenAway)
         EXPECT_EQ(v.logged("Resuming rebuild of U00 D000"), !target_away);
         EXPECT_EQ(v.logged("Starting rebuild"), target_away);
         expect_whole(v, 0);
+    }
+}
+
+TEST(VolumesOnTheSameDisks, ShareOneSpareAndAreRebuiltInTurnWhereverThePowerFails)
+{
+    for (const u64 seed : seeds(3)) {
+        rig r({.disks = 5, .data_blocks = 2 * ITERATION_BLOCKS, .seed = seed});
+        const bytes data[] = {random_blocks(2 * ITERATION_BLOCKS, 1), random_blocks(3 * ITERATION_BLOCKS, 2)};
+        for (unsigned unit = 0; unit < 2; unit++) {
+            host::create_volume({.level = unit == 0 ? host::raid_level::raid1 : host::raid_level::raid5,
+                                 .drives = {0, 1, 2, 3},
+                                 .strip_blocks = 32,
+                                 .blocks = data[unit].size() / BLOCK_BYTES,
+                                 .spares = {4}});
+            ASSERT_TRUE(ok(host::write_blocks(unit, 0, data[unit])));
+        }
+
+        // At one of the commands of the two rebuilds, or of the saves around them.
+        r.disk(4).on_command([&, left = (13 * seed) % 25](const ata_command &) mutable {
+            return left-- == 0 ? fault{.after = [&] { r.cut_power(); }} : fault{};
+        });
+        r.pull(1);
+        const auto both_on_spare = [] {
+            return std::ranges::count_if(host::list_volumes(), [](const host::volume_info &volume) {
+                       return volume.state == VOL_OK && volume.active_spares == std::vector{4u};
+                   }) == 2;
+        };
+        r.run_until_power_cut([&] { EXPECT_TRUE(eventually(both_on_spare)); });
+        r.disk(4).on_command(nullptr);
+        r.restart();
+
+        ASSERT_TRUE(eventually(both_on_spare));
+        r.pull(3);
+        for (unsigned unit = 0; unit < 2; unit++)
+            EXPECT_TRUE(volume_holds(unit, 0, data[unit]));
     }
 }
 

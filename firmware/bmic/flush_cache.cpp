@@ -13,7 +13,7 @@
 #include "firmware/hw/board/services.h"
 #include "firmware/parse/dispatch.h"
 #include "firmware/project_varkel/start.h"
-#include "firmware/raid/common/fail_drive.h"
+#include "firmware/raid/common/write_hold.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/resource/power.h"
 #include "firmware/ris/save_ris.h"
@@ -33,7 +33,7 @@ bool flush_everything(bool disable_cache)
     process_deferred_i2c_writes();
     const bool cache_flushed = flush_write_cache(disable_cache) >= 0;
     const bool drives_flushed = status_succeeded(synchronize_drive_cache(MAX_DRIVES, 0, 0));
-    if (drive_failure_unsaved())
+    if (required_save_pending())
         save_ris_and_wait();
 
     periodic_sampling_flush_completed();

@@ -20,6 +20,7 @@
 #include "firmware/halapi/lockup.h"
 #include "firmware/parse/dispatch.h"
 #include "firmware/raid/common/error_task.h"
+#include "firmware/raid/common/write_hold.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/resource/logical_pool.h"
 #include "firmware/resource/memory.h"

@@ -21,12 +21,13 @@
 #include "firmware/raid/common/regenerate.h"
 #include "firmware/raid/common/remap.h"
 #include "firmware/raid/common/retry.h"
+#include "firmware/raid/common/write_hold.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/resource/logical_pool.h"
 #include "firmware/resource/memory.h"
 #include "firmware/resource/physical_pool.h"
 #include "firmware/resource/xrram.h"
-#include "firmware/ris/save_ris.h"
+#include "firmware/ris/ris.h"
 #include "firmware/scsi_targets/controller/scsi_target.h"
 #include "firmware/tasks/complete_task.h"
 #include "firmware/tasks/task_table.h"
@@ -376,24 +377,6 @@ bool recover_request(preq_struct *failed)
     return true;
 }
 
-bool is_held_write(const preq_struct *request)
-{
-    return request->operation_type == DISK_OPERATION && status_succeeded(request->driver_status);
-}
-
-// Another task's save may need this one, so it can't be waited for: the write just comes round again.
-void save_for_held_write(preq_struct *write)
-{
-    if (drive_failure_unsaved() && !save_ris_busy)
-        save_ris();
-    if (drive_failure_unsaved())
-        OS_sleep(1);
-
-    // The drives that should have got the record may have failed too.
-    if (write->logical->volume->volume_state == VOL_FAILED)
-        write->driver_status = STATUS_FAILED;
-}
-
 }  // namespace
 
 void error_handling_init()
@@ -456,15 +439,6 @@ void queue_recovery(preq_struct *failed)
         OS_event_flags_set(EVENT_ERROR);
     }
     recover_q_tail = failed;
-}
-
-bool hold_write_until_saved(preq_struct *request)
-{
-    if (!drive_failure_unsaved() || request->originator_code != ORIG_HOST_IO || !is_held_write(request) ||
-        !is_write_command(request) || request->logical->volume->volume_state == VOL_OK)
-        return false;
-    queue_recovery(request);
-    return true;
 }
 
 int handle_link_fault(preq_struct *, u8)

@@ -47,11 +47,6 @@ bool is_error_task_idle();
 // Any context.
 void queue_recovery(preq_struct *failed);
 
-// Any context, for a request that is about to complete. A write must not be answered while the record on the drives
-// still calls a member good that has missed it: after a power cut that member's old data would be believed.
-// True when the Error task has taken the request, to complete it once the record is saved.
-bool hold_write_until_saved(preq_struct *request);
-
 // A hook of the time-out stages. Does nothing and returns 0.
 int handle_link_fault(preq_struct *timed_out, u8 reason);
 

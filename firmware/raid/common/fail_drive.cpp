@@ -29,6 +29,7 @@
 #include "firmware/raid/common/chkblk.h"
 #include "firmware/raid/common/spares.h"
 #include "firmware/raid/common/volume_state.h"
+#include "firmware/raid/common/write_hold.h"
 #include "firmware/resource/buffers.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/resource/logical_pool.h"
@@ -52,10 +53,6 @@ constexpr u8 LAST_START_UP_REASON = 28;
 constexpr u8 OTHER_START_UP_REASONS[] = {34, 35};
 
 shared<u8> verbose_drive_failure;
-
-// Set when a volume loses a drive, until a save that began after that has ended.
-shared<bool> failure_unsaved;
-u32 save_count_at_failure;
 
 void print_failed_request(unsigned drive, const preq_struct *failed)
 {
@@ -127,10 +124,8 @@ bool fail_in_record(unsigned drive, u8 reason)
     bool touched = false;
     for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
         const bool belongs = drive_in_unit(drive, unit) || spare_for_unit(drive, unit);
-        if (belongs) {
-            failure_unsaved = true;
-            save_count_at_failure = global_ris->array_config.save_count;
-        }
+        if (belongs)
+            require_save_before_writes();
         unit_cfg(unit)->drive_state[drive] = MEMBER_FAILED;
         unit_old_cfg(unit)->drive_state[drive] = MEMBER_FAILED;
         if (belongs && unit_cfg(unit)->volume_state != VOL_LOOSE_CABLE)
@@ -290,17 +285,6 @@ void fail_drive(unsigned drive, preq_struct *failed, u8 reason)
         update_drive_leds_in_background();
     }
     update_drive_leds(drive);
-}
-
-bool drive_failure_unsaved()
-{
-    if (!failure_unsaved)
-        return false;
-    interrupts_off lock;
-    if (!global_ris || IoPathVars.abnormal_volume_state ||
-        (global_ris->array_config.save_count != save_count_at_failure && !save_ris_busy))
-        failure_unsaved = false;
-    return failure_unsaved;
 }
 
 void predictive_fail_drive(unsigned drive)

@@ -16,9 +16,6 @@ extern shared<u32> dst_start_time[MAX_DRIVES];
 // `failed` may be null. Any context; hold no lock but the global one, which is dropped on the way.
 void fail_drive(unsigned drive, preq_struct *failed, u8 reason);
 
-// Any context. A drive of some volume has failed, and the record on the other drives doesn't say so yet.
-bool drive_failure_unsaved();
-
 // Background task: the drive has predicted its own failure.
 void predictive_fail_drive(unsigned drive);
 

@@ -21,6 +21,7 @@
 #include "firmware/raid/common/regen_reads.h"
 #include "firmware/raid/common/regenerate.h"
 #include "firmware/raid/common/retry.h"
+#include "firmware/raid/common/write_hold.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/resource/logical_pool.h"
 #include "firmware/ris/membership.h"
@@ -243,6 +244,9 @@ void close_journal()
     {
         interrupts_off lock;
         journal().in_progress = 0;
+
+        // A journal that stayed open would put the saved data over the host's next write.
+        require_save_before_writes();
     }
     save_ris();
 }
@@ -269,13 +273,6 @@ logical_data *volume_of_interrupted_remap()
     if (record.uses_old_cfg)
         return drive_in_old_unit(record.drive, record.unit) ? unit_old_cfg(record.unit) : nullptr;
     return drive_in_unit(record.drive, record.unit) ? unit_cfg(record.unit) : nullptr;
-}
-
-// The end of a remap reaches the drives with a save that may have been put off, and the host may have written the block
-// since. Only a reassignment makes a block readable without giving it its data.
-bool is_repaired_already(unsigned drive)
-{
-    return !has_scsi_command_set(drive) && read_block(drive, journal().saved_block[0]);
 }
 
 }  // namespace
@@ -329,7 +326,7 @@ void finish_remap()
     logical_data *volume = volume_of_interrupted_remap();
     const unsigned drive = journal().drive;
     const u32 group = volume ? map_drive_to_parity_group(drive, volume).group : NO_PARITY_GROUP;
-    if (group == NO_PARITY_GROUP || is_repaired_already(drive)) {
+    if (group == NO_PARITY_GROUP) {
         close_journal();
         return;
     }

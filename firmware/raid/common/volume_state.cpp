@@ -13,6 +13,7 @@
 #include "firmware/raid/common/fail_drive.h"
 #include "firmware/raid/common/raid_api.h"
 #include "firmware/raid/common/spares.h"
+#include "firmware/raid/common/write_hold.h"
 #include "firmware/ris/load_config.h"
 #include "firmware/ris/membership.h"
 #include "firmware/ris/ris_update.h"
@@ -56,6 +57,7 @@ void release_substitute(logical_data *volume, unsigned member)
     if (volume->drive_state[spare] != MEMBER_FAILED)
         volume->drive_state[spare] = MEMBER_REBUILD;
     rebuild_forget_progress(spare, volume);
+    require_save_before_writes();
 
     RPI_remove_drive(spare);
     for (unsigned unit = 0; unit < MAX_UNITS; unit++)

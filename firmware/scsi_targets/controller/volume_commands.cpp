@@ -9,7 +9,7 @@
 #include "firmware/halapi/ciss_transport.h"
 #include "firmware/pal/device_table.h"
 #include "firmware/parse/dispatch.h"
-#include "firmware/raid/common/fail_drive.h"
+#include "firmware/raid/common/write_hold.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/ris/membership.h"
 #include "firmware/ris/save_ris.h"
@@ -124,7 +124,7 @@ int synchronize_members(logical_request *request)
     }
 
     // A drive that has gone took its cache with it, and must not come back as good after a loss of power.
-    if (drive_failure_unsaved())
+    if (required_save_pending())
         save_ris_and_wait();
 
     const logical_data *volume = get_logical_data(request->unit);
