@@ -18,6 +18,11 @@ struct layout {
     bool direct = false;
 };
 
+void PrintTo(const layout &it, std::ostream *out)
+{
+    *out << it.name;
+}
+
 class StripedVolume : public testing::TestWithParam<layout> {};
 
 TEST_P(StripedVolume, ReadsBackOverlappingWritesAndKeepsThemWhereTheLayoutSays)
@@ -50,7 +55,7 @@ INSTANTIATE_TEST_SUITE_P(
                     layout{"StripedMirror", raid_level::raid1, 6}, layout{"TripleMirror", raid_level::raid1_triple, 3},
                     layout{"StripedTripleMirror", raid_level::raid1_triple, 6},
                     layout{"Direct", raid_level::raid0, 1, true}, layout{"DirectMirror", raid_level::raid1, 2, true}),
-    [](const auto &it) { return it.param.name; });
+    testing::PrintToStringParamName());
 
 TEST(Mirror, ServesAllOfItsDataFromTheCopiesThatAreLeft)
 {

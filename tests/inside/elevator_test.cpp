@@ -144,7 +144,7 @@ TEST(BusReset, HoldsEveryRequestUntilItsDriveHasAnsweredAndLosesNone)
             {
                 const thread traffic("traffic", [&] { volume.run({.seed = seed, .depth = 24, .longest = 128}); });
                 sleep_ns((10 + seed % 20 * 7) * NS_PER_MS);
-                EXPECT_NE(IoPathVars.physicals_outstanding.get(), 0u);
+                EXPECT_TRUE(eventually([] { return IoPathVars.physicals_outstanding != 0; }));
                 EXPECT_EQ(PAL_API_ResetAllPorts(0), 0u);
 
                 // The second comes at a different stage of the first one's recovery for each seed.
