@@ -49,13 +49,15 @@ void in_own_process(const std::function<void()> &body)
     const pid_t child = fork();
     ASSERT_GE(child, 0);
     if (child == 0) {
+        const testing::TestResult &result = *testing::UnitTest::GetInstance()->current_test_info()->result();
+        const int inherited = result.total_part_count();
         try {
             body();
         } catch (const std::exception &problem) {
             ADD_FAILURE() << "exception: " << problem.what();
         }
         fflush(nullptr);
-        _exit(testing::Test::HasFailure());
+        _exit(result.Failed() && result.total_part_count() > inherited);
     }
 
     int status = 0;

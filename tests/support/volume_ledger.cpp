@@ -47,8 +47,10 @@ void volume_ledger::write(u64 block, u64 count)
     bytes data(count * SECTOR_BYTES);
     std::unique_lock guard(lock_);
     const std::vector<block_state> before(&blocks_[block], &blocks_[block] + count);
-    for (u64 i = 0; i < count; i++)
+    for (u64 i = 0; i < count; i++) {
         blocks_[block + i].newest++;
+        blocks_[block + i].being_written = true;
+    }
     guard.unlock();
     for (u64 i = 0; i < count; i++)
         memcpy(&data[i * SECTOR_BYTES], contents(block + i, before[i].newest + 1).data(), SECTOR_BYTES);
@@ -62,7 +64,7 @@ void volume_ledger::write(u64 block, u64 count)
         block_state &state = blocks_[block + i];
         if (written && state.excuses == before[i].excuses)
             state.oldest = state.newest;
-        state.in_use = false;
+        state.in_use = state.being_written = false;
     }
 }
 
@@ -113,14 +115,15 @@ void volume_ledger::flush()
     }
 }
 
-void volume_ledger::note_power_cut()
+void volume_ledger::note_power_cut(bool drive_caches_on)
 {
     for (size_t block = 0; block < blocks_.size(); block++) {
         block_state &state = blocks_[block];
-        if (volume.level == host::raid_level::raid5 && (state.in_use || state.oldest != state.flushed))
+        if (volume.level == host::raid_level::raid5 &&
+            (state.being_written || (drive_caches_on && state.oldest != state.flushed)))
             torn_rows_.insert(block / row_blocks());
         state.oldest = state.flushed;
-        state.in_use = false;
+        state.in_use = state.being_written = false;
     }
 }
 

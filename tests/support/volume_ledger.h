@@ -23,8 +23,9 @@ public:
     void read(u64 block, u64 count);
     void flush();
 
-    // With no thread running. Whatever was not flushed may be there or not.
-    void note_power_cut();
+    // With no thread running. Whatever was not flushed may be there or not. With the drives' caches on, all of that
+    // was still being written.
+    void note_power_cut(bool drive_caches_on);
 
     // RAID 5 has one limit: a row that was being written when the power went may have wrong parity, and what is then
     // regenerated from it is wrong too. The first forgets the rows whose parity has been put right since; the others
@@ -42,6 +43,7 @@ private:
         u32 flushed = ANYTHING;
         u32 excuses = 0;
         bool in_use = false;
+        bool being_written = false;
     };
 
     bool claim(u64 block, u64 count);

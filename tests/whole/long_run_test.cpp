@@ -50,7 +50,7 @@ public:
     void run()
     {
         form_groups();
-        if (one_in(2))
+        if (drive_caches_on_)
             turn_drive_caches_on();
         for (unsigned round = 0; round < plan_.rounds && !testing::Test::HasFailure(); round++) {
             play_round();
@@ -291,7 +291,7 @@ private:
         for (drive_group &group : groups_) {
             for (volume_ledger &ledger : group.volumes) {
                 known_units.insert(ledger.volume.unit);
-                ledger.note_power_cut();
+                ledger.note_power_cut(drive_caches_on_);
                 if (group.needs_rebuild)
                     ledger.note_member_lost();
                 for (const u64 block : group.bad_blocks)
@@ -332,6 +332,7 @@ private:
 
     const run_plan plan_;
     std::mt19937_64 dice_;
+    const bool drive_caches_on_ = one_in(2);
     rig rig_;
     std::vector<machine::disk *> disks_;  // by bay, also while pulled
     std::deque<drive_group> groups_;
