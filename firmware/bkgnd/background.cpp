@@ -344,7 +344,7 @@ int bmic_background_suspend(logical_request *request)
     }
     wait_for_pause(host_background_paused);
     if (load_be32(&request->cdb[SUSPEND_OPTION_BYTE]) == SUSPEND_HOT_PLUG_TOO)
-        disable_hot_plug_events = HOT_PLUG_SUSPENDED;
+        disable_hot_plug_events |= HOT_PLUG_SUSPENDED;  // a second hold must not forget what the first has dropped
     return HANDLER_FINISHED;
 }
 

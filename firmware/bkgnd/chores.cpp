@@ -16,6 +16,7 @@
 #include "firmware/core/pdd.h"
 #include "firmware/core/physical_request.h"
 #include "firmware/core/request_retry.h"
+#include "firmware/core/sg.h"
 #include "firmware/drive/common/drive.h"
 #include "firmware/drive/common/drive_parms.h"
 #include "firmware/drive/device_info.h"
@@ -159,11 +160,12 @@ void check_backup_power(u32 now)
     if (separate_module && !signals)
         check_batteries();
 
-    // Two debugging aids borrow this period.
+    // Some debugging aids borrow this period.
     if (IoPathVars.diags_options & DIAGS_AUTO_EVENTS)
         auto_generate_event();
     if (IoPathVars.diags_options & DIAGS_TOGGLE_DRIVE_CACHE)
         toggle_next_drive_cache();
+    check_for_bit_bucket_writes();
 }
 
 void follow_self_test(unsigned drive, u32 now, logical_request *logical)
@@ -308,7 +310,7 @@ bool read_sep_log(enclosure_io_module &module, unsigned buffer_id, logical_reque
 
     if (status_failed(status) && physical->iop_error != IOP_DATA_UNDERRUN) {
         if (buffer_id == 1 && get_sense_info(physical).key == SENSE_ILLEGAL_REQUEST)
-            pal_device(module.sep_index).Flags |= DEV_FLAG_SEP_LOG_READ;
+            pal_device(module.sep_index).Flags |= DEV_FLAG_SEP_ONE_LOG;
         else
             module.fatal_cmd_errors++;
         return false;
@@ -326,7 +328,7 @@ void read_sep_logs(enclosure_io_module &module)
         return;
 
     logical_request *logical = alloc_logical_request();
-    if (read_sep_log(module, 0, logical) && !(pal_device(device).Flags & DEV_FLAG_SEP_LOG_READ))
+    if (read_sep_log(module, 0, logical) && !(pal_device(device).Flags & DEV_FLAG_SEP_ONE_LOG))
         read_sep_log(module, 1, logical);
     free_logical_request(logical);
 }

@@ -4,9 +4,9 @@
 #include <cstring>
 #include <utility>
 
-#include "firmware/cache/cache.h"
 #include "firmware/cli/commands.h"
 #include "firmware/cli/line_editor.h"
+#include "firmware/cli/watchers.h"
 #include "firmware/core/io_path.h"
 #include "firmware/core/sg.h"
 #include "firmware/hal_varkel/hal.h"
@@ -27,53 +27,17 @@ constexpr int NO_CHARACTER = -1;
 constexpr int XON = 17;
 constexpr int XOFF = 19;
 
-// Holds one text on its way to the editor. It is claimed without the global lock, which a lock-up keeps for ever.
-class pass_through_slot {
-public:
-    // `fill` writes at most CLI_MAX_LINE characters.
-    template <typename Fill>
-    bool offer(Fill fill)
-    {
-        if (!state_.replace(EMPTY, FILLING))
-            return false;
-        memset(text_, 0, sizeof text_);
-        fill(text_);
-        position_ = 0;
-        state_ = FULL;
-        return true;
-    }
+// The slot that holds one text on its way to the editor. It is claimed without the global lock, which a lock-up keeps
+// for ever.
+enum slot_state : u8 { SLOT_EMPTY, SLOT_FILLING, SLOT_FULL };
+shared<u8> cli_pass_through_command_ready;
+char cli_pass_through_command_buffer[CLI_MAX_LINE + 1];
+const char *cli_pass_through_byte_ptr;
 
-    // Global lock held. The slot stays full until the poll after a text's last line, which tells its sender that the
-    // line has been started.
-    int take()
-    {
-        if (state_ != FULL)
-            return NO_CHARACTER;
-
-        const u8 character = text_[position_++];
-        if (character != '\0')
-            return character;
-        state_ = EMPTY;
-        return NO_CHARACTER;
-    }
-
-private:
-    enum : u8 { EMPTY, FILLING, FULL };
-
-    shared<u8> state_;
-    char text_[CLI_MAX_LINE + 1];
-    unsigned position_;
-};
-
-pass_through_slot slot;
-
-// Under the global lock.
-line_editor editor;
-struct {
-    const char *text;  // null while there is none
-    u32 submit_time;
-    bool prompt_shown;
-} waiting_line;
+// The finished line that waits to be run, or null. Under the global lock.
+const char *cli_command_ready;
+u32 cli_command_submit_time;
+bool cli_command_force_enable;  // the user has been asked what to do about it
 
 shared<bool> cli_command_in_progress;
 shared<bool> cli_command_forced;
@@ -84,6 +48,33 @@ bool locked_up()
     return current_lockup_code != 0;
 }
 
+// `fill` writes at most CLI_MAX_LINE characters.
+template <typename Fill>
+bool fill_slot(Fill fill)
+{
+    if (!cli_pass_through_command_ready.replace(SLOT_EMPTY, SLOT_FILLING))
+        return false;
+    memset(cli_pass_through_command_buffer, 0, sizeof cli_pass_through_command_buffer);
+    fill(cli_pass_through_command_buffer);
+    cli_pass_through_byte_ptr = cli_pass_through_command_buffer;
+    cli_pass_through_command_ready = SLOT_FULL;
+    return true;
+}
+
+// Global lock held. The slot stays full until the poll after a text's last line, which tells its sender that the line
+// has been started.
+int read_slot()
+{
+    if (cli_pass_through_command_ready != SLOT_FULL)
+        return NO_CHARACTER;
+
+    const u8 character = *cli_pass_through_byte_ptr++;
+    if (character != '\0')
+        return character;
+    cli_pass_through_command_ready = SLOT_EMPTY;
+    return NO_CHARACTER;
+}
+
 int read_key()
 {
     return HAL_API_UART_KBHit() ? HAL_API_UART_GetChar() : NO_CHARACTER;
@@ -91,25 +82,30 @@ int read_key()
 
 int read_character()
 {
-    const int character = slot.take();
+    const int character = read_slot();
     return character != NO_CHARACTER ? character : read_key();
 }
 
 void read_line()
 {
-    for (int character; !waiting_line.text && (character = read_character()) != NO_CHARACTER;)
-        if (const char *line = editor.feed(static_cast<u8>(character)))
-            waiting_line = {line, HAL_API_Timer_ReadLPTimer(), false};
+    while (!cli_command_ready) {
+        const int character = read_character();
+        if (character == NO_CHARACTER)
+            return;
+        cli_command_ready = cli_edit_line(static_cast<u8>(character));
+    }
+    cli_command_submit_time = HAL_API_Timer_ReadLPTimer();
+    cli_command_force_enable = false;
 }
 
 // Heartbeat task: a line that the background task hasn't come round to. Tells whether it is to run here instead.
 bool ask_about_stuck_line()
 {
-    if (!waiting_line.prompt_shown) {
-        if (HAL_API_Timer_ReadLPTimer() - waiting_line.submit_time <= PROMPT_DELAY)
+    if (!cli_command_force_enable) {
+        if (HAL_API_Timer_ReadLPTimer() - cli_command_submit_time <= PROMPT_DELAY)
             return false;
         UART_Print(0, "**Bkgnd hasn't started CLI command! (F)orce, (D)iscard, or keep waiting.\n");
-        waiting_line.prompt_shown = true;
+        cli_command_force_enable = true;
     }
 
     switch (read_key()) {
@@ -119,7 +115,7 @@ bool ask_about_stuck_line()
         return true;
     case 'D':
     case 'd':
-        waiting_line.text = nullptr;
+        cli_command_ready = nullptr;
         UART_Print(0, "CLI command discarded!\n");
         return false;
     default:
@@ -131,17 +127,18 @@ bool ask_about_stuck_line()
 bool take_line(char *line)
 {
     interrupts_off lock;
-    read_line();
-    if (!waiting_line.text || (cli_command_in_progress && !locked_up()))
+    if (!cli_command_ready)
+        read_line();
+    if (!cli_command_ready || (cli_command_in_progress && !locked_up()))
         return false;
 
     const bool in_heartbeat = current_task_id() == TASK_HEARTBEAT;
-    const bool urgent = waiting_line.text[0] == '!';
+    const bool urgent = cli_command_ready[0] == '!';
     const bool forced = locked_up() || (in_heartbeat && (urgent || ask_about_stuck_line()));
     if (!forced && (in_heartbeat || urgent))
         return false;
 
-    strcpy(line, std::exchange(waiting_line.text, nullptr));
+    strcpy(line, std::exchange(cli_command_ready, nullptr));
     cli_command_forced = forced;
     cli_command_in_progress = true;
     return true;
@@ -164,7 +161,7 @@ int pause_output()
 
 int host_cli_pass_through(const char *text, size_t length)
 {
-    return length <= CLI_MAX_LINE && slot.offer([&](char *to) { memcpy(to, text, length); }) ? 0 : -1;
+    return length <= CLI_MAX_LINE && fill_slot([&](char *to) { memcpy(to, text, length); }) ? 0 : -1;
 }
 
 cli_pass_through_result cli_pass_through(const char *text)
@@ -178,22 +175,31 @@ cli_pass_through_result cli_pass_through_from_host(logical_request *request)
 {
     if (!request)
         return CLI_NO_TEXT;
-    const bool accepted = slot.offer([&](char *to) { MEM_SGHostCopy(request, to, CLI_MAX_LINE, 0, SGCOPY_FROM_HOST); });
+    const bool accepted = fill_slot([&](char *to) { MEM_SGHostCopy(request, to, CLI_MAX_LINE, 0, SGCOPY_FROM_HOST); });
     return accepted ? CLI_ACCEPTED : CLI_BUSY;
 }
 
 void check_for_cli_input()
 {
-    char line[CLI_MAX_LINE + 1];
-    if (take_line(line)) {
+    char cli_parse_buffer[CLI_MAX_LINE + 1];
+    if (take_line(cli_parse_buffer)) {
         cli_output_stopped = false;
-        cli_execute(line);
+        cli_execute(cli_parse_buffer);
         cli_command_forced = false;
         cli_command_in_progress = false;
     }
 
-    if (cli_cache_watch_interval != 0 && !locked_up())
-        cli_cache_watch();
+    if (!locked_up())
+        cli_run_watchers();
+}
+
+const char *task_state_ascii(u32 state)
+{
+    static constexpr const char *names[] = {
+        "READY",      "COMPLETED",    "TERMINATED",  "SUSPENDED", "SLEEP", "QUEUE_SUSP", "SEMAPHORE_SUSP",
+        "EVENT_FLAG", "BLOCK_MEMORY", "BYTE_MEMORY", "IO_DRIVER", "FILE",  "TCP_IP",     "MUTEX_SUSP",
+    };
+    return state < count_of(names) ? names[state] : "UNKNOWN";
 }
 
 bool cli_check_break_requested()

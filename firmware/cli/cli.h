@@ -27,6 +27,9 @@ enum cli_pass_through_result { CLI_ACCEPTED = 0, CLI_NO_TEXT = 1, CLI_BUSY = 2 }
 cli_pass_through_result cli_pass_through(const char *text);
 cli_pass_through_result cli_pass_through_from_host(logical_request *request);
 
+// The name of a state of the RTOS's tasks.
+const char *task_state_ascii(u32 state);
+
 // Reads what has come in, and runs a finished line if this is the context for it.
 void check_for_cli_input();
 

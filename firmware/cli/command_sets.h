@@ -13,4 +13,7 @@ int cli_bmic(int argc, char **argv);
 int cli_ahci(int argc, char **argv);
 int cli_mancab(int argc, char **argv);
 
+// Prints each queue's oldest request, if it has waited longer than cli_queue_watch_threshold.
+void cli_queue_watch();
+
 }  // namespace tarvo

@@ -2,6 +2,7 @@
 #include "firmware/cli/numbers.h"
 
 #include <cstring>
+#include <span>
 
 #include "firmware/bkgnd/drive_test.h"
 #include "firmware/bmic/notify_on_event/event_notifier.h"
@@ -52,7 +53,7 @@ constexpr named_global record(const char *name, const T &object)
     return {name, &object, sizeof(u32)};
 }
 
-constexpr named_global globals[] = {
+constexpr named_global global_variables[] = {
     variable("performant_mode", PerformantMode),
     variable("leds_save", leds_save),
     variable("diags_options", IoPathVars.diags_options),
@@ -92,7 +93,9 @@ constexpr named_global globals[] = {
     variable("result", cli_calc_result),
     variable("scratch0", cli_scratch_variable_0),
     variable("scratch1", cli_scratch_variable_1),
+};
 
+constexpr named_global global_pointers[] = {
     record("global_ris", global_ris),
     record("palmgr", PALMGR),
     record("cache", cache),
@@ -112,9 +115,11 @@ constexpr struct {
 
 const named_global *find_global(const char *name)
 {
-    for (const named_global &global : globals)
-        if (strcmp(global.name, name) == 0)
-            return &global;
+    using table = std::span<const named_global>;
+    for (const table globals : {table(global_variables), table(global_pointers)})
+        for (const named_global &global : globals)
+            if (strcmp(global.name, name) == 0)
+                return &global;
     return nullptr;
 }
 

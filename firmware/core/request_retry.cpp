@@ -128,7 +128,9 @@ retry decide_retry(const preq_struct *request, const sense_info &sense)
     // A full queue is no fault while there is something in it.
     if (queue_full && (pdd[drive].pdd_outstanding != 0 || drive_params[drive].accel_io_path_enabled))
         return retry::free;
-    return request->retry_count != 0 ? retry::counted : retry::none;
+    if (request->retry_count == 0)
+        return retry::none;
+    return queue_full && enclosure ? retry::free : retry::counted;
 }
 
 bool prepare_retry(preq_struct *request)

@@ -13,6 +13,7 @@
 #include "firmware/halapi/ciss_transport.h"
 #include "firmware/halapi/dma.h"
 #include "firmware/halapi/lockup.h"
+#include "firmware/resource/console_output.h"
 #include "firmware/resource/memory.h"
 #include "firmware/resource/physical_pool.h"
 #include "firmware/resource/request_dump.h"
@@ -21,8 +22,11 @@
 namespace tarvo {
 
 u8 *bit_bucket;
+shared<u32> bit_bucket_writes_detected;
 
 namespace {
+
+bool bit_bucket_writes_reported;
 
 // A position in the host's data.
 class host_cursor {
@@ -148,6 +152,14 @@ void sg_init()
 {
     xrram_desc *kept_for_good;
     bit_bucket = XRRAM_Alloc(BIT_BUCKET_BYTES / BLOCK_BYTES, &kept_for_good);
+}
+
+void check_for_bit_bucket_writes()
+{
+    if (bit_bucket_writes_detected == 0 || bit_bucket_writes_reported)
+        return;
+    bit_bucket_writes_reported = true;
+    UART_Print(0, "Host has submitted Bit-Bucket write requests!\n");
 }
 
 u32 sg_total_bytes(const logical_request *request)

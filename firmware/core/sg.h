@@ -15,7 +15,13 @@ constexpr u8 SGCOPY_XOR = 0x20;
 constexpr u32 BIT_BUCKET_BYTES = 64 * KiB;
 extern u8 *bit_bucket;
 
+// Writes in which the host left data out.
+extern shared<u32> bit_bucket_writes_detected;
+
 void sg_init();
+
+// Background task. Says once that there have been such writes.
+void check_for_bit_bucket_writes();
 
 // Task context. Fills the request's list with bytes_to_transfer bytes of the host's data from sg_offset on: a first
 // strip, then whole strips, with `skip_bytes` left out after each. With a skip of 0 the strips don't matter.

@@ -464,7 +464,7 @@ void check_sep_sob_support(unsigned device, const void *inquiry_data)
         return;
 
     pal_device(device).Flags |= DEV_FLAG_SEP_LOG;
-    pal_device(device).Flags &= ~DEV_FLAG_SEP_LOG_READ;
+    pal_device(device).Flags &= ~DEV_FLAG_SEP_ONE_LOG;
 }
 
 u8 set_drive_capacity(unsigned, u64, preq_struct *, void *)

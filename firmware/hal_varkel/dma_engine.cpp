@@ -119,7 +119,7 @@ int finish_fill(dma_status *record)
 }
 
 template <typename Generator>
-int fill(u32 flags, Generator next, u64 destination, u32 bytes, dma_status *record)
+int HalSwPatternFill(u32 flags, Generator next, u64 destination, u32 bytes, dma_status *record)
 {
     if (!pattern_call_is_valid(flags, bytes))
         return 1;
@@ -132,7 +132,7 @@ int fill(u32 flags, Generator next, u64 destination, u32 bytes, dma_status *reco
 }
 
 template <typename Generator>
-int check(u32 flags, Generator next, u64 address, u32 bytes, dma_status *record)
+int HalSwPatternCheck(u32 flags, Generator next, u64 address, u32 bytes, dma_status *record)
 {
     if (!pattern_call_is_valid(flags, bytes))
         return 1;
@@ -181,8 +181,14 @@ struct list_cursor {
 
 // ---- The self-test
 
-constexpr u32 TEST_DWORDS = MiB / sizeof(u32);
+constexpr u32 TEST_BYTES = MiB;
+constexpr u32 TEST_DWORDS = TEST_BYTES / sizeof(u32);
 constexpr size_t TEST_ALIGNMENT = 32;
+
+void memfill_dword(u32 *buffer, u32 value, size_t bytes)
+{
+    std::fill_n(buffer, bytes / sizeof value, value);
+}
 
 int verify_xor(u32 *source, u32 *destination)
 {
@@ -190,9 +196,9 @@ int verify_xor(u32 *source, u32 *destination)
     constexpr u32 DESTINATION_PATTERN = 0xABCDEF01;
     constexpr u32 EXPECTED = SOURCE_PATTERN ^ DESTINATION_PATTERN;
 
-    std::fill_n(source, TEST_DWORDS, SOURCE_PATTERN);
-    std::fill_n(destination, TEST_DWORDS, DESTINATION_PATTERN);
-    xor_locked(address_of(source), address_of(destination), TEST_DWORDS * sizeof(u32));
+    memfill_dword(source, SOURCE_PATTERN, TEST_BYTES);
+    memfill_dword(destination, DESTINATION_PATTERN, TEST_BYTES);
+    xor_locked(address_of(source), address_of(destination), TEST_BYTES);
 
     UART_Print(0, "XOR Verify: ");
     for (u32 i = 0; i < TEST_DWORDS; i++) {
@@ -207,8 +213,8 @@ int verify_xor(u32 *source, u32 *destination)
 
 int xor_test()
 {
-    auto *source = static_cast<u32 *>(mem_alloc_aligned(MEM_LPRAM, MEM_NO_WAIT, MiB, TEST_ALIGNMENT));
-    auto *destination = static_cast<u32 *>(mem_alloc_aligned(MEM_LPRAM, MEM_NO_WAIT, MiB, TEST_ALIGNMENT));
+    auto *source = static_cast<u32 *>(mem_alloc_aligned(MEM_LPRAM, MEM_NO_WAIT, TEST_BYTES, TEST_ALIGNMENT));
+    auto *destination = static_cast<u32 *>(mem_alloc_aligned(MEM_LPRAM, MEM_NO_WAIT, TEST_BYTES, TEST_ALIGNMENT));
     const int result = source && destination ? verify_xor(source, destination) : 1;
     mem_free_aligned(MEM_LPRAM, source);
     mem_free_aligned(MEM_LPRAM, destination);
@@ -263,7 +269,7 @@ int HAL_API_DMA_SendCDB(const dma_cdb *cdb)
 int HAL_API_DMA_PatternFill(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record)
 {
     if (high != 0 || low != 0)
-        return fill(flags, constant_pattern{{low, high}}, destination, bytes, record);
+        return HalSwPatternFill(flags, constant_pattern{{low, high}}, destination, bytes, record);
 
     memset(bytes_at(destination), 0, bytes);
     return finish_fill(record);
@@ -275,27 +281,27 @@ int HAL_API_DMA_PatternCheck(u32 flags, u64 high, u64 low, u64 address, u32 byte
     constexpr u32 UNIT = sizeof(pattern_unit);
     if (bytes > UNIT && bytes % UNIT == 0 && memcmp(bytes_at(address), bytes_at(address + UNIT), bytes - UNIT) == 0)
         bytes = UNIT;
-    return check(flags, constant_pattern{{low, high}}, address, bytes, record);
+    return HalSwPatternCheck(flags, constant_pattern{{low, high}}, address, bytes, record);
 }
 
 int HAL_API_DMA_LFSRFill(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record)
 {
-    return fill(flags, lfsr_pattern{{low, high}, PLAIN}, destination, bytes, record);
+    return HalSwPatternFill(flags, lfsr_pattern{{low, high}, PLAIN}, destination, bytes, record);
 }
 
 int HAL_API_DMA_LFSRFillInv(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record)
 {
-    return fill(flags, lfsr_pattern{{low, high}, INVERTED}, destination, bytes, record);
+    return HalSwPatternFill(flags, lfsr_pattern{{low, high}, INVERTED}, destination, bytes, record);
 }
 
 int HAL_API_DMA_LFSRCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
 {
-    return check(flags, lfsr_pattern{{low, high}, PLAIN}, address, bytes, record);
+    return HalSwPatternCheck(flags, lfsr_pattern{{low, high}, PLAIN}, address, bytes, record);
 }
 
 int HAL_API_DMA_LFSRCheckInv(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
 {
-    return check(flags, lfsr_pattern{{low, high}, INVERTED}, address, bytes, record);
+    return HalSwPatternCheck(flags, lfsr_pattern{{low, high}, INVERTED}, address, bytes, record);
 }
 
 int HAL_XOR_Init()

@@ -25,7 +25,9 @@ namespace {
 
 constexpr u8 READ_CACHE_REGION = 1;
 constexpr char CACHE_SIGNATURE[] = "This is the signature for a cache board!";
+constexpr size_t CACHE_SIGNATURE_BYTES = sizeof CACHE_SIGNATURE - 1;
 constexpr u32 RESET_POLL_TICKS = 10;
+constexpr u32 POWER_STATE_D3 = 0x3;
 
 void use_cache_module_region(const hal_memory_region &region)
 {
@@ -35,6 +37,7 @@ void use_cache_module_region(const hal_memory_region &region)
     wcxc_ram_size = static_cast<u32>(region.size_KiB * KiB);
     if (region.kind & HAL_MEMORY_BACKED)
         memory_module = MEMORY_MODULE_BACKED;
+    DEBUG_ASSERT(sw_raid_feature_flags & FEATURE_WRITE_CACHE_SUPPORTED);
     sw_raid_feature_flags |= FEATURE_CACHE_MODULE_MEMORY | FEATURE_WRITE_CACHE_SUPPORTED;
 }
 
@@ -49,6 +52,12 @@ void use_read_cache_region(const hal_memory_region &region)
     }
 }
 
+bool is_read_cache_region(u8 index, const hal_memory_region &region)
+{
+    const bool is_window = region.kind & (HAL_MEMORY_OBEL_WINDOW | HAL_MEMORY_OCSD_WINDOW);
+    return index == READ_CACHE_REGION && region.size_KiB != 0 && !is_window;
+}
+
 // From the last region down, so that a cache module's memory is known before the read cache's.
 void find_cache_memory(bool first_start)
 {
@@ -58,10 +67,9 @@ void find_cache_memory(bool first_start)
 
     for (u8 index = count; index-- > 0;) {
         HAL_API_RAM_GetMemInfo(index, &count, &region);
-        const bool is_window = region.kind & (HAL_MEMORY_OBEL_WINDOW | HAL_MEMORY_OCSD_WINDOW);
         if (region.kind & HAL_MEMORY_CACHE_MODULE)
             use_cache_module_region(region);
-        else if (first_start && index == READ_CACHE_REGION && region.size_KiB != 0 && !is_window)
+        else if (first_start && is_read_cache_region(index, region))
             use_read_cache_region(region);
     }
 
@@ -166,9 +174,9 @@ int XOR_Init_Varkel(bool reinitialize)
     if (!reinitialize)
         XRRAM_Init();
 
-    cache_name = static_cast<char *>(__mem_alloc(MEM_SHRAM, MEM_NO_WAIT, strlen(CACHE_SIGNATURE)));
+    cache_name = static_cast<char *>(__mem_alloc(MEM_SHRAM, MEM_NO_WAIT, CACHE_SIGNATURE_BYTES));
     if (cache_name)
-        memcpy(cache_name, CACHE_SIGNATURE, sizeof CACHE_SIGNATURE - 1);
+        memcpy(cache_name, CACHE_SIGNATURE, CACHE_SIGNATURE_BYTES);
 
     if (batteries_were_left_on) {
         check_for_data_retention_testing();
@@ -176,6 +184,24 @@ int XOR_Init_Varkel(bool reinitialize)
             check_preserved_cache();
     }
     return status;
+}
+
+u32 RAC_Init_Drune()
+{
+    u8 count = 0;
+    hal_memory_region region;
+    if (HAL_API_RAM_GetMemInfo(READ_CACHE_REGION, &count, &region) != 0 || count <= READ_CACHE_REGION ||
+        !is_read_cache_region(READ_CACHE_REGION, region))
+        return 0;
+    use_read_cache_region(region);
+    return rc_ram_size;
+}
+
+int HAL_CO_PowerStateChange(u32 state)
+{
+    if ((state & POWER_STATE_D3) == POWER_STATE_D3)
+        controller_pre_reset();
+    return 0;
 }
 
 void reset_controller(u8 type, bool keep_adapters)

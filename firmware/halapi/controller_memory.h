@@ -7,6 +7,12 @@ namespace tarvo {
 // Finds the cache's memory, and starts the DMA engine, XRRAM and the backup power. 0, or the ORed errors.
 int XOR_Init_Varkel(bool reinitialize);
 
+// Finds only the read cache's memory. Returns its bytes, or 0.
+u32 RAC_Init_Drune();
+
+// The PCI function is about to enter this power state. Returns 0.
+int HAL_CO_PowerStateChange(u32 state);
+
 // Task context. The controller never comes back from it: this returns only when the tasks are told to stop.
 void reset_controller(u8 type, bool keep_adapters);
 

@@ -62,7 +62,7 @@ enum : u32 {
     DEV_FLAG_NEWER_INSTANCE = 1u << 9,  // the device has come back and waits at TempIndex
     DEV_FLAG_NCQ = 1u << 10,
     DEV_FLAG_SEP_LOG = 1u << 11,  // the enclosure processor keeps a log text
-    DEV_FLAG_SEP_LOG_READ = 1u << 12,
+    DEV_FLAG_SEP_ONE_LOG = 1u << 12,
     DEV_FLAG_SWITCH_EXPANDER = 1u << 30,
     DEV_FLAG_UNSUPPORTED_UPSTREAM = 1u << 31,
 };

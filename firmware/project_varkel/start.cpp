@@ -20,6 +20,7 @@
 #include "firmware/encl/drive_leds.h"
 #include "firmware/hal_varkel/companion.h"
 #include "firmware/hal_varkel/hal.h"
+#include "firmware/hal_varkel/hal_resources.h"
 #include "firmware/hal_varkel/i2c.h"
 #include "firmware/hal_varkel/pci_identity.h"
 #include "firmware/halapi/ciss_transport.h"
@@ -105,6 +106,9 @@ bool divide_shared_ram()
 
 void initialize_obel_communication()
 {
+    DEBUG_ASSERT(ps.obel_host_virt_addr == 0);
+    ps.obel_host_virt_addr = nullptr;
+
     u8 count = 0;
     hal_memory_region region;
     if (HAL_API_RAM_GetMemInfo(0, &count, &region) != 0 || count < 2) {
@@ -226,16 +230,20 @@ void enable_board_phys()
         PALRoot[0].PhyEnable |= 1u << board_logical_to_physical_phy(phy);
 }
 
+void cache_module_service_start()
+{
+    cache_module_init();
+    board_start();
+    sensor_start();
+    ocsd_initiate_sampling();
+}
+
 void start_sensors_and_services()
 {
-    if (cache_board_present()) {
-        cache_module_init();
-        board_start();
-        sensor_start();
-        ocsd_initiate_sampling();
-    } else {
+    if (cache_board_present())
+        cache_module_service_start();
+    else
         service_task_start();
-    }
 
     task_start(TASK_IDLE);
     board_start();
@@ -257,6 +265,19 @@ void clear_nvram_flags()
     I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
     if (!read_local_nvram() || flags != 0)
         UART_Print(0, "\nI2C_Init: Unable to clear NVRAM flags!!! flag=0x%x\n", flags.get());
+}
+
+// ---- The host's waits
+
+void wait_for_flag(const shared<u8> &flag, const char *waiter)
+{
+    u32 ticks_left = START_WAIT_SECONDS * TICKS_PER_SECOND;
+    for (; ticks_left > 0 && !flag; ticks_left--)
+        OS_sleep(1);
+
+    UART_Print(0, "%s: i= %d.\n", waiter, ticks_left / TICKS_PER_SECOND);
+    if (ticks_left == 0)
+        DBGBREAKPOINT();
 }
 
 // ---- The stop
@@ -358,15 +379,20 @@ int I2C_Init_Varkel()
     return 0;
 }
 
+void update_obel_data()
+{
+    drvr_get_raid_resource_info(&raid_resource_inf);
+    initialize_obel_communication();
+}
+
+void wait_for_vx_init()
+{
+    wait_for_flag(startup_complete, __func__);
+}
+
 void wait_for_vx_start()
 {
-    u32 ticks_left = START_WAIT_SECONDS * TICKS_PER_SECOND;
-    for (; ticks_left > 0 && !parse_ready_to_accept_cmd; ticks_left--)
-        OS_sleep(1);
-
-    UART_Print(0, "wait_for_vx_start: i= %d.\n", ticks_left / TICKS_PER_SECOND);
-    if (ticks_left == 0)
-        DBGBREAKPOINT();
+    wait_for_flag(parse_ready_to_accept_cmd, __func__);
 }
 
 int stop_background_ios()

@@ -27,7 +27,11 @@ void Init_Task();
 // Reads the local NVRAM. Returns 0.
 int I2C_Init_Varkel();
 
-// Host thread. Waits up to a minute for parse_ready_to_accept_cmd.
+// Asks the host driver again where the management processor's windows are.
+void update_obel_data();
+
+// Host thread. They wait up to a minute: for startup_complete, and for parse_ready_to_accept_cmd.
+void wait_for_vx_init();
 void wait_for_vx_start();
 
 // Host thread or Parse task. Flushes the cache, pauses the background task and disables the adapter.

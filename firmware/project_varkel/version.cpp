@@ -2,7 +2,6 @@
 #include "firmware/project_varkel/version.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "firmware/resource/console_output.h"
@@ -11,22 +10,27 @@
 namespace tarvo {
 
 char bootblk_ver[VERSION_CHARACTERS];
+u8 Active_Rom_Image;
 
 namespace {
 
-// The characters after "FW=" in the ROM's firmware image, or null.
+constexpr u8 ROM_IMAGE_B = 1;
+
+// Just behind the first place where the range holds the text, or null.
+const u8 *strnfind(const char *text, const u8 *range, size_t bytes)
+{
+    const size_t length = strlen(text);
+    const u8 *found = std::search(range, range + bytes, text, text + length);
+    return found != range + bytes ? found + length : nullptr;
+}
+
 const u8 *find_version_in_rom()
 {
-    constexpr u8 label[] = {'F', 'W', '='};
-
     const u8 *image = ROM_layout_get_pointer_for_image(ROM_IMAGE_FIRMWARE, 0);
     const u32 bytes = ROM_layout_get_size_for_image(ROM_IMAGE_FIRMWARE, 0);
     if (!image || bytes == ROM_SIZE_UNKNOWN || bytes < VERSION_CHARACTERS)
         return nullptr;
-
-    const u8 *end = image + bytes - VERSION_CHARACTERS;
-    const u8 *found = std::search(image, end, std::begin(label), std::end(label));
-    return found != end ? found + sizeof label : nullptr;
+    return strnfind("FW=", image, bytes - VERSION_CHARACTERS);
 }
 
 }  // namespace
@@ -56,7 +60,7 @@ void print_compilation_options()
 
 char fw_running_image()
 {
-    return 'A';
+    return Active_Rom_Image == ROM_IMAGE_B ? 'B' : 'A';
 }
 
 u8 fw_active_image_flag()

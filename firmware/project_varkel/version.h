@@ -25,7 +25,9 @@ void print_copyright_and_versions();
 void print_compilation_options();
 void print_fw_and_rom_info();
 
-// There is one image, and it is image A.
+// Stays 0, which is image A, as long as no boot block has two images to choose from.
+extern u8 Active_Rom_Image;
+
 char fw_running_image();
 u8 fw_active_image_flag();
 u32 fw_image_rom_version();

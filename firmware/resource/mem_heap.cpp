@@ -95,20 +95,29 @@ u32 largest_free(const mem_heap *heap)
     return largest;
 }
 
-// Every waiter that fits is woken, not only the oldest: that one may want more than will be free before a later one
-// has done its work. Whoever then finds the room taken waits again.
-void wake_waiters(mem_heap *heap)
+// The oldest waiter may want more than will be free before a later one has done its work, so it is the oldest that
+// fits. What it leaves may do for another: each task that was woken calls this in its turn.
+void wake_next_waiter(mem_heap *heap)
 {
-    int tasks[stall_queue::SLOTS];
-    unsigned count = 0;
+    int task;
     {
         spin_guard guard(heap->lock);
-        const u32 largest = largest_free(heap);
-        for (int task; (task = heap->stalled.take(largest)) != stall_queue::NOBODY;)
-            tasks[count++] = task;
+        task = heap->stalled.take(largest_free(heap));
     }
-    for (unsigned i = 0; i < count; i++)
-        wake_suspended_task(tasks[i]);
+    if (task != stall_queue::NOBODY)
+        wake_suspended_task(task);
+}
+
+// Null when nothing fits. A caller that will wait has then been entered in the queue.
+xrram_desc *try_to_allocate(mem_heap *heap, u32 bytes, u32 references, bool wait)
+{
+    spin_guard guard(heap->lock);
+    xrram_desc *block = take_first_fit(heap, bytes);
+    if (block)
+        block->free_count = references;
+    else if (wait)
+        heap->stalled.enter(bytes);
+    return block;
 }
 
 // The display, which runs under the heap's lock.
@@ -240,21 +249,15 @@ xrram_desc *mem_heap_alloc(mem_heap *heap, u32 bytes, u32 references, bool wait)
         return nullptr;
     }
 
-    for (;;) {
-        {
-            spin_guard guard(heap->lock);
-            if (xrram_desc *block = take_first_fit(heap, bytes)) {
-                block->free_count = references;
-                return block;
-            }
-            if (!wait)
-                return nullptr;
-            heap->stalled.enter(bytes);
-        }
+    xrram_desc *block = try_to_allocate(heap, bytes, references, wait);
+    while (!block && wait) {
         if (heap->stalls)
             ++*heap->stalls;
         suspend_for_resource();
+        block = try_to_allocate(heap, bytes, references, wait);
+        wake_next_waiter(heap);
     }
+    return block;
 }
 
 u32 mem_heap_free(mem_heap *heap, xrram_desc *block)
@@ -275,7 +278,7 @@ u32 mem_heap_free(mem_heap *heap, xrram_desc *block)
     if (freed_bytes == 0)
         LOCKUP(LU_XRRAM_ZERO_FREE_COUNT, 0, nullptr);
     if (someone_waits)
-        wake_waiters(heap);
+        wake_next_waiter(heap);
     return freed_bytes;
 }
 

@@ -133,6 +133,7 @@ int show_xrram_pool(int argc, char **argv)
         UART_Print(0, "XRRAM pool not allocated\n");
         return -1;
     }
+    UART_Print(0, "XRRAM_Owner=0x0\n");
     mem_heap_show(heap, argc > 0 ? static_cast<unsigned>(aton(argv[0])) : HEAP_SHOW_FREE | HEAP_SHOW_BUSY);
     return 0;
 }

@@ -2,7 +2,6 @@
 #include "firmware/tasks/heartbeat.h"
 
 #include "firmware/bkgnd/drive_health.h"
-
 #include "firmware/bkgnd/rebuild_quiesce.h"
 #include "firmware/bmic/drive_statistics.h"
 #include "firmware/bmic/fault_injection.h"

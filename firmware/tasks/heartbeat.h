@@ -7,7 +7,7 @@ namespace tarvo {
 // Heartbeats since the start.
 extern shared<u32> one_sec_tick;
 
-// Seconds left until the drives' statistics are read after a hot plug, and the flag that is set then.
+// Seconds left until the drives' statistics are read after a hot plug.
 extern shared<u8> mon_perf_after_hotplug_delayed;
 
 // For the console's test of a lock-up in timer context.

@@ -16,6 +16,7 @@
 #include "firmware/pal/device_table.h"
 #include "firmware/pal/pal_root.h"
 #include "firmware/pal/task_management.h"
+#include "firmware/raid/common/error_task.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/tasks/heartbeat.h"
 
@@ -38,6 +39,10 @@ constexpr u32 RESET_LIMIT_SECONDS = 8;
 constexpr u8 RESET_RETRIES = 2;
 
 constexpr u8 FIRST_TRY_RETRY_COUNT = 2;
+
+// What handle_link_fault is told is about to happen.
+constexpr u8 LINK_FAULT_ABORT = 2;
+constexpr u8 LINK_FAULT_RESET = 11;
 
 bool abort_needed;  // only the Heartbeat task uses it
 
@@ -142,20 +147,22 @@ struct escalation {
     shared<u8> &gentle_needed;
 };
 
-void escalate(const preq_struct *request, const escalation &step)
+void escalate(preq_struct *request, const escalation &step)
 {
     PALDeviceInfo &device = pal_device(request->actual_drive);
     if (device.DeviceType == PAL_DEV_SES || device.DeviceType == PAL_DEV_CNTRL || !(device.Flags & DEV_FLAG_TARGET) ||
         device.DevState != 0)
         return;
 
+    const bool exposed = drive_is_exposed_to_host(request->actual_drive);
+    print_timeout(request, exposed ? step.gentle_text : step.reset_text);
+    handle_link_fault(request, LINK_FAULT_RESET);
+
     device.path_under_reset = request->path;
-    if (drive_is_exposed_to_host(request->actual_drive)) {
-        print_timeout(request, step.gentle_text);
+    if (exposed) {
         device.ExtdDevState |= step.gentle_request;
         step.gentle_needed = 1;
     } else {
-        print_timeout(request, step.reset_text);
         device.DevState |= DEV_RESET_WANTED;
         reset_drive = 1;
     }
@@ -310,7 +317,7 @@ void timeout_handler_stage1_abort(preq_struct *request)
 {
     reschedule_timeout_callback(request, ABORT_SECONDS, timeout_handler_stage2_reset);
     request->abort_on_timeout = PREQ_TIMED_OUT;
-    if (worth_aborting(request)) {
+    if (worth_aborting(request) && handle_link_fault(request, LINK_FAULT_ABORT) == 0) {
         print_timeout(request, "ABORT COMMAND");
         request->abort_on_timeout |= PREQ_ABORT_WANTED;
         abort_needed = true;

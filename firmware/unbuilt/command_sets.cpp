@@ -103,6 +103,8 @@ int cli_bmic(int, char **argv)
     return refuse(argv);
 }
 
+void cli_queue_watch() {}
+
 int cli_ahci(int, char **argv)
 {
     return refuse(argv);

@@ -6,6 +6,7 @@
 namespace tarvo {
 
 pms_counters pms_record;
+shared<u32> pms_latency_wraps;
 
 void pms_count_logicals(const logical_request *) {}
 void pms_calculate_cmdlist_latency(const host_part *) {}

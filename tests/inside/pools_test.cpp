@@ -88,9 +88,7 @@ TEST(Pools, TasksWaitUntilSomethingIsFreedAndAreServedOldestFirst)
 
                 rest.give_one();
                 msleep(100);
-                // The request pools wake one task; the memories wake all that fit, and one of them wins.
-                const bool in_order = from == &logicals || from == &physicals;
-                ASSERT_TRUE(in_order ? got[0] && !got[1] : !got[0] != !got[1]);
+                ASSERT_TRUE(got[0] && !got[1]);
 
                 rest.give_one();
                 ASSERT_TRUE(eventually([&] { return got[0] && got[1]; }, 1));
@@ -126,6 +124,27 @@ TEST(Pools, AWaiterForLittleIsNotHeldUpByAnOlderOneForMuch)
             EXPECT_FALSE(got_much);
         }
         EXPECT_TRUE(eventually([&] { return got_much.load(); }, 1));
+    });
+}
+
+TEST(Pools, OneLargeFreeServesAllTheWaitersThatItHasRoomFor)
+{
+    in_own_process([] {
+        rig r({.disks = 0});
+        msleep(FIRST_CHORES_MS);
+        std::atomic<void *> got[2] = {};
+        complete_task_errand older([&] { got[0] = xrram.take(); });
+        xrram_desc *large;
+        XRRAM_Alloc(2 * XRRAM_PIECE, &large);
+        const hoard rest(xrram, 0);
+
+        older.start();
+        run_in_background_task([&] { got[1] = xrram.take(); });
+        msleep(100);
+        XRRAM_Free(large);
+        ASSERT_TRUE(eventually([&] { return got[0] && got[1]; }, 1));
+        xrram.give(got[0]);
+        xrram.give(got[1]);
     });
 }
 
