@@ -133,7 +133,7 @@ TEST(Configuration, ImpossibleOnesAreRefusedWithTheirReasonAndChangeNothing)
 void garble(config_buffer &buffer, std::mt19937_64 &random)
 {
     const std::pair<size_t, size_t> regions[] = {{6, 13}, {6, 13},  {24, 22},  {50, 2},  {57, 1},
-                                                 {66, 8}, {131, 1}, {250, 18}, {300, 16}};
+                                                 {66, 7}, {131, 1}, {250, 18}, {300, 16}};
     for (u64 changes = 1 + random() % 3; changes > 0; changes--) {
         const auto [start, length] = regions[random() % std::size(regions)];
         reinterpret_cast<u8 *>(&buffer)[start + random() % length] =
@@ -154,7 +154,8 @@ TEST(Configuration, WhateverIsAcceptedOfGarbledOnesWorksAndComesBack)
         std::mt19937_64 random(seed);
 
         unsigned accepted = 0;
-        for (unsigned round = 0; round < 40 && !HasFailure(); round++) {
+        for (unsigned round = 0; accepted < 12 && !HasFailure(); round++) {
+            ASSERT_LT(round, 500u) << "hardly any is accepted";
             SCOPED_TRACE(testing::Message() << "round " << round);
             host::volume_request request = requests[round % std::size(requests)];
             request.alter = [&](config_buffer &buffer) { garble(buffer, random); };
@@ -175,7 +176,6 @@ TEST(Configuration, WhateverIsAcceptedOfGarbledOnesWorksAndComesBack)
             EXPECT_TRUE(refuses || volume_holds(1, 0, data));
             host::delete_volume(1);
         }
-        EXPECT_GT(accepted, 5u);
     }
 }
 

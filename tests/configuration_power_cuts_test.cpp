@@ -139,9 +139,7 @@ TEST_P(PowerCutDuring, LeavesEveryOtherVolumeWhole)
     for (u64 seed : seeds(1)) {
         rig r({.disks = DISKS, .data_blocks = 2048, .seed = seed, .server = {.kind = what.board}});
         const filled_volume striped({.drives = {0, 1}});
-        const filled_volume mirror({.level = raid1, .drives = {2, 3}, .alter = [](auto &b) {
-                                        b.surface_analysis_control = SURFACE_NEVER_SCAN;
-                                    }});
+        const filled_volume mirror({.level = raid1, .drives = {2, 3}, .alter = never_scan});
         if (what.drive_caches)
             turn_drive_caches_on(r, 4);
 
@@ -187,13 +185,14 @@ TEST(PowerCutDuringASplit, LeavesTheMirrorOrBothHalves)
     EXPECT_GT(cuts, splits);
 }
 
-// The volume on the first drive is the one to be overwritten, and without an NVRAM a tie goes to that drive.
+// The drive that is to be rebuilt holds another volume too, for which it is as good as before.
 TEST(PowerCutDuringAJoin, LeavesBothVolumesOrAMirrorOfTheRightOne)
 {
     for (machine::board board : {machine::board::split_6_4, machine::board::lone_ahci6}) {
         rig r({.disks = DISKS, .data_blocks = 1024, .server = {.kind = board}});
-        filled_volume original({.drives = {0}});
-        const filled_volume backup({.drives = {1}});
+        filled_volume original({.drives = {1}});
+        const filled_volume backup({.drives = {0}});
+        const filled_volume bystander({.drives = {1}});
         filled_volume restored = backup;
         restored.unit = original.unit;
 
@@ -202,6 +201,7 @@ TEST(PowerCutDuringAJoin, LeavesBothVolumesOrAMirrorOfTheRightOne)
             std::ignore = change_mirror(1, 0, JOIN_MIRROR | JOIN_TAKES_IDENTITY | JOIN_TAKES_NUMBER, FT_RAID1, 0b11);
         };
         const unsigned cuts = cut_at_every_moment(r, {}, join, [&] {
+            EXPECT_TRUE(bystander.is_whole());
             if (host::find_volume(1)) {
                 EXPECT_TRUE(original.is_whole());
                 EXPECT_TRUE(backup.is_whole());
@@ -210,8 +210,8 @@ TEST(PowerCutDuringAJoin, LeavesBothVolumesOrAMirrorOfTheRightOne)
 
             EXPECT_TRUE(volume_holds(0, 0, restored.data));
             ASSERT_TRUE(reaches_state(0, VOL_OK));
-            EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), restored.data));
-            ASSERT_TRUE(ok(change_mirror(0, 1, SPLIT_MIRROR, FT_RAID0, 0b01)));
+            EXPECT_TRUE(same_blocks(r.disk(1).peek(0, 384), restored.data));
+            ASSERT_TRUE(ok(change_mirror(0, 1, SPLIT_MIRROR, FT_RAID0, 0b10)));
             original.refill(++joins + 1);
             r.reload();
         });

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "firmware/ris/load_config.h"
-#include "tests/support/filled_volume.h"
+#include "tests/support/management_calls.h"
 #include "tests/support/stored_record.h"
 
 namespace tarvo::test {
@@ -58,9 +58,7 @@ TEST(Roaming, ADriveThatMissedAStartIsRebuiltWhereverTheOthersAre)
 {
     for (const drives &bays : {drives{0, 1}, drives{1, 0}, drives{0, EMPTY, 1}}) {
         rig r({.disks = 2, .data_blocks = 1024});
-        filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = [](auto &b) {
-                                  b.surface_analysis_control = SURFACE_NEVER_SCAN;
-                              }});
+        filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
         restart_with(r, {EMPTY, 1});
         EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
         mirror.refill(2);
@@ -82,8 +80,25 @@ TEST(Roaming, WithoutAnNvramAFailedDriveDoesNotOutvoteTheOneThatWentOn)
     mirror.refill(2);
 
     r.reload();
-    EXPECT_TRUE(volume_holds(0, 0, mirror.data));
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    for (unsigned disk : {0, 1})
+        EXPECT_TRUE(same_blocks(r.disk(disk).peek(0, 384), mirror.data));
     EXPECT_TRUE(newer.is_whole());
+}
+
+TEST(Roaming, ADriveThatBringsAVolumeOfItsOwnIsNoGoodMemberOfTheOneWhoseBayItTakes)
+{
+    rig r({.disks = 3, .data_blocks = 1024});
+    restart_with(r, {2});
+    filled_volume visitor({.drives = {0}, .offset = 512}, 7);
+    restart_with(r, {0, 1});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+
+    restart_with(r, {0, 2});
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    EXPECT_TRUE(same_blocks(r.disk(2).peek(0, 384), mirror.data));
+    visitor.unit = 1;
+    EXPECT_TRUE(visitor.is_whole());
 }
 
 TEST(Roaming, AVolumeThatCannotRunWithoutADriveIsWholeWhenItReturns)

@@ -40,6 +40,18 @@ TEST(Events, AreQueuedInOrderAndKeptAcrossARestart)
     EXPECT_EQ(kept, queued);
 }
 
+TEST(Events, BringConsoleLinesToAToolThatAsksWhenNothingElseIsQueued)
+{
+    rig r({.disks = 1, .data_blocks = 1024});
+    host::create_volume({.drives = {0}});
+
+    const auto texts = all_texts(NOTIFY_ANSWER_AT_ONCE | NOTIFY_CONSOLE_LINES);
+    ASSERT_GT(texts.size(), 1u);
+    EXPECT_EQ(texts[0], "State change, logical drive 0, new state=OK");
+    EXPECT_TRUE(std::ranges::any_of(texts, [](auto &text) { return text.starts_with("set_cfg: U00 created"); }));
+    EXPECT_EQ(all_texts(NOTIFY_READ_LOG | NOTIFY_READ_LOG_FROM_OLDEST), std::vector{texts[0]}) << "they aren't kept";
+}
+
 TEST(Events, AWaitingRequestHoldsUpNothingAndIsAnsweredByTheNextEvent)
 {
     for (u64 seed : seeds(2)) {

@@ -158,7 +158,8 @@ void adopt_volume(const visitor &guest, const logical_data &source, unsigned uni
     swapped_cables |= IMPORT_VOLUME_ADDED;
 }
 
-bool remerge_volume(const visitor &guest, const logical_data &source, unsigned unit)
+// These two return the unit as a set, which is empty when the volume was not taken.
+u64 remerge_volume(const visitor &guest, const logical_data &source, unsigned unit)
 {
     const ris_array &ours = global_ris->array_config;
     const ris_array &theirs = guest.copy->array_config;
@@ -166,18 +167,18 @@ bool remerge_volume(const visitor &guest, const logical_data &source, unsigned u
         UART_Print(0, "Re-merging previously branched unit U%02u\n", unit);
         remerged_units_needing_cache_invalidation |= unit_bit(unit);
     } else if (unit_cfg(unit)->volume_state != VOL_FAILED && theirs.save_count < ours.save_count + 2) {
-        return false;
+        return 0;
     }
     adopt_volume(guest, source, unit);
-    return true;
+    return unit_bit(unit);
 }
 
-bool add_volume(const visitor &guest, unsigned their_unit)
+u64 add_volume(const visitor &guest, unsigned their_unit)
 {
     const unsigned unit = find_free_unit();
     if (unit == ANY_UNIT) {
         swapped_cables |= IMPORT_TOO_MANY_VOLUMES;
-        return false;
+        return 0;
     }
 
     const ris_controller &their_ctlr = guest.copy->ctlr;
@@ -186,7 +187,7 @@ bool add_volume(const visitor &guest, unsigned their_unit)
     global_ris->ctlr.uncached_volume_map.set(unit, !cached);
     global_ris->ctlr.lost_cache_volume_map.set(unit, their_ctlr.lost_cache_volume_map.has(their_unit));
     adopt_volume(guest, guest.copy->array_config.logical[their_unit].cfg, unit);
-    return true;
+    return unit_bit(unit);
 }
 
 bool contradicts_the_others(unsigned unit)
@@ -209,15 +210,15 @@ bool contradicts_the_others(unsigned unit)
 
 }  // namespace
 
-bool MoveArray(unsigned drive, const drive_ris_entry *drives)
+u64 MoveArray(unsigned drive, const drive_ris_entry *drives)
 {
     // In the middle of an expansion the data is in neither layout.
     const ris *copy = drives[drive].copy;
     if (copy->array_config.expand_stuff.count != 0)
-        return false;
+        return 0;
 
     const visitor guest = locate_drives(copy, drives);
-    bool imported = false;
+    u64 imported = 0;
     for (unsigned their_unit : units_in_use(copy)) {
         const logical_data &source = copy->array_config.logical[their_unit].cfg;
         if (!is_last_member(guest, source, drive))

@@ -5,8 +5,8 @@
 namespace tarvo {
 
 // For a drive whose copy was not selected: imports those volumes of the copy whose members are all there, this drive
-// being the last of them. True when one came in.
-bool MoveArray(unsigned drive, const drive_ris_entry *drives);
+// being the last of them. Returns the units that they have become.
+u64 MoveArray(unsigned drive, const drive_ris_entry *drives);
 
 // After all roaming. True when the result contradicts itself: `global_ris` is then null again.
 bool MoveCleanup();

@@ -54,6 +54,7 @@ namespace {
 struct load_state {
     drive_ris_entry drive_ris_data[MAX_DRIVES];
     ris_copy_set copies;
+    u64 imported_units;
     u64 touched_units;  // a drive of theirs has changed its state
     bool changed;       // the drives no longer hold what the record says
     bool wrong_drive;   // nothing may be saved
@@ -172,13 +173,11 @@ void roam(load_state &load)
     load.changed |= MoveDrives(load.drive_ris_data);
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (load.drive_ris_data[drive].copy && !load.drive_ris_data[drive].selected)
-            load.changed |= MoveArray(drive, load.drive_ris_data);
+            load.imported_units |= MoveArray(drive, load.drive_ris_data);
+    load.changed |= load.imported_units != 0;
 
-    for (unsigned unit : units_in_use()) {
+    for (unsigned unit : units_in_use())
         widen_drive_type_rule(unit_cfg(unit));
-        if (drive_params[unit_cfg(unit)->drive_map[0]].array_drive_added)
-            load.touched_units |= unit_bit(unit);
-    }
 
     if (const unsigned spare = MoveSpares(load.drive_ris_data); spare != ANY_DRIVE) {
         UART_Print(0, "\n\nload_config() RIS Update needed, Moved Spare D%03u\n", spare);
@@ -236,12 +235,20 @@ void reconsider_failed_unit(load_state &load, unsigned unit)
     disable_vol_state_change_log = false;
 }
 
-bool holds_current_data(const load_state &load, unsigned drive)
+// The units that count on data which the drive doesn't have. One that was imported has only that of its own volumes.
+u64 units_strange_to(const load_state &load, unsigned drive)
 {
-    const drive_ris_entry &entry = load.drive_ris_data[drive];
-    if (entry.one_behind)
-        return status_of(drive) == DRIVE_STATUS_NORMAL;
-    return entry.selected || drive_params[drive].array_drive_added;
+    if (load.drive_ris_data[drive].selected)
+        return 0;
+
+    u64 units = 0;
+    for (unsigned unit : units_in_use()) {
+        const bool came_with_it = drive_params[drive].array_drive_added && (load.imported_units & unit_bit(unit));
+        if (!came_with_it &&
+            (drive_in_unit(drive, unit) || spare_for_unit(drive, unit) || drive_in_old_unit(drive, unit)))
+            units |= unit_bit(unit);
+    }
+    return units;
 }
 
 // Somebody has pulled a good drive instead of the failed one. Nothing is changed until it is put back.
@@ -258,13 +265,13 @@ void mark_wrong_drive(load_state &load, unsigned drive)
     load.wrong_drive = true;
 }
 
-void mark_replaced_drive(load_state &load, unsigned drive)
+void mark_replaced_drive(load_state &load, unsigned drive, u64 units)
 {
     global_ris->array_config.remap_data.remapped_blocks[drive] = 0;
     status_of(drive) = DRIVE_STATUS_REPLACED;
     load.changed |= drive_in_unit(drive, ANY_UNIT);
 
-    for (unsigned unit : units_in_use()) {
+    for (unsigned unit : bits_in(units)) {
         if (drive_in_unit(drive, unit) || spare_for_unit(drive, unit)) {
             unit_cfg(unit)->drive_state[drive] = MEMBER_REBUILD;
             load.touched_units |= unit_bit(unit);
@@ -272,21 +279,28 @@ void mark_replaced_drive(load_state &load, unsigned drive)
     }
 }
 
-void take_in_stranger(load_state &load, unsigned drive, bool a_member_is_missing)
+bool was_good_member(unsigned drive, u64 units)
 {
-    const bool member = drive_in_unit(drive, ANY_UNIT);
-    if (member || spare_for_unit(drive, ANY_UNIT)) {
+    for (unsigned unit : bits_in(units))
+        if (drive_in_unit(drive, unit) && unit_cfg(unit)->drive_state[drive] == MEMBER_OK)
+            return true;
+    return false;
+}
+
+void take_in_stranger(load_state &load, unsigned drive, u64 units, bool a_member_is_missing)
+{
+    if (drive_in_unit(drive, ANY_UNIT) || spare_for_unit(drive, ANY_UNIT)) {
         if (rebuild_progress_record &progress = global_ris->array_config.rebuild_progress[0];
             progress.drive_rebuilding == drive)
             progress = {};
 
-        if (member && a_member_is_missing && status_of(drive) == DRIVE_STATUS_NORMAL)
+        if (a_member_is_missing && status_of(drive) == DRIVE_STATUS_NORMAL && was_good_member(drive, units))
             mark_wrong_drive(load, drive);
         else
-            mark_replaced_drive(load, drive);
+            mark_replaced_drive(load, drive, units);
     }
 
-    for (unsigned unit : units_in_use())
+    for (unsigned unit : bits_in(units))
         if (drive_in_old_unit(drive, unit))
             unit_old_cfg(unit)->drive_state[drive] = MEMBER_REBUILD;
 }
@@ -306,8 +320,8 @@ void take_in_strangers(load_state &load)
     }
 
     for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
-        if (!holds_current_data(load, drive))
-            take_in_stranger(load, drive, a_member_is_missing);
+        if (const u64 units = units_strange_to(load, drive))
+            take_in_stranger(load, drive, units, a_member_is_missing);
 }
 
 // Returns the units that have lost a drive.
@@ -353,7 +367,7 @@ void fail_unfit_replacements(load_state &load)
 
 void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
 {
-    for (unsigned unit : bits_in(load.touched_units | units_that_lost_a_drive)) {
+    for (unsigned unit : bits_in(load.imported_units | load.touched_units | units_that_lost_a_drive)) {
         update_logical_unit_state(unit);
         activate_spare_needed(unit);
     }

@@ -248,7 +248,7 @@ bool catch_up(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsign
         !repeat_save_for_drive(chosen, drive, index))
         return false;
 
-    drives[drive] = {.selected = true, .one_behind = true, .drive_id = static_cast<u8>(index), .copy = chosen};
+    drives[drive] = {.selected = true, .drive_id = static_cast<u8>(index), .copy = chosen};
     return true;
 }
 

@@ -6,9 +6,8 @@ namespace tarvo {
 
 // What is known of the drive at one index.
 struct drive_ris_entry {
-    bool selected;           // its copy is the chosen configuration
-    bool one_behind;         // selected, although the last save was cut before it reached this drive
-    bool lacks_second_copy;  // that save was cut between its two copies
+    bool selected;           // its copy is the chosen configuration, or has been brought up to it
+    bool lacks_second_copy;  // the last save was cut between its two copies
     u8 drive_id;             // the index that it had when its copy was written
     u8 box_move_source;      // the index that its bay had before its box moved
     const ris *copy;         // null: it has none

@@ -9,6 +9,12 @@
 
 namespace tarvo::test {
 
+// For `volume_request::alter`, where the surface scan would make copies equal that the test wants to see differ.
+inline void never_scan(config_buffer &buffer)
+{
+    buffer.surface_analysis_control = SURFACE_NEVER_SCAN;
+}
+
 // Asks for `unit` to have this level and these members, at the expense or to the benefit of `other`.
 inline host::reply change_mirror(u8 unit, u8 other, u8 operation, u8 level, u32 members)
 {
