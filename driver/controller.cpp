@@ -25,6 +25,9 @@ namespace {
 constexpr u32 board_of_slot[REGISTRY_SLOTS] = {BOARD_CONTROLLER, BOARD_AHCI_4_PORTS, BOARD_AHCI_6_PORTS,
                                                BOARD_AHCI_8_PORTS};
 
+constexpr u32 NO_ADAPTER_SSID = 0x1234;
+constexpr bool iommu_is_enabled = false;
+
 shared<u32> firmware_accesses;
 
 }  // namespace
@@ -93,6 +96,42 @@ ctlr_info *get_disk_h_ptr()
     return disk_h_ptr;
 }
 
+u64 get_disk_paddr()
+{
+    return disk_h_ptr->paddr;
+}
+
+void *get_disk_vaddr()
+{
+    return disk_h_ptr->vaddr;
+}
+
+u32 get_disk_board_id()
+{
+    return disk_h_ptr->board_id;
+}
+
+u32 get_disk_num_msix_vectors()
+{
+    return disk_h_ptr->mode == interrupt_mode::msix ? disk_h_ptr->vector_count : 0;
+}
+
+u8 get_num_secondary_adapters()
+{
+    return adapters.count;
+}
+
+u32 get_secondary_adapter_ssid(unsigned index)
+{
+    const ctlr_info *h = index < MAX_SECONDARY_ADAPTERS ? adapters.adapter[index] : nullptr;
+    return h ? h->board_id : NO_ADAPTER_SSID;
+}
+
+bool tarvo_get_iommu_enabled()
+{
+    return iommu_is_enabled;
+}
+
 u32 get_controller_board_id(const ctlr_info *h)
 {
     return h->board_id;
@@ -106,6 +145,12 @@ pci_dev *get_controller_pcidev(const ctlr_info *h)
 void *get_virtual_address(const ctlr_info *h)
 {
     return h->vaddr;
+}
+
+void tarvo_fill_out_pci_config_space(const ctlr_info *h, u8 (&copy)[PCI_CONFIG_COPY_BYTES])
+{
+    for (unsigned offset = 0; offset < PCI_CONFIG_COPY_BYTES; offset++)
+        pci_read_config_byte(h->pdev, offset, &copy[offset]);
 }
 
 void set_virtual_pal_root(ctlr_info *h, pal_root *root)

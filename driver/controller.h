@@ -22,7 +22,8 @@ constexpr u32 BOARD_AHCI_8_PORTS = make_board_id(0xF1A8, 0x00C0);
 enum registry_slot : u32 { SLOT_CONTROLLER, SLOT_AHCI_4_PORTS, SLOT_AHCI_6_PORTS, SLOT_AHCI_8_PORTS, REGISTRY_SLOTS };
 
 constexpr unsigned MAX_VECTORS = 24;
-constexpr unsigned POOL_COMMANDS = 252;
+constexpr unsigned MAX_COMMANDS = 256;
+constexpr unsigned POOL_COMMANDS = MAX_COMMANDS - 4;  // what the mid-layer may have outstanding
 constexpr unsigned FIRMWARE_REVISION_CHARS = 5;
 
 enum class interrupt_mode { legacy, msi, msix };

@@ -64,6 +64,12 @@ void tarvo_init_raidstack(ctlr_info *h)
     wait_for_vx_start();
 }
 
+bool is_t48ax_adapter(const ctlr_info *h)
+{
+    printk("%s: checking 0x%x against 0x%x\n", __func__, h->board_id, BOARD_CONTROLLER);
+    return h->board_id == BOARD_CONTROLLER;
+}
+
 void set_host_limits(Scsi_Host *host, const ctlr_info *h)
 {
     host->this_id = -1;
@@ -73,7 +79,7 @@ void set_host_limits(Scsi_Host *host, const ctlr_info *h)
     host->unique_id = host->irq = h->vectors[0].irq;
     host->can_queue = host->cmd_per_lun = POOL_COMMANDS;
     host->sg_tablesize = MAX_DATA_ELEMENTS;
-    host->max_sectors = h->ctlr == SLOT_CONTROLLER ? MAX_SECTORS_CONTROLLER : MAX_SECTORS_AHCI;
+    host->max_sectors = is_t48ax_adapter(h) ? MAX_SECTORS_CONTROLLER : MAX_SECTORS_AHCI;
 }
 
 bool register_scsi_host(ctlr_info *h)
@@ -102,7 +108,7 @@ void read_firmware_revision(ctlr_info *h)
 
 bool tarvo_init_scsi_driver(ctlr_info *h)
 {
-    printk("%s: max_commands: %d \n maxsgentries %d \n", __func__, POOL_COMMANDS, MAX_DATA_ELEMENTS);
+    printk("%s: max_commands: %d \n maxsgentries %d \n", __func__, MAX_COMMANDS, MAX_DATA_ELEMENTS);
     if (!alloc_command_pool(h)) {
         printk("Unable to get memory for command lists.\n");
         printk("tarvo: Unable to get memory, exiting\n");
@@ -169,7 +175,7 @@ bool start_disk_adapter(ctlr_info *h)
     return tarvo_init_scsi_driver(h);
 }
 
-void stop_disk_adapter(ctlr_info *h)
+void tarvo_shutdown_raidstack_and_cleanup(ctlr_info *h)
 {
     if (firmware != firmware_state::running)
         return;

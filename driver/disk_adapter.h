@@ -10,7 +10,7 @@ bool start_disk_adapter(ctlr_info *h);
 
 // Has the firmware flush everything and stop, ends the commands that it still held, and frees what it had. Only the
 // first call does anything.
-void stop_disk_adapter(ctlr_info *h);
+void tarvo_shutdown_raidstack_and_cleanup(ctlr_info *h);
 
 // Takes the SCSI host and the proc file away.
 void unregister_scsi_driver(ctlr_info *h);

@@ -40,10 +40,21 @@ extern secondary_adapters adapters;
 
 // The function through which the firmware was started.
 ctlr_info *get_disk_h_ptr();
+u64 get_disk_paddr();  // of its register window
+void *get_disk_vaddr();
+u32 get_disk_board_id();
+u32 get_disk_num_msix_vectors();
+
+u8 get_num_secondary_adapters();
+u32 get_secondary_adapter_ssid(unsigned index);  // its board id
+
+// Whether devices reach memory through a translation, so that host buffers have to be mapped for each adapter.
+bool tarvo_get_iommu_enabled();
 
 u32 get_controller_board_id(const ctlr_info *h);
 pci_dev *get_controller_pcidev(const ctlr_info *h);
 void *get_virtual_address(const ctlr_info *h);  // of its register window
+void tarvo_fill_out_pci_config_space(const ctlr_info *h, u8 (&copy)[PCI_CONFIG_COPY_BYTES]);
 
 constexpr u32 LEGACY_INTERRUPT_VECTOR = 255;
 

@@ -97,6 +97,14 @@ void finish_waited_command(host_command *command)
     free_tarvo_command(command);
 }
 
+void linux_VxCompleteSrb(host_command *command)
+{
+    if (command->pool_index == NOT_IN_POOL)
+        finish_waited_command(command);
+    else
+        finish_scsi_command(command);
+}
+
 host_command *first_waited_command(ctlr_info *h)
 {
     spinlock_guard guard(h->lock);
@@ -131,11 +139,7 @@ void unmap_command_data(host_command *command)
 
 void ciss_cmd_completion(CommandList_struct *list)
 {
-    host_command *command = command_of(list);
-    if (command->pool_index == NOT_IN_POOL)
-        finish_waited_command(command);
-    else
-        finish_scsi_command(command);
+    linux_VxCompleteSrb(command_of(list));
 }
 
 void *OS_GetCissBufferVirtAddr(u64 tag, u32 type, u32 element)

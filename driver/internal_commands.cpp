@@ -27,10 +27,8 @@ struct internal_request {
 // False without memory.
 bool populate_cmd(waited_command &command, const internal_request &request)
 {
-    if (!command || (request.bytes != 0 && !command.add_buffer(request.bytes))) {
-        printk("%s: Could not allocate a command\n", __func__);
+    if (!command || (request.bytes != 0 && !command.add_buffer(request.bytes)))
         return false;
-    }
     command->list.LunAddrBytes = request.lun;
     command->list.TypeAttrDir = ciss_type_attr_dir(request.type, CISS_ATTR_SIMPLE, request.direction);
     command->list.CdbLength = request.cdb_length;
@@ -38,33 +36,32 @@ bool populate_cmd(waited_command &command, const internal_request &request)
     return true;
 }
 
-bool command_succeeded(const waited_command &command, int error)
+bool has_good_status(const waited_command &command)
 {
-    if (error == -ETIMEDOUT)
-        printk("%s: The command timed out\n", DRIVER_NAME);
-    if (error != 0)
-        return false;
-
-    const u16 status = command->err_info.CommandStatus;
-    if (status == CMD_SUCCESS || status == CMD_DATA_UNDERRUN)
-        return true;
-    printk("%s: cmdstatus = %d CMD_DATA_UNDERRUN = %d\n", DRIVER_NAME, status, CMD_DATA_UNDERRUN);
-    return false;
+    return command->err_info.CommandStatus == CMD_SUCCESS || command->err_info.CommandStatus == CMD_DATA_UNDERRUN;
 }
 
-bool send(ctlr_info *h, const internal_request &request, void *data, u64 deadline_ns)
+// Sends a command that reads `request.bytes` into `data`, or has none, and gives it the usual time.
+bool linux_tarvo_scsi_do_inquiry_one(ctlr_info *h, const internal_request &request, void *data = nullptr)
 {
     waited_command command(h);
-    if (!populate_cmd(command, request) || !command_succeeded(command, command.execute(DMA_FROM_DEVICE, deadline_ns)))
+    if (!populate_cmd(command, request)) {
+        printk("%s: Command is NULL\n", __func__);
         return false;
+    }
+    if (const int error = command.execute(DMA_FROM_DEVICE, clock_ns() + COMMAND_LIMIT_NS)) {
+        if (error == -ETIMEDOUT)
+            printk("%s: The command timed out\n", __func__);
+        return false;
+    }
+    if (!has_good_status(command)) {
+        printk("%s: cmdstatus = %d CMD_DATA_UNDERRUN = %d\n", __func__, command->err_info.CommandStatus.get(),
+               CMD_DATA_UNDERRUN);
+        return false;
+    }
     if (data)
         memcpy(data, command->data[0].address, request.bytes);
     return true;
-}
-
-u64 usual_deadline()
-{
-    return clock_ns() + COMMAND_LIMIT_NS;
 }
 
 }  // namespace
@@ -78,19 +75,28 @@ bool send_inquiry(ctlr_info *h, const ciss_lun &lun, u8 page, void *data, u8 byt
         .direction = CISS_XFER_READ,
         .bytes = bytes,
     };
-    return send(h, request, data, usual_deadline());
+    return linux_tarvo_scsi_do_inquiry_one(h, request, data);
 }
 
 bool send_report_luns(ctlr_info *h, u8 opcode, void *data, u32 bytes)
 {
     internal_request request = {.cdb_length = 12, .cdb = {opcode}, .direction = CISS_XFER_READ, .bytes = bytes};
     store_be32(request.cdb + 6, bytes);
-    return send(h, request, data, NO_DEADLINE);
+
+    waited_command command(h);
+    if (!populate_cmd(command, request)) {
+        printk("%s: Could not allocate a command\n", __func__);
+        return false;
+    }
+    if (command.execute(DMA_FROM_DEVICE) != 0 || !has_good_status(command))
+        return false;
+    memcpy(data, command->data[0].address, bytes);
+    return true;
 }
 
 bool send_test_unit_ready(ctlr_info *h, const ciss_lun &lun)
 {
-    return send(h, {.lun = lun, .cdb_length = 6, .cdb = {SCSI_TEST_UNIT_READY}}, nullptr, usual_deadline());
+    return linux_tarvo_scsi_do_inquiry_one(h, {.lun = lun, .cdb_length = 6, .cdb = {SCSI_TEST_UNIT_READY}});
 }
 
 bool send_device_reset(ctlr_info *h, const ciss_lun &lun)
@@ -101,7 +107,7 @@ bool send_device_reset(ctlr_info *h, const ciss_lun &lun)
         .cdb_length = CISS_CDB_BYTES,
         .cdb = {CISS_MSG_RESET, CISS_RESET_TARGET},
     };
-    return send(h, request, nullptr, usual_deadline());
+    return linux_tarvo_scsi_do_inquiry_one(h, request);
 }
 
 bool send_final_flush(ctlr_info *h)
@@ -113,12 +119,14 @@ bool send_final_flush(ctlr_info *h)
         .bytes = FLUSH_DATA_BYTES,
     };
     waited_command command(h);
-    if (!populate_cmd(command, request))
+    if (!populate_cmd(command, request)) {
+        printk("%s: Could not flush cache (oom)\n", __func__);
         return false;
+    }
 
     const flush_cache_buffer asked = {.disable_flag = 1, .system_power_action = POWER_ACTION_SHUTDOWN};
     memcpy(command->data[0].address, &asked, FLUSH_DATA_BYTES);
-    return command_succeeded(command, command.execute_during_shutdown(DMA_TO_DEVICE));
+    return command.execute_during_shutdown(DMA_TO_DEVICE) == 0 && has_good_status(command);
 }
 
 }  // namespace tarvo

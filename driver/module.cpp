@@ -37,10 +37,12 @@ constexpr pci_device_id ahci_ids[] = {
 // ---- Removal
 
 // A firmware that would not stop may still use the record of any function, its window and its interrupts.
-void release_function(ctlr_info *h)
+void tarvo_remove_ctlr(ctlr_info *h)
 {
     if (h == disk_h_ptr) {
-        stop_disk_adapter(h);
+        if (h->ctlr != SLOT_CONTROLLER)
+            printk("%s: shutting down raidstack\n", __func__);
+        tarvo_shutdown_raidstack_and_cleanup(h);
         unregister_scsi_driver(h);
     }
     if (firmware_left_running())
@@ -55,29 +57,35 @@ void tarvo_ctlr_remove_one(pci_dev *pdev)
     printk("%s: Starting. board_id = 0x%x\n", __func__, h->board_id);
     printk("%s: pdev_disk = %p\n", __func__, pdev);
     printk("%s: h=%p\n", __func__, h);
-    release_function(h);
+    tarvo_remove_ctlr(h);
 }
 
 void tarvo_ahci_remove_one(pci_dev *pdev)
 {
-    auto *h = static_cast<ctlr_info *>(pdev->driver_data);
-    if (h == disk_h_ptr)
-        printk("%s: shutting down raidstack\n", __func__);
-    release_function(h);
+    tarvo_remove_ctlr(static_cast<ctlr_info *>(pdev->driver_data));
 }
 
 // The system is going down with programs still running: the SCSI host and the proc file stay, and so the record.
+void shut_down_disk_adapter(ctlr_info *h)
+{
+    tarvo_shutdown_raidstack_and_cleanup(h);
+    if (!firmware_left_running())
+        release_pci_function(h);
+}
+
 void tarvo_ctlr_shutdown(pci_dev *pdev)
 {
     auto *h = static_cast<ctlr_info *>(pdev->driver_data);
-    if (h != disk_h_ptr)
-        return;
-
     printk("%s: Starting board_id=0x%x.\n", __func__, h->board_id);
     printk("%s: 0x%x - Shutting down raidstack.\n", __func__, h->board_id);
-    stop_disk_adapter(h);
-    if (!firmware_left_running())
-        release_pci_function(h);
+    shut_down_disk_adapter(h);
+}
+
+// A function that the firmware has taken over must serve the final flush, whenever that comes.
+void tarvo_ahci_shutdown(pci_dev *pdev)
+{
+    if (pdev->driver_data == disk_h_ptr)
+        shut_down_disk_adapter(disk_h_ptr);
 }
 
 // ---- Probes
@@ -129,7 +137,7 @@ int tarvo_ahci_init_one(pci_dev *pdev, const pci_device_id *)
         else if (start_disk_adapter(h))
             return 0;
     }
-    release_function(h);
+    tarvo_remove_ctlr(h);
     return -ENODEV;
 }
 
@@ -141,7 +149,7 @@ int tarvo_ctlr_init_one(pci_dev *pdev, const pci_device_id *)
 
     if (tarvo_t48ax_adapter_pci_init(h) && start_disk_adapter(h))
         return 0;
-    release_function(h);
+    tarvo_remove_ctlr(h);
     return PROBE_FAILED;
 }
 
@@ -152,7 +160,12 @@ int tarvo_cache_init_one(pci_dev *pdev, const pci_device_id *)
     return claim_function(pdev, __func__, &h);
 }
 
-int refuse_power_change(pci_dev *)
+int tarvo_suspend(pci_dev *)
+{
+    return -ENOSYS;
+}
+
+int tarvo_resume(pci_dev *)
 {
     return -ENOSYS;
 }
@@ -161,8 +174,8 @@ constexpr pci_driver cache_driver = {
     .name = "tarvoc",
     .id_table = cache_ids,
     .probe = tarvo_cache_init_one,
-    .suspend = refuse_power_change,
-    .resume = refuse_power_change,
+    .suspend = tarvo_suspend,
+    .resume = tarvo_resume,
 };
 
 constexpr pci_driver ahci_driver = {
@@ -170,9 +183,9 @@ constexpr pci_driver ahci_driver = {
     .id_table = ahci_ids,
     .probe = tarvo_ahci_init_one,
     .remove = tarvo_ahci_remove_one,
-    .shutdown = tarvo_ctlr_shutdown,
-    .suspend = refuse_power_change,
-    .resume = refuse_power_change,
+    .shutdown = tarvo_ahci_shutdown,
+    .suspend = tarvo_suspend,
+    .resume = tarvo_resume,
 };
 
 constexpr pci_driver controller_driver = {
@@ -181,8 +194,8 @@ constexpr pci_driver controller_driver = {
     .probe = tarvo_ctlr_init_one,
     .remove = tarvo_ctlr_remove_one,
     .shutdown = tarvo_ctlr_shutdown,
-    .suspend = refuse_power_change,
-    .resume = refuse_power_change,
+    .suspend = tarvo_suspend,
+    .resume = tarvo_resume,
 };
 
 // ---- The module

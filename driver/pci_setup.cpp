@@ -149,6 +149,15 @@ bool request_vector(interrupt_vector &vector, irq_handler_t handler, u32 flags)
     return true;
 }
 
+void tarvo_cleanup_irq(ctlr_info *h)
+{
+    for (interrupt_vector &vector : h->vectors) {
+        if (vector.handler)
+            free_irq(vector.irq, &vector);
+        vector.handler = nullptr;
+    }
+}
+
 // ---- AHCI functions
 
 void choose_ahci_interrupts(ctlr_info *h)
@@ -198,7 +207,10 @@ bool tarvo_ahci_request_irq(ctlr_info *h)
 
     for (interrupt_vector &vector : std::span(h->vectors, h->vector_count)) {
         if (!request_vector(vector, legacy ? do_tarvo_ioapic_hw_intr : do_tarvo_hw_intr, flags)) {
-            printk("tarvo: Unable to get %s irq %d for %s\n", kind, vector.irq, h->devname);
+            if (legacy)
+                printk("tarvoUnable to get irq\n");
+            else
+                printk("tarvo: Unable to get %s irq %d for %s\n", kind, vector.irq, h->devname);
             return false;
         }
         printk("%s: h:%p Got %s irq %d for board id 0x%x name=%s\n", __func__, h, kind, vector.irq, h->board_id,
@@ -307,13 +319,19 @@ bool tarvo_t48ax_adapter_pci_init(ctlr_info *h)
     return tarvo_t48ax_request_irq(h);
 }
 
+void tarvo_pci_set_master(pci_dev *pdev, bool on)
+{
+    u16 before;
+    if (pci_read_config_word(pdev, PCI_COMMAND, &before) != 0)
+        return;
+    const u16 after = on ? before | PCI_COMMAND_MASTER : before & ~PCI_COMMAND_MASTER;
+    if (after != before)
+        pci_write_config_word(pdev, PCI_COMMAND, after);
+}
+
 void release_pci_function(ctlr_info *h)
 {
-    for (interrupt_vector &vector : h->vectors) {
-        if (vector.handler)
-            free_irq(vector.irq, &vector);
-        vector.handler = nullptr;
-    }
+    tarvo_cleanup_irq(h);
     if (h->mode == interrupt_mode::msix)
         pci_disable_msix(h->pdev);
     if (h->mode == interrupt_mode::msi)

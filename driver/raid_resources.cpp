@@ -25,19 +25,21 @@ constexpr u32 MIN_OCSD_BYTES = 160;
 constexpr u32 MAX_OCSD_BYTES = 255;
 constexpr u64 OPTION_ROM_ADDRESS_LIMIT = 4 * GiB;
 
-void describe_adapter(resources &record, const ctlr_info *h)
-{
-    adapter_resource &primary = record.primary_adapter[0];
-    primary.registers = primary.bar_virtual[0] = h->vaddr;
-    primary.bar_physical[0] = h->paddr;
-    primary.bar_count = 1;
-    primary.board_id = h->board_id;
-    for (unsigned offset = 0; offset < PCI_CONFIG_COPY_BYTES; offset++)
-        pci_read_config_byte(h->pdev, offset, &primary.pci_config[offset]);
-    record.primary_adapter_count = 1;
+constexpr u8 READ_CACHE_FILL = 0x41;
 
-    record.disk_adapter = {h->vaddr, h->paddr, h->board_id};
-    memcpy(record.disk_adapter.pci_config, primary.pci_config, PCI_CONFIG_COPY_BYTES);
+void describe_disk_adapter(resources &record)
+{
+    disk_adapter_resource &disk = record.disk_adapter;
+    disk = {get_disk_vaddr(), get_disk_paddr(), get_disk_board_id()};
+    tarvo_fill_out_pci_config_space(get_disk_h_ptr(), disk.pci_config);
+
+    adapter_resource &primary = record.primary_adapter[0];
+    primary.registers = primary.bar_virtual[0] = disk.registers;
+    primary.bar_physical[0] = disk.phys;
+    primary.bar_count = 1;
+    primary.board_id = disk.board_id;
+    memcpy(primary.pci_config, disk.pci_config, PCI_CONFIG_COPY_BYTES);
+    record.primary_adapter_count = 1;
 }
 
 // False when there is nothing at that address.
@@ -92,16 +94,20 @@ void add_option_rom_windows(resources &record)
         add_segment(record, ocsd, SEGMENT_OCSD);
 }
 
-void initialize_storage_adapters(resources &record)
+void initialize_storage_adapters()
 {
     for (const registry_slot slot : {SLOT_AHCI_8_PORTS, SLOT_AHCI_6_PORTS, SLOT_AHCI_4_PORTS}) {
         if (tarvo_hba[slot])
             adapters.adapter[adapters.count++] = tarvo_hba[slot];
     }
+}
 
-    record.secondary_adapter_count = adapters.count;
-    for (u32 i = 0; i < adapters.count && i < MAX_RECORDED_SECONDARIES; i++) {
-        record.secondary_ssid[i] = adapters.adapter[i]->board_id;
+void add_secondary_adapters(resources &record)
+{
+    initialize_storage_adapters();
+    record.secondary_adapter_count = get_num_secondary_adapters();
+    for (u32 i = 0; i < record.secondary_adapter_count && i < MAX_RECORDED_SECONDARIES; i++) {
+        record.secondary_ssid[i] = get_secondary_adapter_ssid(i);
         printk("%s: Adapter[%d]: SSID=0x%x.\n", DRIVER_NAME, i, record.secondary_ssid[i]);
     }
 }
@@ -116,15 +122,39 @@ void drvr_get_raid_resource_info(resources *record)
         return;
     }
 
-    const ctlr_info *h = disk_h_ptr;
-    describe_adapter(master, h);
+    if (tarvo_get_iommu_enabled()) {
+        printk("%s: Turning on delayed s/g mapping\n", __func__);
+        master.flags |= RESOURCE_DELAYED_SG_MAPPING;
+    }
+    describe_disk_adapter(master);
     add_transfer_buffer(master);
     add_cache_ram(master);
     add_option_rom_windows(master);
-    initialize_storage_adapters(master);
+    add_secondary_adapters(master);
 
     *record = master;
-    record->primary_adapter[0].msix_vectors = h->vector_count >= 2 ? h->vector_count : 0;
+    const u32 vectors = get_disk_num_msix_vectors();
+    record->primary_adapter[0].msix_vectors = vectors >= 2 ? vectors : 0;
+}
+
+void *tarvo_map_read_cache(u64 physical, u32 bytes)
+{
+    const u32 count = bytes / PAGE_SIZE;
+    auto *pages = static_cast<u64 *>(vmklnx_kzalloc(count * sizeof(u64)));
+    if (!pages) {
+        printk("%s: Could not get page memory\n", __func__);
+        return nullptr;
+    }
+    for (u32 i = 0; i < count; i++)
+        pages[i] = physical + u64{i} * PAGE_SIZE;
+    void *view = vmap(pages, count);
+    vmklnx_kfree(pages);
+
+    if (!view) {
+        printk("%s: vmap failed.\n", __func__);
+        return nullptr;
+    }
+    return memset(view, READ_CACHE_FILL, count * PAGE_SIZE);
 }
 
 }  // namespace tarvo

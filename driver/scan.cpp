@@ -167,22 +167,26 @@ void remove_missing_entries(ctlr_info *h, update &work)
 }
 
 // The table holds nothing that hasn't been found, so it has room for all that has.
+void tarvo_scsi_add_entry(ctlr_info *h, tarvo_scsi_dev device, device_table &added)
+{
+    assign_kernel_address(h->tarvo_scsi, device);
+    h->tarvo_scsi.append(device);
+    added.append(device);
+    printk("tarvo%d: %s device added (b%dt%dl%d).\n", h->ctlr, device.type_name(), device.bus, device.target,
+           device.lun);
+}
+
 void add_new_entries(ctlr_info *h, update &work)
 {
-    for (tarvo_scsi_dev &device : work.found) {
+    for (const tarvo_scsi_dev &device : work.found) {
         if (tarvo_scsi_dev *known = h->tarvo_scsi.find(device.scsi3addr)) {
             // The unit may have been deleted and made anew since the last update.
             known->raid_level = device.raid_level;
             memcpy(known->device_id, device.device_id, sizeof(device.device_id));
             memcpy(known->model, device.model, sizeof(device.model));
-            continue;
+        } else {
+            tarvo_scsi_add_entry(h, device, work.added);
         }
-
-        assign_kernel_address(h->tarvo_scsi, device);
-        h->tarvo_scsi.append(device);
-        work.added.append(device);
-        printk("tarvo%d: %s device added (b%dt%dl%d).\n", h->ctlr, device.type_name(), device.bus, device.target,
-               device.lun);
     }
 }
 

@@ -46,7 +46,16 @@ void make_lengths_even(CommandList_struct &list)
         list.SgList[i].length &= ~1u;
 }
 
-bool fill_command(host_command *command, const scsi_cmnd *cmd)
+// The record keeps its own copy of the list, since it may have to outlive the mid-layer's command.
+bool tarvo_scatter_gather(host_command *command, const scsi_cmnd *cmd)
+{
+    command->data_count = cmd->sg_count;
+    std::copy_n(cmd->sg, cmd->sg_count, command->data);
+    return map_command_data(command, cmd->sc_data_direction);
+}
+
+// Fills the slot's command list. False when the data can't be mapped.
+bool linux_scsi_middle_man(host_command *command, const scsi_cmnd *cmd)
 {
     CommandList_struct &list = command->list;
     list.QueueByte = vmklnx_scsi_get_cmd_ioqueue_handle(cmd);
@@ -55,10 +64,7 @@ bool fill_command(host_command *command, const scsi_cmnd *cmd)
     list.CdbLength = cmd->cmd_len;
     memcpy(list.Cdb, cmd->cmnd, cmd->cmd_len);
 
-    // The record keeps its own copy of the list, since it may have to outlive the mid-layer's command.
-    command->data_count = cmd->sg_count;
-    std::copy_n(cmd->sg, cmd->sg_count, command->data);
-    if (!map_command_data(command, cmd->sc_data_direction))
+    if (!tarvo_scatter_gather(command, cmd))
         return false;
     if (is_inquiry_of_physical_device(list))
         make_lengths_even(list);
@@ -164,7 +170,8 @@ u32 result_of(const host_command *command)
         printk("tarvo: invalid scsi command\n");
         return scsi_result(DID_NO_CONNECT);
     case CMD_PROTOCOL_ERR:
-        return failure(command, "has protocol error", DID_ERROR);
+        printk("tarvo: command %p has protocol error\n", command);
+        return scsi_result(DID_ERROR);
     case CMD_HARDWARE_ERR:
         return failure(command, "had hardware error", DID_ERROR);
     case CMD_CONNECTION_LOST:
@@ -222,7 +229,7 @@ int tarvo_scsi_queue_command(scsi_cmnd *cmd, scsi_done_routine done)
         printk("tarvo%d: FIFO_FULL\n", h->ctlr);
         return SCSI_MLQUEUE_HOST_BUSY;
     }
-    if (!fill_command(command, cmd)) {
+    if (!linux_scsi_middle_man(command, cmd)) {
         spinlock_guard guard(h->lock);
         release_pool_command(command);
         return SCSI_MLQUEUE_HOST_BUSY;

@@ -1,6 +1,7 @@
 // The memory that the system firmware has reserved for the controller, as its SMBIOS table lists it.
 #include "driver/smbios.h"
 
+#include <algorithm>
 #include <cstring>
 #include <span>
 
@@ -12,6 +13,7 @@ namespace tarvo {
 namespace {
 
 using byte_view = std::span<const u8>;
+using record_buffer = u8[UINT8_MAX];  // a structure gives its length in one byte
 
 constexpr size_t SEARCH_AREA_BYTES = 4 * KiB;
 constexpr size_t ANCHOR_STEP = 16;
@@ -30,6 +32,11 @@ static_assert(offsetof(smbios_entry_point, dmi_anchor) == 16 && offsetof(smbios_
 
 // Every structure begins with its type, the length of its formatted part, and a handle.
 constexpr size_t STRUCTURE_HEADER_BYTES = 4;
+
+constexpr u8 TYPE_CACHE_MODULE = 219;
+constexpr size_t CACHE_MODULE_FEATURES_OFFSET = 16;
+constexpr u32 CACHE_MODULE_SUPPORTED = 1 << 3;
+
 constexpr u8 TYPE_RAID_RESOURCES = 229;
 constexpr size_t RAID_RESOURCES_HEAD_BYTES = 20;
 
@@ -74,7 +81,7 @@ bool find_entry_point(smbios_entry_point *found)
 }
 
 // The formatted part of the first structure of the type. Empty when the table ends, or stops making sense, before one.
-byte_view get_SMBIOS_record(byte_view table, u8 type)
+byte_view find_structure(byte_view table, u8 type)
 {
     while (table.size() >= STRUCTURE_HEADER_BYTES) {
         size_t end = table[1];
@@ -104,9 +111,8 @@ reserved_range find_resource(byte_view record, const char *name)
     return {};
 }
 
-}  // namespace
-
-reserved_range tarvo_smbios_get_raid_resources(const char *name)
+// Copies the formatted part of the first structure of the type. Empty when there is none.
+byte_view get_SMBIOS_record(u8 type, record_buffer &buffer)
 {
     smbios_entry_point entry;
     if (!find_entry_point(&entry)) {
@@ -119,11 +125,26 @@ reserved_range tarvo_smbios_get_raid_resources(const char *name)
         printk("tarvo: Could not get start of smbios\n");
         return {};
     }
-    const byte_view record =
-        get_SMBIOS_record({static_cast<const u8 *>(table), entry.table_bytes}, TYPE_RAID_RESOURCES);
-    const reserved_range range = find_resource(record, name);
+    const byte_view record = find_structure({static_cast<const u8 *>(table), entry.table_bytes}, type);
+    std::ranges::copy(record, buffer);
     iounmap(table);
-    return range;
+    return {buffer, record.size()};
+}
+
+}  // namespace
+
+reserved_range tarvo_smbios_get_raid_resources(const char *name)
+{
+    record_buffer buffer;
+    return find_resource(get_SMBIOS_record(TYPE_RAID_RESOURCES, buffer), name);
+}
+
+bool tarvo_smbios_check_cache_module_support()
+{
+    record_buffer buffer;
+    const byte_view record = get_SMBIOS_record(TYPE_CACHE_MODULE, buffer);
+    return record.size() >= CACHE_MODULE_FEATURES_OFFSET + sizeof(u32) &&
+           (load_le32(&record[CACHE_MODULE_FEATURES_OFFSET]) & CACHE_MODULE_SUPPORTED);
 }
 
 }  // namespace tarvo

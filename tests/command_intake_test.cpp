@@ -131,5 +131,32 @@ TEST(CommandIntake, RefusalsHaveTheStatusTheSenseAndTheFieldThatAHostExpects)
     EXPECT_EQ(host::scsi(unit, {transfer_cdb(SCSI_READ_10, 9, 1), 512}).sense_code(), 0x031100u);
 }
 
+TEST(CommandIntake, AReadOrWriteThatLiesAboutItsDirectionMovesNothing)
+{
+    rig r({.disks = 2});
+    const unsigned unit = visible_volume({.drives = {0}});
+    const bytes data = random_blocks(1, 1), read = transfer_cdb(SCSI_READ_10, 0, 1),
+                write = transfer_cdb(SCSI_WRITE_10, 0, 1);
+    ASSERT_TRUE(ok(host::write_blocks(unit, 0, data)));
+    ASSERT_TRUE(ok(host::ciss(host::drive_lun(1), {write, 0, data})));
+
+    const passthru_command lies[] = {
+        command_for(volume_lun(unit), write, CISS_XFER_READ),
+        command_for(volume_lun(unit), write, CISS_XFER_NONE),
+        command_for(volume_lun(unit), read, CISS_XFER_WRITE),
+        command_for({}, bmic_cdb(CISS_BMIC_READ, BMIC_WRITE, unit, 0, 1), CISS_XFER_READ),
+        command_for(host::drive_lun(1), write, CISS_XFER_READ),
+    };
+    for (const passthru_command &lie : lies) {
+        bytes buffer(data.size());
+        const passthru_error_info answer = pass_through(lie, buffer);
+        EXPECT_EQ(answer.CommandStatus, CMD_INVALID) << &lie - lies;
+        EXPECT_EQ(answer.MoreErrorInfo.invalid.offset, 21) << &lie - lies;
+    }
+    EXPECT_FALSE(host::scsi(unit, {write, data.size()}));
+    EXPECT_TRUE(volume_holds(unit, 0, data));
+    EXPECT_TRUE(same_blocks(r.disk(1).peek(0), data));
+}
+
 }  // namespace
 }  // namespace tarvo::test

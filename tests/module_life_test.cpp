@@ -259,8 +259,9 @@ TEST(ModuleLife, ASystemShutdownFlushesAndLeavesTheHostToRefuseCommands)
     }
 }
 
-TEST(ModuleLife, UnloadsCleanlyAfterAToolHasStoppedTheController)
+TEST(ModuleLife, RefusesCommandsAndUnloadsCleanlyAfterAToolHasStoppedTheController)
 {
+    constexpr u8 STOP_DRIVES_ONLY = 2, POWER_OFF = 6;
     const std::function<bool()> ways[] = {
         [] {
             return bool(host::ciss(host::CONTROLLER_LUN, {{CISS_BMIC_WRITE, 0, 0, 0, 0, 0, BMIC_RESET_CONTROLLER}}));
@@ -269,18 +270,36 @@ TEST(ModuleLife, UnloadsCleanlyAfterAToolHasStoppedTheController)
             return send_message(host::CONTROLLER_LUN, {CISS_MSG_RESET, CISS_RESET_CONTROLLER}).CommandStatus == 0;
         },
         [] {
-            return bool(host::bmic_write(BMIC_FLUSH_CACHE, bytes{0, 6}));
+            return bool(host::bmic_write(BMIC_FLUSH_CACHE, bytes{0, POWER_OFF}));
+        },
+        [] {
+            return bool(host::bmic_write(BMIC_FLUSH_CACHE, bytes{0, STOP_DRIVES_ONLY}));
         },
     };
     for (const board kind : {board::split_6_4, board::lone_ahci6}) {
         rig r({.disks = 1, .server = {.kind = kind}});
         const unsigned unit = visible_volume({.drives = {0}});
+        const host::command read = {cdb_10(SCSI_READ_10, 0, 1), 512};
         for (const auto &stop : ways) {
+            // These two have a command waiting behind the one that stops the controller, and must get it back.
+            thread reader("reader", [&] {
+                while (host::scsi(unit, read))
+                    msleep(1);
+            });
+            thread tool("tool", [&] {
+                while (host::ciss(host::volume_lun(unit), read))
+                    msleep(1);
+            });
+            const u64 start = clock_ns();
             EXPECT_TRUE(stop());
-            EXPECT_EQ(host::scsi(unit, {cdb_10(SCSI_READ_10, 0, 1), 512}).host_byte, DID_NO_CONNECT);
+            reader.join();
+            tool.join();
+            EXPECT_LT(clock_ns() - start, 20 * NS_PER_SECOND) << "it was a time-out that ended them";
+
+            EXPECT_EQ(host::scsi(unit, read).host_byte, DID_NO_CONNECT);
             EXPECT_EQ(host::bmic_read(BMIC_ID_CTLR, 512).call_error, -ENODEV);
             r.reload();
-            EXPECT_TRUE(ok(host::scsi(unit, {cdb_10(SCSI_READ_10, 0, 1), 512})));
+            EXPECT_TRUE(ok(host::scsi(unit, read)));
         }
     }
 }

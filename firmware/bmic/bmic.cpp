@@ -27,6 +27,7 @@
 #include "firmware/bmic/pass_through_commands.h"
 #include "firmware/bmic/performance_statistics.h"
 #include "firmware/bmic/sampling_command.h"
+#include "firmware/core/ciss.h"
 #include "firmware/core/logical_request.h"
 #include "firmware/core/sg.h"
 #include "firmware/diags/diagnostics.h"
@@ -199,6 +200,13 @@ bool bmic_is_transfer_length_correct(u8 opcode, u32 subcommand, u16 given_bytes,
                   "cmd transfer length = %u bytes and %u bytes was needed\n",
                   opcode, subcommand, given_bytes, needed_bytes);
     return given_bytes >= needed_bytes;
+}
+
+void bmic_set_cmd_error(logical_request *request, u8 sense_key, u8 asc, u8 ascq)
+{
+    host_set_check_condition(&request->host, sense_key, asc, ascq);
+    host_set_cmd_status(&request->host, CMD_INVALID);
+    request->status = STATUS_INVALID;
 }
 
 int bmic_fetch_parse_data(logical_request *request, void *buffer, u32 bytes)

@@ -36,6 +36,9 @@ unsigned bmic_ascii_to_command(const char *name);
 // Says so on the console when it is not.
 bool bmic_is_transfer_length_correct(u8 opcode, u32 subcommand, u16 given_bytes, u16 needed_bytes);
 
+// Ends the request as an invalid command that has sense data too.
+void bmic_set_cmd_error(logical_request *request, u8 sense_key, u8 asc, u8 ascq);
+
 // Copies the start of the host's buffer. What the host did not send reads as zero.
 int bmic_fetch_parse_data(logical_request *request, void *buffer, u32 bytes);
 

@@ -1,7 +1,6 @@
 // FLUSH_CACHE: everything that is cached goes to the media, and a system power action follows.
 #include "firmware/bmic/flush_cache.h"
 
-#include "driver/entry_points.h"
 #include "firmware/bmic/bmic.h"
 #include "firmware/bmic/periodic_sampling.h"
 #include "firmware/cache/cache.h"
@@ -10,6 +9,7 @@
 #include "firmware/drive/drive_cache.h"
 #include "firmware/drive/spin.h"
 #include "firmware/hal_varkel/i2c.h"
+#include "firmware/halapi/ciss_transport.h"
 #include "firmware/hw/board/services.h"
 #include "firmware/parse/dispatch.h"
 #include "firmware/project_varkel/start.h"
@@ -17,7 +17,6 @@
 #include "firmware/resource/console_output.h"
 #include "firmware/resource/power.h"
 #include "firmware/ris/save_ris.h"
-#include "firmware/tasks/task_table.h"
 
 namespace tarvo {
 namespace {
@@ -53,11 +52,10 @@ void take_power_action(const flush_cache_buffer &asked)
         UART_Print(0, "System Power Action specified, spa=0x%02X, df=0x%02X\n", action, asked.disable_flag);
     if (action == POWER_ACTION_SHUTDOWN || action == POWER_ACTION_POWER_OFF)
         spin_down_drives();
-    perform_power_action(action);
 
-    // Any tool may ask for an action that ends the tasks, and later commands must not wait for them.
-    if (threads_should_stop)
-        raid_shutting_down = 1;
+    // Any tool may ask for an action that leaves no drive to answer, and later commands must not wait for one.
+    if (perform_power_action(action))
+        ciss_close_intake();
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 // CISS messages: resets, scans and task management. Each routine here answers with a ciss_status.
 #include "firmware/bmic/message_request.h"
 
-#include "driver/entry_points.h"
 #include "firmware/bkgnd/background.h"
 #include "firmware/bmic/bmic.h"
 #include "firmware/bmic/drive_statistics.h"
@@ -469,7 +468,7 @@ int bmic_reset_command(logical_request *request)
     if (async_event_timeout != 0)
         _log_event(EVENT_CONTROLLER_RESET);
 
-    raid_shutting_down = 1;
+    ciss_close_intake();
     if (!(request->request_type & RT_TASK_WAITS))
         host_transport_notify_completion(&request->host);
     reset_controller(HARD_RESET, false);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "driver/entry_points.h"
 #include "firmware/bmic/periodic_sampling.h"
@@ -36,6 +37,7 @@ constexpr u8 VXEER_NO_DETAIL = 0xFF;
 
 ciss_cfg_tbl config_table;
 listbuff *free_listbuff_pool[MAX_COMMAND_LISTS];
+bool intake_closed;  // under the inbound lock
 
 listbuff *record_of(const host_part *host)
 {
@@ -57,18 +59,28 @@ bool append_inbound(listbuff *record)
     return was_empty && IoPathVars.parse_signalled.exchange(1) == 0;
 }
 
-// False when no record is free.
-bool queue_for_parse(CommandList_struct *command, bool *wake_needed)
+// CMD_SUCCESS, or the status with which the command goes back at once.
+ciss_status queue_for_parse(CommandList_struct *command, bool *wake_needed)
 {
     spin_guard guard(IoPathVars.inbound_lock);
+    if (intake_closed)
+        return CMD_CONNECTION_LOST;
     if (listbuff_pool_index == 0)
-        return false;
+        return CMD_UNSOLICITED_ABORT;
 
     listbuff *record = free_listbuff_pool[--listbuff_pool_index];
     record->command = command;
     record->host_address = address_of(command);
     *wake_needed = append_inbound(record);
-    return true;
+    return CMD_SUCCESS;
+}
+
+// Returns the commands that were waiting.
+listbuff *close_inbound_list()
+{
+    spin_guard guard(IoPathVars.inbound_lock);
+    intake_closed = true;
+    return std::exchange(IoPathVars.inbound_head, nullptr);
 }
 
 void notify_ciss_completion(host_part *host)
@@ -167,13 +179,14 @@ const pcie_transport_api_tbl ciss_transport_api = {
 void CISS_NewCommand(CommandList_struct *command)
 {
     if (IoPathVars.diags_options & DIAGS_RETURN_COMMANDS_AT_ONCE)
-        return ciss_cmd_completion(command);
+        return HAL_CO_CISS_ReturnCompletion(command);
 
     bool wake_needed = false;
-    if (!queue_for_parse(command, &wake_needed)) {
-        printk("selmo: HAL_CO_CISS_NewCommand: none of the %u command records is free\n", MAX_COMMAND_LISTS);
-        host_error_info(command)->CommandStatus = CMD_UNSOLICITED_ABORT;
-        return ciss_cmd_completion(command);
+    if (const ciss_status refusal = queue_for_parse(command, &wake_needed)) {
+        if (refusal == CMD_UNSOLICITED_ABORT)
+            printk("selmo: HAL_CO_CISS_NewCommand: none of the %u command records is free\n", MAX_COMMAND_LISTS);
+        host_error_info(command)->CommandStatus = refusal;
+        return HAL_CO_CISS_ReturnCompletion(command);
     }
 
     // Outside the lock, which is the first thing that the task will want.
@@ -188,7 +201,24 @@ void HAL_CO_CISS_NewCommand(listbuff *record)
         OS_event_flags_set(EVENT_PARSE);
 }
 
+void ciss_close_intake()
+{
+    raid_shutting_down = 1;
+    for (listbuff *waiting = close_inbound_list(); waiting;) {
+        listbuff *record = std::exchange(waiting, waiting->next);
+        if (record == ps.obel_cmd_parent)
+            continue;
+        record->error_info = {.CommandStatus = CMD_CONNECTION_LOST};
+        HAL_API_CISS_ReturnCompletion(record);
+    }
+}
+
 // ---- Out
+
+void HAL_CO_CISS_ReturnCompletion(CommandList_struct *command)
+{
+    ciss_cmd_completion(command);
+}
 
 void HAL_API_CISS_ReturnCompletion(listbuff *record)
 {
@@ -202,7 +232,7 @@ void HAL_API_CISS_ReturnCompletion(listbuff *record)
         spin_guard guard(IoPathVars.inbound_lock);
         free_listbuff_pool[listbuff_pool_index++] = record;
     }
-    ciss_cmd_completion(command);
+    HAL_CO_CISS_ReturnCompletion(command);
 }
 
 void handle_invalid_ciss_request(host_part *host)

@@ -45,6 +45,13 @@ void CISS_NewCommand(CommandList_struct *command);
 // Inbound lock held. Queues the record for the Parse task.
 void HAL_CO_CISS_NewCommand(listbuff *record);
 
+// Task context, when the firmware can serve no further command. Those that wait for the Parse task, and all later ones,
+// go back with CMD_CONNECTION_LOST.
+void ciss_close_intake();
+
+// Any context. Hands the command back as it is.
+void HAL_CO_CISS_ReturnCompletion(CommandList_struct *command);
+
 // Returns the staged error information, frees the record and calls the host's completion.
 void HAL_API_CISS_ReturnCompletion(listbuff *record);
 

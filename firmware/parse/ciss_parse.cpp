@@ -218,13 +218,33 @@ logical_request *new_host_request(listbuff *record)
     return request;
 }
 
+bool writes_blocks_of_a_device(const logical_request *request)
+{
+    const u8 opcode = request->cdb[0];
+    return (request->request_type & RT_PHYSICAL_DEVICE) &&
+           (opcode == SCSI_WRITE_6 || opcode == SCSI_WRITE_10 || opcode == SCSI_WRITE_12 || opcode == SCSI_WRITE_16);
+}
+
+// The host fills and maps a buffer by the direction. A write that claims to read would store whatever the buffer
+// happened to hold, and a read that claims to write would change memory that was only lent for reading.
+bool direction_agrees(logical_request *request, const CommandList_struct *list)
+{
+    const bool moves_blocks = bmic_command_is_read_or_write(request->command) || writes_blocks_of_a_device(request);
+    if (!moves_blocks || request->sg_count == 0)
+        return true;
+
+    const u8 direction = ciss_direction_of(list->TypeAttrDir);
+    return (direction & (request->command == BMIC_READ ? CISS_XFER_READ : CISS_XFER_WRITE)) ||
+           refuse(request, "Invalid data direction", offsetof(CommandList_struct, TypeAttrDir), 1, direction);
+}
+
 bool parse_into(logical_request *request, CommandList_struct *list)
 {
     if (!take_host_sg_list(request))
         return false;
-    if (addresses_volume(list))
-        return parse_for_volume(request, list);
-    return decode_other_address(request, list) && sanity_check_sg(request);
+    const bool decoded = addresses_volume(list) ? parse_for_volume(request, list)
+                                                : decode_other_address(request, list) && sanity_check_sg(request);
+    return decoded && direction_agrees(request, list);
 }
 
 }  // namespace

@@ -412,7 +412,7 @@ int stop_background_ios()
 }
 
 // The numbers are the management tools' own. The firmware only needs to know how much each of them stops.
-void perform_power_action(u8 action)
+bool perform_power_action(u8 action)
 {
     switch (action) {
     case 2:
@@ -420,7 +420,7 @@ void perform_power_action(u8 action)
     case 8:
         UART_Print(0, "calling stop_background_ios...\n");
         stop_background_ios();
-        break;
+        return true;
     case 4:
     case 5:
     case 6:
@@ -430,12 +430,13 @@ void perform_power_action(u8 action)
         stop_background_ios();
         stop_all_threads();
         hal_device_stop();
-        break;
+        return true;
     case 17 ... 21:
         UART_Print(0, "calling stop_hal_adapter for SPA=0x%x...\n", action);
         hal_device_stop();
         break;
     }
+    return false;
 }
 
 const char *get_operating_system()

@@ -38,7 +38,8 @@ void wait_for_vx_start();
 int stop_background_ios();
 
 // What the host's flush command asks for beyond the flush. Unknown actions do nothing.
-void perform_power_action(u8 action);
+// True when the action has disabled the adapter, so that no drive answers any more.
+bool perform_power_action(u8 action);
 
 const char *get_operating_system();
 u8 cpld_revision();

@@ -67,6 +67,7 @@ struct chained_read {
         }
         list->sg_total = total;
         list->LunAddrBytes = ciss_volume_lun(0);
+        list->TypeAttrDir = ciss_type_attr_dir(CISS_TYPE_COMMAND, CISS_ATTR_SIMPLE, CISS_XFER_READ);
         std::ranges::copy(cdb_10(SCSI_READ_10, 0, count), list->Cdb);
     }
 

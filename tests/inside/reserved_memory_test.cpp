@@ -31,7 +31,8 @@ bytes resources_head(u8 length)
 }
 
 // What lies behind the table is poisoned, so the sanitizer sees a walk that leaves it.
-reserved_range look_up_in(const bytes &table, u8 checksum_error = 0)
+template <typename LookUp>
+auto with_table(const bytes &table, u8 checksum_error, LookUp look_up)
 {
     auto *copy = reinterpret_cast<u8 *>(machine::SMBIOS_TABLE_ADDRESS);
     std::ranges::copy(table, copy);
@@ -47,9 +48,14 @@ reserved_range look_up_in(const bytes &table, u8 checksum_error = 0)
         checksum_error -= entry[i];
     entry[4] = checksum_error;
 
-    const reserved_range range = tarvo_smbios_get_raid_resources("$RAC");
+    const auto found = look_up();
     unpoison_memory(copy, PAGE_SIZE);
-    return range;
+    return found;
+}
+
+reserved_range look_up_in(const bytes &table, u8 checksum_error = 0)
+{
+    return with_table(table, checksum_error, [] { return tarvo_smbios_get_raid_resources("$RAC"); });
 }
 
 TEST(ReservedMemory, IsFoundInASoundTableAndNeverReadFromBeyondABrokenOne)
@@ -78,6 +84,21 @@ TEST(ReservedMemory, IsFoundInASoundTableAndNeverReadFromBeyondABrokenOne)
             EXPECT_EQ(range.address, it.bytes_found ? 0x123456789u : 0u) << &it - cases;
         }
         EXPECT_EQ(look_up_in(cases[0].table, 1).address, 0u);
+    });
+}
+
+TEST(ReservedMemory, ACacheModuleIsSupportedOnlyWhereAWholeRecordSaysSo)
+{
+    const std::pair<bytes, bool> cases[] = {
+        {bytes{219, 20} + bytes(14) + bytes{0x08, 0, 0, 0}, true},
+        {bytes{219, 20} + bytes(14) + bytes{0xF7, 0xFF, 0, 0}, false},
+        {bytes{219, 17} + bytes(14) + bytes{0x08, 0, 0, 0}, false},
+        {resources_head(20), false},
+    };
+    in_own_process([&] {
+        rig r({.disks = 0, .load = false});
+        for (const auto &[table, supported] : cases)
+            EXPECT_EQ(with_table(table, 0, tarvo_smbios_check_cache_module_support), supported);
     });
 }
 
