@@ -2,7 +2,6 @@
 
 #include <mutex>
 #include <optional>
-#include <utility>
 
 #include "platform/wait.h"
 
@@ -19,18 +18,6 @@ constexpr char NOTHING[] = "\x01";
 
 leaf_lock overheard_lock;
 std::optional<std::string> overheard;
-
-size_t overheard_bytes()
-{
-    std::lock_guard guard(overheard_lock);
-    return overheard->size();
-}
-
-std::string listen(std::optional<std::string> from_now_on)
-{
-    std::lock_guard guard(overheard_lock);
-    return std::exchange(overheard, std::move(from_now_on)).value_or("");
-}
 
 // The console holds one text at a time.
 outcome type(const std::string &text)
@@ -54,6 +41,24 @@ void route_kernel_log(log_sink sink)
     });
 }
 
+log_listener::log_listener()
+{
+    std::lock_guard guard(overheard_lock);
+    overheard.emplace();
+}
+
+log_listener::~log_listener()
+{
+    std::lock_guard guard(overheard_lock);
+    overheard.reset();
+}
+
+std::string log_listener::heard() const
+{
+    std::lock_guard guard(overheard_lock);
+    return overheard.value_or("");
+}
+
 // Only a time stamp may stand before it: the console also echoes whatever is typed.
 bool announces_lockup(std::string_view line)
 {
@@ -71,15 +76,18 @@ outcome run_console_line(const std::string &line, std::string &answer)
     if (outcome ready = type(NOTHING); !ready)
         return ready;
 
-    listen("");
+    const log_listener listener;
     outcome result = type(line + "\n");
     if (result)
         result = type(NOTHING);
 
     const u64 deadline = clock_ns() + PATIENCE_NS;
-    for (size_t heard = SIZE_MAX; result && heard != overheard_bytes() && clock_ns() < deadline; msleep(QUIET_MS))
-        heard = overheard_bytes();
-    answer = listen(std::nullopt);
+    answer = listener.heard();
+    for (size_t before = SIZE_MAX; result && answer.size() != before && clock_ns() < deadline;) {
+        before = answer.size();
+        msleep(QUIET_MS);
+        answer = listener.heard();
+    }
 
     if (const size_t echo = answer.find(line + "\n"); echo != answer.npos)
         answer.erase(0, echo + line.size() + 1);

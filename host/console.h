@@ -5,8 +5,18 @@
 
 namespace tarvo::host {
 
-// Sends the kernel log to `sink`, and lets run_console_line listen in.
+// Sends the kernel log to `sink`, and lets a log_listener listen in.
 void route_kernel_log(log_sink sink);
+
+// Collects the lines of the log while it lives. One at a time.
+class log_listener {
+public:
+    log_listener();
+    ~log_listener();
+    log_listener(const log_listener &) = delete;
+
+    std::string heard() const;
+};
 
 // Whether this line of the log is the one with which the firmware stops for good.
 bool announces_lockup(std::string_view line);

@@ -310,8 +310,10 @@ void delete_volume(unsigned unit)
 
 void set_configuration(unsigned unit, const config_buffer &buffer)
 {
-    expect(bmic_write(BMIC_SET_CONFIG, {reinterpret_cast<const u8 *>(&buffer), sizeof buffer}, address_of_unit(unit)),
-           "the controller refused the configuration");
+    const reply answer =
+        bmic_write(BMIC_SET_CONFIG, {reinterpret_cast<const u8 *>(&buffer), sizeof buffer}, address_of_unit(unit));
+    if (!answer)
+        throw configuration_refused("the controller refused the configuration: " + answer.error);
     expect(rescan(), "the configuration has changed, but the driver didn't follow");
 }
 

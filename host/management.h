@@ -18,6 +18,10 @@ struct management_error : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
+struct configuration_refused : management_error {
+    using management_error::management_error;
+};
+
 enum class raid_level { raid0, raid1, raid1_triple, raid5, other };
 
 // "0", "1", "1-3" and "5".

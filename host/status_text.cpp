@@ -47,7 +47,7 @@ const word_list SENSE_CODES = {{0x00, "no additional sense information"},
                                {0x5D, "failure prediction threshold exceeded"}};
 
 const word_list HOST_BYTES = {{DID_OK, ""},
-                              {DID_NO_CONNECT, "the device is gone"},
+                              {DID_NO_CONNECT, "the device is gone, or the controller took the command for invalid"},
                               {DID_BUS_BUSY, "the bus stayed busy"},
                               {DID_TIME_OUT, "the command timed out"},
                               {DID_ABORT, "the command was aborted"},

@@ -15,7 +15,7 @@ namespace tarvo::host {
 namespace {
 
 constexpr char PROC_FILE[] = "driver/tarvo/tarvo0";
-constexpr char NO_CONTROLLER[] = "no controller answers: the module is not loaded, has found none, or has locked up";
+constexpr char NO_CONTROLLER[] = "no controller answers: the module is not loaded, has found none, or it has stopped";
 constexpr char NO_VOLUME[] = "no such volume";
 constexpr size_t BMIC_CDB_BYTES = 10;
 

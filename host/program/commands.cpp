@@ -16,18 +16,6 @@ void console_command(call &it)
     require(run_console_line(it.arguments.take_rest("LINE"), it.answer));
 }
 
-void unload_command(call &it)
-{
-    it.arguments.expect_end();
-    it.machine.unload();
-}
-
-void load_command(call &it)
-{
-    it.arguments.expect_end();
-    it.machine.load();
-}
-
 void help_command(call &it)
 {
     it.answer = command_help();
@@ -54,6 +42,18 @@ const command_row COMMANDS[] = {
 };
 
 }  // namespace
+
+void unload_command(call &it)
+{
+    it.arguments.expect_end();
+    it.machine.unload();
+}
+
+void load_command(call &it)
+{
+    it.arguments.expect_end();
+    it.machine.load();
+}
 
 const command_row &find_command(const std::string &name)
 {

@@ -24,6 +24,10 @@ const command_row &find_command(const std::string &name);
 
 std::string command_help();
 
+// The module.
+void load_command(call &);
+void unload_command(call &);
+
 // Data commands.
 void scsi_command(call &);
 void ciss_command(call &);

@@ -19,7 +19,9 @@ constexpr size_t LARGEST_COMMAND_BYTES = 16 * MiB;
 
 class file {
 public:
-    file(const std::string &path, int flags) : path_(path), descriptor_(open(path.c_str(), flags | O_CLOEXEC, 0666))
+    // It doesn't wait for the other end of a pipe, which it couldn't use anyway.
+    file(const std::string &path, int flags)
+        : path_(path), descriptor_(open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK, 0666))
     {
         if (descriptor_ < 0 || fstat(descriptor_, &status_) != 0)
             require(failure());
@@ -133,6 +135,14 @@ void report(call &it, const reply &answer)
     require(answer);
 }
 
+// A volume may have been made by a command that was typed as a CDB, of which the driver knows nothing.
+unsigned looked_for(unsigned unit)
+{
+    if (!is_scsi_device(unit))
+        std::ignore = rescan();
+    return unit;
+}
+
 // A transfer that can't be done whole is not begun.
 void check_range(unsigned unit, u64 block, u64 count)
 {
@@ -162,7 +172,7 @@ void scsi_command(call &it)
     if (device == "controller")
         return report(it, ciss(CONTROLLER_LUN, take_command(it.arguments)));
     if (device.starts_with('U') || device.starts_with('u'))
-        return report(it, scsi(parse_volume(device), take_command(it.arguments)));
+        return report(it, scsi(looked_for(parse_volume(device)), take_command(it.arguments)));
     if (device.starts_with('D') || device.starts_with('d'))
         return report(it, ciss(drive_lun(parse_drive(device)), take_command(it.arguments)));
     throw user_error("'" + device + "' is not a device such as controller, U00 or D003");
@@ -180,7 +190,7 @@ void ciss_command(call &it)
 
 void read_command(call &it)
 {
-    const unsigned unit = it.arguments.take_volume();
+    const unsigned unit = looked_for(it.arguments.take_volume());
     const u64 block = it.arguments.take_number("BLOCK");
     const u64 count = it.arguments.take_number("COUNT");
     const std::string path = it.arguments.take("FILE");
@@ -189,7 +199,7 @@ void read_command(call &it)
         throw user_error(path + " is an image of this machine, and would be destroyed");
     check_range(unit, block, count);
 
-    file target(path, O_WRONLY | O_CREAT | O_NONBLOCK);
+    file target(path, O_WRONLY | O_CREAT);
     target.empty_unless_locked();
     progress_line progress;
     u64 done_bytes = 0;
@@ -201,9 +211,9 @@ void read_command(call &it)
 
 void write_command(call &it)
 {
-    const unsigned unit = it.arguments.take_volume();
+    const unsigned unit = looked_for(it.arguments.take_volume());
     const u64 block = it.arguments.take_number("BLOCK");
-    const file source(it.arguments.take("FILE"), O_RDONLY | O_NONBLOCK);
+    const file source(it.arguments.take("FILE"), O_RDONLY);
     it.arguments.expect_end();
     const u64 count = div_round_up(source.size(), BLOCK_BYTES);
     check_range(unit, block, count);

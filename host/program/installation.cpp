@@ -5,6 +5,7 @@
 #include "firmware/core/limits.h"
 #include "host/console.h"
 #include "host/module_path.h"
+#include "host/program/terminal.h"
 #include "host/program/words.h"
 
 namespace tarvo::host {
@@ -49,7 +50,7 @@ installation::installation(const installation_options &options)
     }
 
     route_kernel_log([this](int, std::string_view line) {
-        fprintf(stderr, "%.*s\n", int(line.size()), line.data());
+        print_log_line(line);
         if (announces_lockup(line))
             locked_up_ = true;
     });

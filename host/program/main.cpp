@@ -13,7 +13,10 @@ constexpr char USAGE[] =
     "Disk n is drive n. Without --disk the images DIR/0.img... are used, and the first four are\n"
     "made when missing (1G each, in ./disks). Without a COMMAND, commands come from standard input.\n";
 constexpr char LOCKED_UP[] = "the controller has locked up: only its console answers, and 'unload' resets the machine";
-constexpr u64 LOCKUP_POLL_TICKS = HZ / 10;
+constexpr u64 POLL_TICKS = HZ / 10;
+
+// After a signal a command has this long to end by itself. One that waits for an event never would.
+constexpr unsigned POLLS_OF_GRACE = 2 * HZ / POLL_TICKS;
 
 struct invocation {
     installation_options machine;
@@ -54,7 +57,7 @@ invocation parse_arguments(std::span<char *const> arguments)
     return parsed;
 }
 
-// A command that meets a lock-up never returns. So each runs in a thread of its own, which can be left behind.
+// A command may never return, as after a lock-up. So each runs in a thread of its own, which can be left behind.
 class command_runner {
 public:
     explicit command_runner(installation &machine) : machine_(machine) {}
@@ -69,7 +72,7 @@ public:
         try {
             words arguments(line);
             const command_row &row = find_command(arguments.take("COMMAND"));
-            if (machine_.locked_up() && row.name == std::string("unload"))
+            if (machine_.locked_up() && row.run == unload_command)
                 return reset();
             if (machine_.locked_up() && !row.works_after_lockup)
                 return {LOCKED_UP};
@@ -93,6 +96,19 @@ private:
         return {};
     }
 
+    // Null when the command has ended, else why it is left behind.
+    const char *await(const command_row &row, completion &done) const
+    {
+        const bool must_end = row.run == load_command || row.run == unload_command;
+        for (unsigned polls_since_signal = 0; !wait_for_completion_timeout(&done, POLL_TICKS);) {
+            if (machine_.locked_up() && !row.works_after_lockup)
+                return LOCKED_UP;
+            if (!must_end && stop_requested() && ++polls_since_signal > POLLS_OF_GRACE)
+                return INTERRUPTED;
+        }
+        return nullptr;
+    }
+
     outcome run_in_thread(const command_row &row, words arguments, std::string &answer)
     {
         const auto work = std::make_shared<job>(call{machine_, std::move(arguments)});
@@ -105,11 +121,9 @@ private:
             complete(&work->done);
         });
 
-        while (!wait_for_completion_timeout(&work->done, LOCKUP_POLL_TICKS)) {
-            if (machine_.locked_up() && !row.works_after_lockup) {
-                stuck_.push_back(std::move(worker));
-                return {LOCKED_UP};
-            }
+        if (const char *reason = await(row, work->done)) {
+            stuck_.push_back(std::move(worker));
+            return {reason};
         }
         answer = std::move(work->what.answer);
         return work->result;

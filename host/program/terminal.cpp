@@ -1,7 +1,9 @@
 #include "host/program/terminal.h"
 
+#include <atomic>
 #include <csignal>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/signalfd.h>
 #include <unistd.h>
 
@@ -9,6 +11,14 @@ namespace tarvo::host {
 namespace {
 
 constexpr char ERASE_LINE[] = "\r\033[K";
+
+// Makes room below the cursor's line and pushes that line into it, with whatever has been typed there. The cursor
+// comes back to its column afterwards.
+constexpr char OPEN_LINE_ABOVE[] = "\033D\033M\0337\r\033[L";
+constexpr char RETURN_FROM_ABOVE[] = "\n\0338\033D";
+
+// The cursor stands behind the prompt or the progress.
+std::atomic<bool> line_in_use;
 
 // Readable from the first signal on, since nobody ever reads it.
 int stop_signals = -1;
@@ -30,6 +40,13 @@ bool read_more_input()
     else if (length == 0 || (errno != EINTR && errno != EAGAIN))
         input_ended = true;
     return true;
+}
+
+// 0 when standard error is no terminal.
+size_t terminal_columns()
+{
+    winsize size{};
+    return ioctl(STDERR_FILENO, TIOCGWINSZ, &size) == 0 ? size.ws_col : 0;
 }
 
 }  // namespace
@@ -57,6 +74,7 @@ bool stop_requested()
 std::optional<std::string> read_command_line()
 {
     const bool prompted = isatty(STDIN_FILENO) && isatty(STDOUT_FILENO);
+    line_in_use = prompted;
     if (prompted) {
         fputs("tarvo> ", stdout);
         fflush(stdout);
@@ -64,6 +82,7 @@ std::optional<std::string> read_command_line()
 
     while (unread_input.find('\n') == std::string::npos && !input_ended && read_more_input()) {
     }
+    line_in_use = false;
     if (unread_input.empty() || stop_requested()) {
         if (prompted)
             puts("");
@@ -75,18 +94,36 @@ std::optional<std::string> read_command_line()
     return line;
 }
 
+void print_log_line(std::string_view line)
+{
+    const size_t columns = line_in_use ? terminal_columns() : 0;
+    if (columns == 0) {
+        fprintf(stderr, "%.*s\n", int(line.size()), line.data());
+        return;
+    }
+    do {
+        const std::string_view row = line.substr(0, columns);
+        fprintf(stderr, "%s%.*s%s", OPEN_LINE_ABOVE, int(row.size()), row.data(), RETURN_FROM_ABOVE);
+        line.remove_prefix(row.size());
+    } while (!line.empty());
+}
+
 progress_line::~progress_line()
 {
-    if (!shown_.empty())
-        fputs(ERASE_LINE, stderr);
+    if (shown_.empty())
+        return;
+    fputs(ERASE_LINE, stderr);
+    line_in_use = false;
 }
 
 outcome progress_line::show(const std::string &text)
 {
     static const bool on_terminal = isatty(STDERR_FILENO);
-    if (on_terminal && text != shown_)
+    if (on_terminal && text != shown_) {
+        line_in_use = true;
         fprintf(stderr, "%s%s", ERASE_LINE, (shown_ = text).c_str());
-    return {stop_requested() ? "interrupted" : ""};
+    }
+    return {stop_requested() ? INTERRUPTED : ""};
 }
 
 }  // namespace tarvo::host

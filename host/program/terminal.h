@@ -10,9 +10,13 @@ namespace tarvo::host {
 // Before any thread is started. From then on SIGINT, SIGTERM and SIGHUP only ask the program to stop.
 void catch_stop_signals();
 bool stop_requested();
+constexpr char INTERRUPTED[] = "interrupted";
 
 // Nothing at the end of the input, or when the program is asked to stop.
 std::optional<std::string> read_command_line();
+
+// Any thread. To standard error; on a terminal it goes above the prompt or the progress, and leaves those whole.
+void print_log_line(std::string_view line);
 
 // One line that a long command rewrites, on a terminal only.
 class progress_line {

@@ -1,5 +1,6 @@
 // The commands for volumes and drives: devices, create, delete, wait, pull, plug and damage.
 #include "firmware/core/limits.h"
+#include "host/console.h"
 #include "host/management.h"
 #include "host/program/commands.h"
 #include "host/program/terminal.h"
@@ -10,6 +11,7 @@ namespace {
 
 constexpr u64 DEFAULT_WAIT_SECONDS = 600;
 constexpr u64 HOT_PLUG_SECONDS = 60;
+constexpr u64 TAKE_BACK_SECONDS = 3;
 constexpr unsigned POLL_MS = 20;
 
 using table_row = std::array<std::string, 7>;
@@ -114,16 +116,36 @@ void apply_setting(volume_request &request, const std::string &name, const std::
         request.blocks = number;
 }
 
-// Polls until `pending` has nothing more to tell, and fails with what it told last when the time is up.
-void await(u64 seconds, const std::function<std::string()> &pending)
+// The controller's answer only says that it refuses. The reason is the last thing it has said of the command in the
+// log.
+unsigned create_or_explain(const volume_request &request)
+{
+    constexpr std::string_view REMARK = "set_cfg: ";
+
+    const log_listener listener;
+    try {
+        return create_volume(request);
+    } catch (const configuration_refused &) {
+        const std::string log = listener.heard();
+        const size_t remark = log.rfind(REMARK);
+        if (remark == log.npos)
+            throw;
+        const std::string rest = log.substr(remark + REMARK.size());
+        throw user_error("the controller refused the volume: " + rest.substr(0, rest.find('\n')));
+    }
+}
+
+// Polls until `pending` has nothing more to tell. When the time is up first, the outcome is what it told last.
+outcome await(u64 seconds, const std::function<std::string()> &pending)
 {
     const u64 start = clock_ns();
     progress_line progress;
     for (std::string state; !(state = pending()).empty(); msleep(POLL_MS)) {
         if ((clock_ns() - start) / NS_PER_SECOND >= seconds)
-            throw user_error("after " + std::to_string(seconds) + " s " + state);
+            return {"after " + std::to_string(seconds) + " s " + state};
         require(progress.show(state));
     }
+    return {};
 }
 
 bool is_listed(unsigned drive)
@@ -175,7 +197,11 @@ void create_command(call &it)
     }
     if (request.drives.empty())
         throw user_error("DRIVE is missing");
-    it.answer = volume_name(create_volume(request)) + "\n";
+
+    const unsigned unit = create_or_explain(request);
+    it.answer = volume_name(unit) + "\n";
+    if (!is_scsi_device(unit))
+        throw user_error("the volume exists, but the driver has not made it a SCSI device");
 }
 
 void delete_command(call &it)
@@ -195,11 +221,11 @@ void wait_command(call &it)
     if (!state)
         throw user_error("'" + state_name + "' is not a state such as OK, DEGRADED, REBUILDING or FAILED");
 
-    await(seconds, [&] {
+    require(await(seconds, [&] {
         const volume_info volume = existing_volume(unit);
         return volume.state == *state ? ""
                                       : volume_name(unit) + " is " + volume.state_name() + rebuild_progress(volume);
-    });
+    }));
 }
 
 void pull_command(call &it)
@@ -208,9 +234,9 @@ void pull_command(call &it)
     it.arguments.expect_end();
     it.machine.pull(drive);
     if (module_loaded())
-        await(HOT_PLUG_SECONDS, [=] {
+        require(await(HOT_PLUG_SECONDS, [=] {
             return is_listed(drive) || some_volume_lags(drive, true) ? "the controller has not missed the disk" : "";
-        });
+        }));
 }
 
 void plug_command(call &it)
@@ -219,8 +245,12 @@ void plug_command(call &it)
     const std::string path = it.arguments.empty() ? "" : it.arguments.take("FILE");
     it.arguments.expect_end();
     it.machine.plug(drive, path);
-    if (module_loaded())
-        await(HOT_PLUG_SECONDS, [=] { return is_listed(drive) ? "" : "the controller has not found the disk"; });
+    if (!module_loaded())
+        return;
+    require(await(HOT_PLUG_SECONDS, [=] { return is_listed(drive) ? "" : "the controller has not found the disk"; }));
+
+    // Its volumes take it back a moment later. One that they can't use stays failed, and is plugged in all the same.
+    std::ignore = await(TAKE_BACK_SECONDS, [=] { return some_volume_lags(drive, false) ? "the disk is failed" : ""; });
 }
 
 void damage_command(call &it)

@@ -121,9 +121,9 @@ TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
         {"create 0 0 blocks=2048", "U00\nok"},
         {"frobnicate", "error: unknown command .*"},
         {"create 7 1 2", "error: LEVEL .*"},
-        {"create 5 1 2", "error: .*"},
-        {"create 1 1 9", "error: .*"},
-        {"create 1 1 2 strip=3", "error: .*"},
+        {"create 5 1 2", "error: .*insufficient drive count.*"},
+        {"create 1 1 9", "error: .*not present.*D009.*"},
+        {"create 1 1 2 strip=3", "error: .*invalid strip size.*"},
         {"read U00 0 1 disks/1.img", "error: .* is an image of this machine.*"},
         {"read U00 0 1 disks/local.nvram", "error: .* is an image of this machine.*"},
         {"read U00 2048 1 data", "error: out of range.*"},
@@ -177,6 +177,27 @@ TEST_F(Program, ASignalUnloadsTheModuleInOrderAndAKillLosesNothingThatWasWritten
         done
         grep -c 'free_os_resources: exiting' TERM.log KILL.log)");
     EXPECT_EQ(result.out, "ok\nok\nTERM.log:1\nKILL.log:0\n") << result.err;
+}
+
+TEST_F(Program, ASignalEndsACommandThatWaitsForAnEvent)
+{
+    const shell_result result = shell(R"(
+        wait_for_event='scsi controller c0 d0 0 0 0 0 0 8 0 0 2 0 0 0 0 0 in 512'
+        coproc { exec ./run --size 40M proc "$wait_for_event"; }
+        exec 3<&${COPROC[0]}
+        until [ "$line" = ok ]; do read -r line <&3 || exit 2; done
+        sleep 1
+        kill -TERM $COPROC_PID
+        timeout 60 cat <&3 || kill -KILL $COPROC_PID)");
+    EXPECT_EQ(result.out, "error: interrupted\n");
+    EXPECT_TRUE(matches(result.err, "Controller cache flushed"));
+}
+
+TEST_F(Program, PlugEndsWhenTheVolumeHasTakenTheDiskBack)
+{
+    const shell_result result =
+        shell("./run --size 40M 'create 1 0 1' 'pull 1' devices 'plug 1' devices | grep U00.*vol");
+    EXPECT_TRUE(matches(result.out, "^.* DEGRADED .*failed=D001\n.* (OK|NEEDS_REBUILD|REBUILDING) .*\n$"));
 }
 
 TEST_F(Program, AfterALockUpTheConsoleAnswersAndTheMachineCanBeReset)
