@@ -52,8 +52,7 @@ void update_device_entry(unsigned drive)
 // True when the change is one that the record should be saved for.
 bool update_redundant_path_flags(logical_data *layout, bool forced)
 {
-    const u8 state = layout->volume_state;
-    if (state == VOL_FAILED || state == VOL_WRONG_REPLACE || state == VOL_LOOSE_CABLE || state == VOL_NOT_AVAILABLE)
+    if (is_down(layout->volume_state))
         return false;
 
     const u8 flags = layout->redundant_path_flags;

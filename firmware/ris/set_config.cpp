@@ -43,12 +43,6 @@ namespace {
 // A buffer that ends before its drive count would read as a deletion.
 constexpr u32 SHORTEST_BUFFER = offsetof(config_buffer, fault_tolerance_mode);
 
-void clear_import_errors()
-{
-    swapped_cables = 0;
-    more_swapped_cables = 0;
-}
-
 // ---- Creating and changing.
 
 bool may_configure(unsigned unit, const volume_geometry &geometry)
@@ -421,6 +415,12 @@ void assign_spares(logical_data *layout, u32 spares)
 
     layout->spare_assignment_map.assign(spares);
     layout->spare_status = spares != 0 ? SPARE_ASSIGNED : 0;
+}
+
+void clear_import_errors()
+{
+    swapped_cables = 0;
+    more_swapped_cables = 0;
 }
 
 void clear_forced_failure(unsigned unit)

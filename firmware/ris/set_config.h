@@ -17,6 +17,9 @@ void set_level_and_drive_counts(logical_data *layout, u8 fault_tolerance, u8 dri
 // A spare that stands in for a member goes on doing so if it is among the new ones.
 void assign_spares(logical_data *layout, u32 spares);
 
+// What the load had to report is about a configuration that is now gone.
+void clear_import_errors();
+
 // Whatever made a volume fail apart from its drives is forgotten.
 void clear_forced_failure(unsigned unit);
 

@@ -12,6 +12,7 @@
 #include "firmware/ris/load_config.h"
 #include "firmware/ris/membership.h"
 #include "firmware/ris/replacement.h"
+#include "firmware/ris/ris_update.h"
 
 namespace tarvo {
 namespace {
@@ -100,13 +101,9 @@ bool has_lost_too_many_drives(const logical_data *layout)
 // A spare that has gone together with its volumes may well come back with them.
 bool serves_a_live_volume(const spare_need &need)
 {
-    for (unsigned unit : bits_in(need.units)) {
-        const u8 state = unit_cfg(unit)->volume_state;
-        const bool down =
-            state == VOL_FAILED || state == VOL_WRONG_REPLACE || state == VOL_LOOSE_CABLE || state == VOL_NOT_AVAILABLE;
-        if (!down && !has_lost_too_many_drives(unit_cfg(unit)))
+    for (unsigned unit : bits_in(need.units))
+        if (!is_down(unit_cfg(unit)->volume_state) && !has_lost_too_many_drives(unit_cfg(unit)))
             return true;
-    }
     return false;
 }
 

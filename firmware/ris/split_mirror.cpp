@@ -13,7 +13,6 @@
 #include "firmware/raid/common/volume_state.h"
 #include "firmware/ris/command_support.h"
 #include "firmware/ris/config_validation.h"
-#include "firmware/ris/load_config.h"
 #include "firmware/ris/membership.h"
 #include "firmware/ris/ris_update.h"
 #include "firmware/ris/save_ris.h"
@@ -238,8 +237,7 @@ int bmic_split_or_resync_mirrored_volumes(logical_request *request)
     background_suspend();
     {
         interrupts_off lock;
-        swapped_cables = 0;
-        more_swapped_cables = 0;
+        clear_import_errors();
         IoPathVars.abnormal_volume_state = false;
         if (change.buffer.split_up_flags & SPLIT_MIRROR)
             split(change);

@@ -33,8 +33,7 @@ void take_drives_as_they_are(unsigned unit)
 void accept_lost_path_redundancy(unsigned unit)
 {
     logical_data *layout = unit_cfg(unit);
-    const u8 state = layout->volume_state;
-    if (state == VOL_FAILED || state == VOL_WRONG_REPLACE || state == VOL_LOOSE_CABLE || state == VOL_NOT_AVAILABLE)
+    if (is_down(layout->volume_state))
         return;
 
     if (layout->redundant_path_flags & PATHS_REDUNDANCY_LOST)
