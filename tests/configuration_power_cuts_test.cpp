@@ -1,5 +1,4 @@
 // The power fails while the configuration is being saved: before, within and after each of the save's writes.
-#include "firmware/ris/ris.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/stored_record.h"
 
@@ -116,20 +115,6 @@ const change changes[] = {
     {"DeleteFromOwnDrives", machine::board::split_6_4, create_on_new_drives, delete_it},
     {"DeleteFromSharedDrives", machine::board::split_6_4, create_on_old_and_new_drives, delete_it},
 };
-
-// No command sets this yet: it comes with the record.
-void turn_drive_caches_on(rig &r, unsigned disks)
-{
-    r.unload();
-    for (unsigned disk = 0; disk < disks; disk++) {
-        stored_record record(r.disk(disk));
-        record.set(offsetof(ris, ctlr.drive_cfg_flags), DRIVE_CFG_WRITE_CACHE_ON);
-        record.seal();
-        record.write_both_copies(r.disk(disk));
-    }
-    r.load();
-    ASSERT_TRUE(r.disk(0).write_cache_enabled());
-}
 
 class PowerCutDuring : public testing::TestWithParam<change> {};
 

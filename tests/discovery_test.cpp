@@ -10,7 +10,7 @@ using machine::ata_command;
 using machine::fault;
 namespace ata = machine::ata;
 
-TEST(discovery, every_disk_of_each_board_is_identified_and_listed_in_its_bay)
+TEST(Discovery, EveryDiskOfEachBoardIsIdentifiedAndListedInItsBay)
 {
     for (const machine::board board :
          {machine::board::split_6_4, machine::board::eight_port, machine::board::lone_ahci6}) {
@@ -45,7 +45,7 @@ TEST(discovery, every_disk_of_each_board_is_identified_and_listed_in_its_bay)
     }
 }
 
-TEST(discovery, what_a_disk_says_of_itself_reaches_the_host)
+TEST(Discovery, WhatADiskSaysOfItselfReachesTheHost)
 {
     constexpr u64 THREE_TERABYTES = 5'860'533'168;
     rig r({.disks = 0, .load = false});
@@ -82,7 +82,7 @@ TEST(discovery, what_a_disk_says_of_itself_reaches_the_host)
     r.pull(2);
 }
 
-TEST(discovery, a_disk_that_cannot_be_identified_stays_with_its_reason_and_holds_nobody_up)
+TEST(Discovery, ADiskThatCannotBeIdentifiedStaysWithItsReasonAndHoldsNobodyUp)
 {
     struct bad_disk {
         const char *name;
@@ -120,7 +120,27 @@ TEST(discovery, a_disk_that_cannot_be_identified_stays_with_its_reason_and_holds
     }
 }
 
-TEST(discovery, a_disk_that_never_answers_does_not_keep_the_volumes_from_the_host)
+TEST(Discovery, ADiskSmallerThanTheMetadataIsListedButNeverWrittenTo)
+{
+    // For the second, the place of the configuration record wraps round to block 0.
+    for (const u64 blocks : {u64{1000}, RESERVED_BLOCKS - 2048}) {
+        SCOPED_TRACE(blocks);
+        rig r({.disks = 1, .data_blocks = 1024, .load = false});
+        machine::disk &tiny = r.new_disk(blocks - RESERVED_BLOCKS);
+        tiny.on_command([](const ata_command &command) {
+            EXPECT_FALSE(command.is_write());
+            return fault{};
+        });
+        r.plug(1, tiny);
+        r.load();
+
+        EXPECT_EQ(drive_identity(1).total_blocks, blocks);
+        EXPECT_ANY_THROW(host::create_volume({.drives = {1}, .strip_blocks = 16, .blocks = 64}));
+        EXPECT_TRUE(filled_volume({.drives = {0}}).is_whole());
+    }
+}
+
+TEST(Discovery, ADiskThatNeverAnswersDoesNotKeepTheVolumesFromTheHost)
 {
     rig r({.disks = 4, .data_blocks = 1024});
     const filled_volume volume({.level = host::raid_level::raid5, .drives = {0, 2, 3}});
@@ -134,7 +154,7 @@ TEST(discovery, a_disk_that_never_answers_does_not_keep_the_volumes_from_the_hos
     EXPECT_NE(drive_identity(1).last_failure_reason, 0);
 }
 
-TEST(discovery, a_write_cache_is_switched_off_and_one_that_stays_on_is_flushed_with_the_volume)
+TEST(Discovery, AWriteCacheIsSwitchedOffAndOneThatStaysOnIsFlushedWithTheVolume)
 {
     rig r({.disks = 2, .data_blocks = 1024, .load = false});
     r.disk(1).on_command(
@@ -152,7 +172,7 @@ TEST(discovery, a_write_cache_is_switched_off_and_one_that_stays_on_is_flushed_w
 }
 
 // By offsets, as a tool that has no header of ours reads it.
-TEST(discovery, the_controller_describes_itself_and_its_configuration)
+TEST(Discovery, TheControllerDescribesItselfAndItsConfiguration)
 {
     rig r({.disks = 3, .data_blocks = 1024});
     host::create_volume({.level = host::raid_level::raid1, .drives = {0, 2}});

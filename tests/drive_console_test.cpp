@@ -4,7 +4,7 @@
 namespace tarvo::test {
 namespace {
 
-TEST(drive_console, records_are_shown_and_indexes_outside_the_tables_refused)
+TEST(DriveConsole, RecordsAreShownAndIndexesOutsideTheTablesRefused)
 {
     rig r({.disks = 2, .data_blocks = 1024});
     const std::pair<const char *, const char *> answers[] = {
@@ -30,7 +30,7 @@ TEST(drive_console, records_are_shown_and_indexes_outside_the_tables_refused)
         EXPECT_PRED2(contains, r.console(command), answer) << command;
 }
 
-TEST(drive_console, the_error_log_keeps_the_last_64_errors_in_order_until_it_is_cleared)
+TEST(DriveConsole, TheErrorLogKeepsTheLast64ErrorsInOrderUntilItIsCleared)
 {
     rig r({.disks = 1, .data_blocks = 1024});
     r.console("drive clear_errlog 0");

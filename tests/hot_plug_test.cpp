@@ -1,6 +1,8 @@
 // Disks that are pulled, exchanged and put back while the controller runs.
 #include "tests/support/drive_queries.h"
+#include "tests/support/driver_calls.h"
 #include "tests/support/filled_volume.h"
+#include "tests/support/stored_record.h"
 #include "tests/support/volume_model.h"
 
 namespace tarvo::test {
@@ -53,7 +55,7 @@ private:
     thread worker_;
 };
 
-TEST(hot_plug, exchanged_disks_take_the_index_of_their_bay_and_other_drives_do_not_notice)
+TEST(HotPlug, ExchangedDisksTakeTheIndexOfTheirBayAndOtherDrivesDoNotNotice)
 {
     for (const u64 seed : seeds(2)) {
         rig r({.disks = 3, .data_blocks = 1024, .seed = seed});
@@ -90,7 +92,7 @@ TEST(hot_plug, exchanged_disks_take_the_index_of_their_bay_and_other_drives_do_n
     }
 }
 
-TEST(hot_plug, a_member_that_is_put_back_is_not_trusted_until_it_is_rebuilt)
+TEST(HotPlug, AMemberThatIsPutBackIsNotTrustedUntilItIsRebuilt)
 {
     for (const u64 seed : seeds(2)) {
         rig r({.disks = 2, .data_blocks = 1024, .seed = seed});
@@ -109,7 +111,7 @@ TEST(hot_plug, a_member_that_is_put_back_is_not_trusted_until_it_is_rebuilt)
     }
 }
 
-TEST(hot_plug, a_replacement_that_does_not_fit_is_failed_and_a_fitting_one_follows_it)
+TEST(HotPlug, AReplacementThatDoesNotFitIsFailedAndAFittingOneFollowsIt)
 {
     rig r({.disks = 2, .data_blocks = 1024});
     const filled_volume volume({.level = raid1, .drives = {0, 1}, .blocks = 1024});
@@ -143,7 +145,76 @@ void hold_hot_plug_events()
                               {.cdb = {SCSI_BMIC_DATA_OUT, 0, 0, 0, 0, HOT_PLUG_TOO, BMIC_BKGND_DISABLE, 0, 0, 0}})));
 }
 
-TEST(hot_plug, a_member_that_left_while_events_were_held_stays_one_only_if_it_is_back)
+void release_hot_plug_events()
+{
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+}
+
+void ask_for_scan()
+{
+    EXPECT_EQ(send_message({}, {CISS_MSG_SCAN, CISS_SCAN_ALL}).CommandStatus, CMD_SUCCESS);
+}
+
+// A disk full of somebody else's data, which counts each use of it. Only a look at its metadata is in order.
+machine::disk &new_stranger(rig &r, std::atomic<unsigned> &uses)
+{
+    machine::disk &disk = r.new_disk(1024);
+    disk.poke(0, random_blocks(1024, 77));
+    disk.on_command([&uses](const ata_command &command) {
+        uses += command.is_write() || (command.is_read() && command.lba < 1024);
+        return fault{};
+    });
+    return disk;
+}
+
+TEST(HotPlug, IoThatWaitsWhileEventsAreHeldGoesOnlyToTheDiskThatWasThere)
+{
+    enum change { put_back, pulled, exchanged };
+    const struct {
+        const char *story;
+        change what;
+        void (*before_the_change)();
+        void (*after_the_change)();
+    } cases[] = {
+        {"put back", put_back, nullptr, nullptr},
+        {"pulled", pulled, nullptr, nullptr},
+        {"exchanged", exchanged, nullptr, nullptr},
+        {"exchanged, and events held once more", exchanged, nullptr, hold_hot_plug_events},
+        {"exchanged before a scan message", exchanged, nullptr, ask_for_scan},
+        {"exchanged after a scan message", exchanged, ask_for_scan, nullptr},
+    };
+    for (const u64 seed : seeds(2)) {
+        for (const auto &[story, what, before_the_change, after_the_change] : cases) {
+            SCOPED_TRACE(story);
+            std::atomic<unsigned> uses_of_stranger{0};
+            rig r({.disks = 3, .data_blocks = 1024, .seed = seed});
+            volume_model volume(r, {.level = raid5, .drives = {0, 1, 2}, .strip_blocks = 16, .blocks = 512});
+            machine::disk &successor = what == put_back ? r.disk(1) : new_stranger(r, uses_of_stranger);
+            {
+                const bystander traffic(volume, seed);
+                hold_hot_plug_events();
+                r.plug(3, r.new_disk());
+                msleep(1000);
+                if (before_the_change)
+                    before_the_change();
+                r.pull(1);
+                msleep(1000);
+                if (what != pulled)
+                    r.plug(1, successor);
+                msleep(1000);
+                if (after_the_change)
+                    after_the_change();
+                release_hot_plug_events();
+            }
+            EXPECT_EQ(uses_of_stranger, 0u);
+            EXPECT_EQ(host::find_volume(0)->state, what == put_back ? VOL_OK : VOL_DEGRADED);
+            r.restart();
+            volume.read_all();
+        }
+    }
+}
+
+TEST(HotPlug, AMemberThatLeftWhileEventsWereHeldStaysOneOnlyIfItIsBack)
 {
     enum { put_back, pulled, exchanged };
     for (const auto what : {put_back, pulled, exchanged}) {
@@ -158,7 +229,7 @@ TEST(hot_plug, a_member_that_left_while_events_were_held_stays_one_only_if_it_is
         if (what != pulled)
             r.plug(0, successor);
         msleep(5000);
-        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+        release_hot_plug_events();
         ASSERT_TRUE(volume.is_whole(what == put_back ? VOL_OK : VOL_DEGRADED));
         volume.refill(2);
 
@@ -169,7 +240,68 @@ TEST(hot_plug, a_member_that_left_while_events_were_held_stays_one_only_if_it_is
     }
 }
 
-TEST(hot_plug, a_volume_in_use_survives_the_scan_for_a_disk_that_came_while_events_were_held)
+TEST(HotPlug, AFloodOfWritesWaitsOnlySoLongForAMemberThatLeftWhileEventsAreHeld)
+{
+    rig r({.disks = 3, .data_blocks = 131072});
+    volume_model volume(r, {.level = raid5, .drives = {0, 1, 2}, .strip_blocks = 512, .blocks = 262144});
+
+    // The first write to a zone saves the record, and that would fail the absent member at once.
+    for (u64 block = 0; block < volume.info().blocks; block += 4096)
+        volume.write(block, 1);
+    hold_hot_plug_events();
+    r.pull(1);
+    msleep(25000);
+    EXPECT_EQ(host::find_volume(0)->state, VOL_OK);
+
+    // These take all of the transfer buffer, and then no further command gets in.
+    volume.run({.commands = 240, .threads = 1, .depth = 240, .longest = 1024, .write_percent = 100});
+    EXPECT_EQ(host::find_volume(0)->state, VOL_DEGRADED);
+    release_hot_plug_events();
+}
+
+TEST(HotPlug, MembersThatChangePlacesWhileEventsAreHeldAreNotWrittenTo)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    const filled_volume first({.drives = {0}}), second({.drives = {1}});
+
+    hold_hot_plug_events();
+    r.pull(0);
+    r.pull(1);
+    msleep(1000);
+    thread writer("writer", [] { EXPECT_FALSE(ok(host::write_blocks(0, 0, random_blocks(16, 5)))); });
+    r.plug(0, r.disk(1));
+    r.plug(1, r.disk(0));
+    msleep(1000);
+    release_hot_plug_events();
+    writer.join();
+
+    r.restart();
+    EXPECT_TRUE(first.is_whole());
+    EXPECT_TRUE(second.is_whole());
+}
+
+TEST(HotPlug, WhileEventsAreHeldAMemberHasNothingInItsCacheToLose)
+{
+    rig r({.disks = 1, .data_blocks = 1024});
+    const filled_volume volume({.drives = {0}});
+    turn_drive_caches_on(r, 1);
+
+    const bytes before = random_blocks(64, 2), during = random_blocks(64, 3);
+    ASSERT_TRUE(ok(host::write_blocks(0, 0, before)));
+    hold_hot_plug_events();
+    ASSERT_TRUE(ok(host::write_blocks(0, 64, during)));
+    r.pull(0);
+    msleep(1000);
+    r.plug(0, r.disk(0));
+    msleep(1000);
+    release_hot_plug_events();
+
+    EXPECT_TRUE(volume_holds(0, 0, before));
+    EXPECT_TRUE(volume_holds(0, 64, during));
+    EXPECT_TRUE(r.disk(0).write_cache_enabled());
+}
+
+TEST(HotPlug, AVolumeInUseSurvivesTheScanForADiskThatCameWhileEventsWereHeld)
 {
     for (const u64 seed : seeds(3)) {
         rig r({.disks = 3, .data_blocks = 1024, .seed = seed});
@@ -183,7 +315,7 @@ TEST(hot_plug, a_volume_in_use_survives_the_scan_for_a_disk_that_came_while_even
             r.plug(3, added);
             msleep(3000 + 37 * seed % 200);
             EXPECT_FALSE(holds(3, added));
-            ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+            release_hot_plug_events();
             EXPECT_TRUE(holds(3, added));
         }
         EXPECT_EQ(host::find_volume(0)->state, VOL_OK);
@@ -191,7 +323,7 @@ TEST(hot_plug, a_volume_in_use_survives_the_scan_for_a_disk_that_came_while_even
     }
 }
 
-TEST(hot_plug, a_disk_may_leave_at_any_command_of_its_bring_up)
+TEST(HotPlug, ADiskMayLeaveAtAnyCommandOfItsBringUp)
 {
     rig r({.disks = 2, .data_blocks = 1024});
     const filled_volume volume({.level = raid1, .drives = {0, 1}});

@@ -17,18 +17,18 @@ std::string text_at(const bytes &data, size_t offset, size_t length)
 }
 
 // A BMIC read or write of unit 0x80 + drive.
-host::reply direct(unsigned drive, u32 block, const bytes &out, size_t in_bytes = 0)
+host::reply direct(unsigned drive, u32 block, const bytes &out, size_t in_bytes = 0, u16 blocks_too_many = 0)
 {
     host::command command{.cdb = {u8(in_bytes ? SCSI_BMIC_DATA_IN : SCSI_BMIC_DATA_OUT), u8(0x80 + drive), 0, 0, 0, 0,
                                   u8(in_bytes ? BMIC_READ : BMIC_WRITE), 0, 0, 0},
                           .in_bytes = in_bytes,
                           .out = out};
     store_be32(&command.cdb[2], block);
-    store_be16(&command.cdb[7], u16((in_bytes + out.size()) / 512));
+    store_be16(&command.cdb[7], u16((in_bytes + out.size()) / 512 + blocks_too_many));
     return host::ciss(host::CONTROLLER_LUN, command);
 }
 
-TEST(pass_through, a_disk_answers_for_itself)
+TEST(PassThrough, ADiskAnswersForItself)
 {
     rig r({.disks = 4, .data_blocks = 1024});
     machine::disk &disk = r.disk(3);
@@ -62,7 +62,7 @@ TEST(pass_through, a_disk_answers_for_itself)
     EXPECT_EQ(text_at(ask({0xA1, 0x08, 0x0E, 0, 1, 0, 0, 0, 0, 0xEC, 0, 0}, 512).data, 54, 4), "ATVR");
 }
 
-TEST(pass_through, blocks_move_both_ways_and_an_error_of_the_disk_comes_back_as_its_own)
+TEST(PassThrough, BlocksMoveBothWaysAndAnErrorOfTheDiskComesBackAsItsOwn)
 {
     rig r({.disks = 4, .data_blocks = 1024});
     const bytes data = random_blocks(600, 1);
@@ -81,7 +81,7 @@ TEST(pass_through, blocks_move_both_ways_and_an_error_of_the_disk_comes_back_as_
     EXPECT_TRUE(host::identify_drive(3));
 }
 
-TEST(pass_through, absent_drives_forged_addresses_and_bad_lengths_are_refused)
+TEST(PassThrough, AbsentDrivesForgedAddressesAndBadLengthsAreRefused)
 {
     rig r({.disks = 5, .data_blocks = 1024});
     r.pull(4);
@@ -119,7 +119,7 @@ TEST(pass_through, absent_drives_forged_addresses_and_bad_lengths_are_refused)
     EXPECT_TRUE(ok(ask({SCSI_READ_10, 0, 0, 0, 0, 0, 0, 0, 8, 0}, 4096)));
 }
 
-TEST(pass_through, direct_access_reaches_only_drives_that_no_volume_uses)
+TEST(PassThrough, DirectAccessReachesOnlyDrivesThatNoVolumeUses)
 {
     rig r({.disks = 3, .data_blocks = 1024});
     const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
@@ -130,12 +130,16 @@ TEST(pass_through, direct_access_reaches_only_drives_that_no_volume_uses)
     EXPECT_TRUE(same_blocks(direct(2, 100, {}, data.size()).data, data));
     EXPECT_FALSE(direct(2, u32(r.disk(2).blocks()), {}, 512));
 
+    EXPECT_FALSE(direct(2, 100, random_blocks(4, 4), 0, 1));
+    EXPECT_FALSE(direct(2, 100, {}, 512, 1));
+    EXPECT_TRUE(same_blocks(r.disk(2).peek(100, 8), data));
+
     for (const unsigned refused : {0, 3, 31, 32, 127})
         EXPECT_FALSE(direct(refused, 0, data)) << refused;
     EXPECT_TRUE(volume.is_whole());
 }
 
-TEST(pass_through, a_reset_of_a_member_costs_its_volume_nothing)
+TEST(PassThrough, AResetOfAMemberCostsItsVolumeNothing)
 {
     rig r({.disks = 2, .data_blocks = 1024});
     filled_volume volume({.level = host::raid_level::raid0, .drives = {0, 1}});

@@ -23,6 +23,7 @@
 #include "firmware/diags/diagnostics.h"
 #include "firmware/drive/device_report.h"
 #include "firmware/drive/discovery.h"
+#include "firmware/drive/drive_cache.h"
 #include "firmware/encl/drive_leds.h"
 #include "firmware/encl/ses.h"
 #include "firmware/halapi/ecc.h"
@@ -46,7 +47,6 @@ shared<u8> host_background_pause;
 shared<u8> host_background_paused;
 shared<u8> disabled_background_paused;
 shared<u8> background_waiting_for_cli_bmic;
-shared<u8> sep_scan_flag;
 shared<u32> last_host_activity_time;
 
 namespace {
@@ -343,18 +343,32 @@ int bmic_background_suspend(logical_request *request)
         host_background_pause = 1;
     }
     wait_for_pause(host_background_paused);
-    if (load_be32(&request->cdb[SUSPEND_OPTION_BYTE]) == SUSPEND_HOT_PLUG_TOO)
+    if (load_be32(&request->cdb[SUSPEND_OPTION_BYTE]) == SUSPEND_HOT_PLUG_TOO) {
+        // A member may now lose its power and stay one, so it must have nothing to lose with it.
+        keep_drive_caches_off(true);
         disable_hot_plug_events |= HOT_PLUG_SUSPENDED;  // a second hold must not forget what the first has dropped
+    }
     return HANDLER_FINISHED;
+}
+
+bool release_hot_plug_events()
+{
+    // An event that is still in the ring would be handled in the middle of the scan, or without the one before it.
+    interrupts_off lock;
+    while (disable_hot_plug_events && PAL_Task_started && PALEvtQRdPtr != PALEvtQWrPtr) {
+        interrupts_on unlocked;
+        dispatch_ready_logicals();
+        OS_sleep(1);
+    }
+    return disable_hot_plug_events.exchange(0) == HOT_PLUG_EVENTS_MISSED;
 }
 
 int bmic_background_resume(logical_request *)
 {
-    constexpr u8 MISSED_EVENTS = HOT_PLUG_SUSPENDED | HOT_PLUG_EVENT_DROPPED;
-    const bool missed_events = (disable_hot_plug_events.exchange(0) & MISSED_EVENTS) == MISSED_EVENTS;
-    if (missed_events && !sep_scan_flag && is_device_discovery_complete())
+    if (release_hot_plug_events() && !sep_scan_flag && is_device_discovery_complete())
         discover_devices_again();
     sep_scan_flag = 0;
+    keep_drive_caches_off(false);
 
     RPI_resume(ANY_UNIT);
     host_background_pause = 0;

@@ -39,7 +39,7 @@ void background_resume_on_cfg_tbl_update();
 int bmic_background_suspend(logical_request *request);
 int bmic_background_resume(logical_request *request);
 
-// A scan message has already looked for the devices that came and went while hot-plug events were dropped.
-extern shared<u8> sep_scan_flag;
+// In the Parse task. Has hot-plug events handled again, and tells whether any were dropped.
+bool release_hot_plug_events();
 
 }  // namespace tarvo

@@ -228,10 +228,10 @@ u16 reset_device(logical_request *request)
 // Only a controller that has dropped hot-plug events while its background work was suspended has anything to find.
 void MsgReq_ScanAll()
 {
-    constexpr u8 events_missed = HOT_PLUG_SUSPENDED | HOT_PLUG_EVENT_DROPPED;
-    if (!is_device_discovery_complete() || !disable_hot_plug_events.replace(events_missed, 0))
+    if (!is_device_discovery_complete() || disable_hot_plug_events != HOT_PLUG_EVENTS_MISSED)
         return;
 
+    release_hot_plug_events();
     UART_disable_timestamps();
     UART_Print(0, "%s: Scanning devices\n", __func__);
     if (scan_devices()) {
@@ -243,7 +243,7 @@ void MsgReq_ScanAll()
         UART_Print(0, "Scanning devices failed; aborting...\n");
     }
     UART_enable_timestamps();
-    disable_hot_plug_events = events_missed;
+    disable_hot_plug_events = HOT_PLUG_EVENTS_MISSED;
 }
 
 u16 scan(u8 kind)

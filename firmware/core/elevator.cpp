@@ -149,15 +149,12 @@ preq_struct *take_from_sweep(physical_drive_data &drive)
     return preq;
 }
 
-bool is_command_of_task(const preq_struct *preq, u16 task)
-{
-    return preq->originator_code == ORIG_INTERNAL_COMMAND && preq->logical && preq->logical->wake_id == task;
-}
-
-// These are let through while a drive refuses all others, so they must never stand behind one of the others.
+// These are let through, or ended, while a drive refuses all others, so they must never stand behind one of the others.
 bool clears_the_way(const preq_struct *preq)
 {
-    return is_command_of_task(preq, TASK_PAL_EVENT) || preq->logical == bus_reset_recovery_logical;
+    return is_command_of_task(preq, TASK_PAL_EVENT) || preq->logical == bus_reset_recovery_logical ||
+           is_command_of_scan(preq) ||
+           (preq->originator_code == ORIG_INTERNAL_COMMAND && (pal_device(preq->actual_drive).DevState & DEV_REMOVED));
 }
 
 bool has_priority(const preq_struct *preq)
@@ -173,13 +170,13 @@ void enqueue(preq_struct *preq, bool at_front)
     physical_drive_data &drive = pdd[preq->actual_drive];
     spin_guard guard(Elevator_Lock);
 
-    if (has_priority(preq)) {
+    if (clears_the_way(preq)) {
+        insert_after(drive.int_q, nullptr, preq);
+    } else if (has_priority(preq)) {
         if (at_front && !(drive.int_q.head && clears_the_way(drive.int_q.head)))
             insert_after(drive.int_q, nullptr, preq);
         else
             append(drive.int_q, preq);
-    } else if (clears_the_way(preq)) {
-        insert_after(drive.int_q, nullptr, preq);
     } else if (is_unhurried_flush(logical_type_of(preq))) {
         insert_after(drive.lowP_q, at_front ? nullptr : drive.lowP_q.tail, preq);
     } else if (at_front && !drive.requeued_slot) {
@@ -271,7 +268,7 @@ void queue_elevator_request(preq_struct *preq, bool at_front)
 
 void elevator_queue(preq_struct *preq, bool at_front)
 {
-    if (!has_priority(preq) && clears_the_way(preq) && queue_drive_request(preq) == QDR_ACCEPTED)
+    if (clears_the_way(preq) && queue_drive_request(preq) == QDR_ACCEPTED)
         return;
     enqueue(preq, at_front);
 }

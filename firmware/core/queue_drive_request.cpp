@@ -40,6 +40,8 @@ constexpr u8 CDB_FORCE_UNIT_ACCESS = 0x08;  // in byte 1
 constexpr u32 COUNTED_WRITES = RT_READ_WRITE | RT_TASK_WAITS | RT_TIMED_READ | RT_CACHE_FLUSH | RT_HOST;
 constexpr u32 COUNTED_READS = COUNTED_WRITES | RT_READ_FILL;
 
+shared<int> scanning_task = TASK_NONE;
+
 bool is_internal(const preq_struct *preq)
 {
     return preq->originator_code == ORIG_INTERNAL_COMMAND;
@@ -94,12 +96,16 @@ int reset_recovery_refusal(const preq_struct *preq)
     return QDR_ACCEPTED;
 }
 
+bool passes_during_scan(const preq_struct *preq)
+{
+    return is_command_of_scan(preq) || is_command_of_task(preq, TASK_PAL_EVENT) ||
+           preq->logical == bus_reset_recovery_logical;
+}
+
 // The commands without which a removal could not be handled.
 bool passes_while_disabled(const preq_struct *preq)
 {
-    const logical_request *logical = preq->logical;
-    return is_internal(preq) && (!logical || logical == bus_reset_recovery_logical ||
-                                 logical->wake_id == TASK_PAL_EVENT || logical->wake_id == TASK_ERROR);
+    return passes_during_scan(preq) || is_command_of_task(preq, TASK_ERROR) || (is_internal(preq) && !preq->logical);
 }
 
 bool yields_to_rebuild(const preq_struct *preq, u32 type)
@@ -242,8 +248,9 @@ int queue_drive_request(preq_struct *preq)
     if (depth_limit != 0 && pdd[drive].pdd_outstanding >= depth_limit)
         return refuse(preq, QDR_REFUSED_BUSY);
 
+    // In this order, a request that has the handle of an exchanged disk finds the scan running or the drive failed.
     choose_path(preq);
-    if (IoPathVars.sas_io_is_halted)
+    if (IoPathVars.sas_io_is_halted || (scanning_task != TASK_NONE && !passes_during_scan(preq)))
         return refuse(preq, QDR_REFUSED_HALTED);
 
     if (const u8 state = pal_device(drive).DevState) {
@@ -277,6 +284,29 @@ int queue_drive_request(preq_struct *preq)
 
     send(preq, type);
     return QDR_ACCEPTED;
+}
+
+void hold_drive_io_for_scan()
+{
+    scanning_task = current_task_id();
+}
+
+void release_drive_io_after_scan()
+{
+    scanning_task = TASK_NONE;
+    for (u32 adapter = 0; adapter < PALMGR.PALRootCount; adapter++)
+        restart_adapter(adapter);
+}
+
+bool is_command_of_task(const preq_struct *preq, int task)
+{
+    return is_internal(preq) && preq->logical && preq->logical->wake_id == task;
+}
+
+bool is_command_of_scan(const preq_struct *preq)
+{
+    const int task = scanning_task;
+    return task != TASK_NONE && is_command_of_task(preq, task);
 }
 
 }  // namespace tarvo

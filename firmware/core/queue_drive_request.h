@@ -16,4 +16,13 @@ constexpr int QDR_REFUSED_NO_PATH = 6;
 // `restart_device` or `restart_adapter`.
 int queue_drive_request(preq_struct *preq);
 
+// Between these two, requests wait in the drives' queues, except the calling task's internal commands and those that
+// handle a hot plug or a bus reset.
+void hold_drive_io_for_scan();
+void release_drive_io_after_scan();
+
+// An internal command of the given task, and one of the task that holds the other requests back.
+bool is_command_of_task(const preq_struct *preq, int task);
+bool is_command_of_scan(const preq_struct *preq);
+
 }  // namespace tarvo

@@ -68,8 +68,9 @@ void handle_adapter_reset(u32 adapter)
     for (u32 drive = 0; drive < MAX_DRIVES; drive++) {
         if (adapter_of(drive) != adapter)
             continue;
+        // A drive that has left is not brought back: whatever answers in its place may be another.
         if (!(pal_device(drive).DevState & DEV_FAILED))
-            pal_device(drive).DevState = 0;
+            pal_device(drive).DevState &= DEV_REMOVED;
         if (drive_params[drive].drive_present)
             pdd[drive].reset_seen = true;
     }

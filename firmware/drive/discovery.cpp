@@ -5,8 +5,10 @@
 #include "firmware/bmic/drive_statistics.h"
 #include "firmware/bmic/notify_on_event/event_notifier.h"
 #include "firmware/cache/cache.h"
+#include "firmware/core/bit_set.h"
 #include "firmware/core/io_path.h"
 #include "firmware/core/physical_request.h"
+#include "firmware/core/queue_drive_request.h"
 #include "firmware/drive/common/drive.h"
 #include "firmware/drive/common/drive_bandwidth.h"
 #include "firmware/drive/device_info.h"
@@ -38,9 +40,9 @@
 #include "firmware/ris/load_config.h"
 #include "firmware/ris/membership.h"
 #include "firmware/ris/ris.h"
+#include "firmware/ris/save_ris.h"
 #include "firmware/tasks/task_table.h"
 
-#include <bit>
 #include <cstring>
 
 namespace tarvo {
@@ -63,19 +65,14 @@ shared<bool> invalid_dual_domain_detected;
 // A bit for each drive.
 using drive_set = u32;
 
-template <typename Action>
-void for_each_drive(drive_set drives, Action action)
-{
-    for (; drives != 0; drives &= drives - 1)
-        action(static_cast<unsigned>(std::countr_zero(drives)));
-}
-
-void forget_all_devices()
+// The drives in `serving` stay present until they have been probed, or their volumes would count them as lost.
+void forget_all_devices(drive_set serving = 0)
 {
     PAL_MGR_Init(&PALMGR_init);
     clear_sas_enclosures();
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        drive_params[drive].drive_present = 0;
+        if (!(serving >> drive & 1))
+            drive_params[drive].drive_present = 0;
         sanitize_drive_params_entry(drive, false);
         device_info_remove_sub_component_info_message(drive);
     }
@@ -170,7 +167,9 @@ void probe_device(unsigned device, void *buffer)
     const u8 type = pal_device(device).DeviceType;
 
     const bool speaks_scsi = type != PAL_DEV_EXP && type != PAL_DEV_SGPIO;
-    (speaks_scsi && type != PAL_DEV_SES ? params.drive_present : params.non_disk_device_present) = 1;
+    const bool is_drive = speaks_scsi && type != PAL_DEV_SES;
+    params.drive_present = is_drive;
+    params.non_disk_device_present = !is_drive;
     drive_led_initialize(device);
     params.init_failure_reason = FAIL_NONE;
     if (!speaks_scsi || (is_ssp_initiator_mode() && type != PAL_DEV_SES && type != PAL_DEV_CNTRL))
@@ -189,6 +188,8 @@ void probe_devices(void *buffer)
         }
         if (is_settled(device))
             probe_device(device, buffer);
+        else
+            drive_params[device].drive_present = 0;
     }
 }
 
@@ -211,50 +212,54 @@ drive_set find_stopped_drives()
 // Returns those that have taken the command.
 drive_set start_drives(drive_set drives)
 {
+    drive_set starting = 0;
     unsigned sent = 0;
-    for_each_drive(drives, [&](unsigned drive) {
+    for (const unsigned drive : bits_in(drives)) {
         if (sent != 0 && sent % SPIN_UP_GROUP == 0)
             OS_sleep(SPIN_UP_STAGGER_TICKS);
         sent++;
 
         const drive_commands commands(drive, get_thread_logical());
-        if (!status_succeeded(commands.send(SCSI_START_STOP_UNIT, INTERNAL_START | INTERNAL_IMMED))) {
+        if (status_succeeded(commands.send(SCSI_START_STOP_UNIT, INTERNAL_START | INTERNAL_IMMED))) {
+            starting |= 1u << drive;
+        } else {
             drive_refuse(drive, FAIL_SPIN_UP_AT_START);
             sob_alert("Drive D%03u failed to respond to spinup command, failing...\n", drive);
-            drives &= ~(1u << drive);
         }
-    });
-    return drives;
+    }
+    return starting;
 }
 
 void release_held_drives(drive_set drives, void *buffer)
 {
-    for_each_drive(drives, [&](unsigned drive) {
+    for (const unsigned drive : bits_in(drives)) {
         if (spin_up_is_stuck(drive, nullptr, get_thread_logical(), buffer)) {
             UART_Print(0, "Sending LINK Reset to drive that has NOTIFY ENABLE SPINUP stuck. D%03u\n", drive);
             SendSmpPhyControlLinkReset(drive, get_thread_logical(), buffer);
         }
-    });
+    }
+}
+
+drive_set not_yet_ready(drive_set drives)
+{
+    drive_set waiting = 0;
+    for (const unsigned drive : bits_in(drives))
+        if (drive_params[drive].drive_present && status_failed(test_unit_ready(drive, nullptr)))
+            waiting |= 1u << drive;
+    return waiting;
 }
 
 void wait_until_ready(drive_set waiting)
 {
     const u32 start = OS_time_get();
-    for (;;) {
-        for_each_drive(waiting, [&](unsigned drive) {
-            if (!drive_params[drive].drive_present || !status_failed(test_unit_ready(drive, nullptr)))
-                waiting &= ~(1u << drive);
-        });
-        if (waiting == 0 || OS_time_get() - start >= SPIN_UP_LIMIT_TICKS)
-            break;
+    while ((waiting = not_yet_ready(waiting)) != 0 && OS_time_get() - start < SPIN_UP_LIMIT_TICKS)
         OS_sleep(SPIN_UP_POLL_TICKS);
-    }
 
     UART_Print(0, "Total TUR time taken = %ums\n", (OS_time_get() - start) * MS_PER_TICK);
-    for_each_drive(waiting, [](unsigned drive) {
+    for (const unsigned drive : bits_in(waiting)) {
         drive_refuse(drive, FAIL_SPIN_UP_AT_START);
         sob_alert("Drive D%03u failed to complete spinup\n", drive);
-    });
+    }
 }
 
 void spin_up_and_identify_drives(void *buffer)
@@ -270,7 +275,8 @@ void spin_up_and_identify_drives(void *buffer)
 
 void examine_devices()
 {
-    const sector_buffer buffer = XRRAM_buffer(IDENTIFY_BUFFER_SECTORS);
+    // Writes that wait for the scan may hold all of XRRAM.
+    const owned_buffer buffer = SHRAM_buffer(IDENTIFY_BUFFER_SECTORS * BLOCK_BYTES);
     const bool drives_may_be_shared = !IoPathVars.all_connectors_raid || (PALMGR.Flags & PALMGR_ZONING);
 
     if (drives_may_be_shared && !is_ssp_initiator_mode())
@@ -280,10 +286,21 @@ void examine_devices()
         spin_up_and_identify_drives(buffer);
 }
 
+// False when the ports could not be scanned.
+bool find_and_examine_devices(drive_set serving)
+{
+    forget_all_devices(serving);
+    if (PAL_API_ScanDevices() != PAL_SUCCESS)
+        return false;
+    examine_devices();
+    return true;
+}
+
 // ---- A later scan, which follows a time in which removals were not reported
 
+// The drives that the volumes rely on.
 struct drive_roster {
-    drive_set in_use;
+    drive_set serving;
     char serial_number[MAX_DRIVES][sizeof(drive_parms::serial_number)];
 };
 
@@ -294,23 +311,42 @@ drive_roster take_roster()
     for (unsigned drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
         if (!drive_params[drive].drive_present || !configured(drive))
             continue;
-        roster.in_use |= 1u << drive;
+        roster.serving |= 1u << drive;
         memcpy(roster.serial_number[drive], drive_params[drive].serial_number, sizeof(roster.serial_number[drive]));
     }
     return roster;
 }
 
-// The volumes would wait for ever for a drive that has gone, and take whatever another in its bay holds for their data.
-void fail_drives_not_found_again(const drive_roster &before)
+bool is_found_again(const drive_roster &roster, unsigned drive)
 {
-    const drive_roster now = take_roster();
-    for_each_drive(before.in_use, [&](unsigned drive) {
-        if (memcmp(before.serial_number[drive], now.serial_number[drive], sizeof(now.serial_number[drive])) == 0 &&
-            (now.in_use >> drive & 1))
-            return;
+    const drive_parms &params = drive_params[drive];
+    interrupts_off lock;
+    return params.drive_present &&
+           memcmp(roster.serial_number[drive], params.serial_number, sizeof(params.serial_number)) == 0;
+}
+
+// The volumes would wait for ever for a drive that has gone, and take whatever another in its bay holds for their data.
+void fail_drives_not_found_again(const drive_roster &roster)
+{
+    for (const unsigned drive : bits_in(roster.serving)) {
         const u8 reason = drive_params[drive].init_failure_reason;
-        fail_drive(drive, nullptr, reason != FAIL_NONE ? reason : u8{FAIL_HOT_REMOVED});
-    });
+        if (!is_found_again(roster, drive))
+            fail_drive(drive, nullptr, reason != FAIL_NONE ? reason : u8{FAIL_HOT_REMOVED});
+    }
+}
+
+// A disk gets the index of its bay before anybody knows which disk it is, so all other drive I/O waits meanwhile.
+// After a scan that fails nobody knows, and it is never let go.
+bool examine_devices_again()
+{
+    hold_drive_io_for_scan();
+    const drive_roster roster = take_roster();
+    if (!find_and_examine_devices(roster.serving))
+        return false;
+
+    fail_drives_not_found_again(roster);
+    release_drive_io_after_scan();
+    return true;
 }
 
 // ---- The topology
@@ -386,19 +422,17 @@ void check_for_disabled_discovery()
 
 bool scan_devices()
 {
-    const drive_roster before = take_roster();
     discovering_topology = true;
-    forget_all_devices();
-    if (PAL_API_ScanDevices() != PAL_SUCCESS) {
+    if (!(device_discovery_complete ? examine_devices_again() : find_and_examine_devices(0))) {
         discovering_topology = false;
         abort_device_discovery();
         return false;
     }
 
-    examine_devices();
-    fail_drives_not_found_again(before);
     initialize_sas_enclosures();
     discovering_topology = false;
+    if (save_ris_needed)
+        save_ris();
 
     check_all_phy_DWORD_errors(nullptr, nullptr);
     for (unsigned device = PAL_TOP_MGMT_INDEX; device >= PALMGR.MgmtDevEndIndex; device--)

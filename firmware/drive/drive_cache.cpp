@@ -36,6 +36,7 @@ constexpr unsigned MAX_SENSE_REQUESTS = 10;
 constexpr u8 VENDOR_TLR_ON = 1;
 
 shared<bool> configure_drive_cache_has_been_run[MAX_DRIVES];
+shared<bool> caches_kept_off;
 
 // The drive itself, or every drive for MAX_DRIVES.
 template <typename Action>
@@ -83,7 +84,7 @@ bool holds_only_rebuild_data(unsigned drive)
 bool write_cache_wanted(unsigned drive)
 {
     const drive_parms &params = drive_params[drive];
-    return params.write_cache_changeable && !(params.bad_drive_fw_flags & BAD_FW_NO_WRITE_CACHE) &&
+    return params.write_cache_changeable && !(params.bad_drive_fw_flags & BAD_FW_NO_WRITE_CACHE) && !caches_kept_off &&
            safe_to_enable_drive_cache(drive);
 }
 
@@ -170,6 +171,14 @@ bool safe_to_enable_drive_cache(unsigned drive)
 
     return drive_is_being_overwritten(drive) || only_serves_units_to_be_erased(drive) ||
            (IoPathVars.rebuild_running && holds_only_rebuild_data(drive));
+}
+
+void keep_drive_caches_off(bool off)
+{
+    if (caches_kept_off.exchange(off) == off)
+        return;
+    synchronize_drive_cache(MAX_DRIVES, 0, 0);
+    configure_drive_cache(MAX_DRIVES, nullptr);
 }
 
 void update_drive_cache_for_drives_in_unit(unsigned unit)

@@ -14,6 +14,9 @@ extern shared<u8> monitor_tamvex_queue_depth_usage;
 void configure_drive_cache(unsigned drive, void *buffer);
 bool safe_to_enable_drive_cache(unsigned drive);
 
+// Task context. Flushes all caches and keeps them off whatever the rules say, or goes back to the rules.
+void keep_drive_caches_off(bool off);
+
 // Task context. Flushes the members of a unit and applies the rules to them again.
 void update_drive_cache_for_drives_in_unit(unsigned unit);
 

@@ -6,6 +6,7 @@
 #include "firmware/bkgnd/rebuild.h"
 #include "firmware/bmic/drive_statistics.h"
 #include "firmware/bmic/notify_on_event/event_notifier.h"
+#include "firmware/core/pdd.h"
 #include "firmware/core/physical_request.h"
 #include "firmware/core/request_core.h"
 #include "firmware/drive/common/drive.h"
@@ -66,6 +67,10 @@ constexpr u32 SETTLE_TICKS = 1000;
 constexpr unsigned START_ATTEMPTS = 3;
 constexpr u32 START_PAUSE_TICKS = 50;
 constexpr u32 PROBE_SENSE_BYTES = 4;
+
+// As long as a request may take at a drive.
+constexpr u8 MISSED_LIMIT_S = 20;
+u8 seconds_missed[MAX_DRIVES];
 
 bool zoning_is_on()
 {
@@ -547,6 +552,18 @@ void handle_device_bae(pal_evt *)
     if (is_certification_mode())
         UART_Print(0, "BAE occurred\n");
     mp_status |= MP_STATUS_BROADCAST_EVENT;
+}
+
+// The requests that wait hold memory. Once the Parse task waits for that too, the host can't even end the hold.
+void fail_drives_missed_too_long()
+{
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        const bool missed = disable_hot_plug_events && drive_params[drive].drive_present &&
+                            (pal_device(drive).DevState & DEV_REMOVED) && pdd[drive].pdd_queued != 0;
+        seconds_missed[drive] = missed ? seconds_missed[drive] + 1 : 0;
+        if (seconds_missed[drive] > MISSED_LIMIT_S)
+            fail_drive(drive, nullptr, FAIL_HOT_REMOVED);
+    }
 }
 
 void restart_drive(unsigned drive, void *buffer)

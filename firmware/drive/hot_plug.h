@@ -28,6 +28,10 @@ u8 handle_device_path_hot_removal(pal_evt *event);
 
 void handle_device_bae(pal_evt *event);
 
+// Once a second. While hot-plug events are held, a drive that has left stays in service only as long as no request
+// has to wait too long for it.
+void fail_drives_missed_too_long();
+
 // Starts and identifies a drive, and fails it when it doesn't come up. The buffer is HOT_PLUG_BUFFER_SECTORS of SHRAM
 // or XRRAM.
 void restart_drive(unsigned drive, void *buffer);

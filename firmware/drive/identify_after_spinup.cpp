@@ -141,14 +141,17 @@ void switch_write_cache_off(const drive_commands &commands)
     drive_parms &params = drive_params[commands.drive];
     const bool saved = is_sas(commands.drive);
 
-    if (!status_succeeded(commands.mode_sense((saved ? MODE_VALUES_SAVED : MODE_VALUES_CURRENT) | MODE_PAGE_CACHING)) ||
-        !(commands.mode().switches() & CACHING_WRITE_CACHE_ENABLE))
+    // A cache that stays on, or may be on, must at least be flushed when the others are.
+    if (!status_succeeded(commands.mode_sense((saved ? MODE_VALUES_SAVED : MODE_VALUES_CURRENT) | MODE_PAGE_CACHING))) {
+        params.write_cache_is_enabled = !commands.refused();
+        return;
+    }
+    if (!(commands.mode().switches() & CACHING_WRITE_CACHE_ENABLE))
         return;
     params.write_cache_was_enabled = 1;
     if (!is_device_raid_mode(commands.drive))
         return;
 
-    // A cache that stays on must at least be flushed when the others are.
     commands.mode().switches() &= ~CACHING_WRITE_CACHE_ENABLE;
     params.write_cache_is_enabled = status_failed(commands.mode_select(saved));
 }

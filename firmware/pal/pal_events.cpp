@@ -24,6 +24,7 @@
 namespace tarvo {
 
 shared<u8> disable_hot_plug_events;
+shared<u8> sep_scan_flag;
 pal_evt *PALEvtBuff;
 shared<u32> PALEvtQWrPtr;
 shared<u32> PALEvtQRdPtr;
@@ -276,6 +277,7 @@ bool accept_event(const pal_evt &queued, named_device device)
     if (const u8 suspension = disable_hot_plug_events) {
         if (suspension & HOT_PLUG_SUSPENDED)
             disable_hot_plug_events |= HOT_PLUG_EVENT_DROPPED;
+        sep_scan_flag = 0;
         return false;
     }
     const bool needs_device = queued.Type != PAL_EVT_PATH_REMOVED && !find_logged_event(queued.Type);

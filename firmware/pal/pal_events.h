@@ -58,7 +58,11 @@ struct pal_evt {
 
 // disable_hot_plug_events. While it isn't 0 the task drops every event.
 enum : u8 { HOT_PLUG_SUSPENDED = 0x01, HOT_PLUG_EVENT_DROPPED = 0x80 };
+constexpr u8 HOT_PLUG_EVENTS_MISSED = HOT_PLUG_SUSPENDED | HOT_PLUG_EVENT_DROPPED;
 extern shared<u8> disable_hot_plug_events;
+
+// A scan message has looked for the devices that came and went, and no event has been dropped since.
+extern shared<u8> sep_scan_flag;
 
 constexpr u32 PAL_EVENT_RING_SLOTS = 1024;
 extern pal_evt *PALEvtBuff;

@@ -70,15 +70,30 @@ void read_part(const drive_commands &commands, u8 page, inquiry_part<Data> &part
                       .ascq = outcome.sense.iop_sense_qual};
 }
 
+void get_inquiry_data(const drive_commands &commands, tape_inquiry_record &record)
+{
+    read_part(commands, 0, record.standard);
+}
+
+void get_serial_number(const drive_commands &commands, tape_inquiry_record &record)
+{
+    read_part(commands, VPD_SERIAL_NUMBER, record.serial);
+}
+
+void get_orx_inq_data(const drive_commands &commands, tape_inquiry_record &record)
+{
+    read_part(commands, VPD_TAPE_VENDOR, record.vendor);
+}
+
 tape_inquiry_record read_record(unsigned device, preq_struct *physical, void *buffer)
 {
     const pooled_logical logical;
     const drive_commands commands(device, logical, buffer, physical);
 
     tape_inquiry_record record;
-    read_part(commands, 0, record.standard);
-    read_part(commands, VPD_SERIAL_NUMBER, record.serial);
-    read_part(commands, VPD_TAPE_VENDOR, record.vendor);
+    get_inquiry_data(commands, record);
+    get_serial_number(commands, record);
+    get_orx_inq_data(commands, record);
     return record;
 }
 

@@ -21,6 +21,7 @@
 #include "firmware/drive/common/drive_bandwidth.h"
 #include "firmware/drive/common/drive_parms.h"
 #include "firmware/drive/device_info.h"
+#include "firmware/drive/discovery.h"
 #include "firmware/drive/spin.h"
 #include "firmware/hal_varkel/pci_identity.h"
 #include "firmware/halapi/lockup.h"
@@ -423,10 +424,11 @@ void ris_restart()
         preq = alloc_physical_startup();
 }
 
-// Nothing is sent to any drive while the port layer has a removal to handle.
+// Nothing is sent to any drive while the port layer has a removal to handle, or a scan has not told the drives apart.
 void save_ris()
 {
-    save(may_wait_for_drives() && !IoPathVars.driver_disabled && !drive_bandwidth_test_running());
+    save(may_wait_for_drives() && !IoPathVars.driver_disabled && !is_device_scan_in_progress() &&
+         !drive_bandwidth_test_running());
 }
 
 void save_ris_and_wait()

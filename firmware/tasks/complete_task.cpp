@@ -13,6 +13,7 @@
 #include "firmware/core/elevator.h"
 #include "firmware/core/io_path.h"
 #include "firmware/core/physical_request.h"
+#include "firmware/core/queue_drive_request.h"
 #include "firmware/core/request_retry.h"
 #include "firmware/core/sequence.h"
 #include "firmware/hal_varkel/hal.h"
@@ -90,8 +91,8 @@ bool wants_recovery(const preq_struct *request)
     case ORIG_RAPID_PARITY_INIT:
         return false;
     case ORIG_INTERNAL_COMMAND:
-        // The Error task can't wait for itself, nor for the PAL_EVENT task, which it may be waiting for.
-        return request->logical && request->logical->wake_id > TASK_ERROR &&
+        // The Error task can't wait for itself, nor for the PAL_EVENT task or a scan, which it may be waiting for.
+        return request->logical && request->logical->wake_id > TASK_ERROR && !is_command_of_scan(request) &&
                !(type & (RT_RESET_RECOVERY | RT_NO_RECOVERY));
     default:
         return true;

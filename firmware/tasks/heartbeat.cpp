@@ -12,6 +12,7 @@
 #include "firmware/core/io_path.h"
 #include "firmware/core/reset_recovery.h"
 #include "firmware/drive/common/drive_parms.h"
+#include "firmware/drive/hot_plug.h"
 #include "firmware/halapi/lockup.h"
 #include "firmware/pal/device_table.h"
 #include "firmware/pal/io_freeze.h"
@@ -127,6 +128,7 @@ void heartbeat_process()
         for (u32 index = 0; index < PAL_MAX_DEVICES; index++)
             check_device_iofreeze_timeout(index);
     process_timeouts();
+    fail_drives_missed_too_long();
 
     check_for_cli_input();
     check_for_obel_command();

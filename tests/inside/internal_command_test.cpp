@@ -37,7 +37,7 @@ std::vector<u32> lengths_asked(sas_disk &disk)
     return lengths;
 }
 
-TEST(internal_command, each_operation_gets_its_cdb_and_moves_its_data_the_right_way)
+TEST(InternalCommand, EachOperationGetsItsCdbAndMovesItsDataTheRightWay)
 {
     struct operation {
         internal_cmd command;
@@ -94,7 +94,7 @@ TEST(internal_command, each_operation_gets_its_cdb_and_moves_its_data_the_right_
     });
 }
 
-TEST(internal_command, a_reply_is_fetched_at_the_length_that_it_announces)
+TEST(InternalCommand, AReplyIsFetchedAtTheLengthThatItAnnounces)
 {
     with_disk([](rig &r, sas_disk &disk, const drive_commands &commands) {
         locked([&] { disk.inquiry_tail.clear(); });
@@ -126,7 +126,7 @@ TEST(internal_command, a_reply_is_fetched_at_the_length_that_it_announces)
     });
 }
 
-TEST(internal_command, only_unexpected_failures_are_reported_and_with_what_helps_to_find_their_cause)
+TEST(InternalCommand, OnlyUnexpectedFailuresAreReportedAndWithWhatHelpsToFindTheirCause)
 {
     struct failure {
         internal_cmd command;
@@ -169,7 +169,7 @@ TEST(internal_command, only_unexpected_failures_are_reported_and_with_what_helps
     });
 }
 
-TEST(internal_command, an_injected_error_costs_a_marked_drive_one_retry)
+TEST(InternalCommand, AnInjectedErrorCostsAMarkedDriveOneRetry)
 {
     with_disk([](rig &, sas_disk &disk, const drive_commands &commands) {
         fault_injection_buffer.iop_error = IOP_PARITY_ERROR;

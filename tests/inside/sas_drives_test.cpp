@@ -15,7 +15,7 @@ namespace {
 
 constexpr u64 SECOND = NS_PER_SECOND;
 
-TEST(sas_drives, stopped_drives_start_two_at_a_time_and_those_that_do_not_are_left_out)
+TEST(SasDrives, StoppedDrivesStartTwoAtATimeAndThoseThatDoNotAreLeftOut)
 {
     in_own_process([] {
         sas_disk disks[8];
@@ -46,7 +46,7 @@ TEST(sas_drives, stopped_drives_start_two_at_a_time_and_those_that_do_not_are_le
     });
 }
 
-TEST(sas_drives, a_disk_is_set_up_for_raid_and_serves_a_volume)
+TEST(SasDrives, ADiskIsSetUpForRaidAndServesAVolume)
 {
     in_own_process([] {
         sas_disk plain, own_brand;
@@ -93,7 +93,7 @@ TEST(sas_drives, a_disk_is_set_up_for_raid_and_serves_a_volume)
     });
 }
 
-TEST(sas_drives, each_defect_of_a_disk_has_its_own_consequence)
+TEST(SasDrives, EachDefectOfADiskHasItsOwnConsequence)
 {
     struct defect {
         const char *name;
@@ -147,7 +147,7 @@ TEST(sas_drives, each_defect_of_a_disk_has_its_own_consequence)
     });
 }
 
-TEST(sas_drives, old_firmware_is_flagged_and_the_host_told_once_for_each_model)
+TEST(SasDrives, OldFirmwareIsFlaggedAndTheHostToldOnceForEachModel)
 {
     in_own_process([] {
         sas_disk disks[3];
@@ -168,7 +168,7 @@ TEST(sas_drives, old_firmware_is_flagged_and_the_host_told_once_for_each_model)
     });
 }
 
-TEST(sas_drives, the_write_cache_is_on_only_by_request_or_while_the_drive_is_rebuilt)
+TEST(SasDrives, TheWriteCacheIsOnOnlyByRequestOrWhileTheDriveIsRebuilt)
 {
     in_own_process([] {
         sas_disk disks[3], replacement;
@@ -213,7 +213,7 @@ TEST(sas_drives, the_write_cache_is_on_only_by_request_or_while_the_drive_is_reb
     });
 }
 
-TEST(sas_drives, a_drive_that_was_stopped_is_started_by_the_next_command_that_needs_it)
+TEST(SasDrives, ADriveThatWasStoppedIsStartedByTheNextCommandThatNeedsIt)
 {
     in_own_process([] {
         sas_disk disks[3];
@@ -252,7 +252,7 @@ TEST(sas_drives, a_drive_that_was_stopped_is_started_by_the_next_command_that_ne
     });
 }
 
-TEST(sas_drives, a_tape_is_set_up_and_described_even_while_it_is_busy)
+TEST(SasDrives, ATapeIsSetUpAndDescribedEvenWhileItIsBusy)
 {
     in_own_process([] {
         sas_tape tape;
@@ -289,7 +289,7 @@ TEST(sas_drives, a_tape_is_set_up_and_described_even_while_it_is_busy)
     });
 }
 
-TEST(sas_drives, outside_raid_mode_a_scan_resets_the_disks_and_leaves_their_settings_to_the_host)
+TEST(SasDrives, OutsideRaidModeAScanResetsTheDisksAndLeavesTheirSettingsToTheHost)
 {
     in_own_process([] {
         sas_disk disk, sanitizing;
@@ -323,7 +323,7 @@ TEST(sas_drives, outside_raid_mode_a_scan_resets_the_disks_and_leaves_their_sett
     });
 }
 
-TEST(sas_drives, an_ssp_initiator_asks_a_new_disk_who_it_is_and_nothing_else)
+TEST(SasDrives, AnSspInitiatorAsksANewDiskWhoItIsAndNothingElse)
 {
     in_own_process([] {
         sas_disk disk;

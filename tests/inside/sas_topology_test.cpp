@@ -6,6 +6,7 @@
 #include "firmware/pal/expander_events.h"
 #include "firmware/pal/link_errors.h"
 #include "firmware/pal/phy_settings.h"
+#include "firmware/pal/task_management.h"
 #include "tests/inside/sas_rig.h"
 #include "tests/support/filled_volume.h"
 
@@ -28,7 +29,7 @@ struct shelf {
     }
 };
 
-TEST(sas_topology, an_expander_or_enclosure_found_at_start_disables_every_device)
+TEST(SasTopology, AnExpanderOrEnclosureFoundAtStartDisablesEveryDevice)
 {
     for (const bool expander_found : {true, false}) {
         in_own_process([&] {
@@ -48,7 +49,7 @@ TEST(sas_topology, an_expander_or_enclosure_found_at_start_disables_every_device
     }
 }
 
-TEST(sas_topology, a_shelf_that_is_plugged_in_is_identified_serves_a_volume_and_leaves_again)
+TEST(SasTopology, AShelfThatIsPluggedInIsIdentifiedServesAVolumeAndLeavesAgain)
 {
     in_own_process([] {
         shelf box;
@@ -107,7 +108,36 @@ TEST(sas_topology, a_shelf_that_is_plugged_in_is_identified_serves_a_volume_and_
     });
 }
 
-TEST(sas_topology, expanders_of_each_kind_are_read_in_their_own_way)
+TEST(SasTopology, ADiskThatTakesOverAMembersHandleWhileEventsAreHeldGetsNoneOfItsIo)
+{
+    in_own_process([] {
+        shelf box;
+        sas_disk stranger;
+        sas_port port;
+        rig r(NO_SATA_DISKS);
+        box.plug_into(port, 0);
+        const u32 member = port.index_of(box.disks[0]);
+        const filled_volume volume({.drives = {member}});
+
+        disable_hot_plug_events = HOT_PLUG_SUSPENDED;
+        port.detach(box.disks[0]);
+        port.attach(stranger, box.expander, 1);
+        wait_for_hot_plug();
+        ASSERT_EQ(port.index_of(stranger), member);
+
+        // A bus reset lets go whatever else has kept the drives from their I/O.
+        thread writer("writer", [] { EXPECT_FALSE(ok(host::write_blocks(0, 0, random_blocks(8, 2)))); });
+        msleep(100);
+        in_task([] { PAL_API_ResetAllPorts(0); });
+        msleep(15000);
+        EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+        writer.join();
+
+        EXPECT_TRUE(locked([&] { return stranger.written.empty() && box.disks[1].written.empty(); }));
+    });
+}
+
+TEST(SasTopology, ExpandersOfEachKindAreReadInTheirOwnWay)
 {
     in_own_process([] {
         sas_expander old_backplane, zoned, sas_switch;
@@ -143,7 +173,7 @@ TEST(sas_topology, expanders_of_each_kind_are_read_in_their_own_way)
     });
 }
 
-TEST(sas_topology, a_spin_up_that_the_expander_holds_back_is_freed_by_a_link_reset)
+TEST(SasTopology, ASpinUpThatTheExpanderHoldsBackIsFreedByALinkReset)
 {
     in_own_process([] {
         shelf box;
@@ -166,7 +196,7 @@ TEST(sas_topology, a_spin_up_that_the_expander_holds_back_is_freed_by_a_link_res
     });
 }
 
-TEST(sas_topology, a_disabled_connector_is_looked_up_in_the_enclosure_and_reported)
+TEST(SasTopology, ADisabledConnectorIsLookedUpInTheEnclosureAndReported)
 {
     in_own_process([] {
         shelf box;
@@ -192,7 +222,7 @@ TEST(sas_topology, a_disabled_connector_is_looked_up_in_the_enclosure_and_report
     });
 }
 
-TEST(sas_topology, the_host_reaches_an_expander_only_with_an_smp_request_that_fits_its_buffer)
+TEST(SasTopology, TheHostReachesAnExpanderOnlyWithAnSmpRequestThatFitsItsBuffer)
 {
     in_own_process([] {
         shelf box;
@@ -233,7 +263,7 @@ TEST(sas_topology, the_host_reaches_an_expander_only_with_an_smp_request_that_fi
     });
 }
 
-TEST(sas_topology, a_drive_with_two_paths_stays_when_one_goes)
+TEST(SasTopology, ADriveWithTwoPathsStaysWhenOneGoes)
 {
     in_own_process([] {
         sas_expander left, right;
@@ -272,7 +302,7 @@ TEST(sas_topology, a_drive_with_two_paths_stays_when_one_goes)
     });
 }
 
-TEST(sas_topology, a_lost_io_module_is_told_from_a_lost_enclosure)
+TEST(SasTopology, ALostIoModuleIsToldFromALostEnclosure)
 {
     for (const unsigned modules : {1, 2}) {
         in_own_process([&] {
@@ -297,7 +327,7 @@ TEST(sas_topology, a_lost_io_module_is_told_from_a_lost_enclosure)
 
 // ---- Link errors
 
-TEST(link_errors, a_noisy_link_is_reported_ever_more_rarely)
+TEST(LinkErrors, ANoisyLinkIsReportedEverMoreRarely)
 {
     in_own_process([] {
         shelf box;
@@ -360,7 +390,7 @@ TEST(link_errors, a_noisy_link_is_reported_ever_more_rarely)
     });
 }
 
-TEST(link_errors, a_sata_disk_is_judged_by_its_crc_errors)
+TEST(LinkErrors, ASataDiskIsJudgedByItsCrcErrors)
 {
     in_own_process([] {
         sas_disk disk;
@@ -388,7 +418,7 @@ TEST(link_errors, a_sata_disk_is_judged_by_its_crc_errors)
     });
 }
 
-TEST(phy_settings, only_a_phy_without_a_link_can_be_turned_on)
+TEST(PhySettings, OnlyAPhyWithoutALinkCanBeTurnedOn)
 {
     in_own_process([] {
         sas_port port;

@@ -1,6 +1,8 @@
 // The configuration record as it lies on a disk.
 #include "tests/support/stored_record.h"
 
+#include "firmware/ris/ris.h"
+
 #include <algorithm>
 
 namespace tarvo::test {
@@ -50,6 +52,21 @@ void stored_record::write_both_copies(machine::disk &disk) const
 {
     write(disk, FIRST_COPY);
     write(disk, SECOND_COPY);
+}
+
+void turn_drive_caches_on(rig &r, unsigned disks)
+{
+    constexpr size_t FLAGS = offsetof(ris, ctlr.drive_cfg_flags);
+    r.unload();
+    for (unsigned disk = 0; disk < disks; disk++) {
+        stored_record record(r.disk(disk));
+        record.set(FLAGS, record.get(FLAGS) | DRIVE_CFG_WRITE_CACHE_ON);
+        record.seal();
+        record.write_both_copies(r.disk(disk));
+    }
+    r.load();
+    for (unsigned disk = 0; disk < disks; disk++)
+        ASSERT_TRUE(r.disk(disk).write_cache_enabled());
 }
 
 }  // namespace tarvo::test

@@ -40,4 +40,7 @@ struct stored_record {
     void write_both_copies(machine::disk &disk) const;
 };
 
+// Reloads the module with the write caches of the first `disks` on. No command sets this yet: it comes with the record.
+void turn_drive_caches_on(rig &r, unsigned disks);
+
 }  // namespace tarvo::test

@@ -51,7 +51,7 @@ public:
     {
         form_groups();
         if (drive_caches_on_)
-            turn_drive_caches_on();
+            use_drive_caches();
         for (unsigned round = 0; round < plan_.rounds && !testing::Test::HasFailure(); round++) {
             play_round();
             between_rounds();
@@ -96,19 +96,10 @@ private:
         }
     }
 
-    // Only with these on can a flush that is left out show. The setting is part of the record on the drives.
-    void turn_drive_caches_on()
+    // Only with these on can a flush that is left out show.
+    void use_drive_caches()
     {
-        constexpr size_t FLAGS = offsetof(ris, ctlr.drive_cfg_flags);
-        rig_.unload();
-        for (machine::disk *disk : disks_) {
-            stored_record record(*disk);
-            record.set(FLAGS, record.get(FLAGS) | DRIVE_CFG_WRITE_CACHE_ON);
-            record.seal();
-            record.write_both_copies(*disk);
-        }
-        rig_.load();
-        ASSERT_TRUE(std::ranges::all_of(disks_, &machine::disk::write_cache_enabled));
+        turn_drive_caches_on(rig_, disks_.size());
         tell("the drives' caches are on");
     }
 

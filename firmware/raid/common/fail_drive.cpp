@@ -25,6 +25,7 @@
 #include "firmware/hw/board/controller_mode.h"
 #include "firmware/hw/i2c_backplane/backplane.h"
 #include "firmware/pal/device_table.h"
+#include "firmware/pal/drive_error_report.h"
 #include "firmware/parse/tape.h"
 #include "firmware/raid/common/chkblk.h"
 #include "firmware/raid/common/spares.h"
@@ -51,8 +52,6 @@ constexpr u8 BACKGROUND_SHORT_SELF_TEST = 0x20;
 // The start-up checks of discovery, after which a drive can't be brought back from the console.
 constexpr u8 LAST_START_UP_REASON = 28;
 constexpr u8 OTHER_START_UP_REASONS[] = {34, 35};
-
-shared<u8> verbose_drive_failure;
 
 void print_failed_request(unsigned drive, const preq_struct *failed)
 {
