@@ -67,8 +67,8 @@ bool announces_lockup(std::string_view line)
     return line.starts_with("LOCKUP: code=");
 }
 
-// The console has no prompt. But it takes the next text only when it comes back for more, so its taking one that
-// means nothing tells that the command has run, or at least has been running for a second.
+// The console has no prompt. But it takes the next text only when the last has run, so its taking one that means
+// nothing tells that the command has ended.
 outcome run_console_line(const std::string &line, std::string &answer)
 {
     if (line.size() > LONGEST_LINE)
@@ -78,8 +78,8 @@ outcome run_console_line(const std::string &line, std::string &answer)
 
     const log_listener listener;
     outcome result = type(line + "\n");
-    if (result)
-        result = type(NOTHING);
+    if (result && (result = type(NOTHING)).error == CONSOLE_BUSY)
+        result = {"the console command has not ended yet"};
 
     const u64 deadline = clock_ns() + PATIENCE_NS;
     answer = listener.heard();

@@ -66,6 +66,19 @@ TEST(Console, AnswersLines)
     EXPECT_EQ(r.console("// calc 1 + 1"), "");
 }
 
+TEST(Console, TheAnswerOfACommandThatIsSilentForLongIsWaitedFor)
+{
+    rig r({.disks = 1});
+    const std::string prompt_answer = r.console("test has_ris 0");
+    ASSERT_NE(prompt_answer, "");
+
+    r.disk(0).answer_late(3 * NS_PER_SECOND);
+    const u64 start = clock_ns();
+    EXPECT_TRUE(answers(r, "test has_ris 0", prompt_answer));
+    EXPECT_GT(clock_ns() - start, 3 * NS_PER_SECOND);
+    r.disk(0).answer_late(0);
+}
+
 TEST(Console, JoinsAndSplitsTextsAtLineEnds)
 {
     rig r({.disks = 1});

@@ -61,17 +61,22 @@ bool fill_slot(Fill fill)
     return true;
 }
 
-// Global lock held. The slot stays full until the poll after a text's last line, which tells its sender that the line
-// has been started.
+// After a lock-up the command that was running never ends, and doesn't count.
+bool command_is_running()
+{
+    return cli_command_in_progress && !locked_up();
+}
+
+// Global lock held. The slot stays full until a text's last line has run, which is all that tells its sender so.
 int read_slot()
 {
     if (cli_pass_through_command_ready != SLOT_FULL)
         return NO_CHARACTER;
+    if (*cli_pass_through_byte_ptr != '\0')
+        return static_cast<u8>(*cli_pass_through_byte_ptr++);
 
-    const u8 character = *cli_pass_through_byte_ptr++;
-    if (character != '\0')
-        return character;
-    cli_pass_through_command_ready = SLOT_EMPTY;
+    if (!command_is_running())
+        cli_pass_through_command_ready = SLOT_EMPTY;
     return NO_CHARACTER;
 }
 
@@ -129,7 +134,7 @@ bool take_line(char *line)
     interrupts_off lock;
     if (!cli_command_ready)
         read_line();
-    if (!cli_command_ready || (cli_command_in_progress && !locked_up()))
+    if (!cli_command_ready || command_is_running())
         return false;
 
     const bool in_heartbeat = current_task_id() == TASK_HEARTBEAT;

@@ -3,13 +3,13 @@
 
 #include <cstring>
 
-#include "driver/entry_points.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/core/host_transport.h"
 #include "firmware/diags/diagnostics.h"
 #include "firmware/hal_varkel/dma_engine.h"
 #include "firmware/hal_varkel/gpio.h"
 #include "firmware/hal_varkel/hal.h"
+#include "firmware/halapi/ciss_transport.h"
 #include "firmware/hw/gb/backup_power.h"
 #include "firmware/pal/pal_api.h"
 #include "firmware/project_varkel/start.h"
@@ -207,7 +207,7 @@ int HAL_CO_PowerStateChange(u32 state)
 void reset_controller(u8 type, bool keep_adapters)
 {
     // Nobody will take another command, so the host must not wait for one.
-    raid_shutting_down = 1;
+    ciss_close_intake();
 
     controller_pre_reset();
     if (!keep_adapters)
