@@ -97,6 +97,7 @@ constexpr u64 SHORTEST_SERVICE_NS = 5 * NS_PER_US;
 constexpr u64 SERVICE_SPREAD_NS = 300 * NS_PER_US;
 
 // For which a finished command waits for others to be reported with.
+constexpr u64 SHORTEST_DELAY_NS = 50 * NS_PER_US;
 constexpr u64 LONGEST_DELAY_NS = 250 * NS_PER_US;
 
 ata_command decode(const command_table &table)
@@ -605,7 +606,10 @@ bool ahci_port::acknowledgement_is_due() const
 {
     if (unacknowledged_.empty() || (sync_owed_ && syncs_are_slow_))
         return false;
-    return unacknowledged_.size() >= jobs_.size() || clock_ns() - first_finished_ns_ > LONGEST_DELAY_NS;
+
+    // When half of the work is done, the host should have time to send more before the disk runs dry.
+    const u64 delay_ns = unacknowledged_.size() >= jobs_.size() ? SHORTEST_DELAY_NS : LONGEST_DELAY_NS;
+    return clock_ns() - first_finished_ns_ > delay_ns;
 }
 
 bool ahci_port::take_due_job(job &next, u64 &next_due_ns)
@@ -711,6 +715,7 @@ void ahci_port::acknowledge(sata_device &device)
         syncs_are_slow_ = clock_ns() - start > LONGEST_DELAY_NS;
     }
 
+    const wake_batch interrupt_after_unlock;
     ahci_adapter::guard guard(adapter_);
     while (!unacknowledged_.empty()) {
         finished_job done = unacknowledged_.back();

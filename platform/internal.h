@@ -34,6 +34,7 @@ struct task_struct {
     bool in_interrupt = false;
     bool unwinding = false;
     int spinlocks_held = 0;
+    int wake_batches = 0;
 
     // Real mode.
     std::atomic<u32> token{0};

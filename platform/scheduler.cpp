@@ -469,10 +469,26 @@ void unpark(task_struct *context)
         return simulation::unpark(context);
     if (context->token.exchange(TOKEN) != SLEEPING)
         return;
-    if (irqs_disabled() && !current->killed)
+    if ((irqs_disabled() || current->wake_batches) && !current->killed)
         current->owed_wakes.push_back(context);
     else
         futex_wake(&context->token);
+}
+
+wake_batch::wake_batch()
+{
+    current->wake_batches++;
+}
+
+wake_batch::~wake_batch()
+{
+    if (--current->wake_batches == 0 && !irqs_disabled())
+        flush();
+}
+
+void wake_batch::flush()
+{
+    pay_owed_wakes();
 }
 
 void sleep_ns(u64 duration_ns)
@@ -537,7 +553,7 @@ void spin_unlock(spinlock_t *lock)
     __atomic_store_n(&lock->owner, nullptr, __ATOMIC_RELAXED);
     if (!simulated) {
         release(&lock->state);
-        if (!irqs_disabled())
+        if (!irqs_disabled() && !current->wake_batches)
             pay_owed_wakes();
         return;
     }

@@ -28,6 +28,17 @@ u64 clock_ns();
 void park(u64 deadline_ns, const char *reason);
 void unpark(task_struct *context);
 
+// Within its scope, sleepers that the context wakes start only when the scope ends, or the context waits or flushes.
+// Each then finds all its work at once, and is woken once in place of once for every piece.
+class wake_batch {
+public:
+    wake_batch();
+    ~wake_batch();
+    wake_batch(const wake_batch &) = delete;
+
+    void flush();
+};
+
 void sleep_ns(u64 duration_ns);
 
 // Waits without sleeping, as far as the rules are concerned: allowed in every context and under every lock.

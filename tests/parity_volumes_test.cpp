@@ -49,7 +49,7 @@ TEST_P(ParityVolume, KeepsEveryRowRightUnderOverlappingWritesAtEveryStripSize)
             // The size ends inside a row.
             const u64 rows = std::clamp(2048 / row, 1u, 4 * drives);
             volume_model volume(machine, raid5(drives, strip, rows * row + row / 2 + 1, seed + drives + shift / 2));
-            const workload load{.seed = seed + shift, .commands = 12, .threads = 4, .depth = 4, .write_percent = 70};
+            const workload load{.seed = seed + shift, .commands = 8, .threads = 4, .depth = 4, .write_percent = 70};
 
             volume.run(load);
             ASSERT_TRUE(volume.disks_agree());

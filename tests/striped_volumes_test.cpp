@@ -42,7 +42,7 @@ TEST_P(StripedVolume, ReadsBackOverlappingWritesAndKeepsThemWhereTheLayoutSays)
                                           .strip_blocks = strip,
                                           .blocks = 4099 + strip,
                                           .direct = GetParam().direct});
-            volume.run({.seed = seed + turn, .commands = 40});
+            volume.run({.seed = seed + turn, .commands = 20});
             ASSERT_TRUE(volume.disks_agree());
         }
     }

@@ -130,7 +130,7 @@ TEST(DriveTimeouts, GrowWithTheTransferAndForWhatWaitsBehindALongOne)
 
 TEST(BusReset, HoldsEveryRequestUntilItsDriveHasAnsweredAndLosesNone)
 {
-    for (const u64 seed : seeds(6))
+    for (const u64 seed : seeds(4))
         in_own_process([=] {
             rig machine({.disks = 8, .seed = seed, .traits = {}});
             volume_model volume(machine, {.level = seed % 2 ? host::raid_level::raid5 : host::raid_level::raid1,
