@@ -203,6 +203,9 @@ void parity_rows(machine::server &server, const disk_list &disks, double striped
     const double reads = sequential(unit, block_queue::reading, DISKS - 1);
     print_row("RAID 5, full stripes with parity", writes, "MiB/s", "plain writes of as many bytes",
               plain(disks, way::write), ">= 0.6");
+
+    // One task copies and XORs all the data, and that is what limits these writes.
+    print_row("", writes, "MiB/s", "the same from a single thread", plain({disks[0]}, way::write));
     print_row("RAID 5, sequential reads", reads, "MiB/s", "RAID 0 reads", striped_reads, "~ 1");
 
     server.pull(3);
