@@ -235,7 +235,7 @@ void pull_command(call &it)
     it.machine.pull(drive);
     if (module_loaded())
         require(await(HOT_PLUG_SECONDS, [=] {
-            return is_listed(drive) || some_volume_lags(drive, true) ? "the controller has not missed the disk" : "";
+            return is_listed(drive) || some_volume_lags(drive, true) ? "the controller has yet to miss the disk" : "";
         }));
 }
 
@@ -247,10 +247,11 @@ void plug_command(call &it)
     it.machine.plug(drive, path);
     if (!module_loaded())
         return;
-    require(await(HOT_PLUG_SECONDS, [=] { return is_listed(drive) ? "" : "the controller has not found the disk"; }));
+    require(await(HOT_PLUG_SECONDS, [=] { return is_listed(drive) ? "" : "the controller has yet to find the disk"; }));
 
     // Its volumes take it back a moment later. One that they can't use stays failed, and is plugged in all the same.
-    std::ignore = await(TAKE_BACK_SECONDS, [=] { return some_volume_lags(drive, false) ? "the disk is failed" : ""; });
+    std::ignore = await(TAKE_BACK_SECONDS,
+                        [=] { return some_volume_lags(drive, false) ? "its volumes have yet to take the disk" : ""; });
 }
 
 void damage_command(call &it)

@@ -4,6 +4,7 @@
 #include "driver/raid_resources.h"
 #include "driver/smbios.h"
 #include "firmware/core/numbers.h"
+#include "host/dma_buffer.h"
 #include "platform/memory.h"
 #include "tests/support/rig.h"
 
@@ -114,6 +115,20 @@ TEST(ReservedMemory, FallsBackToTheFixedWindowWhenTheTablesOfferTooLittle)
             EXPECT_TRUE(r.logged("Start Up Complete"));
         });
     }
+}
+
+TEST(ReservedMemory, AReadCacheViewFillsItsWholePagesAndNothingBehindThem)
+{
+    in_own_process([] {
+        rig r({.disks = 0, .load = false});
+        const host::dma_buffer memory(3 * PAGE_SIZE);
+        std::ranges::fill(memory.span(), 0);
+
+        void *view = tarvo_map_read_cache(reinterpret_cast<u64>(memory.data()), 3 * PAGE_SIZE - 1);
+        ASSERT_NE(view, nullptr);
+        vunmap(view);
+        EXPECT_TRUE(same_blocks(memory.span(), bytes(2 * PAGE_SIZE, 0x41) + bytes(PAGE_SIZE)));
+    });
 }
 
 TEST(TypedNumbers, TakeTheirBaseFromSignSuffixOrPrefix)

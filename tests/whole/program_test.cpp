@@ -200,6 +200,16 @@ TEST_F(Program, PlugEndsWhenTheVolumeHasTakenTheDiskBack)
     EXPECT_TRUE(matches(result.out, "^.* DEGRADED .*failed=D001\n.* (OK|NEEDS_REBUILD|REBUILDING) .*\n$"));
 }
 
+TEST_F(Program, AVolumeThatWasMadeByATypedCommandCanBeUsedAtOnce)
+{
+    const shell_result result = shell(R"(
+        sense='scsi controller 26 0 0 0 0 0 50 2 0 0 in 512'
+        hex=$(./run --size 40M 'create 0 0' "$sense" 'delete U00' | grep '^.. .. ')
+        for byte in $hex; do printf "\\x$byte"; done >configuration
+        ./run 'scsi controller 27 0 0 0 0 0 51 2 0 0 out configuration' 'read U00 0 1 block')");
+    EXPECT_EQ(result.out, "status 00\nresidual 0\nok\nok\n");
+}
+
 TEST_F(Program, AfterALockUpTheConsoleAnswersAndTheMachineCanBeReset)
 {
     const shell_result result = shell("./run --size 40M 'scsi controller dd 0 0 0 0 0 0 0 0 0 0 0' devices "
