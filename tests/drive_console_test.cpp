@@ -1,5 +1,6 @@
 // The console's views of drives and ports.
 #include "tests/support/drive_queries.h"
+#include "tests/support/filled_volume.h"
 
 namespace tarvo::test {
 namespace {
@@ -49,6 +50,20 @@ TEST(DriveConsole, TheErrorLogKeepsTheLast64ErrorsInOrderUntilItIsCleared)
 
     r.console("drive clear_errlog 0");
     EXPECT_PRED2(contains, r.console("drive show_errlog 0"), "Errors logged    = 0\n");
+}
+
+TEST(DriveConsole, SenseDataReachesTheKernelLogOnlyOnRequest)
+{
+    rig r({.disks = 1, .data_blocks = 1024});
+    const filled_volume volume({.drives = {0}});
+    for (const bool verbose : {false, true}) {
+        r.console("set verbose_failure " + std::to_string(verbose));
+        r.clear_log();
+        const u64 block = verbose ? 0 : 300;
+        r.disk(0).damage(block);
+        EXPECT_FALSE(volume_holds(0, block, std::span(volume.data).subspan(block * 512, 512)));
+        EXPECT_EQ(r.logged("CC Sense Data--"), verbose);
+    }
 }
 
 }  // namespace

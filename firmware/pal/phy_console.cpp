@@ -2,6 +2,7 @@
 #include "firmware/pal/phy_console.h"
 
 #include "firmware/cli/cli.h"
+#include "firmware/core/bit_set.h"
 #include "firmware/drive/common/drive_parms.h"
 #include "firmware/drive/device_report.h"
 #include "firmware/hw/board/board.h"
@@ -53,8 +54,8 @@ void change_phys(u32 turn_on, u32 turn_off)
     if (turn_on != 0 && cli_check_invalid_mode())
         return;
 
-    for (; turn_on != 0; turn_on &= turn_on - 1)
-        if (const unsigned phy = std::countr_zero(turn_on); enable_sas_phy(phy) != PAL_SUCCESS)
+    for (const unsigned phy : bits_in(turn_on))
+        if (enable_sas_phy(phy) != PAL_SUCCESS)
             sob_error("enabling SAS phy %u failed\n", phy);
 }
 

@@ -1,6 +1,7 @@
 // Requests to the port driver about the controller's phys, and sums over their rates.
 #include "firmware/pal/phy_settings.h"
 
+#include "firmware/core/bit_set.h"
 #include "firmware/core/pdd.h"
 #include "firmware/core/reset_recovery.h"
 #include "firmware/drive/common/drive_parms.h"
@@ -12,8 +13,6 @@
 #include "firmware/pal/pal_root.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/tasks/heartbeat.h"
-
-#include <bit>
 
 namespace tarvo {
 
@@ -163,9 +162,9 @@ u32 PAL_API_SetAdapterPhy(u8 root_index, const pal_phy_setting *setting)
     if ((setting->control & PHY_CONTROL_TURNS_ON) && (setting->phy_map & PALMGR.CtlrPhyActiveMap))
         return PAL_INVALID;
 
-    for (u32 left = PALMGR.Flags & PALMGR_SCAN_DONE ? setting->phy_map : 0; left != 0; left &= left - 1) {
-        const u32 index = PAL_MAX_CTLR_PHYS * root_index + std::countr_zero(left);
-        if (is_drive(index) && !(pal_device(index).DevState & DEV_FAILED))
+    for (const unsigned phy : bits_in(setting->phy_map)) {
+        const u32 index = PAL_MAX_CTLR_PHYS * root_index + phy;
+        if ((PALMGR.Flags & PALMGR_SCAN_DONE) && is_drive(index) && !(pal_device(index).DevState & DEV_FAILED))
             hold_drive(index);
     }
     excuse_attached_expander(setting->phy_map);
@@ -320,8 +319,8 @@ bool phy_rates_throttled_possible()
 
 unsigned set_SAS_max_allowed_link_rate(u32 phy_map, u8 rate)
 {
-    for (u32 left = phy_map & board_phy_map(); left != 0; left &= left - 1)
-        PALMGR.PhyMaxAllowedLinkRate[std::countr_zero(left)] = rate;
+    for (const unsigned phy : bits_in(phy_map & board_phy_map()))
+        PALMGR.PhyMaxAllowedLinkRate[phy] = rate;
     return board_get_number_of_phys();
 }
 

@@ -138,7 +138,10 @@ TEST(SasDrives, EachDefectOfADiskHasItsOwnConsequence)
         rig r(NO_SATA_DISKS);
 
         for (unsigned drive = 0; const defect &expected : defects) {
+            const bool cache_is_on = locked([&] { return disks[drive].write_cache_enabled(); });
             const identify_physical_drive_reply found = drive_identity(drive++);
+            EXPECT_TRUE(expected.flags != IDP_PRESENT || bool(found.yet_more_flags & IDP_WRITE_CACHE_ON) == cache_is_on)
+                << expected.name;
             EXPECT_EQ(found.physical_drive_flags, expected.flags) << expected.name;
             EXPECT_EQ(found.last_failure_reason, expected.reason) << expected.name;
             EXPECT_EQ(text_of(found.serial_number), expected.serial_number) << expected.name;

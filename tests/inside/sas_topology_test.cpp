@@ -137,6 +137,29 @@ TEST(SasTopology, ADiskThatTakesOverAMembersHandleWhileEventsAreHeldGetsNoneOfIt
     });
 }
 
+TEST(SasTopology, AFakedBroadcastHoldsAShelfsIoUntilItsEndIsFakedToo)
+{
+    in_own_process([] {
+        shelf box;
+        sas_port port;
+        rig r(NO_SATA_DISKS);
+        box.plug_into(port, 0);
+        filled_volume volume({.drives = {port.index_of(box.disks[0])}});
+        EXPECT_PRED2(contains, r.console("test broadcast_expander exp=26 start=1"), "not allowed in thread context");
+
+        r.console("!test broadcast_expander exp=26 start=1");
+        thread writer("writer", [&] { volume.refill(2); });
+        msleep(2000);
+        EXPECT_FALSE(writer.finished());
+
+        r.console("!test broadcast_expander exp=26 start=0");
+        msleep(2000);
+        EXPECT_TRUE(writer.finished());
+        writer.join();
+        EXPECT_TRUE(volume.is_whole());
+    });
+}
+
 TEST(SasTopology, ExpandersOfEachKindAreReadInTheirOwnWay)
 {
     in_own_process([] {

@@ -1,3 +1,4 @@
+// The answers of the scripted devices, laid out by the byte offsets of the SCSI, SES and SMP standards.
 #include "tests/support/sas_devices.h"
 
 #include <algorithm>
@@ -502,49 +503,51 @@ bytes sas_expander::discover(const phy &asked) const
 
 sas_answer sas_expander::execute(const sas_command &command)
 {
+    enum : u8 { REPORT_GENERAL, REPORT_MANUFACTURER, DISCOVER = 0x10, REPORT_PHY_ERROR_LOG, PHY_CONTROL = 0x91 };
+    constexpr u8 RESPONSE_FRAME = 0x41, LINK_RESET = 1;
     constexpr u8 UNKNOWN_FUNCTION = 0x01, BAD_LENGTH = 0x03, NO_SUCH_PHY = 0x10, PHY_VACANT = 0x16;
     const bytes &request = command.cdb;
     const u8 function = request[1];
-    const auto refuse = [&](u8 result) { return sas_answer{.data = {0x41, function, result, 0}}; };
+    const auto refuse = [&](u8 result) { return sas_answer{.data = {RESPONSE_FRAME, function, result, 0}}; };
 
-    const bool names_phy = function >= 0x10;
-    if (request.size() < (function == 0x91 ? 40 : names_phy ? 12 : 4) || (!long_responses && request[3] != 0))
+    const bool names_phy = function >= DISCOVER;
+    if (request.size() < (function == PHY_CONTROL ? 40 : names_phy ? 12 : 4) || (!long_responses && request[3] != 0))
         return refuse(BAD_LENGTH);
     if (names_phy && request[9] >= phys.size())
         return refuse(NO_SUCH_PHY);
     phy &asked = phys[names_phy ? request[9] : 0];
-    if (names_phy && asked.vacant && !(function == 0x10 && (request[8] & 1)))
+    if (names_phy && asked.vacant && !(function == DISCOVER && (request[8] & 1)))
         return refuse(PHY_VACANT);
 
     // Whoever states no length gets the response of the first generation, which states none either.
     const bool long_form = long_responses && request[2] != 0;
     bytes response(4);
     switch (function) {
-    case 0x00:
+    case REPORT_GENERAL:
         response = general();
         break;
-    case 0x01:
+    case REPORT_MANUFACTURER:
         response = manufacturer();
         break;
-    case 0x10:
+    case DISCOVER:
         response = discover(asked);
         response.resize(long_form ? response.size() : 52);
         break;
-    case 0x11:
+    case REPORT_PHY_ERROR_LOG:
         response.resize(12);
         for (const u32 count : in_order(asked.counters))
             append(response, big_endian(count, 4));
         break;
-    case 0x91:
-        asked.link_resets += request[10] == 1;
-        if (auto *disk = dynamic_cast<sas_disk *>(asked.attached); disk && request[10] == 1)
+    case PHY_CONTROL:
+        asked.link_resets += request[10] == LINK_RESET;
+        if (auto *disk = dynamic_cast<sas_disk *>(asked.attached); disk && request[10] == LINK_RESET)
             disk->waits_for_notify = false;
         break;
     default:
         return refuse(UNKNOWN_FUNCTION);
     }
 
-    response[0] = 0x41;
+    response[0] = RESPONSE_FRAME;
     response[1] = function;
     response[3] = long_form ? static_cast<u8>(response.size() / 4 - 1) : 0;
     return up_to(command.room, response);

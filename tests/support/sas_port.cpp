@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <stdexcept>
 #include <utility>
 
 #include "firmware/core/physical_request.h"
@@ -24,6 +25,7 @@ namespace {
 // No AHCI function's handles reach this far.
 constexpr pal_handle FIRST_HANDLE = pal_handle{0x7F} << 56;
 constexpr u32 SERVICE_TIME_US = 1000;
+constexpr u16 PHY_CONTROL_TURNS_ON = 0x4000;
 
 // The operations of a port driver carry no context.
 sas_port *the_port;
@@ -186,7 +188,7 @@ void sas_port::take_over(pal_call_ins &calls)
         the_port->phy_settings.push_back(*setting);
         for (u8 phy = 0; phy < PAL_MAX_CTLR_PHYS; phy++)
             if (setting->phy_map >> phy & 1)
-                PAL_API_SetAdapterPhyState(root, phy, (setting->control & 0x4000) != 0);
+                PAL_API_SetAdapterPhyState(root, phy, (setting->control & PHY_CONTROL_TURNS_ON) != 0);
         return PAL_SUCCESS;
     };
 }
@@ -200,7 +202,10 @@ void sas_port::attach(sas_device &device, unsigned controller_phy)
 
 void sas_port::attach(sas_device &device, sas_expander &parent, unsigned phy)
 {
-    add(device, &*std::ranges::find(links_, &parent, &link::device), phy);
+    const auto above = std::ranges::find(links_, &parent, &link::device);
+    if (above == links_.end())
+        throw std::logic_error("the expander is not attached");
+    add(device, &*above, phy);
 }
 
 void sas_port::add(sas_device &device, link *parent, unsigned phy)
