@@ -142,6 +142,23 @@ TEST_P(PowerCutDuring, LeavesEveryOtherVolumeWhole)
 INSTANTIATE_TEST_SUITE_P(Configuration, PowerCutDuring, testing::ValuesIn(changes),
                          [](const auto &test) { return test.param.name; });
 
+// A blank member beside a missing one looks like the wrong drive pulled, for which every volume would be held back.
+TEST(PowerCutDuringACreation, LeavesADegradedVolumeInServiceWithoutAnNvram)
+{
+    rig r({.disks = DISKS, .data_blocks = 1024, .server = {.kind = machine::board::lone_ahci6}});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    r.pull(1);
+    ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+    r.reload();
+
+    const auto check = [&] {
+        EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+        if (host::find_volume(1))
+            host::delete_volume(1);
+    };
+    EXPECT_GE(cut_at_every_moment(r, {}, create_on_new_drives, check), 12u);
+}
+
 TEST(PowerCutDuringASplit, LeavesTheMirrorOrBothHalves)
 {
     rig r({.disks = DISKS, .data_blocks = 1024});

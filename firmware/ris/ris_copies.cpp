@@ -188,26 +188,32 @@ unsigned index_in_next_save(const ris *newer, unsigned drive, const drive_ris_en
     return related && (indexes_in_service(newer) & drive_bit(entry.drive_id)) ? entry.drive_id : ANY_DRIVE;
 }
 
-// Some drive has yet to get the record, or to lose its copy because it has left.
-bool save_was_cut(const ris *newer, const drive_ris_entry *drives)
+// The copy that the save of `newer` was replacing when it was cut, or null when it wasn't: some drive has yet to get
+// the record, or to lose its copy because it has left.
+const ris *copy_left_by_cut(const ris *newer, const drive_ris_entry *drives)
 {
-    return drives_where([&](unsigned drive) {
-               const drive_ris_entry &entry = drives[drive];
-               const bool leaving = is_one_save_older(entry.copy, newer) &&
-                                    signature_of(entry.copy) == signature_of(newer) &&
-                                    !(configured_drives(newer) & drive_bit(entry.drive_id));
-               return leaving || index_in_next_save(newer, drive, entry) != ANY_DRIVE;
-           }) != 0;
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        const drive_ris_entry &entry = drives[drive];
+        const bool leaving = is_one_save_older(entry.copy, newer) && signature_of(entry.copy) == signature_of(newer) &&
+                             !(configured_drives(newer) & drive_bit(entry.drive_id));
+        if (leaving || index_in_next_save(newer, drive, entry) != ANY_DRIVE)
+            return entry.copy;
+    }
+    return nullptr;
 }
 
-// The same for a drive that the save of `newer` was taking in with its array, whose count means nothing here. Such
-// drives are written first, so only after a cut can one still have the copy that it came with.
-unsigned index_in_import(const ris *newer, unsigned drive, const drive_ris_entry &entry)
+// The index of a drive that was joining when the save from `older` to `newer` was cut, or ANY_DRIVE. It came with an
+// imported volume or is there for a new one, so a count that it may have means nothing here.
+unsigned index_of_newcomer(const ris *older, const ris *newer, unsigned drive, const drive_ris_entry &entry)
 {
-    if (!entry.copy || entry.selected || is_one_save_older(entry.copy, newer) ||
-        !have_a_volume_in_common(entry.copy, newer))
+    if (!drive_params[drive].drive_present || !is_device_raid_mode(drive) || entry.selected ||
+        is_one_save_older(entry.copy, newer))
         return ANY_DRIVE;
-    return index_by_serial_number(newer, drive, entry);
+
+    const bool imported = entry.copy && have_a_volume_in_common(entry.copy, newer);
+    const bool for_new_volume =
+        signature_of(older) != signature_of(newer) && indexes_with_serial_number(older, drive) == 0;
+    return imported || for_new_volume ? index_by_serial_number(newer, drive, entry) : ANY_DRIVE;
 }
 
 // The drive belongs to the configuration of `newer` and has missed its last save, or many since it failed.
@@ -249,6 +255,8 @@ bool catch_up(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsign
         return false;
 
     drives[drive] = {.selected = true, .drive_id = static_cast<u8>(index), .copy = chosen};
+    drive_was_configured.add(drive);
+    drive_params[drive].disk_has_RIS_present = true;
     return true;
 }
 
@@ -306,9 +314,9 @@ bool catch_up_drives(const ris *chosen, drive_ris_entry *drives)
 {
     // In the order of the save itself, since this one can be cut too.
     bool written = false;
-    if (save_was_cut(chosen, drives))
+    if (const ris *older = copy_left_by_cut(chosen, drives))
         for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-            written |= catch_up(chosen, drives, drive, index_in_import(chosen, drive, drives[drive]));
+            written |= catch_up(chosen, drives, drive, index_of_newcomer(older, chosen, drive, drives[drive]));
 
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         // The next save begins by overwriting the only good copy, and one that is cut there needs the second.

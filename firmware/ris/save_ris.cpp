@@ -4,7 +4,7 @@
 // written first, while the old one is still whole. Then the NVRAM names the new signature, the other drives follow,
 // and only then do the drives that left lose their copies. Every pass that raises `save_count` goes to every drive,
 // so a drive that was cut off is exactly one save behind, which is how the load tells it from a stale one.
-// Imported drives bring a count of their own: the load knows them by their serial numbers, and believes that only while
+// Drives that join have no such count: the load knows them by their serial numbers, and believes that only while
 // a drive that comes later in the pass shows that it was cut.
 #include "firmware/ris/save_ris.h"
 
