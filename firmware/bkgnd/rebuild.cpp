@@ -408,8 +408,6 @@ void take_drive_into_service()
 
     volume->drive_state[drive] = MEMBER_OK;
     update_logical_unit_state(rp.unit);
-    if (manual_mode() && volume->volume_state == VOL_REBUILDING)
-        volume->volume_state = VOL_NEEDS_REBUILD;
     mp_add(drive, MP_REBUILDS, 1);
 
     if ((global_ris->ctlr.drive_cfg_flags & DRIVE_CFG_PREDICTIVE_SPARES) &&
@@ -463,6 +461,10 @@ u32 conclude(u32 status)
         update_logical_unit_state(rp.unit);
     else
         LOCKUP(LU_REQ_INVALID_REBUILD_STATE, status, nullptr);
+
+    // Whatever is left to do waits for the host's word again, which only a volume in this state can be given.
+    if (manual_mode() && rp_logical->volume_state == VOL_REBUILDING)
+        rp_logical->volume_state = VOL_NEEDS_REBUILD;
     return status;
 }
 

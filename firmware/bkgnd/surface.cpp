@@ -311,6 +311,14 @@ u32 blocks_of_iteration(unsigned unit)
         std::min({u64{sa.unit[unit].iteration_blocks}, rest_of_strip, volume->blocks_per_drive - done}));
 }
 
+// A new size begins with a strip, so that the iterations stay aligned.
+void check_volume_surface_size(unsigned unit)
+{
+    const logical_data *volume = unit_cfg(unit);
+    if ((volume->surface.position - volume->offset_to_data) % volume->distribution_factor == 0)
+        sa.unit[unit].iteration_blocks = sa.unit[unit].pending_blocks.get();
+}
+
 // Stops a scan that has lost its point. True when the unit is ready for an iteration.
 bool prepare_iteration(unsigned unit)
 {
@@ -326,8 +334,7 @@ bool prepare_iteration(unsigned unit)
 
     if (volume->surface.position - volume->offset_to_data >= volume->blocks_per_drive)
         volume->surface.position = volume->offset_to_data;
-    if ((volume->surface.position - volume->offset_to_data) % volume->distribution_factor == 0)
-        scan.iteration_blocks = scan.pending_blocks.get();
+    check_volume_surface_size(unit);
     return true;
 }
 

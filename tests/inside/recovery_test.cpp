@@ -124,6 +124,42 @@ TEST(BadBlockOfASasDrive, IsSearchedForReassignedAndGivenItsDataBack)
     });
 }
 
+TEST(BadBlockOfASasDrive, IsReassignedTogetherWithThoseThatTurnUpMeanwhileUnlessTheyAreTooMany)
+{
+    for (const u32 count : {3u, 9u}) {
+        in_own_process([=] {
+            // The drive comes upon them from the top down.
+            constexpr u32 TOP = 40;
+            sas_mirror mirror;
+            std::vector<u32> reassigned;
+            mirror.script([&](const sas_command &command) -> std::optional<sas_answer> {
+                if (command.opcode() == SCSI_REASSIGN_BLOCKS) {
+                    const u32 listed = load_be32(command.data.data()) / sizeof(u32);
+                    if (listed < count)
+                        return sas_answer::check(UNRECOVERED_READ, TOP - listed);
+                    for (u32 i = 1; i <= listed; i++)
+                        mirror.disks[0].written.erase(reassigned.emplace_back(load_be32(&command.data[4 * i])));
+                    return sas_answer{};
+                }
+                const u32 first = load_be32(&command.cdb[2]), last = first + load_be16(&command.cdb[7]) - 1;
+                if (reassigned.empty() && reads_data(command) && first <= TOP && last > TOP - count)
+                    return sas_answer::check(UNRECOVERED_READ, std::min(last, TOP));
+                return std::nullopt;
+            });
+
+            EXPECT_TRUE(volume_holds(0, 0, mirror.data));
+            interrupts_off lock;
+            if (count > REMAP_SLOTS) {
+                EXPECT_EQ(drive_params[0].init_failure_reason, FAIL_REMAP);
+                return;
+            }
+            EXPECT_EQ(reassigned, (std::vector{TOP - 2, TOP - 1, TOP}));
+            for (const u32 block : reassigned)
+                EXPECT_EQ(mirror.disks[0].written[block], mirror.disks[1].written[block]);
+        });
+    }
+}
+
 TEST(BadBlockOfASasDrive, IsNotTakenForMarkedWhileItStillReads)
 {
     for (const bool drive_obeys : {true, false}) {
@@ -231,6 +267,44 @@ TEST(ManualRebuild, WaitsForTheHostsWordAlsoForADriveThatWasUnfailed)
         EXPECT_TRUE(v.reads_back());
         EXPECT_TRUE(ok(host::bmic_write(BMIC_START_REBUILD, {})));
         ASSERT_TRUE(v.reaches(VOL_OK));
+        EXPECT_TRUE(v.is_redundant());
+    });
+}
+
+TEST(ManualRebuild, ThatLosesItsSourceCanBeStartedAgainFromAnother)
+{
+    in_own_process([] {
+        guarded_volume v(TRIPLE_MIRROR, {.spares = 1});
+        IoPathVars.more_cfg_flags |= MORE_CFG_MANUAL_REBUILD;
+        v.on_data_command(v.in_bay(3), [&](const ata_command &, unsigned number) {
+            return number == 0 ? fault{.after = [&] { v.pull(1); }} : fault{.delay_ns = NS_PER_SECOND};
+        });
+        v.pull(0);
+        ASSERT_TRUE(v.reaches(VOL_NEEDS_REBUILD));
+        EXPECT_TRUE(ok(host::bmic_write(BMIC_START_REBUILD, {})));
+        ASSERT_TRUE(v.wait_for_log("Ending rebuild U00 D003 status=0x10"));
+
+        ASSERT_TRUE(v.reaches(VOL_NEEDS_REBUILD, 10));
+        msleep(5000);
+        EXPECT_TRUE(ok(host::bmic_write(BMIC_START_REBUILD, {})));
+        ASSERT_TRUE(v.reaches(VOL_DEGRADED));
+        v.pull(2);
+        EXPECT_TRUE(v.reads_back());
+    });
+}
+
+TEST(IdleSpare, IsSpunDownAndWokenWhenItIsNeeded)
+{
+    in_own_process([] {
+        guarded_volume v(RAID5, {.spares = 1});
+        const drive_parms &spare = drive_params[v.shape.drives];
+        ASSERT_TRUE(eventually([&] { return spare.drive_spin_state == DRIVE_SPUN_DOWN; }, 300));
+        EXPECT_EQ(drive_params[0].drive_spin_state, DRIVE_SPINNING);
+
+        v.pull(0);
+        ASSERT_TRUE(v.reaches_state_with_spare());
+        msleep(300'000);
+        EXPECT_EQ(spare.drive_spin_state, DRIVE_SPINNING);
         EXPECT_TRUE(v.is_redundant());
     });
 }

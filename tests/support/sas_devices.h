@@ -28,11 +28,15 @@ struct sas_command {
 struct sas_answer {
     bytes data;
     u8 status = 0;
-    u32 sense = 0;           // key, code and qualifier as 0xKKCCQQ
-    u8 transport_error = 0;  // an IOP_ code, for a command that never reached its end
-    bool lost = false;       // it stays outstanding until it is aborted
+    u32 sense = 0;             // key, code and qualifier as 0xKKCCQQ
+    u8 transport_error = 0;    // an IOP_ code, for a command that never reached its end
+    bool lost = false;         // it stays outstanding until it is aborted
+    std::optional<u32> block;  // that the sense data names
 
-    static sas_answer check(u32 sense) { return {.status = 2, .sense = sense}; }
+    static sas_answer check(u32 sense, std::optional<u32> block = {})
+    {
+        return {.status = 2, .sense = sense, .block = block};
+    }
 };
 
 constexpr u32 BECOMING_READY = 0x020401;

@@ -99,6 +99,10 @@ void set_outcome(preq_struct &physical, const sas_answer &answer, u32 room)
         physical.sense.iop_sense_key = static_cast<u8>(answer.sense >> 16);
         physical.sense.iop_sense_code = static_cast<u8>(answer.sense >> 8);
         physical.sense.iop_sense_qual = static_cast<u8>(answer.sense);
+        if (answer.block) {
+            physical.sense.iop_sense_byte_0 |= SENSE_INFORMATION_VALID;
+            reinterpret_cast<fixed_sense *>(physical.sense.bytes())->information = *answer.block;
+        }
     } else if (answer.data.size() > room) {
         set_outcome(physical, STATUS_RECOVERED, IOP_DATA_OVERRUN);
     } else if (answer.data.size() < room) {

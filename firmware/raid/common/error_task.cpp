@@ -2,6 +2,8 @@
 // repair the block, fail the drive.
 #include "firmware/raid/common/error_task.h"
 
+#include <algorithm>
+
 #include "firmware/bmic/drive_statistics.h"
 #include "firmware/core/internal_command.h"
 #include "firmware/core/io_path.h"
@@ -58,9 +60,14 @@ constexpr size_t CARRIER_REGISTER_BYTES = 48;
 constexpr size_t BACKPLANE_REGISTER_BYTES = 48;
 constexpr size_t TRAY_DATA_BYTES = 250;
 
+// Once the task has been busy for this long, it repairs no more than it must: hosts wait for what is in its queue.
+constexpr u32 LEISURE_TICKS = 5 * TICKS_PER_SECOND;
+
 // Under the global lock.
 preq_struct *recover_q_head;
 preq_struct *recover_q_tail;
+
+u32 busy_since;
 
 // The request under recovery, and what has been done for it so far.
 struct recovery {
@@ -185,10 +192,11 @@ void set_read_ahead(unsigned drive, bool on)
     configure_drive_cache(drive, recovery_non_xor_buffer);
 }
 
-bool is_unreadable(unsigned drive, u64 block)
+// Reads and throws the data away. The drive's answer is left in recover_physical.
+bool is_unreadable(unsigned drive, u64 block, u32 count = 1)
 {
-    const u8 status =
-        internal_command_wait(recovery_command(read_opcode(block, 1), drive, block, recovery_non_xor_buffer));
+    const u8 status = internal_command_wait(
+        recovery_command(read_opcode(block, count), drive, block, recovery_read_address, count * BLOCK_BYTES));
     const sense_info sense = get_sense_info(recover_physical);
     return status_failed(status) && sense.key == SENSE_MEDIUM_ERROR && sense.asc == ASC_UNRECOVERED_READ_ERROR;
 }
@@ -253,21 +261,24 @@ void write_repaired_block_again(recovery &r)
     }
 }
 
-void repair_block(recovery &r, u64 block)
+// A drive may take the write and still be unable to read the block, and a request that started over for as long as
+// that goes on would never end.
+remap_result remap_and_check(const recovery &r, u64 block, u64 first, u64 last)
 {
-    u64 first;
-    u32 count;
-    scsi_cdb_to_lba(r.failed->cdb, &first, &count);
-    if ((IoPathVars.diags_options & DIAGS_NO_REMAP_ON_READ) || block - first >= count) {
-        r.failed->driver_status = STATUS_FAILED;
-        return;
-    }
-    if (!hold_stripe(r))
-        return;
-
     begin_remap(r.logical->unit, r.volume, r.drive, block);
-    switch (remap_listed_sectors(r.failed->cdb[0], r.logical->unit, r.volume, first, first + count - 1,
-                                 r.failed->parity_group_number)) {
+    const remap_result result =
+        remap_listed_sectors(r.failed->cdb[0], r.logical->unit, r.volume, first, last, r.failed->parity_group_number);
+    if (result != REMAP_DONE || !is_read_command(r.failed) || !is_unreadable(r.drive, block))
+        return result;
+    mark_media_error_unfixable(r.drive, block);
+    return REMAP_DATA_LOST;
+}
+
+// With the stripe held. False when the block is as bad as before, or the drive has been failed.
+bool repair_block(recovery &r, u64 block, u64 first, u64 last)
+{
+    const remap_result result = remap_and_check(r, block, first, last);
+    switch (result) {
     case REMAP_DONE:
         r.block_repaired = true;
         if (is_write_command(r.failed))
@@ -287,16 +298,41 @@ void repair_block(recovery &r, u64 block)
         give_up_drive(r, FAIL_REMAP);
         break;
     }
+    return result == REMAP_DONE;
+}
+
+// A drive names only the first bad block of a read. A request that starts over comes upon the others by itself, but
+// one that has its data from the other members would leave them there, without redundancy.
+u64 next_bad_block(const recovery &r, u64 repaired, u64 last)
+{
+    const u32 count = static_cast<u32>(std::min<u64>(last - repaired, recovery_read_buffer_size));
+    if (!is_read_command(r.failed) || !r.succeeded() || count == 0 || OS_time_get() - busy_since > LEISURE_TICKS ||
+        !is_unreadable(r.drive, repaired + 1, count))
+        return NO_BLOCK;
+    const sense_info sense = get_sense_info(recover_physical);
+    return sense.valid && sense.information > repaired && sense.information <= last ? sense.information : NO_BLOCK;
 }
 
 void repair_medium(recovery &r)
 {
     const sense_info sense = get_sense_info(r.failed);
-    if (!blames_a_block(r, sense))
+    u64 block = blames_a_block(r, sense) ? locate_bad_block(r, sense) : NO_BLOCK;
+    if (block == NO_BLOCK || !may_repair(r, sense))
         return;
-    const u64 block = locate_bad_block(r, sense);
-    if (block != NO_BLOCK && may_repair(r, sense))
-        repair_block(r, block);
+
+    u64 first;
+    u32 count;
+    scsi_cdb_to_lba(r.failed->cdb, &first, &count);
+    if ((IoPathVars.diags_options & DIAGS_NO_REMAP_ON_READ) || block - first >= count) {
+        r.failed->driver_status = STATUS_FAILED;
+        return;
+    }
+    if (!hold_stripe(r))
+        return;
+
+    const u64 last = first + count - 1;
+    while (block != NO_BLOCK && may_repair(r, sense) && repair_block(r, block, first, last))
+        block = next_bad_block(r, block, last);
 }
 
 void recover(recovery &r)
@@ -404,6 +440,7 @@ void Error_Task()
         preq_struct *request = next_failed_request();
         if (!request) {
             OS_event_flags_get(EVENT_ERROR);
+            busy_since = OS_time_get();
             continue;
         }
 

@@ -191,8 +191,9 @@ u8 unit_state_parity(logical_data *ld, bool *accepted)
     for (u32 group = 0; group < ld->num_parity_groups; group++) {
         const group_health health = health_of(ld, group);
 
-        // From now on the parity defines what the missing member holds, whether it was ever built or not.
-        if (ld->num_parity_groups == 1 && health.troubled() > health.predictive_copying) {
+        // From now on the parity defines what the missing member holds, whether it was ever built or not. A member
+        // that is copied from its spare is not missing: that copy leaves wrong parity as wrong as it was.
+        if (ld->num_parity_groups == 1 && health.lost() > 0) {
             ld->surface.flags |= SURFACE_INIT_COMPLETE;
             ld->surface.wait_for_first_write = false;
         }

@@ -18,7 +18,7 @@ void begin_remap(unsigned unit, const logical_data *volume, unsigned drive, u64 
 // Further bad blocks that turn up must lie between `first` and `last`.
 remap_result remap_listed_sectors(u8 opcode, unsigned unit, logical_data *volume, u64 first, u64 last, u8 parity_group);
 
-// Writes the saved data back. Returns the status of the last block.
+// Writes the saved data back, or makes the block unreadable. Returns the worst status.
 u8 restore_reassigned_sectors(unsigned drive);
 
 // At load, when the record says that a remap was in progress.

@@ -133,8 +133,6 @@ void check_links_now_and_then()
 // The command has done its work; the sense data is only a remark.
 verdict accept_data(const trouble &t)
 {
-    if (t.failed->xor_read == 2)
-        t.failed->xor_read = 1;
     t.failed->driver_status = STATUS_RECOVERED;
     return verdict::stop;
 }

@@ -1,12 +1,11 @@
 // The surface scan builds a new volume's redundancy, and finds what has gone wrong on the disks unseen.
 #include "firmware/bkgnd/surface_status_reply.h"
 #include "firmware/bmic/opcodes.h"
+#include "tests/support/filled_volume.h"
 #include "tests/support/guarded_volume.h"
 
 namespace tarvo::test {
 namespace {
-
-constexpr u16 AT_ONCE = 1;
 
 surface_status_reply scan_status()
 {
@@ -40,7 +39,7 @@ TEST_P(SurfaceScan, BuildsTheRedundancyOfANewVolumeWhileTheHostWorks)
 
         v.start_load();
         v.hurry_load(600);
-        v.set_surface_delay(AT_ONCE);
+        v.set_surface_delay(SCAN_AT_ONCE);
         ASSERT_TRUE(passes_reach(1));
         v.stop_load();
 
@@ -116,7 +115,7 @@ TEST_P(SurfaceScan, EndsWhenADiskIsLostAndLetsBackgroundWorkPause)
         v.on_data_command(v.in_bay(bay), [&, at = v.pick(60)](const machine::ata_command &, unsigned number) {
             return number == at ? machine::fault{.after = [&] { v.pull(bay); }} : machine::fault{};
         });
-        v.set_surface_delay(AT_ONCE);
+        v.set_surface_delay(SCAN_AT_ONCE);
         ASSERT_TRUE(v.reaches(VOL_DEGRADED));
 
         EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
@@ -125,6 +124,44 @@ TEST_P(SurfaceScan, EndsWhenADiskIsLostAndLetsBackgroundWorkPause)
         EXPECT_EQ(scan_status().pass_count[0], 0u);
         EXPECT_TRUE(v.reads_back());
     }
+}
+
+TEST(SurfaceScansOfSeveralVolumes, RunSideBySideUnlessTheyShareADisk)
+{
+    rig r({.disks = 5, .data_blocks = 2048});
+    const filled_volume volumes[] = {filled_volume({.level = host::raid_level::raid1, .drives = {0, 1}}),
+                                     filled_volume({.level = host::raid_level::raid1, .drives = {0, 1}}),
+                                     filled_volume({.level = host::raid_level::raid5, .drives = {2, 3, 4}})};
+    const auto all_have_passed = [](const surface_status_reply &status, u32 count) {
+        return std::all_of(status.pass_count, status.pass_count + 3, [=](u32 passes) { return passes >= count; });
+    };
+    ASSERT_TRUE(eventually([&] { return all_have_passed(scan_status(), 1); }, 600));
+
+    r.unload();
+    for (unsigned disk = 0; disk < 5; disk++) {
+        r.disk(disk).damage(100 + disk);
+        r.disk(disk).on_command([](const machine::ata_command &command) {
+            return machine::fault{.delay_ns = command.is_read() && command.lba < 2048 ? 100 * NS_PER_MS : 0};
+        });
+    }
+    r.load();
+
+    bool side_by_side = false;
+    ASSERT_TRUE(eventually(
+        [&] {
+            const surface_status_reply status = scan_status();
+            const auto scanning = [&](unsigned unit) { return (status.status[unit] & SURFACE_STATUS_SCANNING) != 0; };
+            EXPECT_FALSE(scanning(0) && scanning(1));
+            side_by_side |= (scanning(0) || scanning(1)) && scanning(2);
+            return all_have_passed(status, 2);
+        },
+        600));
+
+    EXPECT_TRUE(side_by_side);
+    for (unsigned disk = 0; disk < 5; disk++)
+        EXPECT_FALSE(r.disk(disk).is_damaged(100 + disk));
+    for (const filled_volume &volume : volumes)
+        EXPECT_TRUE(volume.is_whole());
 }
 
 }  // namespace

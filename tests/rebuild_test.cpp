@@ -1,5 +1,6 @@
 // Spares, new disks and disks that come back are rebuilt while the host works, whatever happens meanwhile.
 #include "firmware/ris/ris.h"
+#include "tests/support/filled_volume.h"
 #include "tests/support/guarded_volume.h"
 #include "tests/support/stored_record.h"
 
@@ -295,6 +296,32 @@ TEST_P(Rebuild, LeavesOutUnusedZonesAndStillProtectsWhatIsWrittenToThemMeanwhile
     EXPECT_TRUE(v.reads_back());
 }
 
+// The rebuild onto the spare has left out the unused zones, and the copy from the spare builds no parity.
+TEST(CopyFromASpare, DoesNotMakeParityPassForBuilt)
+{
+    guarded_volume v(RAID5, {.spares = 1, .blocks_per_drive = 4 * ITERATION_BLOCKS, .filled = false});
+    for (unsigned bay = 0; bay <= v.shape.drives; bay++)
+        v.in_bay(bay).poke(2 * ITERATION_BLOCKS, random_blocks(256, bay));
+    ASSERT_TRUE(v.write(0, 100));
+    v.pull(1);
+    ASSERT_TRUE(v.reaches_state_with_spare());
+
+    machine::disk &fresh = v.new_disk();
+    v.on_data_command(fresh, [](const ata_command &command, unsigned) {
+        return fault{.delay_ns = is_rebuild_command(command) && command.lba == 0 ? 10 * NS_PER_SECOND : 0};
+    });
+    v.plug(1, fresh);
+    ASSERT_TRUE(v.reaches(VOL_REBUILDING));
+    const u64 unused = 2 * ITERATION_BLOCKS * v.shape.data_drives;
+    for (u64 block = unused; block < unused + 256 * v.shape.data_drives; block += 67)
+        ASSERT_TRUE(v.write(block));
+    ASSERT_TRUE(v.reaches(VOL_OK));
+
+    v.pull(v.shape.drives);
+    v.pull(2);
+    EXPECT_TRUE(v.reads_back());
+}
+
 // Progress is saved every ten minutes, and kept only for a drive whose cache is off.
 TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetHasBeenAway)
 {
@@ -390,6 +417,42 @@ TEST(RoamingSpare, TakesTheMembersPlaceForGood)
         v.reload();
         EXPECT_EQ(v.info().members[0], shape.drives);
         expect_whole(v, 0);
+    }
+}
+
+// Beyond block 2^32 the commands and the sense data have other forms, and a block number cut short is somebody's data.
+TEST(DisksOfMoreThanTwoTebibytes, AreRepairedAndRebuiltAcrossTheLimit)
+{
+    constexpr u64 LIMIT = u64{1} << 32, SIDE = 128;
+    for (const layout &shape : {RAID1, RAID5}) {
+        SCOPED_TRACE(shape.name);
+        const unsigned spare = shape.drives;
+        rig r({.disks = spare + 1, .data_blocks = LIMIT + SIDE});
+        host::volume_request request{
+            .level = shape.level, .blocks = 2 * SIDE * shape.data_drives, .spares = {spare}, .offset = LIMIT - SIDE};
+        for (unsigned drive = 0; drive < shape.drives; drive++)
+            request.drives.push_back(drive);
+        const filled_volume volume(request);
+
+        r.disk(1).damage(LIMIT - 2, 4);
+        r.disk(0).damage(LIMIT + 40);
+        EXPECT_TRUE(volume.is_whole());
+        ASSERT_TRUE(
+            eventually([&] { return !r.disk(0).is_damaged(0, 2 * LIMIT) && !r.disk(1).is_damaged(0, 2 * LIMIT); }));
+
+        const bytes contents = r.disk(0).peek(LIMIT - SIDE, 2 * SIDE);
+        r.disk(1).damage(LIMIT + SIDE - 1);
+        r.pull(0);
+        ASSERT_TRUE(r.wait_for_log("Ending rebuild U00"));
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        EXPECT_TRUE(same_blocks(r.disk(spare).peek(LIMIT - SIDE, 2 * SIDE - 1),
+                                std::span(contents).first(contents.size() - BLOCK_BYTES)));
+        EXPECT_TRUE(r.disk(spare).is_damaged(LIMIT + SIDE - 1));
+
+        for (unsigned disk = 0; disk <= spare; disk++) {
+            EXPECT_FALSE(r.disk(disk).is_damaged(0, SIDE));
+            EXPECT_TRUE(same_blocks(r.disk(disk).peek(0, SIDE), bytes(SIDE * BLOCK_BYTES)));
+        }
     }
 }
 

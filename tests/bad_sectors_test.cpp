@@ -98,6 +98,16 @@ TEST_P(BadSectors, InDifferentBlocksOfOneRequestOnTwoDisksLoseNothing)
     EXPECT_EQ(v.info().state, VOL_OK);
 }
 
+TEST_P(BadSectors, SideBySideAreAllRepairedByOneRead)
+{
+    guarded_volume v(GetParam());
+    const u64 first = 5 * guarded_volume::STRIP;
+    const ambush bad(v, first + 3, 9);
+    EXPECT_TRUE(v.reads_back(first, guarded_volume::STRIP));
+    ASSERT_TRUE(bad.victim);
+    EXPECT_TRUE(v.is_redundant());
+}
+
 TEST(BadSectorsWithoutRedundancy, GiveAMediumErrorUntilTheHostWritesThem)
 {
     const struct {
@@ -195,6 +205,45 @@ TEST(BadSectorRepair, ThatTheDiskRefusesFailsTheDiskAndNotTheRead)
     EXPECT_EQ(v.info().state, VOL_DEGRADED);
     EXPECT_EQ(v.failure_reason(place.bay), FAIL_REMAP);
     EXPECT_TRUE(v.reads_back());
+}
+
+TEST(BadSectorRepair, OfALongRunOnASlowDiskDoesNotKeepTheHostWaiting)
+{
+    guarded_volume v(RAID5);
+    const auto place = v.places_of(0).at(0);
+    machine::disk &disk = v.in_bay(place.bay);
+    disk.damage(place.block, guarded_volume::STRIP);
+    v.on_data_command(disk, [&](const ata_command &command, unsigned) {
+        return fault{.delay_ns =
+                         command.is_read() && disk.is_damaged(command.lba, command.blocks()) ? NS_PER_SECOND : 0};
+    });
+
+    const u64 start = clock_ns();
+    EXPECT_TRUE(v.reads_back(0, guarded_volume::STRIP));
+    EXPECT_LT(clock_ns() - start, 15 * NS_PER_SECOND);
+}
+
+// A small write needs the old data, and starts over after each repair.
+TEST(BadSectorRepair, ThatDoesNotHelpIsNotRepeatedForEver)
+{
+    guarded_volume v(RAID5);
+    const u64 block = 50;
+    v.set_surface_delay(SCAN_AT_ONCE);
+    ASSERT_TRUE(eventually([&] { return v.count_events(EVENT_SURFACE_INITIALISED) != 0; }));
+
+    const auto place = v.places_of(block).at(0);
+    machine::disk &disk = v.in_bay(place.bay);
+    std::atomic<unsigned> writes{0};
+    disk.damage(place.block);
+    v.on_data_command(disk, [&](const ata_command &command, unsigned) {
+        const bool relapses = command.is_write() && command.touches(place.block) && ++writes < 20;
+        return relapses ? fault{.after = [&] { disk.damage(place.block); }} : fault{};
+    });
+
+    EXPECT_TRUE(v.write(block));
+    EXPECT_LE(writes, 4u);
+    EXPECT_TRUE(v.reads_back());
+    EXPECT_EQ(v.info().state, VOL_OK);
 }
 
 }  // namespace
