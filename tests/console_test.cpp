@@ -209,5 +209,33 @@ TEST(Console, StillAnswersAfterALockUpAndTheMachineCanBeRestarted)
     }
 }
 
+// The contexts that the lock-up stops may hold requests, buffers and locks of their own.
+TEST(Console, ShowsThePoolsAfterALockUpInTheMiddleOfWrites)
+{
+    for (const u64 seed : seeds(4)) {
+        rig r({.disks = 3, .data_blocks = 2048, .seed = seed});
+        r.expect_lockup();
+        const unsigned unit =
+            host::create_volume({.level = host::raid_level::raid5, .drives = {0, 1, 2}, .strip_blocks = 16});
+        r.disk(0).answer_late(20 * NS_PER_MS);
+
+        EXPECT_TRUE(r.run_until_power_cut([&] {
+            const thread traffic("traffic", [&] {
+                const bytes data = random_blocks(200, seed);
+                while (host::write_blocks(unit, 7, data)) {
+                }
+            });
+            r.console("test lockup int");
+            EXPECT_TRUE(r.wait_for_log("Waiting for CLI input...", 5));
+            EXPECT_TRUE(answers(r, "show lreq_pool", "(Host)"));
+            EXPECT_TRUE(answers(r, "show xrram_pool 2", "Total XRRAM pool:"));
+            EXPECT_TRUE(answers(r, "show mem_info", "PREQS"));
+            r.cut_power();
+        }));
+        r.restart();
+        EXPECT_TRUE(ok(host::write_blocks(unit, 0, random_blocks(1, seed))));
+    }
+}
+
 }  // namespace
 }  // namespace tarvo::test

@@ -17,6 +17,7 @@
 #include "firmware/bmic/notify_on_event/event_notifier.h"
 #include "firmware/bmic/periodic_sampling.h"
 #include "firmware/cache/cache.h"
+#include "firmware/cache/cache_memory.h"
 #include "firmware/cli/cli.h"
 #include "firmware/core/io_path.h"
 #include "firmware/core/logical_request.h"
@@ -117,8 +118,9 @@ void serve_host_and_console()
 // This comes before a pause is acknowledged: the one that ends in an unload is the last chance.
 void make_deferred_save()
 {
-    if (save_ris_needed && !background_paused && !host_background_paused && !IoPathVars.driver_disabled &&
-        !IoPathVars.abnormal_volume_state)
+    if (background_paused || host_background_paused || IoPathVars.driver_disabled || IoPathVars.abnormal_volume_state)
+        return;
+    if (ecc_error_needs_logging.exchange(0) || save_ris_needed)
         save_ris();
 }
 

@@ -14,6 +14,7 @@
 #include "firmware/core/io_path.h"
 #include "firmware/pal/pal_events.h"
 #include "firmware/resource/console_output.h"
+#include "firmware/resource/rtc.h"
 #include "firmware/ris/ris.h"
 
 namespace tarvo {
@@ -21,7 +22,6 @@ namespace {
 
 constexpr u64 BLOCKS_PER_MIB = MiB / BLOCK_BYTES;
 constexpr u64 BLOCKS_PER_GIB = GiB / BLOCK_BYTES;
-constexpr u64 SECONDS_PER_MINUTE = 60;
 
 constexpr field_description expand_progress_fields[] = {
     FIELD(expand_progress, unit),

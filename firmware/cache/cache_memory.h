@@ -21,6 +21,7 @@ extern shared<u32> memory_module;
 
 constexpr u16 CACHE_ERROR_FATAL = 0x0001;
 extern shared<u16> wcxc_cache_error_status;
+extern shared<u8> ecc_error_needs_logging;  // asks the background task to save the configuration record
 
 // The configuration area at the start of backed memory.
 

@@ -14,7 +14,6 @@ shared<u32> irc_hms;
 
 namespace {
 
-constexpr u32 SECONDS_PER_MINUTE = 60;
 constexpr u32 SECONDS_PER_HOUR = 60 * SECONDS_PER_MINUTE;
 constexpr u32 SECONDS_PER_DAY = 24 * SECONDS_PER_HOUR;
 constexpr u32 FEBRUARY = 2;

@@ -4,6 +4,8 @@
 
 namespace tarvo {
 
+constexpr u32 SECONDS_PER_MINUTE = 60;
+
 extern shared<u32> rtc_ymd;  // year << 16 | month << 8 | day; 0 until the host has set it
 extern shared<u32> rtc_hms;  // seconds since midnight
 extern shared<u32> irc_hms;  // seconds since the start, until then

@@ -32,7 +32,6 @@ shared<u8> force_controller_lockup_in_ISR;
 
 namespace {
 
-constexpr u8 SECONDS_PER_MINUTE = 60;
 constexpr u8 MAX_BUS_RESET_RETRIES = 2;
 constexpr u8 BUS_RESET_WARNING_SECONDS = 60;
 

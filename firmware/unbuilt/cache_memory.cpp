@@ -14,6 +14,7 @@ char *cache_name;
 bool unsupported_cache_module;
 shared<u32> memory_module = MEMORY_MODULE_NOT_BACKED;
 shared<u16> wcxc_cache_error_status;
+shared<u8> ecc_error_needs_logging;
 
 bool local_cache_move(u64, u32, void *, u32, bool)
 {

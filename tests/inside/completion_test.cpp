@@ -4,6 +4,8 @@
 #include "firmware/core/pdd.h"
 #include "firmware/core/physical_request.h"
 #include "firmware/core/scsi.h"
+#include "firmware/pal/device_table.h"
+#include "firmware/pal/task_management.h"
 #include "firmware/resource/buffers.h"
 #include "firmware/resource/logical_pool.h"
 #include "firmware/resource/memory.h"
@@ -193,6 +195,72 @@ TEST(Completion, TheDrivesAnswerDecidesHowOftenACommandIsTried)
         EXPECT_TRUE(r.logged("ABORT SUCCEEDED"));
         EXPECT_TRUE(r.logged("reset=0 age=1.") || r.logged("reset=0 age=2."));
         EXPECT_FALSE(r.logged("RESET DEVICE"));
+    });
+}
+
+TEST(TimeOuts, EachMeasureThatDoesNotBringACommandBackIsFollowedByAStrongerOne)
+{
+    const struct {
+        bool host_runs_drive, task_set_abort_works;
+        const char *last_measure, *result;
+    } cases[] = {
+        {false, true, ": RESET DEVICE", "D000 p0: reset succeeded"},
+        {true, true, ": ABORT TASK SET", "D000 p0: AbortTaskSet succeeded"},
+        {true, false, ": IT NEXUS RESET DEVICE", "D000 p0: ITNexusReset succeeded"},
+    };
+
+    for (const auto &each : cases) {
+        in_own_process([&] {
+            sas_disk disk;
+            sas_port port;
+            port.attach(disk, 0);
+            rig r(NO_SATA_DISKS);
+
+            locked([&] {
+                disk.script = [lose = true](const sas_command &command) mutable {
+                    const bool lost = command.opcode() == SCSI_READ_10 && std::exchange(lose, false);
+                    return lost ? std::optional(sas_answer{.lost = true}) : std::nullopt;
+                };
+                pal_call_ins &calls = PALRoot[0].CallIn;
+                calls.AbortTask = [](u8, pal_handle, u16, pal_phy_req *) { return PAL_FAILURE; };
+                if (!each.task_set_abort_works)
+                    calls.AbortTaskSet = [](u8 root, pal_handle handle, u16) {
+                        PAL_API_SetDeviceState(root, handle, TM_TASK_SET_ABORTED);
+                        return PAL_SUCCESS;
+                    };
+            });
+            in_task([&] {
+                IoPathVars.all_connectors_hba = each.host_runs_drive;
+                EXPECT_TRUE(status_failed(read_without_recovery(0))) << each.last_measure;
+                IoPathVars.all_connectors_hba = false;
+            });
+            EXPECT_TRUE(logged_in_order(r, {"ABORT COMMAND", "ABORT FAILED", each.last_measure, each.result}));
+            EXPECT_FALSE(r.logged("RE-RESET"));
+        });
+    }
+}
+
+TEST(TimeOuts, AResetThatNeverEndsIsTriedTwiceMoreAndThenTheDriveIsFailed)
+{
+    in_own_process([] {
+        static std::atomic<int> resets;
+        sas_disk disk;
+        sas_port port;
+        port.attach(disk, 0);
+        rig r(NO_SATA_DISKS);
+        msleep(FIRST_CHORES_MS);
+
+        const u32 start = locked([] {
+            PALRoot[0].CallIn.ResetTarget = [](u8, pal_handle) {
+                resets++;
+                return PAL_SUCCESS;
+            };
+            PAL_API_ResetDevice(0, PAL_ACTIVE_PATH);
+            return one_sec_tick.get();
+        });
+        ASSERT_TRUE(eventually([] { return pal_device(0).DevState & DEV_FAILED; }, 60));
+        EXPECT_EQ(resets, 3);
+        EXPECT_NEAR(one_sec_tick - start, 27, 1);
     });
 }
 

@@ -1,15 +1,16 @@
-// The clock, the unpacker, record dumps and the lock-up log.
+// The clock, the unpacker, record dumps, the lock-up log and memory errors.
 #include <algorithm>
 #include <cstring>
 #include <random>
 
 #include "firmware/cli/dump.h"
 #include "firmware/core/checksum.h"
+#include "firmware/halapi/ecc.h"
 #include "firmware/halapi/lockup.h"
 #include "firmware/nvram/local_nvram.h"
 #include "firmware/parse/unpack.h"
 #include "firmware/resource/rtc.h"
-#include "tests/support/rig.h"
+#include "tests/support/drive_queries.h"
 
 namespace tarvo::test {
 namespace {
@@ -215,6 +216,29 @@ TEST(LockUpLog, IsARingWithAGapAfterTheNewestEntry)
         clear_last_lockup();
         EXPECT_EQ(local_nvram_contents.last_lockup_context.code, 0);
         EXPECT_EQ(get_last_lockup(), DLU_MEMORY_CORR_ERR);
+    });
+}
+
+TEST(MemoryErrors, CorrectedOnesAreReportedEverMoreRarelyAndAnUncorrectableOneStopsTheController)
+{
+    in_own_process([] {
+        constexpr u32 CORRECTED = 1, UNCORRECTABLE = 2;
+        rig r({.disks = 0});
+        for (const u32 errors : {255, 1, 255, 1}) {
+            r.clear_log();
+            for (u32 i = 0; i < errors; i++)
+                HAL_CO_RAM_ECC_Error(CORRECTED, 0x1000, 0);
+            EXPECT_EQ(r.logged("Corrected ECC Error"), corrected_ecc_messages == 255);
+            msleep(6000);
+            EXPECT_EQ(take_events(EVENT_ECC_LIMIT).size(), errors == 1);
+        }
+
+        r.expect_lockup();
+        EXPECT_TRUE(r.run_until_power_cut([&] {
+            const thread interrupt("ecc", [] { HAL_CO_RAM_ECC_Error(UNCORRECTABLE, 0x1000, 0x5A); });
+            EXPECT_TRUE(r.wait_for_log("LOCKUP: code=0x11 detail=0x0000005A", 1));
+            r.cut_power();
+        }));
     });
 }
 
