@@ -1,6 +1,7 @@
 // RAID 0, mirrors and directly mapped volumes against a plain model, and what they leave on the disks.
 #include "firmware/bmic/opcodes.h"
 #include "firmware/raid/common/layout_map_format.h"
+#include "tests/support/management_calls.h"
 #include "tests/support/volume_model.h"
 
 #include <atomic>
@@ -85,10 +86,8 @@ TEST(Mirror, SpreadsReadsOverItsCopiesButKeepsAStreamOnOneRotatingDisk)
 {
     for (const bool solid_state : {false, true}) {
         rig machine({.disks = 2, .traits = {.rotation_rate = u16(solid_state ? 1 : 7200)}});
-        volume_model volume(
-            machine, {.level = raid_level::raid1, .drives = {0, 1}, .blocks = 4096, .alter = [](config_buffer &it) {
-                          it.surface_analysis_control = SURFACE_NEVER_SCAN;
-                      }});
+        volume_model volume(machine,
+                            {.level = raid_level::raid1, .drives = {0, 1}, .blocks = 4096, .alter = never_scan});
         std::atomic<int> reads[2] = {};
         for (const unsigned drive : {0u, 1u})
             machine.disk(drive).on_command([&reads, drive](const machine::ata_command &command) {

@@ -20,6 +20,8 @@
 #include "firmware/scsi_targets/controller/volume_commands.h"
 #include "firmware/tasks/complete_task.h"
 
+#include <algorithm>
+
 namespace tarvo {
 namespace {
 
@@ -49,6 +51,20 @@ int refuse_in_state(logical_request *request, u8 state)
 {
     build_volume_state_specific_sense_data(request, state);
     return HANDLER_FINISHED;
+}
+
+// The adapters move whole words. They refuse any other list, and a drive whose writes are refused is failed.
+bool data_lies_in_words(const logical_request *request)
+{
+    u64 left = u64{request->block_count} * BLOCK_BYTES;
+    for (u32 i = 0; i < request->sg_count && left != 0; i++) {
+        const sg_element &element = request->sg[i];
+        const u64 used = std::min<u64>(element.length, left);
+        if (used % 2 != 0 || (used != 0 && element.address % 2 != 0 && element.address != BIT_BUCKET_ADDRESS))
+            return false;
+        left -= used;
+    }
+    return true;
 }
 
 // ---- The volume's state
@@ -230,6 +246,8 @@ int logical_read_write(logical_request *request)
     const u64 end = request->block + request->block_count;
     if (end <= request->block || end > ld->blocks_on_volume)
         return refuse(request, SENSE_ILLEGAL_REQUEST, ASC_LBA_OUT_OF_RANGE);
+    if (!data_lies_in_words(request))
+        return refuse(request, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
 
     const u8 state = state_for(request, ld);
     if (!state_allows_io(state))

@@ -211,7 +211,8 @@ bool geometry_is_sound(const logical_data &layout)
     if (layout.data_distribution_mode == DISTRIBUTION_DIRECT)
         return layout.primary_drive_count == 1 && layout.fault_tolerance_mode != FT_RAID5;
     return layout.data_distribution_mode == DISTRIBUTION_STRIPED &&
-           layout.blocks_per_row == u32{layout.primary_drive_count} * layout.distribution_factor;
+           layout.blocks_per_row == u32{layout.primary_drive_count} * layout.distribution_factor &&
+           layout.bytes_per_group == (layout.blocks_per_row - layout.distribution_factor) * BLOCK_BYTES;
 }
 
 bool states_are_sound(const logical_data &layout)

@@ -3,10 +3,12 @@
 #include "firmware/raid/common/drive_order.h"
 #include "firmware/raid/common/geometry.h"
 #include "firmware/raid/common/nwy_zones.h"
+#include "firmware/raid/common/parity_volume.h"
 #include "firmware/raid/common/raid_api.h"
 #include "firmware/raid/common/reverse_lookup.h"
 #include "firmware/resource/memory.h"
 #include "firmware/ris/ris.h"
+#include "tests/support/management_calls.h"
 #include "tests/support/volume_model.h"
 
 namespace tarvo::test {
@@ -78,6 +80,19 @@ TEST(VolumeState, FollowsFromTheMembersOfEachGroup)
     });
 }
 
+// Small writes build on parity that is trusted, and would carry its errors on to the data that they protect.
+TEST(VolumeState, TrustsUnbuiltParityOnlyOnceItStandsForAMember)
+{
+    const std::pair<const char *, bool> cases[] = {{"ofoo", true},  {"oFoo", true},  {"onoo", true}, {"oBfo", true},
+                                                   {"oSoo", false}, {"oPoo", false}, {"oBoo", false}};
+    for (const auto &[members, trusted] : cases) {
+        logical_data ld = volume_of(FT_RAID5, members);
+        bool accepted;
+        unit_state_parity(&ld, &accepted);
+        EXPECT_EQ(bool(ld.surface.flags & SURFACE_INIT_COMPLETE), trusted) << members;
+    }
+}
+
 TEST(BackgroundLocks, CoverEveryRowThatARangeOfADriveTouches)
 {
     logical_data ld = volume_of(FT_RAID5, "oooooooo", 2);
@@ -86,6 +101,11 @@ TEST(BackgroundLocks, CoverEveryRowThatARangeOfADriveTouches)
     EXPECT_EQ(rows_spanned_blocks(&ld, 0, 16), 48u);
     EXPECT_EQ(rows_spanned_blocks(&ld, 12, 8), 3 * 48u);
     EXPECT_EQ(rows_spanned_blocks(&ld, 0, 64), 7 * 48u);
+
+    // The second group's row of the second stripe row.
+    u32 count = 8;
+    EXPECT_EQ(lock_range_of_drive_blocks(&ld, 5, 20, &count), 3 * 48u);
+    EXPECT_EQ(count, 48u);
 }
 
 TEST(Zones, CoverVolumesOfEverySize)
@@ -124,7 +144,7 @@ TEST(DriveOrder, PutsSmallBoxesFirstAndDealsParityGroupsOverThem)
     });
 }
 
-// Two parity groups can't be configured here, but drives from another controller may bring them.
+// No command makes two parity groups, so the record is changed by hand.
 TEST(BlockLookup, FindsABlockOnTheDisksAndFromThereAgain)
 {
     in_own_process([] {
@@ -132,9 +152,7 @@ TEST(BlockLookup, FindsABlockOnTheDisksAndFromThereAgain)
         for (const auto level : {host::raid_level::raid0, host::raid_level::raid1, host::raid_level::raid5}) {
             volume_model volume(
                 machine,
-                {.level = level, .drives = first_drives(6), .strip_blocks = 16, .blocks = 960, .alter = [](auto &it) {
-                     it.surface_analysis_control = SURFACE_NEVER_SCAN;
-                 }});
+                {.level = level, .drives = first_drives(6), .strip_blocks = 16, .blocks = 960, .alter = never_scan});
             logical_data *ld = unit_cfg(volume.unit());
             const raid_operations &operations = raid_api[ld->fault_tolerance_mode];
             if (level == host::raid_level::raid5) {

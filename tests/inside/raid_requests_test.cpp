@@ -9,6 +9,7 @@
 #include "firmware/ris/ris.h"
 #include "host/block_queue.h"
 #include "host/dma_buffer.h"
+#include "tests/support/management_calls.h"
 #include "tests/support/volume_model.h"
 
 #include <set>
@@ -25,7 +26,7 @@ host::volume_request unscanned(raid_level level, unsigned drives, unsigned strip
             .strip_blocks = strip,
             .blocks = blocks,
             .parity_shift_factor = 0,
-            .alter = [](config_buffer &it) { it.surface_analysis_control = SURFACE_NEVER_SCAN; }};
+            .alter = never_scan};
 }
 
 // Lists the reads and writes that reach the volume's part of the disks, sorted, as "R2:4+8" for drive, block and count.
@@ -223,6 +224,33 @@ TEST(PredictiveSpare, GetsEveryWriteThatRunsWhileItsMemberIsCopied)
         });
 }
 
+// What is left is enough for the largest chain, and little more.
+class drained_pools {
+public:
+    drained_pools()
+    {
+        for (u32 left = physical_requests_available(); left > REQUESTS_LEFT; left--)
+            requests_.push_back(alloc_physical_startup());
+        while (XRRAM_Avail() > SECTORS_LEFT)
+            XRRAM_Alloc_No_Wait(std::min(XRRAM_Largest(), XRRAM_Avail() - SECTORS_LEFT), &buffers_.emplace_back());
+    }
+
+    ~drained_pools()
+    {
+        return_requests();
+        std::ranges::for_each(buffers_, XRRAM_Free);
+    }
+
+    void return_requests() { std::ranges::for_each(std::exchange(requests_, {}), free_physical_request); }
+
+private:
+    static constexpr u32 REQUESTS_LEFT = 16;
+    static constexpr u32 SECTORS_LEFT = 400;
+
+    std::vector<preq_struct *> requests_;
+    std::vector<xrram_desc *> buffers_;
+};
+
 TEST(ExhaustedPools, MakeWritesWaitAndGoOnWithoutALeak)
 {
     for (const u64 seed : seeds(6))
@@ -238,14 +266,7 @@ TEST(ExhaustedPools, MakeWritesWaitAndGoOnWithoutALeak)
             if (missing)
                 host::fail_drive(*missing);
             const pool_watch pools;
-
-            // What is left is enough for the largest chain, and little more.
-            std::vector<preq_struct *> requests;
-            for (u32 left = physical_requests_available(); left > 16; left--)
-                requests.push_back(alloc_physical_startup());
-            std::vector<xrram_desc *> buffers;
-            while (XRRAM_Avail() > 400)
-                XRRAM_Alloc_No_Wait(std::min(XRRAM_Largest(), XRRAM_Avail() - 400), &buffers.emplace_back());
+            drained_pools drained;
 
             const workload load{.seed = seed, .commands = 60, .depth = 16, .longest = 200, .write_percent = 80};
             {
@@ -254,14 +275,48 @@ TEST(ExhaustedPools, MakeWritesWaitAndGoOnWithoutALeak)
             }
             EXPECT_GT(alloc_physical_stall_count.get(), 0u);
 
-            std::ranges::for_each(requests, free_physical_request);
+            drained.return_requests();
             parity.run(load);
             EXPECT_GT(alloc_xrram_stall_count.get(), 0u);
             EXPECT_GT(stripe_lock_fairness_counter1.get(), 0u);
 
-            std::ranges::for_each(buffers, XRRAM_Free);
             EXPECT_TRUE(parity.disks_agree(missing));
             EXPECT_TRUE(mirror.disks_agree(missing));
+        });
+}
+
+// The writes that hold everything now wait for the Error task and for a save of the record, and the rebuild competes
+// with them: none of these may need what the writes hold.
+TEST(ExhaustedPools, StillLetAMemberFailAndItsSpareBeRebuilt)
+{
+    for (const u64 seed : seeds(4))
+        in_own_process([=] {
+            rig machine({.disks = 5, .seed = seed, .traits = {}});
+            host::volume_request request = unscanned(seed % 2 ? raid_level::raid5 : raid_level::raid1, 4, 16, 192);
+            request.spares = {4};
+            volume_model volume(machine, request);
+            volume.fill();
+            const pool_watch pools;
+            drained_pools drained;
+            if (seed / 2 % 2)
+                drained.return_requests();
+
+            machine.disk(1).on_command([&machine, left = 20 + seed % 50](const machine::ata_command &) mutable {
+                if (left-- == 0)
+                    machine.pull(1);
+                return machine::fault{};
+            });
+            const auto rebuilt = [ld = unit_cfg(volume.unit())] {
+                return ld->spare_map[1] == 4 && ld->volume_state == VOL_OK;
+            };
+            for (u64 turn = 0; turn < 50 && !rebuilt(); turn++) {
+                volume.run({.seed = seed + turn, .commands = 40, .depth = 16, .write_percent = 80});
+                msleep(100);
+            }
+
+            ASSERT_TRUE(eventually(rebuilt));
+            EXPECT_TRUE(volume.disks_agree(1));
+            EXPECT_TRUE(same_blocks(machine.disk(4).peek(0, volume.info().blocks_per_drive), volume.expected_image(1)));
         });
 }
 

@@ -124,12 +124,14 @@ u64 drive_to_lba_in_stripe(u32 drive, const logical_data *ld, u64 row_start, u32
 u64 lock_range_of_drive_blocks(const logical_data *ld, u32 drive, u64 drive_block, u32 *count)
 {
     const u64 offset = drive_block - ld->offset_to_data;
-    if (ld->data_distribution_mode == DISTRIBUTION_DIRECT) {
-        const u32 position = static_cast<u32>(drive_from_physical_drive(drive, ld)) % ld->primary_drive_count;
-        return position * ld->blocks_per_drive + offset;
-    }
-    return drive_to_lba_in_stripe(drive, ld, map_physical_block_to_stripe_logical_block(drive_block, ld),
-                                  offset % ld->distribution_factor, count);
+
+    // The direct mapper, too, locks by drive block.
+    if (ld->data_distribution_mode == DISTRIBUTION_DIRECT)
+        return offset;
+
+    const u64 row_start = map_physical_block_to_stripe_logical_block(drive_block, ld) +
+                          u64{map_drive_to_parity_group(drive, ld).group} * ld->blocks_per_row;
+    return drive_to_lba_in_stripe(drive, ld, row_start, offset % ld->distribution_factor, count);
 }
 
 bool is_parity_level(u32 fault_tolerance_mode)

@@ -5,7 +5,6 @@
 #include "firmware/core/request_type.h"
 #include "firmware/raid/common/copy_compare.h"
 #include "firmware/raid/common/geometry.h"
-#include "firmware/raid/common/parity_segment.h"
 #include "firmware/ris/ris.h"
 
 namespace tarvo {
@@ -19,10 +18,8 @@ bool find_sources(const member_range &range, u32 mode, source_list *sources)
     if (sources->group == NO_PARITY_GROUP)
         return false;
 
-    const u32 strip_offset = (range.block - ld->offset_to_data) & (ld->distribution_factor - 1u);
-    sources->lock_block =
-        map_physical_block_to_stripe_logical_block(range.block, ld) + sources->group * ld->blocks_per_row;
-    sources->lock_count = rows_spanned_blocks(ld, strip_offset, range.count);
+    sources->lock_count = range.count;
+    sources->lock_block = lock_range_of_drive_blocks(ld, range.target, range.block, &sources->lock_count);
 
     const u32 first_index = range.second_half ? ld->physical_drive_count / 2u : 0;
     bool target_seen = false;

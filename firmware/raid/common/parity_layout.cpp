@@ -15,12 +15,14 @@ namespace {
 constexpr u8 PARITY_STARTS_FIRST = 0x01;  // and moves up; otherwise it starts on the last member and moves down
 constexpr u8 DATA_FOLLOWS_PARITY = 0x02;  // around the row; otherwise data fills the other members in order
 
+// A volume may ask for one more, which a processor would take for 0. With either the parity never moves.
+constexpr u8 WIDEST_SHIFT = 63;
+
 }  // namespace
 
 unsigned parity_shift(const logical_data *ld)
 {
-    // The host's value is stored unchecked. Like the processor's own shift, only its low bits count.
-    return ld->parity_shift_factor % 64u;
+    return std::min(ld->parity_shift_factor, WIDEST_SHIFT);
 }
 
 u32 get_parity_drive_index(const logical_data *ld, u64 group_row)

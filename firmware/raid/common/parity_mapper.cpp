@@ -130,25 +130,15 @@ void parity_mapper(logical_request *request, logical_data *ld)
 
     const bool read = request->command == BMIC_READ;
     const write_policy policy = read ? write_policy{} : choose_write_policy(segment);
-    u32 total = 0;
 
     ++parity_mapper_requests;
     begin_counting_physicals(request);
-    for (;;) {
+    while (segment.remaining != 0) {
         ldd[request->unit].last_parity_row = segment.group_row;
-        const parity_chain chain = read ? build_parity_read(segment) : build_parity_write(segment, policy);
-        total += chain.requests;
-        segment.remaining -= chain.blocks;
-        if (segment.remaining == 0)
-            finish_counting_physicals(request, total);
-
-        schedule_chain(chain.first, chain.holders, chain.locks);
-        if (segment.remaining == 0)
-            return;
-
-        segment.block += chain.blocks;
-        segment.host_offset += chain.blocks;
-        locate_segment(&segment);
+        if (read)
+            issue_chain(&segment, build_parity_read(segment));
+        else
+            issue_parity_write(&segment, policy);
     }
 }
 

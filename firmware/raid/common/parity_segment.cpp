@@ -43,6 +43,20 @@ void locate_segment(parity_segment *segment)
     segment->strip_offset = segment->row_offset & (ld->distribution_factor - 1u);
 }
 
+void issue_chain(parity_segment *segment, const parity_chain &chain)
+{
+    segment->issued += chain.requests;
+    segment->remaining -= chain.blocks;
+    if (segment->remaining == 0) {
+        finish_counting_physicals(segment->request, segment->issued);
+    } else {
+        segment->block += chain.blocks;
+        segment->host_offset += chain.blocks;
+        locate_segment(segment);
+    }
+    schedule_chain(chain.first, chain.holders, chain.locks);
+}
+
 void aim_at_strip(preq_struct *preq, const parity_segment &segment, u8 command, u32 position, u32 strip_offset,
                   u32 blocks)
 {

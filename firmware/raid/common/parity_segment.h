@@ -13,6 +13,7 @@ struct parity_segment {
     u64 block;
     u32 remaining;    // blocks of the request from here on
     u32 host_offset;  // in blocks
+    u32 issued;       // drive requests so far
 
     // Where `block` lies.
     u32 group;
@@ -39,6 +40,9 @@ struct parity_chain {
     u32 blocks;    // of the logical request that it carries
     lock_policy locks;
 };
+
+// Schedules a chain and moves the segment on past it. Once nothing remains the logical request may be gone.
+void issue_chain(parity_segment *segment, const parity_chain &chain);
 
 // Stands for the parity strip where a data position is asked for.
 constexpr u32 PARITY_POSITION = MAX_DRIVES;

@@ -12,6 +12,7 @@
 #include "firmware/raid/common/geometry.h"
 #include "firmware/raid/common/parity_layout.h"
 #include "firmware/ris/ris.h"
+#include "firmware/rtos_lin/rtos.h"
 
 #include <algorithm>
 
@@ -259,15 +260,20 @@ write_policy choose_write_policy(const parity_segment &first_segment)
             .first_block = first_segment.block};
 }
 
-parity_chain build_parity_write(const parity_segment &segment, const write_policy &policy)
+void issue_parity_write(parity_segment *segment, const write_policy &policy)
 {
-    // This can wait, so it comes first: a rebuild must not start between the choice and the stripe lock.
-    preq_struct *preq = new_drive_request(segment.request);
-    if (!parity_is_lost(segment))
-        return build_row_update(preq, segment, policy);
-
-    segment.request->status |= STATUS_RECOVERED;
-    return build_plain_transfer(preq, segment);
+    preq_struct *preq = new_drive_request(segment->request);
+    if (parity_is_lost(*segment)) {
+        // A rebuild that got to the row between this choice and the stripe lock would make its parity from the old
+        // data. None can begin while the global lock is held.
+        interrupts_off lock;
+        if (parity_is_lost(*segment)) {
+            segment->request->status |= STATUS_RECOVERED;
+            issue_chain(segment, build_plain_transfer(preq, *segment));
+            return;
+        }
+    }
+    issue_chain(segment, build_row_update(preq, *segment, policy));
 }
 
 }  // namespace tarvo

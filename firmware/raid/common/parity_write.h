@@ -18,7 +18,7 @@ struct write_policy {
 
 write_policy choose_write_policy(const parity_segment &first_segment);
 
-// Builds the chain for the segment, or for all that the request has in the segment's row.
-parity_chain build_parity_write(const parity_segment &segment, const write_policy &policy);
+// Issues the chain for the segment, or for all that the request has in the segment's row.
+void issue_parity_write(parity_segment *segment, const write_policy &policy);
 
 }  // namespace tarvo

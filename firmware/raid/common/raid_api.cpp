@@ -45,6 +45,11 @@ constexpr raid_operations raid_5_api = {
     .supports_non_blocking_background = [] { return true; },
 };
 
+void init_raid_5(raid_operations *operations)
+{
+    *operations = raid_5_api;
+}
+
 void refuse_request(logical_request *request, logical_data *)
 {
     request->status = STATUS_INVALID;
@@ -73,7 +78,7 @@ void init_raid()
     init_raid_0(&raid_api[FT_RAID0]);
     init_raid_1(&raid_api[FT_RAID1]);
     init_raid_1(&raid_api[FT_NWAY_MIRROR]);
-    raid_api[FT_RAID5] = raid_5_api;
+    init_raid_5(&raid_api[FT_RAID5]);
 }
 
 u32 get_max_safe_parity_stripe_blocks()
