@@ -189,6 +189,7 @@ TEST(HotPlug, IoThatWaitsWhileEventsAreHeldGoesOnlyToTheDiskThatWasThere)
             std::atomic<unsigned> uses_of_stranger{0};
             rig r({.disks = 3, .data_blocks = 1024, .seed = seed});
             volume_model volume(r, {.level = raid5, .drives = {0, 1, 2}, .strip_blocks = 16, .blocks = 512});
+            volume.fill();  // so that no write to a new zone saves the record, which fails an absent member
             machine::disk &successor = what == put_back ? r.disk(1) : new_stranger(r, uses_of_stranger);
             {
                 const bystander traffic(volume, seed);
