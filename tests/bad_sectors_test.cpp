@@ -223,14 +223,11 @@ TEST(BadSectorRepair, OfALongRunOnASlowDiskDoesNotKeepTheHostWaiting)
     EXPECT_LT(clock_ns() - start, 15 * NS_PER_SECOND);
 }
 
-// A small write needs the old data, and starts over after each repair.
+// The new parity needs the block from the strip beside the written one, and the write starts over after each repair.
 TEST(BadSectorRepair, ThatDoesNotHelpIsNotRepeatedForEver)
 {
     guarded_volume v(RAID5);
     const u64 block = 50;
-    v.set_surface_delay(SCAN_AT_ONCE);
-    ASSERT_TRUE(eventually([&] { return v.count_events(EVENT_SURFACE_INITIALISED) != 0; }));
-
     const auto place = v.places_of(block).at(0);
     machine::disk &disk = v.in_bay(place.bay);
     std::atomic<unsigned> writes{0};
@@ -240,7 +237,7 @@ TEST(BadSectorRepair, ThatDoesNotHelpIsNotRepeatedForEver)
         return relapses ? fault{.after = [&] { disk.damage(place.block); }} : fault{};
     });
 
-    EXPECT_TRUE(v.write(block));
+    EXPECT_TRUE(v.write(block + guarded_volume::STRIP));
     EXPECT_LE(writes, 4u);
     EXPECT_TRUE(v.reads_back());
     EXPECT_EQ(v.info().state, VOL_OK);

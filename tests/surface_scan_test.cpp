@@ -7,6 +7,8 @@
 namespace tarvo::test {
 namespace {
 
+constexpr u16 AT_ONCE = 1;
+
 surface_status_reply scan_status()
 {
     return host::bmic_read(BMIC_SENSE_SURFACE, sizeof(surface_status_reply)).as<surface_status_reply>();
@@ -39,7 +41,7 @@ TEST_P(SurfaceScan, BuildsTheRedundancyOfANewVolumeWhileTheHostWorks)
 
         v.start_load();
         v.hurry_load(600);
-        v.set_surface_delay(SCAN_AT_ONCE);
+        v.set_surface_delay(AT_ONCE);
         ASSERT_TRUE(passes_reach(1));
         v.stop_load();
 
@@ -115,7 +117,7 @@ TEST_P(SurfaceScan, EndsWhenADiskIsLostAndLetsBackgroundWorkPause)
         v.on_data_command(v.in_bay(bay), [&, at = v.pick(60)](const machine::ata_command &, unsigned number) {
             return number == at ? machine::fault{.after = [&] { v.pull(bay); }} : machine::fault{};
         });
-        v.set_surface_delay(SCAN_AT_ONCE);
+        v.set_surface_delay(AT_ONCE);
         ASSERT_TRUE(v.reaches(VOL_DEGRADED));
 
         EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));

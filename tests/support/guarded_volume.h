@@ -31,7 +31,6 @@ void PrintTo(const layout &shape, std::ostream *out);
 #define REDUNDANT_LAYOUTS testing::Values(RAID1, RAID10, TRIPLE_MIRROR, RAID5), testing::PrintToStringParamName()
 
 constexpr u32 MEDIUM_ERROR_SENSE_KEY = 0x03;
-constexpr u16 SCAN_AT_ONCE = 1;  // as a surface delay
 
 struct volume_options {
     u64 seed = 0;
