@@ -78,6 +78,9 @@ struct command_header {
 };
 static_assert(sizeof(command_header) == 32);
 
+enum header_flags : u16 { HEADER_FIS_DWORDS = 0x1F, HEADER_ATAPI = 0x20, HEADER_WRITE = 0x40 };
+constexpr u16 COMMAND_FIS_DWORDS = 5;
+
 struct command_table {
     u8 fis[64];
     u8 packet[16];
@@ -127,10 +130,20 @@ void encode(const ata_result &result, u8 *bytes)
     bytes[13] = result.count >> 8;
 }
 
-bool reads_error_log(const ata_command &command)
+// An adapter goes by the header alone: for how much of the FIS it sends, whether a packet follows, and which way the
+// data moves. Where that isn't what the device expects, the two fall out of step.
+bool header_fits(const command_header &header, const command_table &table, const ata_command &command)
 {
-    return (command.opcode == ata::READ_LOG_EXT || command.opcode == ata::READ_LOG_DMA_EXT) &&
-           u8(command.lba) == ata::NCQ_ERROR_LOG;
+    const bool writes = header.flags & HEADER_WRITE;
+    return table.fis[0] == FIS_HOST_REGISTERS && table.fis[1] & FIS_IS_COMMAND &&
+           (header.flags & HEADER_FIS_DWORDS) == COMMAND_FIS_DWORDS &&
+           bool(header.flags & HEADER_ATAPI) == (command.opcode == ata::PACKET) &&
+           !(writes ? command.is_read() : command.is_write());
+}
+
+bool reads_error_log(const sata_device &device, const ata_command &command)
+{
+    return device.reads_logs_with(command.opcode) && u8(command.lba) == ata::NCQ_ERROR_LOG;
 }
 
 ata_result result_of(fault::kind_type kind, const ata_command &command)
@@ -191,6 +204,12 @@ void ahci_port::raise(u32 bits)
 {
     registers_.interrupt_status |= bits;
     adapter_.update_interrupt(number_);
+}
+
+void ahci_port::halt(u32 fatal_error)
+{
+    halted_ = true;
+    raise(fatal_error);
 }
 
 u32 ahci_port::read(u32 offset) const
@@ -538,15 +557,15 @@ void ahci_port::issue(unsigned slot)
     const auto *table =
         header ? static_cast<const command_table *>(adapter_.dma_target(table_address, sizeof(command_table)))
                : nullptr;
-    if (!table || table->fis[0] != FIS_HOST_REGISTERS || !(table->fis[1] & FIS_IS_COMMAND)) {
-        halted_ = true;
-        return raise(table ? IS_IFS : IS_HBFS);
-    }
-
-    // Busy until the device answers: at once for a queued command, at its end for any other.
+    if (!table)
+        return halt(IS_HBFS);
     const ata_command command = decode(*table);
+    if (!header_fits(*header, *table, command))
+        return halt(IS_IFS);
     if (slot >= adapter_.traits_.slots || (command.is_queued() && !adapter_.traits_.queues_commands))
         kernel_fault("AHCI port %u is given a command that the adapter can't take, in slot %u", number_, slot);
+
+    // Busy until the device answers: at once for a queued command, at its end for any other.
     registers_.task_file |= ata::BSY;
     if (device_->is_silent())
         return;
@@ -554,7 +573,7 @@ void ahci_port::issue(unsigned slot)
     const bool breaks_queue_rules =
         command.is_queued() ? command.tag() != slot || slot >= device_->queue_depth() || queued_tags_ & 1u << slot
                             : queued_tags_;
-    if (breaks_queue_rules || (queue_failed_ && !reads_error_log(command))) {
+    if (breaks_queue_rules || (queue_failed_ && !reads_error_log(*device_, command))) {
         const ata_result refusal = ata_result::failure(ata::ABRT);
         fail_queue(refusal, command.is_queued() ? int(slot) : -1);
         return complete({slot, false, refusal});
@@ -659,7 +678,7 @@ void ahci_port::run(job &next, sata_device &device, u64 generation)
     sync_owed_ |= done.result.needs_sync;
 }
 
-// False when the command has been abandoned, or can't reach its memory.
+// False when the command has been abandoned, or has halted the port.
 bool ahci_port::carry_out(const job &next, sata_device &device, u64 generation, ata_result &result)
 {
     std::lock_guard transfer(transfer_lock_);
@@ -667,13 +686,15 @@ bool ahci_port::carry_out(const job &next, sata_device &device, u64 generation, 
     if (generation != generation_)
         return false;
 
-    if (next.trouble.kind != fault::none) {
+    if (next.trouble.kind == fault::garbled) {
+        halt(IS_IFS);
+        return false;
+    } else if (next.trouble.kind != fault::none) {
         result = result_of(next.trouble.kind, next.command);
     } else if (!gather_memory(next)) {
-        halted_ = true;
-        raise(IS_HBFS);
+        halt(IS_HBFS);
         return false;
-    } else if (reads_error_log(next.command)) {
+    } else if (reads_error_log(device, next.command)) {
         result = send_data(memory_, queue_error_log_);
         result.by_pio = next.command.opcode == ata::READ_LOG_EXT;
         queue_failed_ = false;

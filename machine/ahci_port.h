@@ -78,6 +78,7 @@ private:
 
     u32 interrupt_status() const;
     void raise(u32 bits);
+    void halt(u32 fatal_error);
     void write_command(u32 value);
     void write_link_control(u32 value);
     void stop_engine();

@@ -13,6 +13,7 @@ namespace {
 
 constexpr u32 DISK_SIGNATURE = 0x00000101;
 constexpr size_t WRITE_CACHE_BYTES = 8 * MiB;
+constexpr const char *DAMAGE_NOTE = "unreadable";
 constexpr u16 SOLID_STATE = 1;
 constexpr u8 FORCE_UNIT_ACCESS = 0x80;  // in the device byte of a queued write
 constexpr u16 POWER_MODE_ACTIVE = 0xFF;
@@ -97,7 +98,7 @@ u64 world_wide_name(const std::string &serial_number)
 disk::disk(disk_image image, disk_traits traits)
     : image_(std::move(image)), traits_(std::move(traits)), write_cache_(traits_.write_cache_at_power_on)
 {
-    std::istringstream ranges(image_.note("unreadable"));
+    std::istringstream ranges(image_.note(DAMAGE_NOTE));
     for (u64 first, end; ranges >> first >> end;)
         damaged_[first] = end;
 }
@@ -105,6 +106,11 @@ disk::disk(disk_image image, disk_traits traits)
 u32 disk::signature() const
 {
     return DISK_SIGNATURE;
+}
+
+bool disk::reads_logs_with(u8 opcode) const
+{
+    return opcode == ata::READ_LOG_EXT || (opcode == ata::READ_LOG_DMA_EXT && traits_.has_read_log_dma);
 }
 
 // ---- From beside the machine.
@@ -122,8 +128,7 @@ void disk::poke(u64 block, std::span<const u8> data)
 {
     const iovec memory{const_cast<u8 *>(data.data()), data.size()};
     std::lock_guard guard(lock_);
-    unflushed_.clear();
-    unflushed_bytes_ = 0;
+    forget_overwritten();
     if (block + div_round_up(data.size(), SECTOR_BYTES) > blocks() || !image_.write(block, {&memory, 1}))
         panic("can't write %zu bytes at block %lu of the image", data.size(), block);
 }
@@ -131,7 +136,8 @@ void disk::poke(u64 block, std::span<const u8> data)
 void disk::damage(u64 block, u64 count)
 {
     std::lock_guard guard(lock_);
-    set_damaged(block, count, true);
+    damaged_ = with_damage(block, count, true);
+    note_damage(damaged_);
 }
 
 bool disk::is_damaged(u64 block, u64 count) const
@@ -164,10 +170,10 @@ std::optional<u64> disk::first_damaged(u64 block, u64 count) const
     return std::nullopt;
 }
 
-void disk::set_damaged(u64 block, u64 count, bool damaged)
+disk::block_ranges disk::with_damage(u64 block, u64 count, bool damaged) const
 {
     const u64 end = block + count;
-    std::map<u64, u64> ranges;
+    block_ranges ranges;
     for (const auto &[first, after] : damaged_) {
         if (first < block)
             ranges[first] = std::min(after, block);
@@ -179,15 +185,29 @@ void disk::set_damaged(u64 block, u64 count, bool damaged)
         const bool continues = before != ranges.begin() && std::prev(before)->second == block;
         ranges[continues ? std::prev(before)->first : block] = end;
     }
-    damaged_ = std::move(ranges);
+    return ranges;
+}
 
-    // The controller marks blocks whose data is lost, and they must not read as old data at the next start. Where
-    // the list doesn't fit, the old note would name blocks that have healed.
+// The controller marks blocks whose data is lost, and they must not read as old data at the next start. The image has
+// room for only so many ranges, like a disk's own list of defects.
+bool disk::note_damage(const block_ranges &ranges)
+{
     std::string text;
-    for (const auto &[first, after] : damaged_)
+    for (const auto &[first, after] : ranges)
         text += std::to_string(first) + " " + std::to_string(after) + " ";
-    if (!image_.set_note("unreadable", text))
-        image_.set_note("unreadable", "");
+    return image_.set_note(DAMAGE_NOTE, text);
+}
+
+// The mark goes at once, so the data that replaces it must not be lost later.
+bool disk::heal(u64 block, u64 count)
+{
+    forget_overwritten();
+    storage_failed_ |= !is_simulated() && !image_.sync();
+    block_ranges ranges = with_damage(block, count, false);
+    if (storage_failed_ || (!note_damage(ranges) && !image_.note(DAMAGE_NOTE).empty()))
+        return false;
+    damaged_ = std::move(ranges);
+    return true;
 }
 
 // ---- The write cache. Writes go straight to the image; what is kept is how to take them back.
@@ -200,14 +220,19 @@ void disk::remember_overwritten(u64 block, u32 count)
         unflushed_bytes_ -= unflushed_.front().data.size();
 }
 
+void disk::forget_overwritten()
+{
+    unflushed_.clear();
+    unflushed_bytes_ = 0;
+}
+
 bool disk::sync()
 {
     // After a failed sync the system may have dropped the data and report success next time, so the failure stays.
     const bool synced = is_simulated() || image_.sync();
     std::lock_guard guard(lock_);
     storage_failed_ |= !synced;
-    unflushed_.clear();
-    unflushed_bytes_ = 0;
+    forget_overwritten();
     return !storage_failed_;
 }
 
@@ -315,14 +340,8 @@ ata_result disk::write(const ata_command &command, dma_list memory, u32 only_blo
     if (!(room == bytes ? image_.write(command.lba, memory) : image_.write(command.lba, cut_to(memory, bytes))))
         return DEVICE_FAULT;
 
-    // The mark goes at once, so the data that replaces it must not be lost later.
-    if (count && first_damaged(command.lba, count)) {
-        unflushed_.clear();
-        unflushed_bytes_ = 0;
-        if (!is_simulated() && !image_.sync())
-            return DEVICE_FAULT;
-        set_damaged(command.lba, count, false);
-    }
+    if (count && first_damaged(command.lba, count) && !heal(command.lba, count))
+        return DEVICE_FAULT;
     return {.transferred = bytes, .needs_sync = !cached};
 }
 
@@ -337,7 +356,10 @@ ata_result disk::write_uncorrectable(const ata_command &command)
     // The pseudo kind spoils whole physical sectors.
     const u64 unit = kind == PSEUDO_UNCORRECTABLE ? u64{1} << traits_.physical_sector_exponent : 1;
     const u64 first = command.lba / unit * unit;
-    set_damaged(first, round_up(command.lba + command.blocks(), unit) - first, true);
+    block_ranges ranges = with_damage(first, round_up(command.lba + command.blocks(), unit) - first, true);
+    if (!note_damage(ranges))
+        return ABORTED;
+    damaged_ = std::move(ranges);
     return {};
 }
 
@@ -380,7 +402,7 @@ ata_result disk::read_log(const ata_command &command, dma_list memory) const
     const u8 address = command.lba;
     const u8 page = command.lba >> 8;
     const bool solid_state = traits_.rotation_rate == SOLID_STATE;
-    if (command.count != 1 || (command.opcode == ata::READ_LOG_DMA_EXT && !traits_.has_read_log_dma))
+    if (command.count != 1 || !reads_logs_with(command.opcode))
         return ABORTED;
 
     sector data{};

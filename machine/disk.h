@@ -44,11 +44,14 @@ public:
 
     u32 signature() const override;
     unsigned queue_depth() const override { return traits_.queues_commands ? traits_.queue_depth : 0; }
+    bool reads_logs_with(u8 opcode) const override;
     ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) override;
     bool sync() override;
     void lose_power() override;
 
 private:
+    using block_ranges = std::map<u64, u64>;  // the first block of each, and the one after it
+
     // What a write that is only in the cache has replaced.
     struct overwritten {
         u64 block;
@@ -67,8 +70,11 @@ private:
     sector identify() const;
     bool in_range(const ata_command &command) const;
     std::optional<u64> first_damaged(u64 block, u64 count) const;
-    void set_damaged(u64 block, u64 count, bool damaged);
+    block_ranges with_damage(u64 block, u64 count, bool damaged) const;
+    bool note_damage(const block_ranges &ranges);
+    bool heal(u64 block, u64 count);
     void remember_overwritten(u64 block, u32 count);
+    void forget_overwritten();
 
     disk_image image_;
     disk_traits traits_;
@@ -76,7 +82,7 @@ private:
     bool failure_predicted_ = false;
     bool storage_failed_ = false;
     std::string staged_revision_;
-    std::map<u64, u64> damaged_;  // the first block of each range, and the one after it
+    block_ranges damaged_;
     std::deque<overwritten> unflushed_;
     size_t unflushed_bytes_ = 0;
 };

@@ -100,6 +100,7 @@ disk_image disk_image::in_memory(u64 blocks, std::string serial_number)
     disk_image image(memfd_create("disk", MFD_CLOEXEC | MFD_ALLOW_SEALING), blocks);
     if (image.file_ < 0 || ftruncate(image.file_, blocks * SECTOR_BYTES) != 0)
         panic("can't make a disk in memory: %s", strerror(errno));
+    image.in_memory_ = true;
     image.serial_number_ = std::move(serial_number);
     return image;
 }
@@ -131,7 +132,8 @@ std::optional<disk_image> disk_image::open(const std::string &path, u64 bytes_if
 }
 
 disk_image::disk_image(disk_image &&other) noexcept
-    : file_(std::exchange(other.file_, -1)), blocks_(other.blocks_), serial_number_(std::move(other.serial_number_))
+    : file_(std::exchange(other.file_, -1)), blocks_(other.blocks_), in_memory_(other.in_memory_),
+      serial_number_(std::move(other.serial_number_))
 {}
 
 disk_image::~disk_image()
@@ -171,6 +173,8 @@ std::string disk_image::note(const char *name) const
 
 bool disk_image::set_note(const char *name, const std::string &text)
 {
+    if (in_memory_)
+        return true;
     return fsetxattr(file_, attribute_name(name).c_str(), text.data(), text.size(), 0) == 0 && fsync(file_) == 0;
 }
 

@@ -32,7 +32,7 @@ public:
     bool sync();
 
     // What a disk keeps of itself outside its blocks, in the file's extended attributes. Empty when there is none,
-    // false when the file system won't keep it.
+    // false when the file system won't keep it, and then the old one stays. An image in memory has no need of any.
     std::string note(const char *name) const;
     bool set_note(const char *name, const std::string &text);
 
@@ -41,6 +41,7 @@ private:
 
     int file_;
     u64 blocks_;
+    bool in_memory_ = false;
     std::string serial_number_;
 };
 

@@ -86,6 +86,7 @@ struct fault {
         link_error,    // ICRC and ABRT
         device_fault,  // DF
         overflow,      // the device sends more than was asked for
+        garbled,       // a FIS that the adapter can't make sense of, and no status
         lost,          // never answered; the device goes on with others
     } kind = none;
 
@@ -116,6 +117,7 @@ public:
 
     virtual u32 signature() const = 0;
     virtual unsigned queue_depth() const { return 0; }
+    virtual bool reads_logs_with(u8 /* opcode */) const { return false; }
     virtual ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) = 0;
 
     // Makes all that has been written last. False when the storage can't.

@@ -117,6 +117,21 @@ TEST(Machine, MoreDataThanTheTableHoldsIsNeverWrittenPastIt)
     EXPECT_TRUE(same_blocks(b.ahci.data(0, 2 * SECTOR_BYTES).last(SECTOR_BYTES), bytes(SECTOR_BYTES)));
 }
 
+TEST(Machine, AHeaderThatBeliesItsCommandHaltsThePortAndMovesNoData)
+{
+    const std::pair<u8, u32> cases[] = {{ata::WRITE_DMA_EXT, port::HEADER_WRITE},
+                                        {ata::READ_FPDMA_QUEUED, port::HEADER_WRITE},
+                                        {ata::WRITE_DMA_EXT, port::HEADER_ATAPI},
+                                        {ata::WRITE_DMA_EXT, 1}};
+    for (const auto &[opcode, wrong_flags] : cases) {
+        bench b;
+        b.ahci.issue(0, {opcode, 0, 1, 0}, SECTOR_BYTES, wrong_flags);
+        EXPECT_FALSE(b.ahci.settle());
+        EXPECT_TRUE(b.ahci.get(port::IS) & port::IS_IFS);
+        EXPECT_TRUE(same_blocks(b.drive.peek(0, BLOCKS), b.contents));
+    }
+}
+
 TEST(Machine, AComresetCuresASilentDiskOnlyIfItCan)
 {
     for (const auto how : {sata_device::silence::until_reset, sata_device::silence::for_good}) {
@@ -241,6 +256,28 @@ TEST(Machine, WritesWithoutTheCacheAreAcknowledgedOnlyAfterASyncThatTheyShare)
 
     drive.storage_works = false;
     EXPECT_FALSE(ahci.run({ata::FLUSH_CACHE_EXT}));
+}
+
+// These are more marks than most file systems keep with a file.
+TEST(Machine, ABlockIsUnreadableAtTheNextStartExactlyIfItsMarkWasAcknowledged)
+{
+    constexpr u64 FIRST = 1'000'000, MARKS = 300;
+    scratch_folder folder;
+    std::string error;
+    scheduler time(scheduler_mode::real);
+
+    std::vector<bool> marked;
+    {
+        disk drive(*disk_image::open(folder / "a", 2 * FIRST * SECTOR_BYTES, error));
+        for (u64 i = 0; i < MARKS; i++)
+            marked.push_back(!drive.execute({ata::WRITE_UNCORRECTABLE_EXT, 0xAA, 1, FIRST + 2 * i}, {}, 0).failed());
+    }
+    if (!marked[0])
+        GTEST_SKIP() << "this file system keeps no extended attributes";
+
+    const disk drive(*disk_image::open(folder / "a", 0, error));
+    for (u64 i = 0; i < MARKS; i++)
+        ASSERT_EQ(drive.is_damaged(FIRST + 2 * i), marked[i]) << i;
 }
 
 TEST(Machine, AnImageKeepsItsSerialNumberUnderAnotherName)

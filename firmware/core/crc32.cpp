@@ -8,7 +8,7 @@ namespace {
 
 constexpr u32 REFLECTED_POLYNOMIAL = 0xEDB88320;
 
-constexpr std::array<u32, 256> crc_table = [] {
+constexpr std::array<u32, 256> crcTable = [] {
     std::array<u32, 256> table = {};
     for (u32 byte = 0; byte < table.size(); byte++) {
         u32 crc = byte;
@@ -26,7 +26,7 @@ u32 crc32(const void *buffer, size_t length)
     const u8 *bytes = static_cast<const u8 *>(buffer);
     u32 crc = ~0u;
     for (size_t i = 0; i < length; i++)
-        crc = crc >> 8 ^ crc_table[static_cast<u8>(crc ^ bytes[i])];
+        crc = crc >> 8 ^ crcTable[static_cast<u8>(crc ^ bytes[i])];
     return ~crc;
 }
 

@@ -129,10 +129,12 @@ u16 next_new_index()
 
 constexpr u32 NO_CONNECTOR = ~0u;
 
-u64 address_key(PALDeviceInfo &device)
+// An expander's own address comes after those of its phys, and the expanders of one box use adjoining ranges.
+bool addresses_adjoin(PALDeviceInfo &first, PALDeviceInfo &second)
 {
     constexpr u64 LOW_BITS = 0xF;
-    return (load_le64(active_path(device).WWN) - device.NumPhys) & ~LOW_BITS;
+    const u64 start_of_second = (load_le64(active_path(second).WWN) - second.NumPhys) & ~LOW_BITS;
+    return load_le64(active_path(first).WWN) + 1 == start_of_second;
 }
 
 bool shares_box(u32 other, u32 expander)
@@ -145,7 +147,7 @@ bool shares_box(u32 other, u32 expander)
         return true;
 
     const u32 further_hops = active_path(ours).NumHops - active_path(theirs).NumHops;
-    return theirs.External == ours.External && further_hops <= 1 && address_key(theirs) + 1 == address_key(ours);
+    return theirs.External == ours.External && further_hops <= 1 && addresses_adjoin(theirs, ours);
 }
 
 u32 box_on_controller_connector(const pal_dev_path_info &path)

@@ -172,10 +172,30 @@ void PAL_API_EnableAdapter(u8 root_index)
     call_unlocked(PALRoot[root_index].CallIn.EnableAdapter, root_index);
 }
 
+u32 PAL_API_ResetChip(u8 root_index)
+{
+    return PALRoot[root_index].CallIn.SoftResetChip(root_index);
+}
+
 u32 PAL_API_DumpAdapterInfo(u8 root_index)
 {
     const auto dump = root_index < PAL_MAX_ROOTS ? PALRoot[root_index].CallIn.DumpAdapterInfo : nullptr;
     return dump && dump(root_index) == 0 ? PAL_SUCCESS : PAL_FAILURE;
+}
+
+void PAL_API_OneSecTimer(u8 root_index)
+{
+    PALRoot[root_index].CallIn.OneSecTimer(root_index);
+}
+
+void PAL_API_PLEventHandler(u8 root_index)
+{
+    PALRoot[root_index].CallIn.PLEventHandler(root_index);
+}
+
+u32 PAL_API_ResetPort()
+{
+    return PAL_INVALID;
 }
 
 void PAL_API_FailAdapter(u8 root_index)

@@ -19,7 +19,14 @@ void PAL_API_ShutdownAdapter(u8 root_index);
 void PAL_API_DisableAdapter(u8 root_index);
 void PAL_API_EnableAdapter(u8 root_index);
 
+// These only pass the call on to the root's port driver.
+u32 PAL_API_ResetChip(u8 root_index);
 u32 PAL_API_DumpAdapterInfo(u8 root_index);
+void PAL_API_OneSecTimer(u8 root_index);
+void PAL_API_PLEventHandler(u8 root_index);
+
+// No port can be reset by itself: PAL_INVALID.
+u32 PAL_API_ResetPort();
 
 // Gives up on the adapter for good and fails its drives.
 void PAL_API_FailAdapter(u8 root_index);

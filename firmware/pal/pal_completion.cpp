@@ -105,7 +105,7 @@ u32 PAL_HISR(pal_root *, pal_phy_req *pal_request)
         LOCKUP(LU_REQ_NEGATIVE_CURRENT_COUNT, 0, nullptr);
         return PAL_SUCCESS;
     }
-    if (request->queue_flags & 1)
+    if (request->queue_flags)
         pdd[drive].huge_outstanding--;
     end_measurements(request, drive);
 

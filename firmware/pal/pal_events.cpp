@@ -79,11 +79,9 @@ u32 next_slot(u32 slot)
 // Lets the port driver forget the device, and takes one path or all of them out of the table.
 void remove_device(named_device device, u8 paths)
 {
-    interrupts_off lock;
+    assert_interrupts_off();
     pal_dev_path_info &path = device.path_info();
     pal_root *root = path.PALRootPtr;
-    if (!root)  // a new scan has emptied the table meanwhile
-        return;
     root->CallIn.RemoveDevHandle(root, path.Handle.exchange(PAL_NO_HANDLE));
     PAL_MGR_RemoveDevice(device.index, paths, false);
 }
@@ -180,10 +178,12 @@ void wait_for_predecessor(u32 index)
 u32 take_persistent_index(named_device device)
 {
     interrupts_off lock;
-    if (!device.entry().PersistPosBusy)
+    const u32 persistent = device.entry().PersistentIndex;
+
+    // A device that lives there now won't make way, and its requests may never end.
+    if (!device.entry().PersistPosBusy || pal_device(persistent).DevPresStatus)
         return device.index;
     {
-        const u32 persistent = device.entry().PersistentIndex;
         interrupts_on unlocked;
         wait_for_predecessor(persistent);
     }
@@ -204,7 +204,7 @@ void handle_arrival(named_device device)
         PALMGR.Flags |= PALMGR_CABLING_CHANGED;
 }
 
-void handle_removal(named_device device)
+void handle_removal(const pal_evt &event, named_device device)
 {
     constexpr u32 QUIET_LIMIT_TICKS = 299;
     const auto busy = [&] {
@@ -215,6 +215,11 @@ void handle_removal(named_device device)
     for (u32 ticks = 0; ticks < QUIET_LIMIT_TICKS && busy(); ticks++)
         OS_sleep(1);
 
+    // The entry may have been moved meanwhile, or given to another device by a new scan.
+    interrupts_off lock;
+    device = device_of(event);
+    if (!device.known())
+        return;
     remove_device(device, PAL_ALL_PATHS);
     if (is_management_device(device.entry()))
         PALMGR.Flags |= PALMGR_CABLING_CHANGED;
@@ -245,7 +250,7 @@ void handle_event(pal_evt &event, named_device device)
     case PAL_EVT_ARRIVAL:
         return handle_arrival(device);
     case PAL_EVT_REMOVAL:
-        return handle_removal(device);
+        return handle_removal(event, device);
     case PAL_EVT_PORT_CHANGE:
         root.CallIn.ScanPort(&root, event.RootIndex, &event.EventSpecific);
         return;

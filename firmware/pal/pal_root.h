@@ -85,19 +85,24 @@ struct pal_call_ins {
     u32 (*ResetTarget)(u8 root_index, pal_handle handle);
 
     u32 (*ResetAllPorts)(u8 bus);
+    u32 (*SoftResetChip)(u8 root_index);
     u32 (*ScanPort)(pal_root *root, u8 root_index, const void *event_data);
 
     // The firmware is done with a device that has left.
     u32 (*RemoveDevHandle)(pal_root *root, pal_handle handle);
 
     u32 (*ScanUpdateSGPIO)(pal_root *root, pal_handle sgpio_device);
+    u32 (*AllocRequest)();
     u8 (*DumpAdapterInfo)(u8 root_index);
+    void (*OneSecTimer)(u8 root_index);
+    void (*PLEventHandler)(u8 root_index);
 
     // These wait for running timers: task context, no lock held.
     void (*ShutdownAdapter)(u8 root_index);
     void (*DisableAdapter)(u8 root_index);
     void (*EnableAdapter)(u8 root_index);
 
+    void (*CSMIGetPhyInfo)();
     void (*CSMIGetLinkErrors)(pal_phy_req *request, pal_link_errors *errors);
     u32 (*PALSetAdapterPhy)(u8 root_index, pal_phy_setting *setting);
 
@@ -117,6 +122,9 @@ struct pal_virtual_call_outs {
     u32 (*pal_hisr)(pal_root *root, pal_phy_req *request);
     void (*set_event)(pal_evt *event);
 
+    u32 (*dev_handle_to_index)(pal_handle handle, u8 root_index);
+    void (*update_expander_phy_status)(u8 root_index, pal_handle handle, const pal_phy_status *status);
+    void (*complete_device_task_mgmt)(u8 root_index, pal_handle handle, u32 code);
     void (*set_device_state)(u8 root_index, pal_handle handle, u8 code);
     void (*print)(int quiet, const char *format, ...);
     void (*get_global_lock)();

@@ -8,7 +8,6 @@
 #include "firmware/core/physical_request.h"
 #include "firmware/halapi/lockup.h"
 #include "firmware/pal/link_errors.h"
-#include "firmware/pal/task_management.h"
 #include "firmware/project_varkel/pal_callouts.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/resource/memory.h"
@@ -46,6 +45,21 @@ u32 PAL_CO_SuspendCurrentTask(u32 task_id)
     return PAL_SUCCESS;
 }
 
+s32 PAL_CO_GetCurrentTaskId()
+{
+    return current_task_id();
+}
+
+void PAL_API_GetGlobalLock()
+{
+    OS_int_global_disable();
+}
+
+void PAL_API_ReleaseGlobalLock()
+{
+    OS_int_global_enable();
+}
+
 bool PAL_API_IsGlobalLockHeld()
 {
     return !OS_interrupt_status_get();
@@ -59,13 +73,6 @@ s32 PAL_API_SysTimeGet()
 void *PAL_API_GetVirtualRequestBuffer(preq_struct *physical)
 {
     return OS_GetCissBufferVirtAddrBuffer(physical->physical_transfer.sg, physical->physical_transfer.sg_count);
-}
-
-u32 not_implemented(const char *operation)
-{
-    const char *driver = PALRoot[0].Protocol == PAL_PROTOCOL_VIRTUAL ? "VM" : "AHCI";
-    PAL_API_DebugPrint("%s:  PAL_%s_%s not implemented.\n", PAL_DRIVER_NAME, driver, operation);
-    return PAL_FAILURE;
 }
 
 }  // namespace
@@ -139,10 +146,9 @@ pal_call_outs firmware_call_outs()
 pal_virtual_call_outs pal_services()
 {
     return {
-        .set_device_state = PAL_API_SetDeviceState,
         .print = UART_Print,
-        .get_global_lock = OS_int_global_disable,
-        .release_global_lock = OS_int_global_enable,
+        .get_global_lock = PAL_API_GetGlobalLock,
+        .release_global_lock = PAL_API_ReleaseGlobalLock,
         .is_global_lock_held = PAL_API_IsGlobalLockHeld,
         .debug_print = PAL_API_DebugPrint,
         .stall = PAL_API_StallExecution,
@@ -152,32 +158,11 @@ pal_virtual_call_outs pal_services()
         .get_virtual_request_buffer = PAL_API_GetVirtualRequestBuffer,
         .free_virtual_request_buffer = OS_FreeCissBufferVirtAddrBuffer,
         .sys_time_get = PAL_API_SysTimeGet,
-        .get_current_task_id = current_task_id,
+        .get_current_task_id = PAL_CO_GetCurrentTaskId,
         .resume_task = PAL_CO_ResumeTask,
         .suspend_current_task = PAL_CO_SuspendCurrentTask,
         .timer_deactivate = PAL_API_TimerDeactivate,
         .get_ocsd_control_info = PAL_CO_GetOCSDControlInfo,
-    };
-}
-
-void fill_call_ins_without_sas(pal_call_ins &calls)
-{
-    calls.AbortTask = [](u8, pal_handle, u16, pal_phy_req *) { return not_implemented("AbortTask"); };
-    calls.ResetLU = [](u8, pal_handle, u16) { return not_implemented("ResetLU"); };
-    calls.ResetAllPorts = [](u8) { return not_implemented("ResetAllPorts"); };
-    calls.ScanPort = [](pal_root *, u8, const void *) { return not_implemented("ScanPort"); };
-    calls.DumpAdapterInfo = [](u8) { return static_cast<u8>(not_implemented("DumpAdapterInfo")); };
-    calls.ScanUpdateSGPIO = [](pal_root *, pal_handle) { return PAL_SUCCESS; };
-    calls.CSMIGetLinkErrors = [](pal_phy_req *, pal_link_errors *errors) { *errors = {}; };
-
-    calls.AbortTaskSet = [](u8 root_index, pal_handle handle, u16) {
-        not_implemented("AbortTaskSet");
-        PAL_API_SetDeviceState(root_index, handle, TM_TASK_SET_ABORTED);
-        return PAL_SUCCESS;
-    };
-    calls.PALSetAdapterPhy = [](u8, pal_phy_setting *) {
-        not_implemented("PALSetAdapterPhy");
-        return PAL_SUCCESS;
     };
 }
 

@@ -26,11 +26,8 @@ u32 PAL_API_TimerCreate(OS_Timer **timer, const char *name, pal_timer_routine ro
 void PAL_API_RequestTimerCall(OS_Timer *timer, u32 delay_us);
 u32 PAL_API_TimerDeactivate(OS_Timer *timer);
 
-// The tables of a root. The second lacks the reports of devices and requests, which depend on the kind of root.
+// The tables of a root. The second lacks the services that take a handle, which depend on the kind of root.
 pal_call_outs firmware_call_outs();
 pal_virtual_call_outs pal_services();
-
-// Gives a root the answers of an adapter that has only SATA ports to the operations that only SAS knows.
-void fill_call_ins_without_sas(pal_call_ins &calls);
 
 }  // namespace tarvo

@@ -22,8 +22,10 @@ constexpr u16 ahci_phy_to_drive_map_6_port_vpal[] = {0, 1, 2, 3, 8, 9};
 constexpr u16 ahci_phy_to_drive_map_4_port_vpal[] = {4, 5, 6, 7};
 
 // On every other board a port's number is its drive's.
-constexpr u16 identity_map_8_port[] = {0, 1, 2, 3, 4, 5, 6, 7};
-constexpr u16 identity_map_6_port[] = {0, 1, 2, 3, 4, 5};
+constexpr u16 vx_drive_to_ahci_phy_map_8_drive_vpal[] = {0, 1, 2, 3, 4, 5, 6, 7};
+constexpr u16 ahci_phy_to_drive_map_8_port_vpal[] = {0, 1, 2, 3, 4, 5, 6, 7};
+constexpr u16 vx_drive_to_ahci_phy_map_6_drive_legacy[] = {0, 1, 2, 3, 4, 5};
+constexpr u16 ahci_phy_to_drive_map_6_port_legacy[] = {0, 1, 2, 3, 4, 5};
 
 constexpr u32 EIGHT_PORT_BAR = 2;
 
@@ -37,7 +39,8 @@ void VPAL_AHCI_SetupDriveAndPhyRelationship(AhciPalInfo &adapter)
     const bool split = root.bVirtualRootFlag && board_arch_is_drune_6_4_split();
 
     if (this_board_is_drune_8_port_ahci(board)) {
-        adapter.drive_to_port = adapter.port_to_drive = identity_map_8_port;
+        adapter.drive_to_port = vx_drive_to_ahci_phy_map_8_drive_vpal;
+        adapter.port_to_drive = ahci_phy_to_drive_map_8_port_vpal;
     } else if (split && this_board_is_drune_6_port_ahci(board)) {
         adapter.drive_to_port = vx_drive_to_ahci_phy_map_10_drive_vpal;
         adapter.port_to_drive = ahci_phy_to_drive_map_6_port_vpal;
@@ -47,7 +50,8 @@ void VPAL_AHCI_SetupDriveAndPhyRelationship(AhciPalInfo &adapter)
     } else {
         if (!this_board_is_6_port_ahci(board))
             UART_Print(0, "Ahci Error! Unknown drive map! Protocol= %d. Board=0x08%x\n", PALRoot[0].Protocol, board);
-        adapter.drive_to_port = adapter.port_to_drive = identity_map_6_port;
+        adapter.drive_to_port = vx_drive_to_ahci_phy_map_6_drive_legacy;
+        adapter.port_to_drive = ahci_phy_to_drive_map_6_port_legacy;
     }
 }
 
@@ -57,6 +61,16 @@ void *VPAL_AHCI_GetVirtualAddress(const pal_root &root)
         return get_virtual_address(static_cast<ctlr_info *>(root.pPsaContext));
     return PAL_API_GetMemBARVirtAddr(root.RootIndex,
                                      this_board_is_drune_8_port_ahci(root.vBoardID) ? EIGHT_PORT_BAR : 0);
+}
+
+void AhciEnableInterrupts(AhciPalInfo &adapter)
+{
+    adapter.pAHCIBar->GHC.write(GHC_AE | GHC_IE);
+}
+
+void AhciDisableInterrupts(AhciPalInfo &adapter)
+{
+    adapter.pAHCIBar->GHC.write(GHC_AE);
 }
 
 // The ports that the HBA has and that the board has a drive number for.
@@ -71,7 +85,9 @@ u32 find_implemented_ports(AhciPalInfo &adapter)
 
     u32 ports = adapter.pAHCIBar->PI.read();
     if (ports == 0) {
-        max_ports = this_board_is_drune_4_port_ahci(board) && max_ports >= 4 ? 4 : 6;
+        constexpr u32 FEW = std::size(ahci_phy_to_drive_map_4_port_vpal);
+        constexpr u32 USUAL = std::size(ahci_phy_to_drive_map_6_port_vpal);
+        max_ports = this_board_is_drune_4_port_ahci(board) && max_ports >= FEW ? FEW : USUAL;
         ports = (1u << max_ports) - 1;
         UART_Print(0, "PI register is not set. Overriding based on board ID. Board=0x%x. PI=0x%x. Max=%d\n", board,
                    ports, max_ports);
@@ -266,7 +282,7 @@ void AhciStartHba(AhciPalInfo &adapter)
 {
     adapter.pAHCIBar->IS.write(ALL_BITS);
     for_each_port(adapter, start_port);
-    adapter.pAHCIBar->GHC.write(GHC_AE | GHC_IE);
+    AhciEnableInterrupts(adapter);
 }
 
 void AhciPalPortCompleteCommand(AhciPortInfo &port)
@@ -295,9 +311,12 @@ void AhciPalPortCompleteCommand(AhciPortInfo &port)
 void AhciInitializePal(pal_root *root)
 {
     initialization_count++;
-    if (g_AdapterCnt == 0)
+    if (g_AdapterCnt == 0) {
+        UART_Print(0, "Ahci Compile: ");
+        UART_Print(0, "Col Comp \n");
         PAL_API_DebugPrint("\n%s:   Enter %s: init_cnt=%d. adapter_cnt=%d\n", PAL_DRIVER_NAME, __func__,
                            initialization_count, g_AdapterCnt + 1);
+    }
 
     void *memory = root->CallOut.alloc_memory(MEM_LPRAM, sizeof(AhciPalInfo));
     AhciPalInfo *adapter = memory ? new (memory) AhciPalInfo{} : nullptr;
@@ -326,7 +345,7 @@ void AhciDisableAdapter(pal_root *root)
 {
     if (AhciPalInfo *adapter = adapter_of(root)) {
         destroy_timers(*adapter);
-        adapter->pAHCIBar->GHC.write(GHC_AE);
+        AhciDisableInterrupts(*adapter);
     }
 }
 
@@ -362,6 +381,8 @@ void AhciShutdownAdapter(pal_root *root)
     root->ProtocolRootPtr = nullptr;
     free_adapter(*root, adapter);
     UART_Print(0, "AhciRemoveAdapter, cnt=%d\n", --g_AdapterCnt);
+    if (g_AdapterCnt == 0)
+        UART_Print(0, "AhciCleanupGlobals\n");
 }
 
 int PAL_AHCI_HwInterrupt(pal_root *root, u32 /* vector */)

@@ -9,17 +9,40 @@
 #include "firmware/pal_ahci/ahci_link.h"
 #include "firmware/pal_ahci/ahci_queue.h"
 #include "firmware/pal_ahci/ahci_recovery.h"
+#include "firmware/pal_ahci/ahci_unsupported.h"
 
 namespace tarvo {
 namespace {
+
+// A root that is bound directly is called by its index.
+
+u32 PAL_AHCI_ResetTarget(u8 root_index, pal_handle handle)
+{
+    return AhciResetTarget(&PALRoot[root_index], handle);
+}
+
+void PAL_AHCI_ShutdownAdapter(u8 root_index)
+{
+    AhciShutdownAdapter(&PALRoot[root_index]);
+}
+
+void PAL_AHCI_DisableAdapter(u8 root_index)
+{
+    AhciDisableAdapter(&PALRoot[root_index]);
+}
+
+void PAL_AHCI_EnableAdapter(u8 root_index)
+{
+    AhciEnableAdapter(&PALRoot[root_index]);
+}
 
 void AhciPalCommonInit(pal_root *root, ctlr_info *host_adapter)
 {
     DEBUG_ASSERT(root->RootIndex == 0 && root->vBoardID && !root->pPsaContext);
     root->pPsaContext = host_adapter;
-    root->CallIn.SendRequest = PAL_AHCI_SendRequest;
     root->CallIn.ScanDevice = PAL_AHCI_ScanDevice;
     root->CallIn.RemoveDevHandle = PAL_AHCI_RemoveDevHandle;
+    add_unsupported_ahci_call_ins(root->CallIn);
 
     AhciInitializePal(root);
     set_virtual_pal_root(host_adapter, root);
@@ -30,6 +53,7 @@ void AhciPalCommonInit(pal_root *root, ctlr_info *host_adapter)
 
 void PALInit_AHCI_VPAL(pal_root *root, void *host_adapter)
 {
+    root->CallIn.SendRequest = PAL_AHCI_SendRequest_VPAL;
     root->vCallIn = {AhciShutdownAdapter, AhciDisableAdapter, AhciEnableAdapter, AhciResetTarget, PAL_AHCI_HwInterrupt};
     AhciPalCommonInit(root, static_cast<ctlr_info *>(host_adapter));
 }
@@ -37,12 +61,12 @@ void PALInit_AHCI_VPAL(pal_root *root, void *host_adapter)
 void PALInit_AHCI_Single(pal_root *root)
 {
     pal_call_ins &calls = root->CallIn;
+    calls.SendRequest = PAL_AHCI_SendRequest;
     calls.HwInterrupt = PAL_AHCI_HwInterrupt;
-    calls.ResetTarget = [](u8 index, pal_handle handle) { return AhciResetTarget(&PALRoot[index], handle); };
-    calls.ShutdownAdapter = [](u8 index) { AhciShutdownAdapter(&PALRoot[index]); };
-    calls.DisableAdapter = [](u8 index) { AhciDisableAdapter(&PALRoot[index]); };
-    calls.EnableAdapter = [](u8 index) { AhciEnableAdapter(&PALRoot[index]); };
-    fill_call_ins_without_sas(calls);
+    calls.ResetTarget = PAL_AHCI_ResetTarget;
+    calls.ShutdownAdapter = PAL_AHCI_ShutdownAdapter;
+    calls.DisableAdapter = PAL_AHCI_DisableAdapter;
+    calls.EnableAdapter = PAL_AHCI_EnableAdapter;
 
     root->vcallout.add_device = PAL_MGR_AddDevice;
     root->vcallout.pal_hisr = PAL_HISR;

@@ -1,7 +1,8 @@
 // Which ports have a device: the scan, hot plug, and the handles by which the PAL knows the devices.
 #include "firmware/pal_ahci/ahci_link.h"
 
-#include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "firmware/pal/device_lookup.h"
 #include "firmware/pal/link_errors.h"
@@ -104,7 +105,7 @@ void PalAddDevice(AhciPortInfo &port, arrival kind)
 void AhciHotAddDevice(AhciPortInfo &port)
 {
     AhciStopPort(port);
-    port.waits_for = nullptr;
+    AhciResetPortData(port);
     port.device = {};
     StartCommandListProcessing(port);
 
@@ -118,6 +119,10 @@ void AhciHotAddDevice(AhciPortInfo &port)
 void AhciHotRemoveDevice(AhciPortInfo &port)
 {
     UART_Print(0, "Device hot removed in port %s\n", port.name);
+    if (std::exchange(port.link_dead, false)) {
+        UART_Print(0, "Drive was dead\n");
+        DBGBREAKPOINT();
+    }
     port.bDevicePresent = false;
     port.link_settling = false;
     port.device = {};
@@ -220,6 +225,11 @@ AhciPortInfo *AhciPortOfHandle(AhciPalInfo *adapter, pal_handle handle)
     return port.adapter ? &port : nullptr;
 }
 
+void AhciReportUnknownHandle(pal_handle handle)
+{
+    UART_Print(0, "FAILED to find match for Handle 0x%llx!\n", static_cast<unsigned long long>(handle));
+}
+
 void AhciNoteLinkChanges(AhciPortInfo &port, u32 interrupt_status)
 {
     const u32 changes = interrupt_status & PxIS_LINK_CHANGES;
@@ -281,6 +291,7 @@ u32 PAL_AHCI_RemoveDevHandle(pal_root *root, pal_handle handle)
             return PAL_SUCCESS;
         }
     }
+    AhciReportUnknownHandle(handle);
     UART_Print(0, "Unable to remove Handle 0x%llx\n", printable);
     return PAL_FAILURE;
 }

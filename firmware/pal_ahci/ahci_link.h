@@ -6,6 +6,7 @@ namespace tarvo {
 
 // The port in which a handle's device is or was, or null. Needs no lock, and takes a null adapter.
 AhciPortInfo *AhciPortOfHandle(AhciPalInfo *adapter, pal_handle handle);
+void AhciReportUnknownHandle(pal_handle handle);
 
 // Acknowledges the link changes among the bits of PxIS, and keeps them for AhciFollowLink. Lock held.
 void AhciNoteLinkChanges(AhciPortInfo &port, u32 interrupt_status);

@@ -144,8 +144,6 @@ u32 PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
 {
     preq_struct *request = pal_request->UserCmdPtr;
     clear_outcome(request);
-    if (driver_maps_buffers(root, request))
-        AHCI_OS_BuildScatterGatherList(root, request);
 
     AhciPortInfo *found = AhciPortOfHandle(adapter_of(root), pal_request->Handle);
     if (!found) {
@@ -173,6 +171,13 @@ u32 PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
     else
         finish(port, request);
     return PAL_SUCCESS;
+}
+
+u32 PAL_AHCI_SendRequest_VPAL(pal_root *root, pal_phy_req *pal_request)
+{
+    if (driver_maps_buffers(root, pal_request->UserCmdPtr))
+        AHCI_OS_BuildScatterGatherList(root, pal_request->UserCmdPtr);
+    return PAL_AHCI_SendRequest(root, pal_request);
 }
 
 void SubmitPendingRequests(AhciPortInfo &port)
@@ -237,16 +242,20 @@ void AhciFinishWaiting(AhciPortInfo &port, AhciCmdSlot &slot)
     AhciReleaseSlot(port, slot);
 }
 
+void AhciResetPortData(AhciPortInfo &port)
+{
+    port.ulAhciPortFlags = 0;
+    port.force_com_reset = false;
+    port.waits_for = nullptr;
+}
+
 void AhciFailAllRequests(AhciPortInfo &port, u8 iop_error)
 {
     DEBUG_ASSERT(!port.running && !port.PendingCompletion);
     const u32 total = port.adapter->outstanding;
     PAL_API_DebugPrint("%s:  AhciFailAllRequests(Err=0x%x) on Port %s. Total Outstanding Cmds Before=%d...\n",
                        PAL_DRIVER_NAME, iop_error, port.name, total);
-
-    port.ulAhciPortFlags = 0;
-    port.force_com_reset = false;
-    port.waits_for = nullptr;
+    AhciResetPortData(port);
 
     u32 count = 0;
     for (; port.first_waiting; count++) {

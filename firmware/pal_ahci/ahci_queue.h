@@ -7,8 +7,9 @@
 
 namespace tarvo {
 
-// The SendRequest call-in. Takes the lock itself.
+// The SendRequest call-in, which takes the lock itself. A child of the virtual root may have to map the buffers first.
 u32 PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *request);
+u32 PAL_AHCI_SendRequest_VPAL(pal_root *root, pal_phy_req *request);
 
 // Issues what the state of a running port allows.
 void SubmitPendingRequests(AhciPortInfo &port);
@@ -22,6 +23,9 @@ void AhciRequeueIssued(AhciPortInfo &port);
 
 // Ends the request of a waiting slot with the outcome that it has been given.
 void AhciFinishWaiting(AhciPortInfo &port, AhciCmdSlot &slot);
+
+// Forgets the recovery that was under way.
+void AhciResetPortData(AhciPortInfo &port);
 
 // Fails every request of a port that has stopped, and ends the recovery that was under way.
 void AhciFailAllRequests(AhciPortInfo &port, u8 iop_error);

@@ -36,7 +36,11 @@ bool port_is_ready(AhciPortInfo &port)
     if (port.link_changes & PxIS_PCS)  // what waits was meant for the device before that COMINIT
         return false;
 
+    // A link that comes up only after this look still has its COMINIT to be acknowledged, which would stop the port.
     AhciSettleLink(port);
+    if (port.link_settling)
+        return false;
+
     ahci_port_registers &registers = *port.registers;
     return link_is_established(registers.SSTS.read()) && !(registers.TFD.read() & (ATA_BSY | ATA_DRQ)) &&
            !(registers.CMD.read() & PxCMD_CR);
@@ -127,6 +131,7 @@ void start_or_give_up(AhciPortInfo &port)
 void recover_from_failed_log_read(AhciPortInfo &port)
 {
     UART_Print(0, "%s:  Read Log EXT failed during NCQ error recover.\n", PAL_DRIVER_NAME);
+    DBGBREAKPOINT();
     AhciStopPort(port);
 
     // Until its log has been read or it has been reset, the device aborts every command.
@@ -317,6 +322,7 @@ u32 AhciResetTarget(pal_root *root, pal_handle handle)
     }
 
     if (reported == PAL_NO_HANDLE) {
+        AhciReportUnknownHandle(handle);
         UART_Print(0, "AhciResetTarget FAILED to find Handle 0x%llx\n", static_cast<unsigned long long>(handle));
         return PAL_FAILURE;
     }

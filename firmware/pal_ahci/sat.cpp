@@ -16,6 +16,7 @@ namespace {
 bool refuse_fields(preq_struct *request)
 {
     UART_Print(0, "%s:  Unable to create ATA command.\n", PAL_DRIVER_NAME);
+    DBGBREAKPOINT();
     return set_invalid_request(request);
 }
 
@@ -56,7 +57,7 @@ command_fis &begin_block_command(AhciCmdSlot &slot, u8 command, block_range bloc
     return fis;
 }
 
-bool AhciHandleReadWrite(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot, bool write)
+bool submit_transfer(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot, bool write)
 {
     constexpr u8 CDB_FUA = 0x08;
     const block_range blocks = blocks_of(request->cdb);
@@ -75,6 +76,28 @@ bool AhciHandleReadWrite(const AhciPortInfo &port, preq_struct *request, AhciCmd
     return SetPRDT(slot, request, write) || refuse_buffers(request);
 }
 
+bool AhciHandleRead(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot)
+{
+    return submit_transfer(port, request, slot, false);
+}
+
+bool AhciHandleWrite(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot)
+{
+    return submit_transfer(port, request, slot, true);
+}
+
+bool SubmitATAFlush(AhciCmdSlot &slot)
+{
+    begin_ata_command(slot, ATA_FLUSH_CACHE_EXT);
+    return true;
+}
+
+bool SubmitATACheckPowerMode(AhciCmdSlot &slot)
+{
+    begin_ata_command(slot, ATA_CHECK_POWER_MODE);
+    return true;
+}
+
 bool SubmitATAReadVerifySectors(preq_struct *request, AhciCmdSlot &slot)
 {
     const block_range blocks = blocks_of(request->cdb);
@@ -84,22 +107,30 @@ bool SubmitATAReadVerifySectors(preq_struct *request, AhciCmdSlot &slot)
     return true;
 }
 
+bool SubmitATAWriteUncorrectableExt(AhciCmdSlot &slot, u64 block, bool flagged)
+{
+    constexpr u8 FLAGGED_ERROR = 0xAA, PSEUDO_UNCORRECTABLE = 0x55;
+    command_fis &fis = begin_block_command(slot, ATA_WRITE_UNCORRECTABLE_EXT, {block, 1});
+    fis.features = flagged ? FLAGGED_ERROR : PSEUDO_UNCORRECTABLE;
+    return true;
+}
+
 // WRITE LONG is served only as the order to make a block unreadable.
 bool AhciHandleWriteLong(preq_struct *request, AhciCmdSlot &slot)
 {
     constexpr u8 COR_DIS = 0x80, WR_UNCOR = 0x40, PBLOCK = 0x20;
-    constexpr u8 FLAGGED_ERROR = 0xAA, PSEUDO_UNCORRECTABLE = 0x55;
-
     const u8 *cdb = request->cdb;
     const block_range blocks = blocks_of(cdb);
-    if (cdb[0] == SCSI_SERVICE_ACTION_OUT && (cdb[1] & SCSI_SERVICE_ACTION_MASK) != SCSI_SA_WRITE_LONG_16)
-        return set_invalid_request(request);
     if ((cdb[1] & (WR_UNCOR | PBLOCK)) != WR_UNCOR || blocks.count != 0 || blocks.first > ATA_MAX_LBA)
         return set_invalid_request(request);
+    return SubmitATAWriteUncorrectableExt(slot, blocks.first, cdb[1] & COR_DIS);
+}
 
-    command_fis &fis = begin_block_command(slot, ATA_WRITE_UNCORRECTABLE_EXT, {blocks.first, 1});
-    fis.features = cdb[1] & COR_DIS ? FLAGGED_ERROR : PSEUDO_UNCORRECTABLE;
-    return true;
+bool AhciHandleServiceActionOut(preq_struct *request, AhciCmdSlot &slot)
+{
+    if ((request->cdb[1] & SCSI_SERVICE_ACTION_MASK) != SCSI_SA_WRITE_LONG_16)
+        return set_invalid_request(request);
+    return AhciHandleWriteLong(request, slot);
 }
 
 // ---- Microcode
@@ -130,6 +161,27 @@ const microcode_mode *find_microcode_mode(const preq_struct *request)
     return nullptr;
 }
 
+bool SubmitATADownloadMicrocode(preq_struct *request, AhciCmdSlot &slot, const microcode_mode &mode, u32 offset,
+                                u32 blocks)
+{
+    if (offset == 0)
+        UART_Print(0, "ATA DL Microcode: drive[%d] mode[%x] offset[%x] nsect[%x]\n", request->actual_drive,
+                   mode.scsi_mode, offset, blocks);
+
+    command_fis &fis = begin_ata_command(slot, ATA_DOWNLOAD_MICROCODE);
+    fis.features = mode.ata_subcommand;
+    if (!mode.has_data)
+        return true;
+
+    fis.count = static_cast<u8>(blocks);
+    fis.address.low[0] = static_cast<u8>(blocks >> 8);
+    fis.address.set_cylinder(static_cast<u16>(offset / ATA_SECTOR_BYTES));
+    if (SetPRDT(slot, request, true))
+        return true;
+    UART_Print(0, "SubmitATADownloadMicrocode: Unable to create PRDT entry.\n");
+    return refuse_buffers(request);
+}
+
 bool AhciHandleATADownloadMicrocode(preq_struct *request, AhciCmdSlot &slot)
 {
     const u8 buffer_id = request->cdb[2];
@@ -146,24 +198,7 @@ bool AhciHandleATADownloadMicrocode(preq_struct *request, AhciCmdSlot &slot)
         UART_Print(0, "HandleATADownloadMicrocode: Invalid buffer offset [0x%x]\n", offset);
         return set_invalid_request(request);
     }
-
-    const u32 blocks = length / ATA_SECTOR_BYTES;
-    if (offset == 0)
-        UART_Print(0, "ATA DL Microcode: drive[%d] mode[%x] offset[%x] nsect[%x]\n", request->actual_drive,
-                   mode->scsi_mode, offset, blocks);
-
-    command_fis &fis = begin_ata_command(slot, ATA_DOWNLOAD_MICROCODE);
-    fis.features = mode->ata_subcommand;
-    if (!mode->has_data)
-        return true;
-
-    fis.count = static_cast<u8>(blocks);
-    fis.address.low[0] = static_cast<u8>(blocks >> 8);
-    fis.address.set_cylinder(static_cast<u16>(offset / ATA_SECTOR_BYTES));
-    if (SetPRDT(slot, request, true))
-        return true;
-    UART_Print(0, "SubmitATADownloadMicrocode: Unable to create PRDT entry.\n");
-    return refuse_buffers(request);
+    return SubmitATADownloadMicrocode(request, slot, *mode, offset, length / ATA_SECTOR_BYTES);
 }
 
 // ---- ATA PASS-THROUGH: only PIO transfers whose length is in the count field, and no registers come back.
@@ -180,6 +215,33 @@ constexpr u8 PASSTHRU_IN_BLOCKS = 0x04;
 constexpr u8 PASSTHRU_LENGTH_MASK = 0x03;
 constexpr u8 PASSTHRU_LENGTH_IN_COUNT = 0x02;
 
+// A queued command that went out as PIO would have no tag, and its refusal would make the disk abort all that follow.
+bool may_pass_through(u8 command)
+{
+    return command != ATA_READ_FPDMA_QUEUED && command != ATA_WRITE_FPDMA_QUEUED;
+}
+
+bool SubmitATAPassthru12(preq_struct *request, AhciCmdSlot &slot)
+{
+    const u8 *cdb = request->cdb;
+    command_fis &fis = begin_ata_command(slot, cdb[9]);
+    fis.features = cdb[3];
+    fis.count = cdb[4];
+    fis.address = {{cdb[5], cdb[6], cdb[7]}, cdb[8], {}};
+    return may_pass_through(fis.command) && SetPRDT(slot, request, data_goes_to_device(request));
+}
+
+bool SubmitATAPassthru16(preq_struct *request, AhciCmdSlot &slot)
+{
+    const u8 *cdb = request->cdb;
+    command_fis &fis = begin_ata_command(slot, cdb[14]);
+    fis.features_high = cdb[3];
+    fis.features = cdb[4];
+    fis.count = load_be16(&cdb[5]);
+    fis.address = {{cdb[8], cdb[10], cdb[12]}, cdb[13], {cdb[7], cdb[9], cdb[11]}};
+    return may_pass_through(fis.command) && SetPRDT(slot, request, data_goes_to_device(request));
+}
+
 bool AhciHandleAtaPassthru12(preq_struct *request, AhciCmdSlot &slot)
 {
     const u8 *cdb = request->cdb;
@@ -187,12 +249,7 @@ bool AhciHandleAtaPassthru12(preq_struct *request, AhciCmdSlot &slot)
         cdb[1] == PROTOCOL_PIO_IN || (cdb[1] == PROTOCOL_PIO_OUT && !(cdb[2] & PASSTHRU_FROM_DEVICE));
     if (!protocol_served || (cdb[2] & ~PASSTHRU_FROM_DEVICE) != (PASSTHRU_IN_BLOCKS | PASSTHRU_LENGTH_IN_COUNT))
         return refuse_fields(request);
-
-    command_fis &fis = begin_ata_command(slot, cdb[9]);
-    fis.features = cdb[3];
-    fis.count = cdb[4];
-    fis.address = {{cdb[5], cdb[6], cdb[7]}, cdb[8], {}};
-    return SetPRDT(slot, request, data_goes_to_device(request)) || refuse_fields(request);
+    return SubmitATAPassthru12(request, slot) || refuse_fields(request);
 }
 
 bool AhciHandleAtaPassthru16(preq_struct *request, AhciCmdSlot &slot)
@@ -210,13 +267,7 @@ bool AhciHandleAtaPassthru16(preq_struct *request, AhciCmdSlot &slot)
                        number);
         return refuse_fields(request);
     }
-
-    command_fis &fis = begin_ata_command(slot, cdb[14]);
-    fis.features_high = cdb[3];
-    fis.features = cdb[4];
-    fis.count = load_be16(&cdb[5]);
-    fis.address = {{cdb[8], cdb[10], cdb[12]}, cdb[13], {cdb[7], cdb[9], cdb[11]}};
-    return SetPRDT(slot, request, data_goes_to_device(request)) || refuse_fields(request);
+    return SubmitATAPassthru16(request, slot) || refuse_fields(request);
 }
 
 // ---- Packet devices speak SCSI themselves.
@@ -260,28 +311,27 @@ bool AhciTranslateRequest(AhciPortInfo &port, preq_struct *request, AhciCmdSlot 
     switch (request->cdb[0]) {
     case SCSI_READ_10:
     case SCSI_READ_16:
-        return AhciHandleReadWrite(port, request, slot, false);
+        return AhciHandleRead(port, request, slot);
     case SCSI_WRITE_10:
     case SCSI_WRITE_16:
-        return AhciHandleReadWrite(port, request, slot, true);
+        return AhciHandleWrite(port, request, slot);
     case SCSI_VERIFY_10:
     case SCSI_VERIFY_16:
         return SubmitATAReadVerifySectors(request, slot);
     case SCSI_SYNCHRONIZE_CACHE_10:
     case SCSI_SYNCHRONIZE_CACHE_16:
-        begin_ata_command(slot, ATA_FLUSH_CACHE_EXT);
-        return true;
+        return SubmitATAFlush(slot);
     case SCSI_TEST_UNIT_READY:
-        begin_ata_command(slot, ATA_CHECK_POWER_MODE);
-        return true;
+        return SubmitATACheckPowerMode(slot);
     case SCSI_START_STOP_UNIT:
         return false;
     case SCSI_REQUEST_SENSE:
         // Sense always comes with the command that failed. The firmware only asks in order to see the drive answer.
         return request->originator_code != ORIG_INTERNAL_COMMAND && set_invalid_request(request);
     case SCSI_WRITE_LONG_10:
-    case SCSI_SERVICE_ACTION_OUT:
         return AhciHandleWriteLong(request, slot);
+    case SCSI_SERVICE_ACTION_OUT:
+        return AhciHandleServiceActionOut(request, slot);
     case SCSI_WRITE_BUFFER:
         return AhciHandleATADownloadMicrocode(request, slot);
     case SCSI_ATA_PASS_THROUGH_12:

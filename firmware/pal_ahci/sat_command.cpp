@@ -25,6 +25,7 @@ bool SetPRDT(AhciCmdSlot &slot, preq_struct *request, bool to_device)
     const transfer_description &transfer = request->physical_transfer;
     if (transfer.sg_count == 0 || transfer.sg_count > AHCI_MAX_PRDS) {
         UART_Print(0, "%s:  Number of SG Elements provided by StorPort exceeds AHCI limit.\n", PAL_DRIVER_NAME);
+        DBGBREAKPOINT();
         return false;
     }
 

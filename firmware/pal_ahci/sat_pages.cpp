@@ -166,6 +166,7 @@ void HandleInquiryDeviceIdPg83(const identify_data &identify, preq_struct *reque
     if (!(identify.supported_84 & identify.enabled_87 & ID_WORLD_WIDE_NAME)) {
         UART_Print(0, "%s:  Unhandled version of HandleInquiryDeviceIdPg83. WWN not supported on this drive.\n",
                    PAL_DRIVER_NAME);
+        DBGBREAKPOINT();
         return refuse_page_code(request);
     }
     vpd_page<VPD_DEVICE_IDENTIFICATION, naa_designator> answer;
@@ -330,6 +331,7 @@ void CompleteATAInquiry(AhciPortInfo &port, const identify_data &identify, preq_
     default:
         UART_Print(0, "%s:  Unhandled Inquiry Page Code 0x%x in Scsi to ATA Translation layer.\n", PAL_DRIVER_NAME,
                    page);
+        DBGBREAKPOINT();
         return refuse_page_code(request);
     }
 }

@@ -9,7 +9,9 @@
 #include "firmware/pal/pal_events.h"
 #include "firmware/pal/pal_manager.h"
 #include "firmware/pal/pal_services.h"
+#include "firmware/pal/task_management.h"
 #include "firmware/pal_ahci/ahci_binding.h"
+#include "firmware/pal_vm/vm_unsupported.h"
 #include "firmware/project_varkel/raidstack.h"
 #include "firmware/resource/console_output.h"
 #include "firmware/resource/memory.h"
@@ -139,14 +141,19 @@ void PAL_VM_EnableAdapter(u8)
     for_each_child([](pal_root *child) { child->vCallIn.EnableAdapter(child); });
 }
 
+void RemoveVirtualPal(pal_root *first)
+{
+    PAL_API_DebugPrint("%s:  RemoveVirtualPal: virtual root %p\n", PAL_DRIVER_NAME, static_cast<void *>(first));
+    gpVmPalRoot->ProtocolRootPtr = first->pNext.get();
+    gpVmPalRoot->CallOut.free_memory(MEM_LPRAM, first);
+}
+
+// An interrupt of any adapter may walk the whole list, so none is freed before all have stopped.
 void PAL_VM_ShutdownAdapter(u8)
 {
     for_each_child([](pal_root *child) { child->vCallIn.ShutdownAdapter(child); });
-    while (pal_root *child = first_child()) {
-        PAL_API_DebugPrint("%s:  RemoveVirtualPal: virtual root %p\n", PAL_DRIVER_NAME, static_cast<void *>(child));
-        gpVmPalRoot->ProtocolRootPtr = child->pNext.get();
-        gpVmPalRoot->CallOut.free_memory(MEM_LPRAM, child);
-    }
+    while (pal_root *child = first_child())
+        RemoveVirtualPal(child);
 }
 
 void append_child(pal_root *child)
@@ -177,7 +184,7 @@ void PALInit_VM(pal_root *vm_root)
     calls.ShutdownAdapter = PAL_VM_ShutdownAdapter;
     calls.DisableAdapter = PAL_VM_DisableAdapter;
     calls.EnableAdapter = PAL_VM_EnableAdapter;
-    fill_call_ins_without_sas(calls);
+    add_unsupported_vm_call_ins(calls);
 
     gpVmPalRoot = vm_root;
     if (PALMGR.HostSWType != HOST_SW_WITHOUT_PAL)
@@ -202,6 +209,8 @@ pal_root *VmDriver_AddDevice(pal_root *vm_root)
     child->vcallout.add_device = PAL_VMCI_AddDevice;
     child->vcallout.pal_hisr = PAL_VMCI_HISR;
     child->vcallout.set_event = PAL_VMCI_SetEvent;
+    child->vcallout.set_device_state = PAL_API_SetDeviceState;
+    add_unsupported_vm_services(child->vcallout);
     append_child(child);
     return child;
 }

@@ -4,10 +4,12 @@
 #include "firmware/pal/expander_events.h"
 #include "firmware/pal/expander_identity.h"
 #include "firmware/pal/io_freeze.h"
+#include "firmware/pal/pal_api.h"
 #include "firmware/pal/pal_events.h"
 #include "firmware/pal/pal_manager.h"
 #include "firmware/pal/pal_root.h"
 #include "firmware/pal/task_management.h"
+#include "firmware/rtos_lin/rtos.h"
 #include "tests/support/rig.h"
 
 namespace tarvo::test {
@@ -68,7 +70,7 @@ bool frozen(u32 index)
     return pal_device(index).DevState & DEV_FROZEN;
 }
 
-TEST(device_table, drives_get_the_index_of_their_phy_or_bay_and_keep_it_when_their_expander_returns)
+TEST(DeviceTable, DrivesGetTheIndexOfTheirPhyOrBayAndKeepItWhenTheirExpanderReturns)
 {
     in_own_process([] {
         topology t;
@@ -92,7 +94,7 @@ TEST(device_table, drives_get_the_index_of_their_phy_or_bay_and_keep_it_when_the
     });
 }
 
-TEST(device_table, a_full_table_refuses_the_device_and_says_so)
+TEST(DeviceTable, AFullTableRefusesTheDeviceAndSaysSo)
 {
     in_own_process([] {
         topology t;
@@ -116,7 +118,7 @@ TEST(device_table, a_full_table_refuses_the_device_and_says_so)
     });
 }
 
-TEST(device_table, io_moves_to_the_other_path_of_a_redundant_box_and_stops_only_when_both_are_blocked)
+TEST(DeviceTable, IoMovesToTheOtherPathOfARedundantBoxAndStopsOnlyWhenBothAreBlocked)
 {
     in_own_process([] {
         topology t;
@@ -146,7 +148,7 @@ TEST(device_table, io_moves_to_the_other_path_of_a_redundant_box_and_stops_only_
     });
 }
 
-TEST(device_table, a_drive_whose_link_drops_is_frozen_until_the_link_is_back_or_its_time_is_up)
+TEST(DeviceTable, ADriveWhoseLinkDropsIsFrozenUntilTheLinkIsBackOrItsTimeIsUp)
 {
     in_own_process([] {
         topology t;
@@ -170,7 +172,7 @@ TEST(device_table, a_drive_whose_link_drops_is_frozen_until_the_link_is_back_or_
     });
 }
 
-TEST(device_table, a_function_that_the_port_driver_lacks_or_refuses_does_not_stop_the_drive)
+TEST(DeviceTable, AFunctionThatThePortDriverLacksOrRefusesDoesNotStopTheDrive)
 {
     in_own_process([] {
         topology t;
@@ -183,6 +185,43 @@ TEST(device_table, a_function_that_the_port_driver_lacks_or_refuses_does_not_sto
         EXPECT_EQ(PAL_API_AbortTaskSet(drive, PAL_ACTIVE_PATH, 0), PAL_SUCCESS);
         EXPECT_EQ(pal_device(drive).DevState, 0);
         EXPECT_EQ(pal_device(drive).ExtdDevState, 0u);
+    });
+}
+
+TEST(DeviceTable, ExpandersWithAdjoiningAddressesShareABox)
+{
+    in_own_process([] {
+        topology t;
+
+        // For this the addresses are read backwards.
+        const u32 first = t.add_expander(__builtin_bswap64(0x10F), 0);
+        const u32 adjoining = t.add_expander(__builtin_bswap64(0x110 + 1 + topology::BAYS), 0, first);
+        const u32 apart = t.add_expander(__builtin_bswap64(0x220 + 1 + topology::BAYS), 1, first);
+
+        interrupts_off lock;
+        for (const u32 expander : {first, adjoining, apart})
+            PAL_API_AssignBoxIndex(expander, false);
+        EXPECT_EQ(pal_expander(adjoining).BoxIndex, pal_expander(first).BoxIndex);
+        EXPECT_NE(pal_expander(apart).BoxIndex, pal_expander(first).BoxIndex);
+    });
+}
+
+TEST(DeviceTable, AScanStopsAtARefusedConfigurationAndWaitsOnlySoLongForMissedDevices)
+{
+    in_own_process([] {
+        rig r({.disks = 0});
+        pal_root &root = PALRoot[0];
+        root.CallIn.PLConfig = [](PAL_CONFIG *) { return PAL_INVALID; };
+        EXPECT_EQ(PAL_API_ScanDevices(), PAL_FAILURE);
+        EXPECT_TRUE(r.logged("PL configuration for PAL_ROOT[0] invalid."));
+
+        root.CallIn.PLConfig = nullptr;
+        root.Flags |= ROOT_MISSED_DEVICES;
+        root.DiscoveryMissedDevices = 2;
+        const u64 start = clock_ns();
+        EXPECT_EQ(PAL_API_ScanDevices(), PAL_SUCCESS);
+        EXPECT_GE(clock_ns() - start, 14 * NS_PER_SECOND);
+        EXPECT_TRUE(r.logged("Adapter 0 discovery missed 2 devices!"));
     });
 }
 

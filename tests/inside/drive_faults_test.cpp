@@ -7,6 +7,7 @@
 #include "firmware/drive/common/drive_parms.h"
 #include "firmware/pal/device_table.h"
 #include "firmware/pal/pal_events.h"
+#include "firmware/pal/pal_manager.h"
 #include "tests/inside/drive_bench.h"
 
 namespace tarvo::test {
@@ -74,6 +75,11 @@ const mishap mishaps[] = {
      true},
     {"an overflow, which a COMRESET cures",
      [](rig &, unsigned) { return once(fault::overflow); },
+     {AFTER_COM_RESET},
+     {AFTER_COM_RESET},
+     true},
+    {"a garbled FIS, which halts the port without a status",
+     [](rig &, unsigned) { return once(fault::garbled); },
      {AFTER_COM_RESET},
      {AFTER_COM_RESET},
      true},
@@ -163,17 +169,17 @@ void check_outcome(rig &r, const drive_command &command, const mishap *what, boo
     }
 }
 
-// Each mishap strikes a drive of its own, all at the same time, and one drive is left in peace.
+// Each mishap strikes a drive of its own, all at the same time. In most runs one drive is left in peace instead.
 void run_mishaps(u64 seed, const hardware &kind, bool retried)
 {
-    constexpr unsigned DRIVES = std::size(mishaps) + 1;
+    constexpr unsigned DRIVES = std::size(mishaps);
     rig r({.disks = DRIVES, .seed = seed, .server = {.adapters = kind.adapters}, .traits = kind.disks});
     drive_bench bench;
     bench.retries = retried ? 2 : 0;
 
     const mishap *mishap_at[DRIVES] = {};
     for (unsigned drive = 0; drive < DRIVES; drive++) {
-        const unsigned number = (drive + seed) % DRIVES;
+        const unsigned number = (drive + seed) % (DRIVES + 1);
         r.disk(drive).poke(0, random_blocks(COMMANDS * BLOCKS, drive));
         r.disk(drive).answer_late(NS_PER_MS);
         if (number < std::size(mishaps) && (kind.queues() || !mishaps[number].needs_queue))
@@ -205,7 +211,7 @@ void run_mishaps(u64 seed, const hardware &kind, bool retried)
     }
 }
 
-TEST(drive_faults, each_request_ends_once_and_rightly_on_any_hardware_that_follows_the_standard)
+TEST(DriveFaults, EachRequestEndsOnceAndRightlyOnAnyHardwareThatFollowsTheStandard)
 {
     constexpr size_t KINDS = std::size(kinds_of_hardware);
     for (const u64 seed : seeds(4 * KINDS)) {
@@ -214,7 +220,7 @@ TEST(drive_faults, each_request_ends_once_and_rightly_on_any_hardware_that_follo
     }
 }
 
-TEST(drive_faults, a_failed_command_that_is_not_queued_leaves_the_port_working)
+TEST(DriveFaults, AFailedCommandThatIsNotQueuedLeavesThePortWorking)
 {
     in_own_process([] {
         rig r({.disks = 1});
@@ -243,7 +249,7 @@ TEST(drive_faults, a_failed_command_that_is_not_queued_leaves_the_port_working)
 }
 
 // The bay is never seen empty, or only for a moment.
-TEST(drive_faults, no_write_for_a_disk_reaches_the_one_that_takes_its_place)
+TEST(DriveFaults, NoWriteForADiskReachesTheOneThatTakesItsPlace)
 {
     for (const u64 seed : seeds(8)) {
         SCOPED_TRACE(command_to_repeat(seed));
@@ -276,7 +282,7 @@ TEST(drive_faults, no_write_for_a_disk_reaches_the_one_that_takes_its_place)
     }
 }
 
-TEST(drive_faults, a_bouncing_connector_ends_with_the_disk_at_its_index_and_io_running)
+TEST(DriveFaults, ABouncingConnectorEndsWithTheDiskAtItsIndexAndIoRunning)
 {
     for (const u64 seed : seeds(6)) {
         SCOPED_TRACE(command_to_repeat(seed));
@@ -306,7 +312,7 @@ TEST(drive_faults, a_bouncing_connector_ends_with_the_disk_at_its_index_and_io_r
     }
 }
 
-TEST(drive_faults, a_removal_that_is_dropped_does_not_hold_the_other_drives_for_good)
+TEST(DriveFaults, ARemovalThatIsDroppedDoesNotHoldTheOtherDrivesForGood)
 {
     in_own_process([] {
         rig r({.disks = 2});
@@ -322,6 +328,23 @@ TEST(drive_faults, a_removal_that_is_dropped_does_not_hold_the_other_drives_for_
         EXPECT_EQ(bench.wait(bench.read(1, 0)).ended, ENDED_WELL);
         EXPECT_EQ(disable_hot_plug_events, HOT_PLUG_SUSPENDED | HOT_PLUG_EVENT_DROPPED);
         EXPECT_EQ(PALHotRemovedEventCount, 0u);
+    });
+}
+
+TEST(DriveFaults, ADiskIsTakenInWhileAnotherIsBusyAtTheIndexOfItsBay)
+{
+    in_own_process([] {
+        rig r({.disks = 2});
+        drive_bench bench;
+        PAL_MGR_MoveDevice(1, 2);
+        r.disk(1).answer_late(15 * NS_PER_SECOND);
+        const drive_command &slow = bench.read(2, 0);
+
+        const u32 first_spare_index = PALMGR.PersistentEntries;
+        r.plug(2, r.new_disk());
+        ASSERT_TRUE(eventually([=] { return drive_params[first_spare_index].drive_present != 0; }));
+        EXPECT_EQ(slow.completions, 0u);
+        r.disk(1).answer_late(0);
     });
 }
 

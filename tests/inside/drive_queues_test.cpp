@@ -40,7 +40,7 @@ private:
     std::vector<ata_command> commands_;
 };
 
-TEST(drive_queues, each_drive_reaches_the_disk_in_its_own_bay_on_every_board)
+TEST(DriveQueues, EachDriveReachesTheDiskInItsOwnBayOnEveryBoard)
 {
     const machine::server_options servers[] = {
         {.kind = board::split_6_4},
@@ -67,7 +67,7 @@ TEST(drive_queues, each_drive_reaches_the_disk_in_its_own_bay_on_every_board)
     }
 }
 
-TEST(drive_queues, thirty_two_commands_are_at_the_disk_at_once_and_finish_in_any_order)
+TEST(DriveQueues, ThirtyTwoCommandsAreAtTheDiskAtOnceAndFinishInAnyOrder)
 {
     in_own_process([] {
         rig r({.disks = 1});
@@ -100,7 +100,7 @@ TEST(drive_queues, thirty_two_commands_are_at_the_disk_at_once_and_finish_in_any
     });
 }
 
-TEST(drive_queues, a_flush_waits_for_the_queued_commands_before_it_and_for_none_after_it)
+TEST(DriveQueues, AFlushWaitsForTheQueuedCommandsBeforeItAndForNoneAfterIt)
 {
     for (const u64 seed : seeds(3)) {
         in_own_process([&] {
@@ -133,7 +133,7 @@ TEST(drive_queues, a_flush_waits_for_the_queued_commands_before_it_and_for_none_
     }
 }
 
-TEST(drive_queues, requests_at_either_end_of_a_busy_drive_are_not_starved)
+TEST(DriveQueues, RequestsAtEitherEndOfABusyDriveAreNotStarved)
 {
     in_own_process([] {
         rig r({.disks = 1});
@@ -161,7 +161,7 @@ TEST(drive_queues, requests_at_either_end_of_a_busy_drive_are_not_starved)
     });
 }
 
-TEST(drive_queues, after_a_bus_reset_the_adapter_rests_and_tests_its_drives_and_then_serves_everything)
+TEST(DriveQueues, AfterABusResetTheAdapterRestsAndTestsItsDrivesAndThenServesEverything)
 {
     for (const board kind : {board::split_6_4, board::lone_ahci6}) {
         in_own_process([&] {
@@ -192,7 +192,7 @@ TEST(drive_queues, after_a_bus_reset_the_adapter_rests_and_tests_its_drives_and_
     }
 }
 
-TEST(drive_queues, commands_that_were_at_a_disk_when_the_adapter_was_disabled_end_after_it_is_enabled)
+TEST(DriveQueues, CommandsThatWereAtADiskWhenTheAdapterWasDisabledEndAfterItIsEnabled)
 {
     in_own_process([] {
         rig r({.disks = 1});

@@ -8,12 +8,12 @@
 namespace tarvo::test {
 namespace {
 
-TEST(request_core, the_crc_is_that_of_ieee_802_3)
+TEST(RequestCore, TheCrcIsThatOfIeee8023)
 {
     EXPECT_EQ(crc32("123456789", 9), 0xCBF43926);
 }
 
-TEST(request_core, a_transfer_gets_the_long_cdb_when_the_short_one_cannot_hold_it)
+TEST(RequestCore, ATransferGetsTheLongCdbWhenTheShortOneCannotHoldIt)
 {
     const struct {
         u8 command;

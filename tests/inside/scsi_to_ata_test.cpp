@@ -34,7 +34,7 @@ bytes mode_page(u8 page, u8 flags)
     return with(with(with(bytes(32), 3, 8), 12, page), 14, flags);
 }
 
-TEST(scsi_to_ata, what_cannot_be_translated_is_refused_without_reaching_the_disk)
+TEST(ScsiToAta, WhatCannotBeTranslatedIsRefusedWithoutReachingTheDisk)
 {
     in_own_process([] {
         rig r({.disks = 1});
@@ -56,6 +56,9 @@ TEST(scsi_to_ata, what_cannot_be_translated_is_refused_without_reaching_the_disk
             {"microcode at half a block", {SCSI_WRITE_BUFFER, 7, 0, 0, 1, 0, 0, 2, 0, 0}},
             {"deferred microcode that the disk lacks", {SCSI_WRITE_BUFFER, 0x0E, 0, 0, 0, 0, 0, 2, 0, 0}},
             {"a DMA pass-through", {SCSI_ATA_PASS_THROUGH_12, 0x0C, 0x0E, 0, 1, 0, 0, 0, 0, 0x25, 0, 0}},
+            {"a queued write passed off as PIO", {SCSI_ATA_PASS_THROUGH_12, 0x0A, 0x06, 1, 0, 0, 0, 0, 0, 0x61, 0, 0}},
+            {"a queued read passed off as PIO",
+             {SCSI_ATA_PASS_THROUGH_16, 0x08, 0x0E, 0, 1, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0x60, 0}},
             {"a mode page cut short", {SCSI_MODE_SELECT_6, 0x10, 0, 0, 14, 0}, mode_page(MODE_PAGE_CACHING, 0)},
             {"a mode page without a buffer", {SCSI_MODE_SELECT_6, 0x10, 0, 0, 32, 0}, {}},
             {"a host's REQUEST SENSE", {SCSI_REQUEST_SENSE, 0, 0, 0, 18, 0}},
@@ -81,7 +84,7 @@ TEST(scsi_to_ata, what_cannot_be_translated_is_refused_without_reaching_the_disk
     });
 }
 
-TEST(scsi_to_ata, a_transfer_follows_a_list_of_33_elements)
+TEST(ScsiToAta, ATransferFollowsAListOf33Elements)
 {
     in_own_process([] {
         rig r({.disks = 1});
@@ -100,7 +103,7 @@ TEST(scsi_to_ata, a_transfer_follows_a_list_of_33_elements)
     });
 }
 
-TEST(scsi_to_ata, inquiry_is_answered_from_the_identify_data_and_never_beyond_the_buffer)
+TEST(ScsiToAta, InquiryIsAnsweredFromTheIdentifyDataAndNeverBeyondTheBuffer)
 {
     in_own_process([] {
         rig r({.disks = 1, .traits = {.model = "A MODEL WITH A LONG NAME", .firmware_revision = "REV.0042"}});
@@ -138,7 +141,7 @@ TEST(scsi_to_ata, inquiry_is_answered_from_the_identify_data_and_never_beyond_th
     });
 }
 
-TEST(scsi_to_ata, a_disk_beyond_two_tebibytes_is_sized_and_addressed_and_names_its_bad_blocks)
+TEST(ScsiToAta, ADiskBeyondTwoTebibytesIsSizedAndAddressedAndNamesItsBadBlocks)
 {
     in_own_process([] {
         constexpr u64 HIGH_BLOCK = 0x1'0203'0405;
@@ -162,7 +165,7 @@ TEST(scsi_to_ata, a_disk_beyond_two_tebibytes_is_sized_and_addressed_and_names_i
     });
 }
 
-TEST(scsi_to_ata, mode_and_log_pages_show_and_change_the_state_of_the_disk)
+TEST(ScsiToAta, ModeAndLogPagesShowAndChangeTheStateOfTheDisk)
 {
     in_own_process([] {
         rig r({.disks = 1});
@@ -193,7 +196,7 @@ TEST(scsi_to_ata, mode_and_log_pages_show_and_change_the_state_of_the_disk)
     });
 }
 
-TEST(scsi_to_ata, the_fields_of_microcode_and_pass_through_commands_reach_their_registers)
+TEST(ScsiToAta, TheFieldsOfMicrocodeAndPassThroughCommandsReachTheirRegisters)
 {
     in_own_process([] {
         rig r({.disks = 1});
@@ -212,7 +215,7 @@ TEST(scsi_to_ata, the_fields_of_microcode_and_pass_through_commands_reach_their_
     });
 }
 
-TEST(scsi_to_ata, a_packet_device_gets_its_commands_as_they_are_and_a_disk_can_follow_it)
+TEST(ScsiToAta, APacketDeviceGetsItsCommandsAsTheyAreAndADiskCanFollowIt)
 {
     in_own_process([] {
         machine::atapi_drive optical;

@@ -27,7 +27,8 @@ public:
         CI = 0x38,
     };
     static constexpr u32 CMD_ST = 1 << 0, CMD_FRE = 1 << 4, CMD_CR = 1 << 15;
-    static constexpr u32 IS_PCS = 1 << 6, IS_PRCS = 1 << 22, IS_OFS = 1 << 24, IS_TFES = 1 << 30;
+    static constexpr u32 IS_PCS = 1 << 6, IS_PRCS = 1 << 22, IS_OFS = 1 << 24, IS_IFS = 1 << 27, IS_TFES = 1 << 30;
+    static constexpr u32 HEADER_ATAPI = 1 << 5, HEADER_WRITE = 1 << 6;
     static constexpr size_t SLOT_DATA_BYTES = 128 * KiB;
 
     // Brings up a machine of one adapter, with the device on its first port.
@@ -77,7 +78,8 @@ public:
         set(SCTL, 0);
     }
 
-    void issue(unsigned slot, machine::ata_command command, size_t bytes = 0)
+    // `wrong_flags` are inverted in the command header.
+    void issue(unsigned slot, machine::ata_command command, size_t bytes = 0, u32 wrong_flags = 0)
     {
         if (command.is_queued()) {
             command.features = command.count;
@@ -100,7 +102,9 @@ public:
                             u8(command.count >> 8)};
         const size_t table = TABLES + slot * 0x100;
         const u32 region[4] = {u32(bus_ + DATA + slot * SLOT_DATA_BYTES), 0, 0, u32(bytes - 1)};
-        const u32 header[8] = {5u | command.is_write() << 6 | (bytes != 0) << 16, 0, u32(bus_ + table)};
+        const u32 flags = sizeof(fis) / 4 | (command.opcode == machine::ata::PACKET ? HEADER_ATAPI : 0) |
+                          (command.is_write() ? HEADER_WRITE : 0);
+        const u32 header[8] = {(flags ^ wrong_flags) | (bytes != 0) << 16, 0, u32(bus_ + table)};
         memcpy(memory_ + table, fis, sizeof(fis));
         memcpy(memory_ + table + 0x40, command.packet.data(), command.packet.size());
         memcpy(memory_ + table + 0x80, region, sizeof(region));
@@ -118,7 +122,7 @@ public:
              udelay(25)) {
             if ((get(CI) | get(SACT)) == 0)
                 return true;
-            if (get(IS) & (IS_TFES | IS_OFS))
+            if (get(IS) & (IS_TFES | IS_IFS | IS_OFS))
                 return false;
         }
         return false;
