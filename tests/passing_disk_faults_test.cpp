@@ -30,7 +30,7 @@ void arm_mishaps(rig &r, u64 seed, std::atomic<unsigned> &struck)
     }
 }
 
-TEST(passing_disk_faults, a_striped_volume_loses_no_data_and_no_drive)
+TEST(PassingDiskFaults, CostAStripedVolumeNoDataAndNoDrive)
 {
     const machine::ahci_traits slow_link = {.engine_stop_ns = NS_PER_MS,
                                             .link_silence_ns = 5 * NS_PER_MS,

@@ -12,7 +12,8 @@ TEST(Tasks, AllNineStartAndLeaveInBothModes)
     for (const scheduler_mode mode : {scheduler_mode::simulated, scheduler_mode::real}) {
         rig machine({.mode = mode});
         const std::string running = describe_contexts();
-        for (const char *name : {"PAL_EVENT", "ERROR", "PARSE", "CMPLT", "FLUSH", "BKGND", "SERVICES", "IDLE", "HEARTBEAT"})
+        for (const char *name :
+             {"PAL_EVENT", "ERROR", "PARSE", "CMPLT", "FLUSH", "BKGND", "SERVICES", "IDLE", "HEARTBEAT"})
             EXPECT_TRUE(std::regex_search(running, std::regex(std::string(name) + " (waits|runs)"))) << name << running;
 
         machine.unload();
