@@ -371,7 +371,7 @@ TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetHasBeenAway)
 
 TEST(VolumesOnTheSameDisks, ShareOneSpareAndAreRebuiltInTurnWhereverThePowerFails)
 {
-    for (const u64 seed : seeds(3)) {
+    for (const u64 seed : seeds(4)) {
         rig r({.disks = 5, .data_blocks = 2 * ITERATION_BLOCKS, .seed = seed});
         const bytes data[] = {random_blocks(2 * ITERATION_BLOCKS, 1), random_blocks(3 * ITERATION_BLOCKS, 2)};
         for (unsigned unit = 0; unit < 2; unit++) {

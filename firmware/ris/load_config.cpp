@@ -372,6 +372,11 @@ void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
         activate_spare_needed(unit);
     }
 
+    // The power may have gone after a member's failure was saved, and before its spare's activation was.
+    for (unsigned unit : units_in_use())
+        if (unit_cfg(unit)->volume_state == VOL_DEGRADED)
+            activate_spare_needed(unit);
+
     // A volume that goes on without a drive must say so before it takes a write, or the drive would come back as good.
     // One that can't go on takes none, and left unsaved it is whole again as soon as its drives are.
     for (unsigned unit : bits_in(units_that_lost_a_drive))
