@@ -214,8 +214,10 @@ TEST_F(Program, AfterALockUpTheConsoleAnswersAndTheMachineCanBeReset)
 {
     const shell_result result = shell("./run --size 40M 'scsi controller dd 0 0 0 0 0 0 0 0 0 0 0' devices "
                                       "'console uart counters' unload load 'create 0 0'");
-    EXPECT_TRUE(
-        matches(result.out, "^error: .*locked up.*\nerror: .*locked up.*\nSince reset: .*\nok\nok\nok\nU00\nok\n$"));
+
+    // The driver may learn of the lock-up a moment before the log tells the program, and then it is the one to refuse.
+    const std::string refusal = "error: .*(locked up|has stopped).*\n";
+    EXPECT_TRUE(matches(result.out, "^" + refusal + refusal + "Since reset: .*\nok\nok\nok\nU00\nok\n$"));
 }
 
 }  // namespace
