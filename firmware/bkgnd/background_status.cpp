@@ -18,6 +18,17 @@
 #include "firmware/ris/ris.h"
 
 namespace tarvo {
+
+const field_description rebuild_progress_fields[] = {
+    FIELD(rebuild_progress_record, unit),
+    FIELD(rebuild_progress_record, drive_rebuilding),
+    FIELD(rebuild_progress_record, source_drive),
+    FIELD(rebuild_progress_record, current_block),
+    FIELD(rebuild_progress_record, blocks_left_to_rebuild),
+    FIELD(rebuild_progress_record, large_current_block),
+    FIELD(rebuild_progress_record, big_blocks_left_to_rebuild),
+    {},
+};
 namespace {
 
 constexpr u64 BLOCKS_PER_MIB = MiB / BLOCK_BYTES;
@@ -30,17 +41,6 @@ constexpr field_description expand_progress_fields[] = {
     FIELD(expand_progress, total_blocks),
     FIELD(expand_progress, buffer),
     FIELD(expand_progress, buffer_size_in_blocks),
-    {},
-};
-
-constexpr field_description rebuild_progress_fields[] = {
-    FIELD(rebuild_progress_record, unit),
-    FIELD(rebuild_progress_record, drive_rebuilding),
-    FIELD(rebuild_progress_record, source_drive),
-    FIELD(rebuild_progress_record, current_block),
-    FIELD(rebuild_progress_record, blocks_left_to_rebuild),
-    FIELD(rebuild_progress_record, large_current_block),
-    FIELD(rebuild_progress_record, big_blocks_left_to_rebuild),
     {},
 };
 

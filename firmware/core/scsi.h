@@ -248,6 +248,33 @@ struct descriptor_sense {
 };
 static_assert(sizeof(descriptor_sense) == 8);
 
+// Descriptor sense that holds one descriptor, which names a block.
+struct block_descriptor_sense {
+    descriptor_sense header;
+    u8 descriptor_type;
+    u8 descriptor_length;
+    u8 valid;
+    u8 reserved;
+    be64 information;
+};
+static_assert(sizeof(block_descriptor_sense) == 20);
+
+// The answers to READ CAPACITY (10) and (16).
+struct capacity_10 {
+    be32 last_block;  // all ones tells the caller to use the longer command
+    be32 block_bytes;
+};
+
+struct capacity_16 {
+    be64 last_block;
+    be32 block_bytes;
+    u8 protection;
+    u8 physical_exponent;  // in the low four bits
+    be16 lowest_aligned_block;
+    u8 reserved[16];
+};
+static_assert(sizeof(capacity_16) == 32);
+
 // Byte 0 of inquiry data: a qualifier over a device type.
 enum scsi_device_type : u8 {
     SCSI_TYPE_DISK = 0x00,

@@ -45,21 +45,6 @@ constexpr u32 SATURATED_BLOCK = 0xFFFFFFFF;
 constexpr u8 PHYSICAL_EXPONENT_MASK = 0x0F;
 constexpr u16 ALIGNED_BLOCK_MASK = 0x3FFF;
 
-struct capacity_10 {
-    be32 last_block;
-    be32 block_bytes;
-};
-
-struct capacity_16 {
-    be64 last_block;
-    be32 block_bytes;
-    u8 protection;
-    u8 exponents;
-    be16 lowest_aligned_block;
-    u8 reserved[16];
-};
-static_assert(sizeof(capacity_16) == 32);
-
 void store_capacity(drive_parms &params, u64 last_block, u32 block_bytes, u8 physical_exponent)
 {
     params.blocks = last_block + 1;
@@ -90,7 +75,7 @@ bool read_capacity(const drive_commands &commands)
     const auto &large = commands.as<capacity_16>();
     if (!status_failed(
             commands.fetch(SCSI_SERVICE_ACTION_IN, SCSI_SA_READ_CAPACITY_16, sizeof(large), retry::unless_refused))) {
-        store_capacity(params, large.last_block, large.block_bytes, large.exponents & PHYSICAL_EXPONENT_MASK);
+        store_capacity(params, large.last_block, large.block_bytes, large.physical_exponent & PHYSICAL_EXPONENT_MASK);
         if (const unsigned alignment = large.lowest_aligned_block & ALIGNED_BLOCK_MASK) {
             sob_error("READ_CAPACITY_16: D%03u physical block alignment 0x%08X != 0\n", drive, alignment);
             return refuse_format(drive, "INVALID PBLOCK ALIGNMENT");

@@ -28,16 +28,6 @@ constexpr struct {
     {ATA_ERROR_ICRC, {SENSE_ABORTED_COMMAND, 0, 0}},
 };
 
-struct sense_with_information {
-    descriptor_sense header;
-    u8 descriptor_type;
-    u8 descriptor_length;
-    u8 valid;
-    u8 reserved;
-    be64 information;
-};
-static_assert(sizeof(sense_with_information) == 20);
-
 sense_code SatSetSense(const ata_outcome &outcome)
 {
     if (outcome.status & ATA_DF)
@@ -67,14 +57,14 @@ fixed_sense &set_fixed_sense(preq_struct *request, sense_code code)
 void set_descriptor_sense(preq_struct *request, sense_code code, u64 block)
 {
     set_check_condition(request);
-    auto &sense = *reinterpret_cast<sense_with_information *>(request->sense.bytes());
+    auto &sense = *reinterpret_cast<block_descriptor_sense *>(request->sense.bytes());
     sense.header = {SENSE_DESCRIPTOR_CURRENT | SENSE_INFORMATION_VALID,
                     code.key,
                     code.asc,
                     code.ascq,
                     {},
                     sizeof(sense) - sizeof(sense.header)};
-    sense.descriptor_length = sizeof(sense) - offsetof(sense_with_information, valid);
+    sense.descriptor_length = sizeof(sense) - offsetof(block_descriptor_sense, valid);
     sense.valid = SENSE_INFORMATION_VALID;
     sense.information = block;
 }

@@ -185,21 +185,6 @@ void HandleInquiryAtaPageInfoPg89(const identify_data &identify, preq_struct *re
 
 constexpr u8 CDB_PMI = 0x01;
 
-struct capacity_10 {
-    be32 last_block;
-    be32 block_bytes;
-};
-
-struct capacity_16 {
-    be64 last_block;
-    be32 block_bytes;
-    u8 protection;
-    u8 physical_exponent;
-    be16 lowest_aligned_block;
-    u8 reserved[16];
-};
-static_assert(sizeof(capacity_16) == 32);
-
 u64 last_block_of(const identify_data &identify)
 {
     return (identify.enabled_86 & ID_48_BIT ? identify.sectors_48.get() : identify.sectors_28.get()) - 1;

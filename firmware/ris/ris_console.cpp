@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "firmware/bkgnd/background_status.h"
 #include "firmware/cli/cli.h"
 #include "firmware/cli/dump.h"
 #include "firmware/drive/common/drive_parms.h"
@@ -40,16 +41,6 @@ constexpr field_description ris_disk_fields[] = {
     FIELD_ARRAY(ris_disk, device),
     FIELD_ARRAY(ris_disk, erase),
     FIELD_ARRAY(ris_disk, box),
-    {}};
-
-constexpr field_description rebuild_progress_fields[] = {
-    FIELD(rebuild_progress_record, unit),
-    FIELD(rebuild_progress_record, drive_rebuilding),
-    FIELD(rebuild_progress_record, source_drive),
-    FIELD(rebuild_progress_record, current_block),
-    FIELD(rebuild_progress_record, blocks_left_to_rebuild),
-    FIELD(rebuild_progress_record, large_current_block),
-    FIELD(rebuild_progress_record, big_blocks_left_to_rebuild),
     {}};
 
 constexpr field_description ris_array_fields[] = {

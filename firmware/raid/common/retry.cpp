@@ -35,17 +35,6 @@ constexpr u32 LINK_CHECK_PERIOD_TICKS = TICKS_PER_MINUTE;
 constexpr u8 ASCQ_TEMPERATURE_EXCEEDED = 0x01;  // of ASC_WARNING
 constexpr u8 ASCQ_CACHE_FAILURE = 0x9D;         // of ASC_INTERNAL_TARGET_FAILURE
 
-// Descriptor sense that holds one descriptor, which names a block.
-struct block_descriptor_sense {
-    descriptor_sense header;
-    u8 descriptor_type;
-    u8 descriptor_length;
-    u8 valid;
-    u8 reserved;
-    be64 information;
-};
-static_assert(sizeof(block_descriptor_sense) == 20);
-
 enum class verdict { stop, retry };
 
 // A failed request and its latest error.

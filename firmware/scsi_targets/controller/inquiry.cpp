@@ -330,20 +330,6 @@ struct read_capacity_16_cdb {
     u8 flags;
 };
 
-struct capacity_10 {
-    be32 last_lba;  // all ones tells the host to use the longer command
-    be32 block_length;
-};
-
-struct capacity_16 {
-    be64 last_lba;
-    be32 block_length;
-    u8 protection;
-    u8 physical_block_exponent;
-    u8 reserved[18];
-};
-static_assert(sizeof(capacity_16) == 32);
-
 u64 last_lba(const logical_data *volume)
 {
     return (volume->blocks_on_volume >> volume->blk_size_shift_factor) - 1;
@@ -427,9 +413,9 @@ int scsi_ServiceActionIn(logical_request *request)
     if (cdb.flags & PARTIAL_MEDIUM_INDICATOR || cdb.lba != 0)
         return scsi_refuse(request, ASC_INVALID_FIELD_IN_CDB);
 
-    const capacity_16 reply = {.last_lba = last_lba(volume),
-                               .block_length = block_length(volume),
-                               .physical_block_exponent = physical_block_exponent(volume)};
+    const capacity_16 reply = {.last_block = last_lba(volume),
+                               .block_bytes = block_length(volume),
+                               .physical_exponent = physical_block_exponent(volume)};
     return scsi_return_data(request, &reply, sizeof(reply), cdb.allocation_length);
 }
 
