@@ -172,7 +172,7 @@ double small_reads(unsigned unit)
     return processor_us_each([&] { stream(unit, block_queue::reading, SMALL_BYTES, SMALL_COMMANDS, anywhere); });
 }
 
-// Returns the speed of its reads.
+// Returns the speed at which it serves the commands that RAID 5 will be read with.
 double striped_rows(const disk_list &disks)
 {
     const unsigned unit = create(raid_level::raid0, {0, 1, 2, 3});
@@ -184,14 +184,17 @@ double striped_rows(const disk_list &disks)
               "requests to a thread and back",
               thousands_a_second([] { skeleton_requests({}, 0, 0, DEPTH, SMALL_COMMANDS); }));
 
-    const double reads = sequential(unit, block_queue::reading, DISKS);
-    print_row("RAID 0, sequential reads", reads, "MiB/s", "plain reads of the images", plain(disks, way::read),
-              ">= 0.8");
+    print_row("RAID 0, sequential reads", sequential(unit, block_queue::reading, DISKS), "MiB/s",
+              "plain reads of the images", plain(disks, way::read), ">= 0.8");
     print_row("RAID 0, sequential writes", sequential(unit, block_queue::writing, DISKS), "MiB/s",
               "plain writes of the images", plain(disks, way::write));
     print_row("RAID 0, 4 KiB reads, processor time", small_reads(unit), "us", "a skeleton of as many threads",
               processor_us_each([&] { skeleton_requests(disks, DISK_BYTES, SMALL_BYTES, DEPTH, SMALL_COMMANDS); }),
               "<= 1.5");
+
+    // These are slower than whole rows, with which each part of the host's memory is always filled by the same disk.
+    const double reads = sequential(unit, block_queue::reading, DISKS - 1);
+    print_row("RAID 0, reads of three strips", reads, "MiB/s", "plain reads of the images", plain(disks, way::read));
     host::delete_volume(unit);
     return reads;
 }
@@ -203,10 +206,7 @@ void parity_rows(machine::server &server, const disk_list &disks, double striped
     const double reads = sequential(unit, block_queue::reading, DISKS - 1);
     print_row("RAID 5, full stripes with parity", writes, "MiB/s", "plain writes of as many bytes",
               plain(disks, way::write), ">= 0.6");
-
-    // One task copies and XORs all the data, and that is what limits these writes.
-    print_row("", writes, "MiB/s", "the same from a single thread", plain({disks[0]}, way::write));
-    print_row("RAID 5, sequential reads", reads, "MiB/s", "RAID 0 reads", striped_reads, "~ 1");
+    print_row("RAID 5, sequential reads", reads, "MiB/s", "the same commands on RAID 0", striped_reads, "~ 1");
 
     server.pull(3);
     await_state(unit, VOL_DEGRADED);

@@ -10,6 +10,7 @@
 #include "firmware/core/io_path.h"
 #include "firmware/core/physical_request.h"
 #include "firmware/hal_varkel/hal.h"
+#include "firmware/hal_varkel/xor.h"
 #include "firmware/halapi/ciss_transport.h"
 #include "firmware/halapi/dma.h"
 #include "firmware/halapi/lockup.h"
@@ -31,6 +32,7 @@ bool bit_bucket_writes_reported;
 // A position in the host's data.
 class host_cursor {
 public:
+    host_cursor() = default;
     host_cursor(const logical_request *request, u64 offset) : list_(request->sg), count_(request->sg_count)
     {
         advance(offset);
@@ -51,8 +53,8 @@ public:
     u64 address() const { return list_[index_].address + offset_; }
 
 private:
-    const sg_element *list_;
-    u32 count_;
+    const sg_element *list_ = nullptr;
+    u32 count_ = 0;
     u32 index_ = 0;
     u64 offset_ = 0;
 };
@@ -236,6 +238,33 @@ u16 MEM_SGHostMulticast(logical_request *request, void *first, void *second, u32
         });
     });
     return status;
+}
+
+void copy_host_strips(const logical_request *request, u32 offset, u32 strip_bytes, std::span<u8 *const> buffers,
+                      u8 *parity)
+{
+    host_cursor hosts[MAX_DRIVES];
+    for (u32 i = 0; i < buffers.size(); i++)
+        hosts[i] = {request, offset + i * strip_bytes};
+
+    // Each round goes on until one of the strips comes to the end of an element.
+    for (u32 done = 0, length; done < strip_bytes; done += length) {
+        strip_copy strips[MAX_DRIVES];
+        length = strip_bytes - done;
+        for (u32 i = 0; i < buffers.size(); i++) {
+            const host_cursor &host = hosts[i];
+            if (!host.at_end())
+                length = std::min(length, host.rest_of_element());
+
+            // Where the host gives no data a buffer keeps what it has, and that goes into the parity.
+            const u8 *source = host.at_end() || host.in_bit_bucket() ? nullptr : map_host_buffer(request, host);
+            strips[i] = {buffers[i] + done, source ? source : buffers[i] + done};
+        }
+
+        copy_with_parity({strips, buffers.size()}, parity + done, length);
+        for (u32 i = 0; i < buffers.size(); i++)
+            hosts[i].advance(length);
+    }
 }
 
 bool sg_copy_subset(logical_request *to, const logical_request *from, u32 offset, u32 bytes)

@@ -1,5 +1,7 @@
 // The host's data, as a logical request's list describes it: a drive's share of it, and copies to and from it.
 #pragma once
+#include <span>
+
 #include "firmware/core/dma_status.h"
 
 namespace tarvo {
@@ -44,6 +46,11 @@ u16 MEM_SGHostCopy(logical_request *request, const void *buffer, u32 bytes, u32 
 // Copies the host's data into `first`, and copies or XORs it into `second`. Of the flags only SGCOPY_ASYNC counts.
 u16 MEM_SGHostMulticast(logical_request *request, void *first, void *second, u32 bytes, u32 offset, bool xor_second,
                         u8 flags, dma_status *record = nullptr);
+
+// For a request with RT_HOST_ADDRESSES. Copies strips that follow each other in the host's data from `offset` on, one
+// into each buffer, and stores their XOR in `parity`. The buffers, at most MAX_DRIVES, and the parity lie in XRRAM.
+void copy_host_strips(const logical_request *request, u32 offset, u32 strip_bytes, std::span<u8 *const> buffers,
+                      u8 *parity);
 
 // Task context. Gives a request without a list a range of another's data. True when the list had to come from the heap.
 bool sg_copy_subset(logical_request *to, const logical_request *from, u32 offset, u32 bytes);

@@ -2,14 +2,18 @@
 #include <cstring>
 #include <numeric>
 #include <random>
+#include <thread>
 
+#include "firmware/bmic/periodic_sampling.h"
 #include "firmware/core/physical_request.h"
 #include "firmware/core/sg.h"
 #include "firmware/hal_varkel/xor.h"
+#include "firmware/halapi/ciss_transport.h"
 #include "firmware/halapi/dma.h"
 #include "firmware/resource/logical_pool.h"
 #include "firmware/resource/physical_pool.h"
 #include "firmware/resource/shram.h"
+#include "firmware/resource/xrram.h"
 #include "tests/support/rig.h"
 
 namespace tarvo::test {
@@ -124,6 +128,65 @@ TEST(HostCopies, XorAndMulticastLeaveTheCallersCountAsItWas)
     });
 }
 
+// Strips of one length in a row, and behind them their parity.
+bytes with_parity(bytes strips, size_t strip_bytes)
+{
+    bytes parity(strip_bytes);
+    for (size_t i = 0; i < strips.size(); i++)
+        parity[i % strip_bytes] ^= strips[i];
+    strips.insert(strips.end(), parity.begin(), parity.end());
+    return strips;
+}
+
+TEST(HostCopies, OfAFullStripeAddUpToTheirParityWhereverTheListIsCutOrHasNoData)
+{
+    in_own_process([] {
+        constexpr u32 STRIP_BYTES = 2 * BLOCK_BYTES, BLOCKS = 2 * (MAX_DRIVES + 1);
+        rig r({.disks = 0});
+        xrram_desc *host_block, *row_block;
+        u8 *host = XRRAM_Alloc(2 * BLOCKS, &host_block), *row = XRRAM_Alloc(BLOCKS, &row_block);
+        std::ranges::copy(random_blocks(2 * BLOCKS, 1), host);
+
+        // The list of a command that the controller has fetched itself may name the controller's memory.
+        listbuff command{};
+        ps.obel_cmd_parent = &command;
+
+        std::mt19937 random(1);
+        for (u32 round = 0; round < 200; round++) {
+            const u32 strips = 1 + round % (MAX_DRIVES - 1), offset = random() % STRIP_BYTES;
+            const bytes before = random_blocks(BLOCKS, round + 2);
+            std::ranges::copy(before, row);
+
+            bytes expected(before.begin(), before.begin() + strips * STRIP_BYTES);
+            std::vector<sg_element> list;
+            const u32 end = offset + expected.size() - (round % 4 ? 0 : random() % STRIP_BYTES);
+            for (u32 at = 0; at < end; at += list.back().length) {
+                const u32 length = std::min<u32>(1 + random() % (strips * 300), end - at);
+                const u8 *data = random() % 8 ? host + random() % (BLOCKS * BLOCK_BYTES) : nullptr;
+                list.push_back({data ? address_of(data) : BIT_BUCKET_ADDRESS, length});
+                for (u32 i = std::max(at, offset); data && i < at + length; i++)
+                    expected[i - offset] = data[i - at];
+            }
+            expected = with_parity(expected, STRIP_BYTES);
+            expected.insert(expected.end(), before.begin() + expected.size(), before.end());
+
+            logical_request request{};
+            request.host.parent = &command;
+            request.sg = list.data();
+            request.sg_count = u32(list.size());
+            std::vector<u8 *> buffers;
+            for (u32 strip = 0; strip < strips; strip++)
+                buffers.push_back(row + strip * STRIP_BYTES);
+            copy_host_strips(&request, offset, STRIP_BYTES, buffers, row + strips * STRIP_BYTES);
+            ASSERT_TRUE(same_blocks({row, before.size()}, expected)) << "round " << round;
+        }
+
+        ps.obel_cmd_parent = nullptr;
+        XRRAM_Free(host_block);
+        XRRAM_Free(row_block);
+    });
+}
+
 TEST(HostCopies, ADrivesShareNamesExactlyItsStrips)
 {
     in_own_process([] {
@@ -208,6 +271,26 @@ TEST(Engine, XorsAtEveryAlignmentAndLength)
                 ASSERT_EQ(actual, expected) << from << " " << to << " " << length;
             }
         }
+    }
+}
+
+TEST(Engine, ParityFitsTheCopiesWhileAnotherProcessorChangesTheirSource)
+{
+    // A length that leaves single bytes beside the whole cache lines.
+    constexpr size_t STRIP_BYTES = 256, LENGTH = 200;
+    bytes source(2 * STRIP_BYTES), row(3 * STRIP_BYTES);
+    std::atomic<u64> changes = 0;
+    const std::jthread host([&](std::stop_token stop) {
+        while (!stop.stop_requested())
+            memset(source.data(), u8(++changes), source.size());
+    });
+
+    const strip_copy strips[] = {{&row[0], &source[0]}, {&row[STRIP_BYTES], &source[STRIP_BYTES]}};
+    while (changes == 0)
+        std::this_thread::yield();
+    for (int round = 0; round < 20000; round++) {
+        copy_with_parity(strips, &row[2 * STRIP_BYTES], LENGTH);
+        ASSERT_EQ(row, with_parity({&row[0], &row[2 * STRIP_BYTES]}, STRIP_BYTES));
     }
 }
 

@@ -188,8 +188,24 @@ void fetch_new_data(preq_struct *write, u8 *parity, bool by_xor, dma_status *rec
                    record);
 }
 
+// With nothing to read, all that the parity is made of is at hand, and one pass over it gives the copies too.
+void fetch_full_stripe(const row_update &update)
+{
+    const u32 blocks = update.range.blocks();
+    u8 *buffers[MAX_DRIVES];
+    u32 count = 0;
+    for (preq_struct *write = update.writes.first; write; write = write->next_request)
+        buffers[count++] = give_own_buffer(write, blocks);
+
+    copy_host_strips(update.segment.request, update.writes.first->physical_transfer.sg_offset, blocks * BLOCK_BYTES,
+                     {buffers, count}, update.parity);
+}
+
 void fill_parity_buffer(const row_update &update, preq_struct *first)
 {
+    if (update.reads.count == 0 && (update.segment.request->request_type & RT_HOST_ADDRESSES))
+        return fetch_full_stripe(update);
+
     // A first write that covers the whole range saves clearing the buffer.
     bool by_xor = update.writes.first->physical_transfer.buffer_size != update.range.blocks();
     if (by_xor)
