@@ -63,13 +63,6 @@ bool count_out(dma_status *record)
     return record->sequence_count != 0 && --record->sequence_count == 0;
 }
 
-void finish(dma_status *record)
-{
-    interrupts_off lock;
-    if (count_out(record) && record->callback)
-        record->callback(record);
-}
-
 // ---- Patterns. A generator gives the next 16 bytes each time it is called.
 
 struct constant_pattern {
@@ -146,7 +139,7 @@ int HalSwPatternCheck(u32 flags, Generator next, u64 address, u32 bytes, dma_sta
             break;
         }
     }
-    finish(record);
+    finish_dma_operation(record);
     return 0;
 }
 
@@ -223,6 +216,13 @@ int xor_test()
 
 }  // namespace
 
+void finish_dma_operation(dma_status *record)
+{
+    interrupts_off lock;
+    if (count_out(record) && record->callback)
+        record->callback(record);
+}
+
 int HAL_API_DMA_Init()
 {
     for (OS_SpinLock &lock : DMA_Lock)
@@ -235,7 +235,7 @@ int HAL_API_DMA_SimpleMove(u32 flags, u64 source, u64 destination, u32 bytes, dm
     DEBUG_ASSERT((flags & HAL_DMA_XFER_LOCAL_ADDR_PHYS) == 0);
     HalDmaSoftMove(source, destination, bytes, flags & DMA_XOR);
     if (!(flags & DMA_LEAVE_RECORD))
-        finish(record);
+        finish_dma_operation(record);
     return 0;
 }
 
@@ -243,7 +243,7 @@ int HAL_API_DMA_MulticastMove(u32 flags, u64 source, u64 first, u64 second, u32 
 {
     HalDmaSoftMove(source, first, bytes, flags & DMA_XOR_FIRST);
     HalDmaSoftMove(source, second, bytes, flags & DMA_XOR);
-    finish(record);
+    finish_dma_operation(record);
     return 0;
 }
 
@@ -262,7 +262,7 @@ int HAL_API_DMA_SendCDB(const dma_cdb *cdb)
         destination.advance(length);
         left -= length;
     }
-    finish(cdb->status);
+    finish_dma_operation(cdb->status);
     return 0;
 }
 

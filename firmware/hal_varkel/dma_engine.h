@@ -32,6 +32,9 @@ int HAL_API_DMA_LFSRFillInv(u32 flags, u64 high, u64 low, u64 destination, u32 b
 int HAL_API_DMA_LFSRCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record);
 int HAL_API_DMA_LFSRCheckInv(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record);
 
+// Lowers the count and runs the callback as a move does: for work that was counted in the record and done elsewhere.
+void finish_dma_operation(dma_status *record);
+
 int HAL_API_DMA_Init();
 
 // The XOR self-test: 0 passed, 1 failed. The second form is the console's, and tries twice.

@@ -47,6 +47,17 @@ constexpr u8 STATUS_BITS_FOR_HOST =
 
 constexpr u8 RESEND_RETRIES = 2;
 
+struct errand {
+    physical_routine routine;
+    preq_struct *request;
+};
+
+// A ring, under the global lock. It holds enough to keep the task busy while the giver does one errand itself.
+constexpr u32 MAX_ERRANDS = 4;
+errand errands[MAX_ERRANDS];
+u32 errands_given;
+u32 errands_taken;
+
 // Global lock held.
 void signal_complete_task()
 {
@@ -173,12 +184,16 @@ void complete_in_task(preq_struct *request)
     }
 }
 
-// The signal is taken back only when both queues are seen empty in one hold of the lock.
+// The signal is taken back only when all queues are seen empty in one hold of the lock.
 void process_completions()
 {
     interrupts_off lock;
     for (;;) {
-        if (preq_struct *request = IoPathVars.complete_head) {
+        if (errands_taken != errands_given) {
+            const errand next = errands[errands_taken++ % MAX_ERRANDS];
+            interrupts_on unlocked;
+            next.routine(next.request);
+        } else if (preq_struct *request = IoPathVars.complete_head) {
             IoPathVars.complete_head = request->next_complete;
             interrupts_on unlocked;
             complete_in_task(request);
@@ -407,6 +422,17 @@ void queue_free_lpram(void *block)
     deferred->next = IoPathVars.deferred_free_lpram_head;
     IoPathVars.deferred_free_lpram_head = deferred;
     signal_complete_task();
+}
+
+bool give_errand_to_complete_task(physical_routine routine, preq_struct *request)
+{
+    // Errands go first, and none is accepted while the task's own work waits: so neither can starve the other.
+    interrupts_off lock;
+    if (errands_given - errands_taken == MAX_ERRANDS || IoPathVars.complete_head || IoPathVars.deferred_free_lpram_head)
+        return false;
+    errands[errands_given++ % MAX_ERRANDS] = {routine, request};
+    signal_complete_task();
+    return true;
 }
 
 void queue_logical_for_dispatch(logical_request *request)

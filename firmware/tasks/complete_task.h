@@ -1,6 +1,6 @@
 // The way of a finished request back to its originator: inline when it is simple, else through the Complete task.
 #pragma once
-#include "firmware/core/records.h"
+#include "firmware/core/dma_status.h"
 
 namespace tarvo {
 
@@ -28,6 +28,10 @@ int host_read_complete_cb(logical_request *request, void *private_data, u8 statu
 
 // Has the Complete task free a heap block of at least 8 bytes, for a context that must not.
 void queue_free_lpram(void *block);
+
+// Has the Complete task run a routine that never waits. False when that task has enough to do: the caller is then
+// quicker to do the work itself.
+bool give_errand_to_complete_task(physical_routine routine, preq_struct *request);
 
 // Queues a request for the next dispatch round, which the caller asks for. Null is allowed.
 void queue_logical_for_dispatch(logical_request *request);

@@ -217,6 +217,12 @@ void serve_burst()
 
 }  // namespace
 
+bool commands_are_waiting()
+{
+    spin_guard guard(IoPathVars.inbound_lock);
+    return IoPathVars.inbound_head != nullptr;
+}
+
 void Parse_Task()
 {
     finish_start_up();

@@ -13,6 +13,9 @@ extern shared<u32> logical_io_start_time;
 // How often intake has waited for logical requests.
 extern shared<u32> alloc_logical_stall_count_2;
 
+// Whether the host has sent commands that the task has not taken yet.
+bool commands_are_waiting();
+
 void Parse_Task();
 
 }  // namespace tarvo

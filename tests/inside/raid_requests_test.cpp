@@ -1,5 +1,6 @@
 // What the mappers ask of the disks and of the firmware's pools, with the switches that only the inside can reach.
 #include "firmware/core/io_path.h"
+#include "firmware/core/schedule_drive_request.h"
 #include "firmware/core/stripe_lock.h"
 #include "firmware/drive/common/drive_parms.h"
 #include "firmware/raid/common/fail_drive.h"
@@ -7,6 +8,7 @@
 #include "firmware/resource/physical_pool.h"
 #include "firmware/resource/xrram.h"
 #include "firmware/ris/ris.h"
+#include "firmware/tasks/complete_task.h"
 #include "host/block_queue.h"
 #include "host/dma_buffer.h"
 #include "tests/support/management_calls.h"
@@ -128,6 +130,43 @@ TEST(ParityWrites, CostTheDisksWhatTheirKindNeedsAndNoMore)
     });
 }
 
+TEST(ParityWrites, WaitForRowsThatABusyCompleteTaskHasYetToCopy)
+{
+    for (const u64 seed : seeds(4))
+        in_own_process([=] {
+            constexpr u32 ROW = 3 * 128, ROWS = 10;
+            rig machine({.disks = 4, .seed = seed, .traits = {}});
+            volume_model volume(machine, unscanned(raid_level::raid5, 4, 128, ROWS * ROW));
+            volume.fill();
+            const pool_watch pools;
+
+            static std::atomic<bool> busy;
+            busy = true;
+            const auto keep_busy = [](preq_struct *) {
+                while (busy)
+                    udelay(1000);
+            };
+            ASSERT_TRUE(give_errand_to_complete_task(keep_busy, nullptr));
+
+            // More rows than the task accepts, and behind them writes that want the same stripe locks.
+            std::vector<thread> writers;
+            for (const u32 row : {0, 0, 2, 6, 6})
+                writers.emplace_back("writer", [&volume, row] { volume.write(row * ROW, 4 * ROW); });
+            EXPECT_TRUE(eventually([] {
+                interrupts_off lock;
+                return wait_physical_head && locked_stripe_waiting != 0;
+            }));
+            msleep(20);
+
+            const std::optional<unsigned> missing = seed % 2 ? std::optional(1u) : std::nullopt;
+            if (missing)
+                machine.pull(*missing);
+            busy = false;
+            writers.clear();
+            EXPECT_TRUE(volume.disks_agree(missing));
+        });
+}
+
 TEST(ParityReads, ReadADegradedRowOnlyOnceWhenTheControllerIsSetTo)
 {
     for (const u64 seed : seeds(2))
@@ -227,12 +266,12 @@ TEST(PredictiveSpare, GetsEveryWriteThatRunsWhileItsMemberIsCopied)
 // What is left is enough for the largest chain, and little more.
 class drained_pools {
 public:
-    drained_pools()
+    explicit drained_pools(u32 strip_blocks = 16)
     {
         for (u32 left = physical_requests_available(); left > REQUESTS_LEFT; left--)
             requests_.push_back(alloc_physical_startup());
-        while (XRRAM_Avail() > SECTORS_LEFT)
-            XRRAM_Alloc_No_Wait(std::min(XRRAM_Largest(), XRRAM_Avail() - SECTORS_LEFT), &buffers_.emplace_back());
+        for (const u32 left = STRIPS_LEFT * strip_blocks; XRRAM_Avail() > left;)
+            XRRAM_Alloc_No_Wait(std::min(XRRAM_Largest(), XRRAM_Avail() - left), &buffers_.emplace_back());
     }
 
     ~drained_pools()
@@ -245,7 +284,7 @@ public:
 
 private:
     static constexpr u32 REQUESTS_LEFT = 16;
-    static constexpr u32 SECTORS_LEFT = 400;
+    static constexpr u32 STRIPS_LEFT = 25;
 
     std::vector<preq_struct *> requests_;
     std::vector<xrram_desc *> buffers_;
@@ -289,16 +328,20 @@ TEST(ExhaustedPools, MakeWritesWaitAndGoOnWithoutALeak)
 // with them: none of these may need what the writes hold.
 TEST(ExhaustedPools, StillLetAMemberFailAndItsSpareBeRebuilt)
 {
-    for (const u64 seed : seeds(4))
+    // The last has rows long enough for the Complete task to copy some of them.
+    constexpr std::pair<raid_level, u32> shapes[] = {
+        {raid_level::raid1, 16}, {raid_level::raid5, 16}, {raid_level::raid5, 128}};
+    for (const u64 seed : seeds(6))
         in_own_process([=] {
+            const auto [level, strip] = shapes[seed % count_of(shapes)];
             rig machine({.disks = 5, .seed = seed, .traits = {}});
-            host::volume_request request = unscanned(seed % 2 ? raid_level::raid5 : raid_level::raid1, 4, 16, 192);
+            host::volume_request request = unscanned(level, 4, strip, 12 * strip);
             request.spares = {4};
             volume_model volume(machine, request);
             volume.fill();
             const pool_watch pools;
-            drained_pools drained;
-            if (seed / 2 % 2)
+            drained_pools drained(strip);
+            if (seed % 2)
                 drained.return_requests();
 
             machine.disk(1).on_command([&machine, left = 20 + seed % 50](const machine::ata_command &) mutable {

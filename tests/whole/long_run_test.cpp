@@ -113,6 +113,13 @@ private:
 
     // ---- The load.
 
+    // Chance seldom gives whole rows, and they take a road of their own.
+    static void write_two_rows(volume_ledger &ledger, u64 anywhere)
+    {
+        const u64 row = (ledger.volume.members.size() - 1) * ledger.volume.strip_blocks;
+        ledger.write(anywhere % (ledger.volume.blocks / row - 1) * row, 2 * row);
+    }
+
     void work(const std::vector<volume_ledger *> &volumes, u64 seed, const std::atomic<bool> &mishap_over) const
     {
         std::mt19937_64 dice(seed);
@@ -123,6 +130,8 @@ private:
             const u64 choice = dice() % 16;
             if (choice == 0)
                 ledger.flush();
+            else if (choice == 1 && ledger.volume.level == raid_level::raid5)
+                write_two_rows(ledger, dice());
             else if (choice < 9)
                 ledger.write(block, count);
             else

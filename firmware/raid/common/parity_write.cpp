@@ -13,6 +13,9 @@
 #include "firmware/raid/common/parity_layout.h"
 #include "firmware/ris/ris.h"
 #include "firmware/rtos_lin/rtos.h"
+#include "firmware/tasks/complete_task.h"
+#include "firmware/tasks/parse_task.h"
+#include "firmware/tasks/task_table.h"
 
 #include <algorithm>
 
@@ -26,6 +29,9 @@ constexpr u32 BREAK_EVEN_DATA_STRIPS = 3;
 
 // A write across two strips that is shorter than this share of one gets two small parity updates, not a whole strip.
 constexpr u32 SHORT_WRITE_DIVISOR = 4;
+
+// A shorter row is copied in less time than it takes to hand it to another task.
+constexpr u32 SHORTEST_SHARED_ROW_BLOCKS = 128 * KiB / BLOCK_BYTES;
 
 struct request_list {
     preq_struct *first = nullptr;
@@ -188,33 +194,52 @@ void fetch_new_data(preq_struct *write, u8 *parity, bool by_xor, dma_status *rec
                    record);
 }
 
-// With nothing to read, all that the parity is made of is at hand, and one pass over it gives the copies too.
-void fetch_full_stripe(const row_update &update)
-{
-    const u32 blocks = update.range.blocks();
-    u8 *buffers[MAX_DRIVES];
-    u32 count = 0;
-    for (preq_struct *write = update.writes.first; write; write = write->next_request)
-        buffers[count++] = give_own_buffer(write, blocks);
-
-    copy_host_strips(update.segment.request, update.writes.first->physical_transfer.sg_offset, blocks * BLOCK_BYTES,
-                     {buffers, count}, update.parity);
-}
-
 void fill_parity_buffer(const row_update &update, preq_struct *first)
 {
-    if (update.reads.count == 0 && (update.segment.request->request_type & RT_HOST_ADDRESSES))
-        return fetch_full_stripe(update);
-
     // A first write that covers the whole range saves clearing the buffer.
     bool by_xor = update.writes.first->physical_transfer.buffer_size != update.range.blocks();
     if (by_xor)
         zero_xor_target(first, update.parity, update.range.blocks());
 
-    for (preq_struct *write = update.writes.first; write; write = write->next_request) {
+    for (preq_struct *write = update.writes.first; write != update.writes.last; write = write->next_request) {
         fetch_new_data(write, update.parity, by_xor, &first->wcxc_transfer_status);
         by_xor = true;
     }
+}
+
+// Fills the buffers of a chain of data writes, and that of the parity write at its end.
+void copy_full_stripe(preq_struct *first)
+{
+    u8 *buffers[MAX_DRIVES];
+    u32 count = 0;
+    preq_struct *write = first;
+    for (; write->next_request; write = write->next_request)
+        buffers[count++] = bytes_at(write->physical_transfer.sg[0].address);
+
+    const sg_element &parity = write->physical_transfer.sg[0];
+    copy_host_strips(first->logical, first->physical_transfer.sg_offset, parity.length, {buffers, count},
+                     bytes_at(parity.address));
+    finish_dma_operation(&first->wcxc_transfer_status);
+}
+
+// One processor can't copy rows as fast as the drives take them, so while the Parse task has more to map, the
+// Complete task shares the work.
+bool worth_sharing(const row_update &update)
+{
+    return update.blocks >= SHORTEST_SHARED_ROW_BLOCKS && current_task_id() == TASK_PARSE &&
+           (update.segment.remaining > update.blocks || commands_are_waiting());
+}
+
+// The copy counts as a move: the chain may take its stripe lock meanwhile, but starts only when the copy has ended.
+void fetch_full_stripe(const row_update &update)
+{
+    preq_struct *first = update.writes.first;
+    for (preq_struct *write = first; write != update.writes.last; write = write->next_request)
+        give_own_buffer(write, update.range.blocks());
+
+    ++first->wcxc_transfer_status.sequence_count;
+    if (!worth_sharing(update) || !give_errand_to_complete_task(copy_full_stripe, first))
+        copy_full_stripe(first);
 }
 
 // The writes start when every read has been XORed in, and each of them drops one hold of the lock.
@@ -241,9 +266,12 @@ parity_chain build_row_update(preq_struct *parity_write, const parity_segment &s
     add_data_requests(update, should_we_do_backed_out_writes(segment, policy));
 
     preq_struct *first = update.reads.first ? update.reads.first : update.writes.first;
-    fill_parity_buffer(update, first);
     update.writes.append(parity_write);
     link_sequence(update);
+    if (update.reads.count == 0 && (segment.request->request_type & RT_HOST_ADDRESSES))
+        fetch_full_stripe(update);
+    else
+        fill_parity_buffer(update, first);
 
     return {.first = first,
             .requests = update.reads.count + update.writes.count,
