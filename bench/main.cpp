@@ -104,6 +104,16 @@ unsigned create(raid_level level, std::vector<unsigned> drives)
         {.level = level, .drives = std::move(drives), .strip_blocks = STRIP_BYTES / BLOCK_BYTES});
 }
 
+// The threads of the ports can be reached only from inside, by a command that `talk` sends to each disk.
+void place_ports(const disk_list &disks, const std::function<void()> &talk)
+{
+    for (unsigned i = 0; i < disks.size(); i++)
+        disks[i]->on_command([i](const machine::ata_command &) { return serve_image(i), machine::fault{}; });
+    talk();
+    for (machine::disk *disk : disks)
+        disk->on_command(nullptr);
+}
+
 void memory_rows()
 {
     constexpr size_t BYTES = 1 * MiB, REPEATS = 2000;
@@ -123,6 +133,10 @@ void memory_rows()
 void disk_model_rows(machine::disk &disk)
 {
     test::plain_ahci_driver driver(disk);
+    place_ports({&disk}, [&] {
+        driver.issue(0, {machine::ata::READ_FPDMA_QUEUED, 0, 1, 0}, BLOCK_BYTES);
+        require({driver.settle() ? "" : "the disk failed a read"});
+    });
     const double through_model = mib_per_second(DISK_BYTES, [&] {
         u32 blocks = STRIP_BYTES / BLOCK_BYTES;
         for (u64 block = 0; block < DISK_BYTES / BLOCK_BYTES; udelay(5)) {
@@ -243,7 +257,7 @@ void mirror_rows(machine::server &server, const disk_list &disks)
     const double replaced = rebuild_speed(server, unit, *disks[1], true);
     host::delete_volume(unit);
 
-    const double copy = mib_per_second(DISK_BYTES, [&] { plain_copy(*disks[0], *disks[1], DISK_BYTES); });
+    const double copy = mib_per_second(DISK_BYTES, [&] { plain_copy(disks, 0, 1, DISK_BYTES); });
     print_row("RAID 1, rebuild of another disk", replaced, "MiB/s", "plain copy from image to image", copy, ">= 0.5");
     print_row("RAID 1, rebuild of the same disk", returned, "MiB/s", "plain copy from image to image", copy, ">= 0.5");
 }
@@ -263,8 +277,10 @@ void controller_rows(const disk_list &disks)
         server.plug(bay, *disks[bay]);
     server.power_on();
     kernel_start();
-    require({load_module(host::module_path())});
-    host::identify_controller();
+    place_ports(disks, [] {
+        require({load_module(host::module_path())});
+        host::identify_controller();
+    });
     const double start_seconds = double(clock_ns() - start) / NS_PER_SECOND;
     const double resident = resident_mib();
 

@@ -4,6 +4,7 @@
 #include <deque>
 #include <mutex>
 #include <random>
+#include <sched.h>
 #include <unistd.h>
 
 #include "host/dma_buffer.h"
@@ -93,6 +94,22 @@ cost measure(const std::function<void()> &work)
     return best;
 }
 
+void serve_image(unsigned number)
+{
+    cpu_set_t allowed;
+    sched_getaffinity(getpid(), sizeof allowed, &allowed);
+    std::vector<int> processors;
+    for (int processor = 0; processor < CPU_SETSIZE; processor++) {
+        if (CPU_ISSET(processor, &allowed))
+            processors.push_back(processor);
+    }
+
+    cpu_set_t chosen{};
+    CPU_SET(processors.at(number % processors.size()), &chosen);
+    if (sched_setaffinity(0, sizeof chosen, &chosen) != 0)
+        panic("a thread can't be kept on one processor");
+}
+
 void plain_transfer(const disk_list &disks, way direction, u64 bytes, size_t call_bytes, size_t memory_bytes)
 {
     const size_t calls_in_memory = std::max<size_t>(memory_bytes / disks.size() / call_bytes, 1);
@@ -101,6 +118,7 @@ void plain_transfer(const disk_list &disks, way direction, u64 bytes, size_t cal
     std::vector<thread> threads;
     for (size_t i = 0; i < disks.size(); i++) {
         threads.emplace_back("plain", [&, i] {
+            serve_image(i);
             for (u64 call = 0; call < bytes / call_bytes; call++) {
                 u8 *place = memory.data() + (i * calls_in_memory + call % calls_in_memory) * call_bytes;
                 transfer(*disks[i], direction, place, call_bytes, call * call_bytes);
@@ -109,13 +127,16 @@ void plain_transfer(const disk_list &disks, way direction, u64 bytes, size_t cal
     }
 }
 
-void plain_copy(const machine::disk &from, const machine::disk &to, u64 bytes)
+void plain_copy(const disk_list &disks, unsigned from, unsigned to, u64 bytes)
 {
     const host::dma_buffer memory(COPY_CALL_BYTES);
-    for (u64 offset = 0; offset < bytes; offset += COPY_CALL_BYTES) {
-        transfer(from, way::read, memory.data(), COPY_CALL_BYTES, offset);
-        transfer(to, way::write, memory.data(), COPY_CALL_BYTES, offset);
-    }
+    const thread copier("plain", [&] {
+        serve_image(to);
+        for (u64 offset = 0; offset < bytes; offset += COPY_CALL_BYTES) {
+            transfer(*disks[from], way::read, memory.data(), COPY_CALL_BYTES, offset);
+            transfer(*disks[to], way::write, memory.data(), COPY_CALL_BYTES, offset);
+        }
+    });
 }
 
 void skeleton_requests(const disk_list &disks, u64 span_bytes, size_t request_bytes, unsigned depth, unsigned count)
