@@ -284,7 +284,9 @@ public:
 
 private:
     static constexpr u32 REQUESTS_LEFT = 16;
-    static constexpr u32 STRIPS_LEFT = 25;
+
+    // A step of the rebuild takes five buffers of four strips. However the first four lie, the last must find a gap.
+    static constexpr u32 STRIPS_LEFT = 40;
 
     std::vector<preq_struct *> requests_;
     std::vector<xrram_desc *> buffers_;
