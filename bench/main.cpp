@@ -104,11 +104,15 @@ unsigned create(raid_level level, std::vector<unsigned> drives)
         {.level = level, .drives = std::move(drives), .strip_blocks = STRIP_BYTES / BLOCK_BYTES});
 }
 
-// The threads of the ports can be reached only from inside, by a command that `talk` sends to each disk.
+// Puts each port's thread on the processor of its image. Only a disk's hook runs in that thread, so `talk` has to send
+// every disk a command.
 void place_ports(const disk_list &disks, const std::function<void()> &talk)
 {
     for (unsigned i = 0; i < disks.size(); i++)
-        disks[i]->on_command([i](const machine::ata_command &) { return serve_image(i), machine::fault{}; });
+        disks[i]->on_command([i](const machine::ata_command &) {
+            stay_on_processor_of_image(i);
+            return machine::fault{};
+        });
     talk();
     for (machine::disk *disk : disks)
         disk->on_command(nullptr);
@@ -206,7 +210,8 @@ double striped_rows(const disk_list &disks)
               processor_us_each([&] { skeleton_requests(disks, DISK_BYTES, SMALL_BYTES, DEPTH, SMALL_COMMANDS); }),
               "<= 1.5");
 
-    // These are slower than whole rows, with which each part of the host's memory is always filled by the same disk.
+    // With whole rows each part of a host buffer is always filled by the same disk, and stays in that processor's
+    // cache. With three strips it moves from cache to cache, which is slower.
     const double reads = sequential(unit, block_queue::reading, DISKS - 1);
     print_row("RAID 0, reads of three strips", reads, "MiB/s", "plain reads of the images", plain(disks, way::read));
     host::delete_volume(unit);

@@ -3,6 +3,7 @@
 #include <ctime>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <random>
 #include <sched.h>
 #include <unistd.h>
@@ -71,9 +72,11 @@ private:
     std::deque<request *> taken_;
 };
 
-thread stage(hand_over &input, std::function<void(request *)> step)
+thread stage(hand_over &input, std::function<void(request *)> step, std::optional<unsigned> image = {})
 {
-    return thread("skeleton", [&input, step] {
+    return thread("skeleton", [&input, step, image] {
+        if (image)
+            stay_on_processor_of_image(*image);
         while (request *it = input.take())
             step(it);
     });
@@ -94,7 +97,7 @@ cost measure(const std::function<void()> &work)
     return best;
 }
 
-void serve_image(unsigned number)
+void stay_on_processor_of_image(unsigned number)
 {
     cpu_set_t allowed;
     sched_getaffinity(getpid(), sizeof allowed, &allowed);
@@ -118,7 +121,7 @@ void plain_transfer(const disk_list &disks, way direction, u64 bytes, size_t cal
     std::vector<thread> threads;
     for (size_t i = 0; i < disks.size(); i++) {
         threads.emplace_back("plain", [&, i] {
-            serve_image(i);
+            stay_on_processor_of_image(i);
             for (u64 call = 0; call < bytes / call_bytes; call++) {
                 u8 *place = memory.data() + (i * calls_in_memory + call % calls_in_memory) * call_bytes;
                 transfer(*disks[i], direction, place, call_bytes, call * call_bytes);
@@ -131,7 +134,7 @@ void plain_copy(const disk_list &disks, unsigned from, unsigned to, u64 bytes)
 {
     const host::dma_buffer memory(COPY_CALL_BYTES);
     const thread copier("plain", [&] {
-        serve_image(to);
+        stay_on_processor_of_image(to);
         for (u64 offset = 0; offset < bytes; offset += COPY_CALL_BYTES) {
             transfer(*disks[from], way::read, memory.data(), COPY_CALL_BYTES, offset);
             transfer(*disks[to], way::write, memory.data(), COPY_CALL_BYTES, offset);
@@ -147,12 +150,12 @@ void skeleton_requests(const disk_list &disks, u64 span_bytes, size_t request_by
     std::vector<thread> threads;
     threads.push_back(stage(to_parser, [&](request *it) { (disks.empty() ? to_sender : to_disk[it->disk]).put(it); }));
     threads.push_back(stage(to_interrupt, [&](request *it) { to_sender.put(it); }));
-    for (hand_over &input : to_disk) {
-        threads.push_back(stage(input, [&](request *it) {
-            transfer(*disks[it->disk], way::read, it->memory, request_bytes, it->offset);
-            to_interrupt.put(it);
-        }));
-    }
+    const auto read = [&](request *it) {
+        transfer(*disks[it->disk], way::read, it->memory, request_bytes, it->offset);
+        to_interrupt.put(it);
+    };
+    for (unsigned image = 0; image < disks.size(); image++)
+        threads.push_back(stage(to_disk[image], read, image));
 
     const host::dma_buffer memory(depth * request_bytes);
     std::vector<request> requests(depth);

@@ -19,7 +19,7 @@ cost measure(const std::function<void()> &work);
 
 // Keeps the calling thread on the processor that serves image `number`. A virtual machine's processors can differ by
 // a third, and the slowest image sets the pace: so a disk and its yardstick must work on the same one.
-void serve_image(unsigned number);
+void stay_on_processor_of_image(unsigned number);
 
 // A thread for each image moves `bytes` from its start, in calls of `call_bytes`, through as much memory as the
 // volume's commands have in flight.
