@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "bench/yardsticks.h"
-#include "firmware/core/limits.h"
-#include "firmware/hal_varkel/xor.h"
+#include "firmware/base/limits.h"
+#include "firmware/board/hal_varkel/xor.h"
 #include "host/block_queue.h"
 #include "host/management.h"
 #include "host/module_path.h"

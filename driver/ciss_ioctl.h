@@ -1,6 +1,6 @@
 // The ioctls of the controller's character device and of its SCSI devices.
 #pragma once
-#include "firmware/core/ciss.h"
+#include "firmware/protocol/ciss.h"
 
 namespace tarvo {
 

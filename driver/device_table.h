@@ -1,6 +1,6 @@
 // The SCSI devices that the driver shows to the kernel, each with the CISS address that its commands carry.
 #pragma once
-#include "firmware/core/ciss.h"
+#include "firmware/protocol/ciss.h"
 #include "platform/scsi.h"
 
 namespace tarvo {

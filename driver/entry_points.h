@@ -1,8 +1,8 @@
 // All that the firmware may call or read in the host driver.
 #pragma once
 #include "driver/raid_resources.h"
-#include "firmware/core/records.h"
-#include "firmware/core/shared.h"
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
 
 namespace tarvo {
 

@@ -7,8 +7,8 @@
 #include <cstdio>
 #include <cstring>
 
-#include "firmware/core/scsi.h"
 #include "firmware/entry_points.h"
+#include "firmware/protocol/devices/scsi.h"
 #include "platform/log.h"
 #include "platform/proc.h"
 

@@ -1,6 +1,6 @@
 // The hardware that the firmware runs on, as the host driver finds it: register windows, reserved memory, adapters.
 #pragma once
-#include "firmware/core/wire.h"
+#include "firmware/base/wire.h"
 
 namespace tarvo {
 

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "driver/internal_commands.h"
-#include "firmware/core/scsi.h"
+#include "firmware/protocol/devices/scsi.h"
 #include "platform/log.h"
 #include "platform/memory.h"
 

@@ -5,8 +5,8 @@
 #include <cstring>
 #include <span>
 
-#include "firmware/core/scsi.h"
 #include "firmware/entry_points.h"
+#include "firmware/protocol/devices/scsi.h"
 #include "platform/log.h"
 
 namespace tarvo {

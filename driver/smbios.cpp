@@ -5,7 +5,7 @@
 #include <cstring>
 #include <span>
 
-#include "firmware/core/wire.h"
+#include "firmware/base/wire.h"
 #include "platform/log.h"
 #include "platform/memory.h"
 

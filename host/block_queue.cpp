@@ -3,9 +3,9 @@
 #include <cstring>
 #include <utility>
 
-#include "firmware/core/limits.h"
-#include "firmware/core/scsi.h"
-#include "firmware/core/wire.h"
+#include "firmware/base/limits.h"
+#include "firmware/base/wire.h"
+#include "firmware/protocol/devices/scsi.h"
 
 namespace tarvo::host {
 namespace {

@@ -5,10 +5,10 @@
 #include <cstring>
 #include <random>
 
-#include "firmware/bmic/identify_controller_reply.h"
-#include "firmware/bmic/identify_physical_drive_reply.h"
-#include "firmware/bmic/opcodes.h"
-#include "firmware/core/bit_set.h"
+#include "firmware/base/bit_set.h"
+#include "firmware/protocol/bmic/identify_controller_reply.h"
+#include "firmware/protocol/bmic/identify_physical_drive_reply.h"
+#include "firmware/protocol/bmic/opcodes.h"
 #include "host/transport.h"
 #include "platform/kernel.h"
 

@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "firmware/ris/config_buffer.h"
-#include "firmware/ris/volume_replies.h"
-#include "firmware/ris/volume_state.h"
+#include "firmware/protocol/bmic/config_buffer.h"
+#include "firmware/protocol/bmic/volume_replies.h"
+#include "firmware/protocol/volume_codes.h"
 
 namespace tarvo::host {
 

@@ -4,7 +4,7 @@
 #include <initializer_list>
 #include <utility>
 
-#include "firmware/core/ciss.h"
+#include "firmware/protocol/ciss.h"
 #include "platform/scsi.h"
 
 namespace tarvo::host {

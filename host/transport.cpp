@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "driver/ciss_ioctl.h"
-#include "firmware/core/limits.h"
-#include "firmware/core/scsi.h"
+#include "firmware/base/limits.h"
+#include "firmware/protocol/devices/scsi.h"
 #include "host/block_queue.h"
 #include "host/dma_buffer.h"
 #include "host/status_text.h"

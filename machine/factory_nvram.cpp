@@ -2,8 +2,8 @@
 
 #include <numeric>
 
-#include "firmware/nvram/bootstrap_layout.h"
-#include "firmware/nvram/nvram_layout.h"
+#include "firmware/protocol/nvram/bootstrap_layout.h"
+#include "firmware/protocol/nvram/nvram_layout.h"
 
 namespace tarvo::machine {
 namespace {

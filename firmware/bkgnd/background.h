@@ -1,7 +1,7 @@
 // The background task: everything that is not on the road of a read or write, and how to make it stand still.
 #pragma once
-#include "firmware/core/records.h"
-#include "firmware/core/shared.h"
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
 
 namespace tarvo {
 

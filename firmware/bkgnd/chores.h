@@ -1,6 +1,6 @@
 // The small jobs of the background task: what others have asked it for, and what comes round by the clock.
 #pragma once
-#include "firmware/core/shared.h"
+#include "firmware/base/shared.h"
 
 namespace tarvo {
 

@@ -1,13 +1,13 @@
 // Deferred work that the background task runs between its other steps, the newest first.
 #include "firmware/bkgnd/processes.h"
 
-#include "firmware/cli/cli.h"
-#include "firmware/hal_varkel/hal.h"
-#include "firmware/hw/board/controller_mode.h"
-#include "firmware/hw/board/services.h"
-#include "firmware/nvram/local_nvram.h"
-#include "firmware/resource/console_output.h"
-#include "firmware/resource/memory.h"
+#include "firmware/board/hal_varkel/hal.h"
+#include "firmware/board/hw/board/controller_mode.h"
+#include "firmware/board/hw/board/services.h"
+#include "firmware/board/nvram/local_nvram.h"
+#include "firmware/runtime/console/cli.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
 
 namespace tarvo {
 namespace {

@@ -1,7 +1,7 @@
 // The write cache, as the rest of the firmware sees it.
 #pragma once
-#include "firmware/core/records.h"
-#include "firmware/core/shared.h"
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
 
 namespace tarvo {
 

@@ -1,6 +1,6 @@
 // The memory that the cache lives in, and the module that carries its backed part.
 #pragma once
-#include "firmware/core/shared.h"
+#include "firmware/base/shared.h"
 
 namespace tarvo {
 

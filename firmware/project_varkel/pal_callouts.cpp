@@ -4,16 +4,16 @@
 #include <cstring>
 
 #include "driver/raid_resources.h"
-#include "firmware/hal_varkel/hal.h"
-#include "firmware/halapi/lockup.h"
-#include "firmware/hw/board/board_families.h"
-#include "firmware/pal/device_table.h"
-#include "firmware/pal_ahci/ahci_binding.h"
-#include "firmware/pal_vm/pal_vm.h"
+#include "firmware/board/hal_varkel/hal.h"
+#include "firmware/board/hw/board/board_families.h"
+#include "firmware/ports/pal_ahci/ahci_binding.h"
+#include "firmware/ports/pal_vm/pal_vm.h"
 #include "firmware/project_varkel/start.h"
-#include "firmware/resource/console_output.h"
-#include "firmware/resource/memory.h"
-#include "firmware/rtos_lin/rtos.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 

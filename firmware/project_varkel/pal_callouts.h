@@ -1,6 +1,6 @@
 // What the port layer asks of the firmware while it starts an adapter.
 #pragma once
-#include "firmware/pal/pal_root.h"
+#include "firmware/records/drives/pal_root.h"
 
 namespace tarvo {
 

@@ -1,6 +1,6 @@
 // The two tables of routines through which the host driver and the firmware find each other.
 #pragma once
-#include "firmware/core/records.h"
+#include "firmware/base/records.h"
 
 namespace tarvo {
 

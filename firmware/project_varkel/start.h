@@ -1,6 +1,6 @@
 // The firmware's start, in two halves, and its stop.
 #pragma once
-#include "firmware/core/shared.h"
+#include "firmware/base/shared.h"
 
 namespace tarvo {
 

@@ -1,9 +1,9 @@
 // Stand-in: the I2C backplanes. Their devices are known, so that discovery can list them, but none is ever used.
-#include "firmware/hw/i2c_backplane/backplane.h"
+#include "firmware/drives/encl/i2c_backplane/backplane.h"
 
-#include "firmware/drive/common/drive_parms.h"
-#include "firmware/hw/board/board.h"
-#include "firmware/pal/device_table.h"
+#include "firmware/board/hw/board/board.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive_parms.h"
 
 namespace tarvo {
 namespace {

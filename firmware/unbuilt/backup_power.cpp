@@ -1,5 +1,5 @@
 // Stand-in for backup power: there is no energy source and no backend.
-#include "firmware/hw/gb/backup_power.h"
+#include "firmware/board/hw/gb/backup_power.h"
 
 namespace tarvo {
 

@@ -1,5 +1,5 @@
 // Box roaming is not built: every box is taken to be where it was.
-#include "firmware/ris/box_roaming.h"
+#include "firmware/bkgnd/discovery/box_roaming.h"
 
 namespace tarvo {
 

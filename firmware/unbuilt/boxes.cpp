@@ -1,9 +1,9 @@
 // Stand-in: the boxes. It is a server without backplanes, in which every drive is cabled straight to a port.
-#include "firmware/encl/boxes.h"
+#include "firmware/records/drives/boxes.h"
 
-#include "firmware/drive/common/drive_parms.h"
-#include "firmware/hw/board/board.h"
-#include "firmware/pal/device_table.h"
+#include "firmware/board/hw/board/board.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive_parms.h"
 
 #include <algorithm>
 

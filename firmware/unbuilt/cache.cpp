@@ -1,7 +1,7 @@
 // Stand-in for the write cache: it is never enabled, holds nothing, and lets every request go to the drives.
 #include "firmware/cache/cache.h"
-#include "firmware/rtos_lin/rtos.h"
-#include "firmware/tasks/task_table.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/runtime/tasks/task_control.h"
 
 namespace tarvo {
 

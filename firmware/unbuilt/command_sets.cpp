@@ -1,23 +1,23 @@
 // Stands in for the console's sets of commands: only those exist whose work another module does.
-#include "firmware/cli/command_sets.h"
+#include "firmware/commands/cli/command_sets.h"
 
 #include <cstring>
 
-#include "firmware/bkgnd/background_status.h"
-#include "firmware/bkgnd/rapid_parity_init.h"
-#include "firmware/cli/cli.h"
-#include "firmware/drive/device_report.h"
-#include "firmware/halapi/lockup.h"
-#include "firmware/project_varkel/version.h"
-#include "firmware/raid/common/chkblk.h"
-#include "firmware/raid/common/fail_drive.h"
-#include "firmware/resource/console_output.h"
-#include "firmware/resource/memory.h"
-#include "firmware/resource/request_dump.h"
-#include "firmware/resource/rom_layout.h"
-#include "firmware/resource/xrram.h"
-#include "firmware/scsi_targets/controller/report_luns.h"
-#include "firmware/tasks/heartbeat.h"
+#include "firmware/bkgnd/heartbeat.h"
+#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/commands/cli/drives/device_report.h"
+#include "firmware/commands/cli/volumes/background_status.h"
+#include "firmware/commands/scsi_targets/report_luns.h"
+#include "firmware/records/requests/request_dump.h"
+#include "firmware/runtime/console/cli.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/resource/rom_layout.h"
+#include "firmware/runtime/resource/xrram.h"
+#include "firmware/runtime/version.h"
+#include "firmware/volumes/raid/recovery/chkblk.h"
+#include "firmware/volumes/raid/state/fail_drive.h"
 
 namespace tarvo {
 

@@ -1,7 +1,7 @@
 // Stand-in: these commands are refused as unknown.
-#include "firmware/bmic/debug_options.h"
+#include "firmware/commands/bmic/debug_options.h"
 
-#include "firmware/scsi_targets/controller/scsi_target.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
 
 namespace tarvo {
 

@@ -1,7 +1,7 @@
 // Stand-in: there are no diagnostics, and their command is refused as unknown.
-#include "firmware/diags/diagnostics.h"
+#include "firmware/commands/diags/diagnostics.h"
 
-#include "firmware/scsi_targets/controller/scsi_target.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
 
 namespace tarvo {
 

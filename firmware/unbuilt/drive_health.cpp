@@ -1,9 +1,9 @@
 // Stands in for the watch over the drives' health: no drive is asked, and a monitor pass is over at once.
-#include "firmware/bkgnd/drive_health.h"
+#include "firmware/bkgnd/health/drive_health.h"
 
-#include "firmware/drive/common/drive_parms.h"
-#include "firmware/raid/common/error_log.h"
-#include "firmware/rtos_lin/rtos.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/volumes/raid/recovery/error_log.h"
 
 namespace tarvo {
 

@@ -1,5 +1,5 @@
 // Stand-in: the drives' LEDs. No bay has any, so every update is done as soon as it is asked for.
-#include "firmware/encl/drive_leds.h"
+#include "firmware/drives/encl/drive_leds.h"
 
 namespace tarvo {
 namespace {

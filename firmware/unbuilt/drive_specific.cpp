@@ -1,5 +1,5 @@
 // The per-drive record is not built. Nothing measures a drive's bandwidth, so there is none to restore.
-#include "firmware/ris/drive_specific.h"
+#include "firmware/drives/drive/drive_specific.h"
 
 namespace tarvo {
 

@@ -1,11 +1,11 @@
 // The drives' counters are kept in memory, since recovery decides by them. Nothing is saved on the drives yet, so they
 // start from 0 at every load, and no spin-up is timed.
-#include "firmware/bmic/drive_statistics.h"
+#include "firmware/records/drives/drive_statistics.h"
 
-#include "firmware/core/request_status.h"
-#include "firmware/drive/common/drive_parms.h"
-#include "firmware/rtos_lin/rtos.h"
-#include "firmware/scsi_targets/controller/scsi_target.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/requests/request_status.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 #include <cstring>
 #include <initializer_list>

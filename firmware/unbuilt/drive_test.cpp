@@ -1,7 +1,7 @@
 // Stands in for locating and testing drives: nothing blinks and no test is asked for.
-#include "firmware/bkgnd/drive_test.h"
+#include "firmware/bkgnd/health/drive_test.h"
 
-#include "firmware/scsi_targets/controller/scsi_target.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
 
 namespace tarvo {
 

@@ -1,9 +1,9 @@
 // Stands in for erase and sanitize: none is ever started, and no drive is taken for being in the middle of one.
-#include "firmware/bkgnd/erase.h"
+#include "firmware/bkgnd/erase/erase.h"
 
-#include "firmware/core/scsi.h"
-#include "firmware/drive/common/drive_parms.h"
-#include "firmware/scsi_targets/controller/scsi_target.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/drives/drive_parms.h"
 
 namespace tarvo {
 

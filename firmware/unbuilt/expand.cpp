@@ -1,11 +1,11 @@
 // Stands in for capacity expansion. Nothing here queues one; a unit that arrives from the drives in the queue stays
 // there, and is served from its old layout, until it is deleted.
-#include "firmware/bkgnd/expand.h"
+#include "firmware/bkgnd/expand/expand.h"
 
-#include "firmware/core/io_path.h"
-#include "firmware/core/logical_request.h"
-#include "firmware/ris/ris_update.h"
-#include "firmware/scsi_targets/controller/scsi_target.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_request.h"
+#include "firmware/volumes/ris/ris_update.h"
 
 namespace tarvo {
 

@@ -1,7 +1,7 @@
 // Stand-in: no fault is ever injected, and the commands that ask for one are refused as unknown.
-#include "firmware/bmic/fault_injection.h"
+#include "firmware/volumes/raid/recovery/fault_injection.h"
 
-#include "firmware/scsi_targets/controller/scsi_target.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
 
 namespace tarvo {
 

@@ -1,5 +1,5 @@
 // The health log is not built: what is given to it is dropped.
-#include "firmware/bmic/health/health_log.h"
+#include "firmware/records/events/health_log.h"
 
 namespace tarvo {
 

@@ -1,5 +1,5 @@
 // Stand-in: managed cables. No board has an external connector for one.
-#include "firmware/hw/managed_cable/managed_cable.h"
+#include "firmware/board/hw/managed_cable/managed_cable.h"
 
 namespace tarvo {
 

@@ -1,9 +1,9 @@
 // Stand-in: these commands are refused as unknown.
-#include "firmware/bmic/pass_through_commands.h"
+#include "firmware/commands/bmic/pass_through_commands.h"
 
-#include "firmware/core/logical_request.h"
-#include "firmware/drive/pass_through.h"
-#include "firmware/scsi_targets/controller/scsi_target.h"
+#include "firmware/commands/parse/pass_through.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/records/requests/logical_request.h"
 
 namespace tarvo {
 

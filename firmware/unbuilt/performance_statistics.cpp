@@ -1,7 +1,7 @@
 // The statistics can't be started yet, so nothing is counted.
-#include "firmware/bmic/performance_statistics.h"
+#include "firmware/records/performance_statistics.h"
 
-#include "firmware/scsi_targets/controller/scsi_target.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
 
 namespace tarvo {
 

@@ -1,5 +1,5 @@
 // Stand-in: the management processor's commands are never polled.
-#include "firmware/bmic/periodic_sampling.h"
+#include "firmware/commands/bmic/management_processor/periodic_sampling.h"
 
 namespace tarvo {
 

@@ -1,5 +1,5 @@
 // Stands in for the console's logs: nothing can switch them on, and they keep nothing.
-#include "firmware/cli/request_log.h"
+#include "firmware/runtime/console/request_log.h"
 
 namespace tarvo {
 

@@ -1,5 +1,5 @@
 // Stand-in: the sensor registry. No board of either family has a sensor, so it is always empty.
-#include "firmware/hw/board/sensors.h"
+#include "firmware/board/hw/board/sensors.h"
 
 namespace tarvo {
 

@@ -1,8 +1,8 @@
 // Stand-in: the services. None ever runs, and their task only waits to be told to leave.
-#include "firmware/hw/board/services.h"
+#include "firmware/board/hw/board/services.h"
 
-#include "firmware/rtos_lin/rtos.h"
-#include "firmware/tasks/task_table.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/runtime/tasks/task_control.h"
 
 namespace tarvo {
 

@@ -1,10 +1,10 @@
 // Stand-in: enclosure processors. Their pages can be read, but none is managed.
-#include "firmware/encl/ses.h"
+#include "firmware/drives/encl/ses.h"
 
-#include "firmware/drive/drive_commands.h"
-#include "firmware/drive/scsi_pages.h"
-#include "firmware/resource/buffers.h"
-#include "firmware/resource/logical_pool.h"
+#include "firmware/drives/drive/drive_commands.h"
+#include "firmware/protocol/devices/scsi_pages.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/runtime/resource/buffers.h"
 
 namespace tarvo {
 

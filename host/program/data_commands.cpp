@@ -5,9 +5,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "firmware/core/limits.h"
-#include "firmware/core/scsi.h"
-#include "firmware/core/wire.h"
+#include "firmware/base/limits.h"
+#include "firmware/base/wire.h"
+#include "firmware/protocol/devices/scsi.h"
 #include "host/program/commands.h"
 #include "host/program/terminal.h"
 

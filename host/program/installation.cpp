@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "firmware/core/limits.h"
+#include "firmware/base/limits.h"
 #include "host/console.h"
 #include "host/module_path.h"
 #include "host/program/terminal.h"

@@ -1,5 +1,5 @@
 // The commands for volumes and drives: devices, create, delete, wait, pull, plug and damage.
-#include "firmware/core/limits.h"
+#include "firmware/base/limits.h"
 #include "host/console.h"
 #include "host/management.h"
 #include "host/program/commands.h"

@@ -4,7 +4,7 @@
 #include <optional>
 #include <utility>
 
-#include "firmware/core/limits.h"
+#include "firmware/base/limits.h"
 
 namespace tarvo::host {
 namespace {

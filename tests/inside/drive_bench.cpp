@@ -1,8 +1,8 @@
 #include "tests/inside/drive_bench.h"
 
-#include "firmware/core/elevator.h"
-#include "firmware/core/scsi.h"
-#include "firmware/resource/logical_pool.h"
+#include "firmware/drives/core/elevator.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/requests/logical_pool.h"
 
 namespace tarvo::test {
 namespace {

@@ -2,8 +2,8 @@
 #pragma once
 #include <list>
 
-#include "firmware/core/physical_request.h"
-#include "firmware/resource/buffers.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/resource/buffers.h"
 #include "tests/support/rig.h"
 
 namespace tarvo::test {

@@ -1,9 +1,9 @@
 #include "tests/inside/in_task.h"
 
-#include "firmware/cli/cli.h"
-#include "firmware/core/physical_request.h"
-#include "firmware/resource/logical_pool.h"
-#include "firmware/tasks/complete_task.h"
+#include "firmware/drives/core/complete_task.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/console/cli.h"
 #include "tests/support/rig.h"
 
 namespace tarvo::test {

@@ -2,7 +2,7 @@
 #pragma once
 #include <functional>
 
-#include "firmware/core/records.h"
+#include "firmware/base/records.h"
 
 namespace tarvo::test {
 

@@ -1,8 +1,8 @@
 // A controller with the scripted SAS port beside its AHCI ports.
 #pragma once
-#include "firmware/drive/common/drive.h"
-#include "firmware/pal/pal_events.h"
-#include "firmware/rtos_lin/rtos.h"
+#include "firmware/ports/pal/pal_events.h"
+#include "firmware/records/drives/drive.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 #include "tests/inside/in_task.h"
 #include "tests/support/drive_queries.h"
 #include "tests/support/sas_port.h"

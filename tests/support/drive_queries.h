@@ -1,10 +1,10 @@
 // What a management tool learns about drives: their identification, and the events that concern them.
 #pragma once
-#include "firmware/bmic/identify_controller_reply.h"
-#include "firmware/bmic/identify_physical_drive_reply.h"
-#include "firmware/bmic/notify_on_event/events.h"
-#include "firmware/bmic/opcodes.h"
-#include "firmware/core/scsi.h"
+#include "firmware/protocol/bmic/identify_controller_reply.h"
+#include "firmware/protocol/bmic/identify_physical_drive_reply.h"
+#include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/protocol/events.h"
 #include "tests/support/rig.h"
 
 namespace tarvo::test {

@@ -1,7 +1,7 @@
 // What tests of the host driver share: raw ioctls, attributes, messages, and a volume to work on.
 #pragma once
 #include "driver/ciss_ioctl.h"
-#include "firmware/core/scsi.h"
+#include "firmware/protocol/devices/scsi.h"
 #include "host/management.h"
 #include "platform/system_calls.h"
 #include "tests/support/rig.h"

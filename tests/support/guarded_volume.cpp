@@ -3,10 +3,10 @@
 #include <cstring>
 #include <numeric>
 
-#include "firmware/bkgnd/surface_status_reply.h"
-#include "firmware/bmic/identify_physical_drive_reply.h"
-#include "firmware/bmic/opcodes.h"
-#include "firmware/core/scsi.h"
+#include "firmware/protocol/bmic/identify_physical_drive_reply.h"
+#include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/protocol/bmic/surface_status_reply.h"
+#include "firmware/protocol/devices/scsi.h"
 
 namespace tarvo::test {
 namespace {

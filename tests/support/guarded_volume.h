@@ -4,7 +4,7 @@
 #include <mutex>
 #include <optional>
 
-#include "firmware/bmic/notify_on_event/events.h"
+#include "firmware/protocol/events.h"
 #include "host/management.h"
 #include "tests/support/rig.h"
 

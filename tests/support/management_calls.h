@@ -2,9 +2,9 @@
 #pragma once
 #include <numeric>
 
-#include "firmware/bmic/notify_on_event/events.h"
-#include "firmware/bmic/opcodes.h"
-#include "firmware/core/scsi.h"
+#include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/protocol/events.h"
 #include "tests/support/filled_volume.h"
 
 namespace tarvo::test {

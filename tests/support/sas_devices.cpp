@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "firmware/core/scsi.h"
+#include "firmware/protocol/devices/scsi.h"
 
 namespace tarvo::test {
 namespace {

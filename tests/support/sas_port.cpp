@@ -6,18 +6,18 @@
 #include <stdexcept>
 #include <utility>
 
-#include "firmware/core/physical_request.h"
-#include "firmware/core/scsi.h"
-#include "firmware/pal/device_lookup.h"
-#include "firmware/pal/expander_events.h"
-#include "firmware/pal/link_errors.h"
-#include "firmware/pal/pal_completion.h"
-#include "firmware/pal/pal_events.h"
-#include "firmware/pal/pal_manager.h"
-#include "firmware/pal/pal_services.h"
-#include "firmware/pal/phy_settings.h"
-#include "firmware/pal/task_management.h"
-#include "firmware/rtos_lin/rtos.h"
+#include "firmware/ports/pal/links/expander_events.h"
+#include "firmware/ports/pal/links/link_errors.h"
+#include "firmware/ports/pal/links/phy_settings.h"
+#include "firmware/ports/pal/pal_completion.h"
+#include "firmware/ports/pal/pal_events.h"
+#include "firmware/ports/pal/pal_manager.h"
+#include "firmware/ports/pal/pal_services.h"
+#include "firmware/ports/pal/task_management.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/drives/device_lookup.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo::test {
 namespace {

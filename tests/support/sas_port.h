@@ -15,7 +15,7 @@
 #include <deque>
 #include <list>
 
-#include "firmware/pal/pal_root.h"
+#include "firmware/records/drives/pal_root.h"
 #include "tests/support/sas_devices.h"
 
 namespace tarvo::test {

@@ -1,7 +1,7 @@
 // The configuration record as it lies on a disk.
 #include "tests/support/stored_record.h"
 
-#include "firmware/ris/ris.h"
+#include "firmware/records/volumes/ris.h"
 
 #include <algorithm>
 

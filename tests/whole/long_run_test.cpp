@@ -5,7 +5,7 @@
 #include <numeric>
 #include <random>
 
-#include "firmware/ris/ris.h"
+#include "firmware/records/volumes/ris.h"
 #include "platform/log.h"
 #include "tests/support/stored_record.h"
 #include "tests/support/volume_ledger.h"

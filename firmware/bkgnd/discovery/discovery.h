@@ -1,0 +1,30 @@
+// Device discovery: finds and identifies the devices, then starts the back end or, on a topology that the controller
+// doesn't support, shuts it down.
+#pragma once
+#include "firmware/base/shared.h"
+
+namespace tarvo {
+
+extern shared<u8> dual_domain_supported;
+
+// At start-up, in the Parse task: the first keeps a controller that is unfit from looking for drives at all; the second
+// scans, checks the topology, loads the configuration and restores the cache.
+void check_for_disabled_discovery();
+void do_device_discovery();
+
+// Task context. Builds the device table anew. False when the scan failed, and then discovery has been aborted.
+bool scan_devices();
+
+// Forgets every device and the configuration, and stops the adapter.
+void abort_device_discovery();
+
+// For a certification run every connector is in HBA mode, and the firmware leaves the drives alone as far as it can.
+// The second tells whether the caller is the background task, which scans again in that mode without sending commands.
+bool is_certification_mode();
+bool is_certification_rescan();
+
+bool is_device_discovery_complete();
+bool is_device_scan_in_progress();
+bool invalid_dual_domain_was_detected();
+
+}  // namespace tarvo

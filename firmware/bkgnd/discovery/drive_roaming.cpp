@@ -1,0 +1,140 @@
+// The record knows a drive by its index, so when drives have moved, everything that it says about them moves too.
+// All moves are made at once, as one permutation of the indexes: done one by one they would overwrite each other.
+#include "firmware/bkgnd/discovery/drive_roaming.h"
+
+#include <algorithm>
+
+#include "firmware/bkgnd/discovery/box_roaming.h"
+#include "firmware/bkgnd/discovery/load_config.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/console_output.h"
+
+namespace tarvo {
+namespace {
+
+struct drive_moves {
+    u8 to[MAX_DRIVES];
+    u8 from[MAX_DRIVES];
+    u32 sources;  // the old indexes whose new one is settled
+    u32 targets;  // the new indexes that are taken
+    bool any;
+};
+
+void settle(drive_moves &moves, unsigned from, unsigned to)
+{
+    moves.to[from] = static_cast<u8>(to);
+    moves.from[to] = static_cast<u8>(from);
+    moves.sources |= drive_bit(from);
+    moves.targets |= drive_bit(to);
+}
+
+void MoveDrive(drive_moves &moves, unsigned from, unsigned to)
+{
+    settle(moves, from, to);
+    if (from != to) {
+        UART_Print(0, "MoveDrive: D%03u was previously in position D%03u\n", to, from);
+        moves.any = true;
+    }
+}
+
+// A bay whose drive can't say where it was is known to have moved when its box has.
+void follow_boxes(drive_moves &moves, drive_ris_entry *drives)
+{
+    GetDriveMoveMapFromBoxMvmnt(drives);
+    for (unsigned to : bits_in(~moves.targets)) {
+        const unsigned from = drives[to].box_move_source;
+        if (from == to || !configured(from) || (moves.sources & drive_bit(from)))
+            continue;
+
+        if (drive_params[from].drive_present)
+            UART_Print(0, "Box move based RIS inconsistent(or spare) drive position change from %u to %u\n", from, to);
+        else
+            UART_Print(0, "Box move based RIS missing drive position change from %u to %u\n", from, to);
+        MoveDrive(moves, from, to);
+    }
+}
+
+// Every other index stays, unless a drive has taken it. It then gets the index which that chain of moves has left
+// free, so a member that is missing or out of date still has a place of its own.
+void settle_the_rest(drive_moves &moves)
+{
+    for (unsigned from : bits_in(~moves.sources)) {
+        unsigned to = from;
+        while (moves.targets & drive_bit(to))
+            to = moves.from[to];
+        settle(moves, from, to);
+    }
+}
+
+template <typename T>
+void move_entries(const drive_moves &moves, T *table)
+{
+    T before[MAX_DRIVES];
+    std::copy_n(table, MAX_DRIVES, before);
+    for (unsigned from = 0; from < MAX_DRIVES; from++)
+        table[moves.to[from]] = before[from];
+}
+
+void renumber(const drive_moves &moves, shared<u8> *indexes, unsigned count)
+{
+    for (unsigned i = 0; i < count; i++)
+        if (indexes[i] < MAX_DRIVES)
+            indexes[i] = moves.to[indexes[i]];
+}
+
+void renumber(const drive_moves &moves, drive_bitmap &set)
+{
+    u32 moved = 0;
+    for (unsigned from : bits_in(set.mask()))
+        moved |= drive_bit(moves.to[from]);
+    set.assign(moved);
+}
+
+void move_layout(const drive_moves &moves, logical_data &layout)
+{
+    renumber(moves, layout.drive_map, layout.physical_drive_count);
+    move_entries(moves, layout.drive_state);
+    move_entries(moves, layout.spare_map);
+    renumber(moves, layout.spare_map, MAX_DRIVES);
+    renumber(moves, layout.spare_assignment_map);
+    renumber(moves, layout.replaced_marked_ok_map);
+}
+
+void move_record(const drive_moves &moves)
+{
+    ris_array &array = global_ris->array_config;
+    for (unsigned unit : units_in_use())
+        for_each_layout(global_ris.get(), unit, [&](logical_data &layout) { move_layout(moves, layout); });
+
+    move_entries(moves, global_ris->disk.device);
+    move_entries(moves, array.drive_status);
+    move_entries(moves, array.drive_failure_reason);
+    move_entries(moves, array.remap_data.remapped_blocks);
+    move_entries(moves, array.spare_replaces);
+    renumber(moves, array.spare_replaces, MAX_DRIVES);
+    renumber(moves, &array.remap_data.drive, 1);
+
+    for (rebuild_progress_record &progress : array.rebuild_progress)
+        progress = {};
+}
+
+}  // namespace
+
+bool MoveDrives(drive_ris_entry *drives)
+{
+    drive_moves moves{};
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (drives[drive].selected)
+            MoveDrive(moves, drives[drive].drive_id, drive);
+    follow_boxes(moves, drives);
+    if (!moves.any)
+        return false;
+
+    settle_the_rest(moves);
+    move_record(moves);
+    swapped_cables |= IMPORT_DRIVES_MOVED;
+    return true;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,548 @@
+// Start-up: installing the configuration and reconciling it with the drives that were found. This runs before host
+// commands, hot plugs and background work, so it takes no lock.
+#include "firmware/bkgnd/discovery/load_config.h"
+
+#include <algorithm>
+
+#include "firmware/bkgnd/discovery/array_roaming.h"
+#include "firmware/bkgnd/discovery/box_roaming.h"
+#include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/bkgnd/discovery/drive_roaming.h"
+#include "firmware/bkgnd/discovery/spare_roaming.h"
+#include "firmware/bkgnd/erase/erase.h"
+#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/rebuild/rebuild.h"
+#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/board/hw/board/board.h"
+#include "firmware/board/hw/board/controller_mode.h"
+#include "firmware/board/hw/gb/backup_power.h"
+#include "firmware/cache/cache.h"
+#include "firmware/cache/cache_memory.h"
+#include "firmware/commands/bmic/configuration/volume_identity.h"
+#include "firmware/commands/cli/volumes/ris_console.h"
+#include "firmware/drives/core/elevator.h"
+#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/drive_cache.h"
+#include "firmware/protocol/failure_reason.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/events/event_notifier.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
+#include "firmware/volumes/raid/recovery/remap.h"
+#include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/host_direct.h"
+#include "firmware/volumes/ris/replacement.h"
+#include "firmware/volumes/ris/ris_format.h"
+#include "firmware/volumes/ris/ris_update.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+
+shared<u8> swapped_cables;
+shared<u8> more_swapped_cables;
+shared<u32> yet_more_swapped_cables;
+shared<bool> ris_load_complete;
+shared<bool> latch_failed_drives;
+
+namespace {
+
+struct load_state {
+    drive_ris_entry drive_ris_data[MAX_DRIVES];
+    ris_copy_set copies;
+    u64 imported_units;
+    u64 touched_units;  // a drive of theirs has changed its state
+    bool changed;       // the drives no longer hold what the record says
+    bool wrong_drive;   // nothing may be saved
+};
+
+bool is_present(unsigned drive)
+{
+    return drive_params[drive].drive_present;
+}
+
+bool is_present_raid_drive(unsigned drive)
+{
+    return is_present(drive) && is_device_raid_mode(drive);
+}
+
+shared<u8> &status_of(unsigned drive)
+{
+    return global_ris->array_config.drive_status[drive];
+}
+
+// ---- Reading and installing.
+
+bool read_all_copies(load_state &load)
+{
+    for (unsigned drive = 0; drive < std::min(PALMGR.MaxDrivesOnCtlr, MAX_DRIVES); drive++) {
+        const bool readable = is_present(drive) && get_connector_mode_for_device(drive) != CTRLR_MODE_HBA;
+        if (readable && !read_ris(drive, &load.drive_ris_data[drive], &load.copies))
+            return false;
+
+        drive_was_configured.set(drive, load.drive_ris_data[drive].copy);
+        if (load.drive_ris_data[drive].copy)
+            drive_params[drive].disk_has_RIS_present = true;
+    }
+    return true;
+}
+
+// An expansion was moving data through cache memory that should have been preserved, and is not there.
+bool expansion_lost_its_cache()
+{
+    return global_ris->array_config.expand_stuff.in_progress && board_supports_data_preservation() &&
+           !gb_backup_error() && !gb_restore_error() && !batteries_were_left_on &&
+           !(global_ris->ctlr.cache_cfg_flags & CACHE_CFG_WITHOUT_BACKUP_POWER) && !configuration_sig_match();
+}
+
+void install(load_state &load, ris *image, const ris *chosen)
+{
+    load.changed = catch_up_drives(chosen, load.drive_ris_data);
+    copy_shared(image, chosen);
+    global_ris = image;
+    reset_ris_host_event_ptr();
+    swapped_cables = 0;
+
+    HandleMissingBox(load.drive_ris_data);
+    if (expansion_lost_its_cache())
+        IoPathVars.abnormal_volume_state = true;
+}
+
+void report_no_configuration(const load_state &load)
+{
+    UART_Print(0, "load_config debug info (NULL RIS, sc=0x%X, ymsc=0x%X):\n", swapped_cables.get(),
+               yet_more_swapped_cables.get());
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        const drive_ris_entry &entry = load.drive_ris_data[drive];
+        if (entry.copy)
+            UART_Print(0, "  RIS D=0x%02X ID=0x%02X V=%u Sig=0x%08X UC=0x%X\n", drive, entry.drive_id, entry.selected,
+                       entry.copy->array_config.config_signature.get(), entry.copy->array_config.save_count.get());
+    }
+}
+
+// ---- Roaming.
+
+// A rule from before solid-state drives were told apart must not shut out those that the volume already has.
+void widen_drive_type_rule(logical_data *layout)
+{
+    bool has_ssd = false;
+    for (unsigned slot = 0; slot < layout->physical_drive_count; slot++) {
+        const unsigned drive = layout->occupant(slot);
+        has_ssd |=
+            is_present(drive) && layout->drive_state[drive] == MEMBER_OK && drive_params[drive].rpm == RPM_SOLID_STATE;
+    }
+
+    u8 &rule = layout->drive_type_mix_allowance;
+    if (rule < DRIVE_RULE_ANY || rule > DRIVE_RULE_SATA)
+        rule = DRIVE_RULE_ANY;
+    else if (has_ssd && rule == DRIVE_RULE_SATA_HDD)
+        rule = DRIVE_RULE_SATA;
+    else if (has_ssd && rule == DRIVE_RULE_SAS_HDD)
+        rule = DRIVE_RULE_SAS;
+}
+
+// A save erases the copies of drives that have left. Those of another configuration were never here: the rest of their
+// array may still be on its way.
+void leave_foreign_copies_alone(const load_state &load)
+{
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        const ris *copy = load.drive_ris_data[drive].copy;
+        if (copy && copy->array_config.config_signature != global_ris->array_config.config_signature &&
+            !configured(drive))
+            drive_was_configured.remove(drive);
+    }
+}
+
+// Behind a zoning expander a bay's index is not fixed, so a replacement may have turned up under another.
+void place_zoned_replacements()
+{
+    if (!(PALMGR.Flags & PALMGR_ZONING) || board_is_merlo_mezz())
+        return;
+    for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
+        if (!configured(drive))
+            search_for_missing_drive_replacement(drive, 0);
+}
+
+// May end without a configuration.
+void roam(load_state &load)
+{
+    load.changed |= MoveDrives(load.drive_ris_data);
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (load.drive_ris_data[drive].copy && !load.drive_ris_data[drive].selected)
+            load.imported_units |= MoveArray(drive, load.drive_ris_data);
+    load.changed |= load.imported_units != 0;
+
+    for (unsigned unit : units_in_use())
+        widen_drive_type_rule(unit_cfg(unit));
+
+    if (const unsigned spare = MoveSpares(load.drive_ris_data); spare != ANY_DRIVE) {
+        UART_Print(0, "\n\nload_config() RIS Update needed, Moved Spare D%03u\n", spare);
+        load.changed = true;
+    }
+
+    if (!MoveCleanup()) {
+        leave_foreign_copies_alone(load);
+        place_zoned_replacements();
+    }
+}
+
+// ---- What older firmware didn't store.
+
+void derive_group_fields(logical_data &layout)
+{
+    layout.num_parity_groups = 1;
+    layout.drives_per_parity_group = layout.physical_drive_count;
+    layout.parity_drive_count = layout.physical_drive_count - layout.primary_drive_count;
+    if (layout.fault_tolerance_mode == FT_RAID1)
+        layout.raid1 = 2;
+}
+
+void complete_older_record()
+{
+    for (unsigned unit : units_in_use())
+        for_each_layout(global_ris.get(), unit, derive_group_fields);
+
+    for (rebuild_progress_record &progress : global_ris->array_config.rebuild_progress) {
+        progress.big_blocks_left_to_rebuild.replace(0, progress.blocks_left_to_rebuild);
+        progress.large_current_block.replace(0, progress.current_block);
+        if (global_ris->header.entry.version <= RIS_VERSION_LAST_WITHOUT_PROGRESS)
+            progress = {};
+    }
+}
+
+// ---- The drives that are there.
+
+// The media-exchanged flag doesn't outlive a restart, but the map of replacements taken as good does.
+void reconsider_failed_unit(load_state &load, unsigned unit)
+{
+    logical_data *layout = unit_cfg(unit);
+    disable_vol_state_change_log = true;
+    update_logical_unit_state(unit);
+    if (layout->volume_state != VOL_FAILED) {
+        load.changed = true;
+        if (layout->replaced_marked_ok_map.any()) {
+            layout->unit_flags |= UNIT_FAILED_BY_REPLACEMENT;
+            set_media_exchanged(unit, true);
+            change_volume_state(unit, VOL_FAILED);
+        } else {
+            _log_event(EVENT_VOLUME_STATE_CHANGED, unit, VOL_FAILED, layout->volume_state, layout->spare_status);
+        }
+    }
+    disable_vol_state_change_log = false;
+}
+
+// The units that count on data which the drive doesn't have. One that was imported has only that of its own volumes.
+u64 units_strange_to(const load_state &load, unsigned drive)
+{
+    if (load.drive_ris_data[drive].selected)
+        return 0;
+
+    u64 units = 0;
+    for (unsigned unit : units_in_use()) {
+        const bool came_with_it = drive_params[drive].array_drive_added && (load.imported_units & unit_bit(unit));
+        if (!came_with_it &&
+            (drive_in_unit(drive, unit) || spare_for_unit(drive, unit) || drive_in_old_unit(drive, unit)))
+            units |= unit_bit(unit);
+    }
+    return units;
+}
+
+// Somebody has pulled a good drive instead of the failed one. Nothing is changed until it is put back.
+void mark_wrong_drive(load_state &load, unsigned drive)
+{
+    for (unsigned unit : units_in_use()) {
+        if (drive_in_unit(drive, unit)) {
+            unit_cfg(unit)->drive_state[drive] = MEMBER_WRONG;
+            change_volume_state(unit, VOL_WRONG_REPLACE);
+        }
+    }
+    IoPathVars.abnormal_volume_state = true;
+    status_of(drive) = DRIVE_STATUS_WRONG;
+    load.wrong_drive = true;
+}
+
+void mark_replaced_drive(load_state &load, unsigned drive, u64 units)
+{
+    global_ris->array_config.remap_data.remapped_blocks[drive] = 0;
+    status_of(drive) = DRIVE_STATUS_REPLACED;
+    load.changed |= drive_in_unit(drive, ANY_UNIT);
+
+    for (unsigned unit : bits_in(units)) {
+        if (drive_in_unit(drive, unit) || spare_for_unit(drive, unit)) {
+            unit_cfg(unit)->drive_state[drive] = MEMBER_REBUILD;
+            load.touched_units |= unit_bit(unit);
+        }
+    }
+}
+
+bool was_good_member(unsigned drive, u64 units)
+{
+    for (unsigned unit : bits_in(units))
+        if (drive_in_unit(drive, unit) && unit_cfg(unit)->drive_state[drive] == MEMBER_OK)
+            return true;
+    return false;
+}
+
+void take_in_stranger(load_state &load, unsigned drive, u64 units, bool a_member_is_missing)
+{
+    if (drive_in_unit(drive, ANY_UNIT) || spare_for_unit(drive, ANY_UNIT)) {
+        if (rebuild_progress_record &progress = global_ris->array_config.rebuild_progress[0];
+            progress.drive_rebuilding == drive)
+            progress = {};
+
+        if (a_member_is_missing && status_of(drive) == DRIVE_STATUS_NORMAL && was_good_member(drive, units))
+            mark_wrong_drive(load, drive);
+        else
+            mark_replaced_drive(load, drive, units);
+    }
+
+    for (unsigned unit : bits_in(units))
+        if (drive_in_old_unit(drive, unit))
+            unit_old_cfg(unit)->drive_state[drive] = MEMBER_REBUILD;
+}
+
+void take_in_strangers(load_state &load)
+{
+    bool a_member_is_missing = false;
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        if (drive_in_unit(drive, ANY_UNIT)) {
+            drive_was_configured.add(drive);
+            a_member_is_missing |= status_of(drive) == DRIVE_STATUS_MISSING;
+        }
+
+        // An imported drive is among those that join, which a save writes first.
+        if (drive_params[drive].array_drive_added)
+            drive_was_configured.remove(drive);
+    }
+
+    for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
+        if (const u64 units = units_strange_to(load, drive))
+            take_in_stranger(load, drive, units, a_member_is_missing);
+}
+
+// Returns the units that have lost a drive.
+u64 mark_missing_drives()
+{
+    u64 units = 0;
+    for (unsigned drive : bits_in(~drives_where(is_present))) {
+        for (unsigned unit : units_in_use()) {
+            if (!drive_in_unit(drive, unit) || unit_cfg(unit)->drive_state[drive] == MEMBER_FAILED)
+                continue;
+            UART_Print(0, "Detected sudden missing drive %u in unit %u\n", drive, unit);
+            status_of(drive) = DRIVE_STATUS_MISSING;
+            unit_cfg(unit)->drive_state[drive] = MEMBER_FAILED;
+            units |= unit_bit(unit);
+        }
+    }
+    return units;
+}
+
+void note_absent_drives()
+{
+    for (unsigned drive : bits_in(~drives_where(is_present))) {
+        if (const u8 reason = drive_params[drive].init_failure_reason; reason != FAIL_NONE)
+            global_ris->array_config.drive_failure_reason[drive] = reason;
+        for (unsigned unit : units_in_use())
+            unit_cfg(unit)->replaced_marked_ok_map.remove(drive);
+    }
+}
+
+void fail_unfit_replacements(load_state &load)
+{
+    for (unsigned drive : bits_in(drives_where(is_present_raid_drive))) {
+        if (status_of(drive) != DRIVE_STATUS_REPLACED)
+            continue;
+
+        const bool right_type = valid_replacement_type(drive);
+        if (!right_type || !valid_replacement_size(drive, nullptr)) {
+            fail_drive(drive, nullptr, right_type ? FAIL_TOO_SMALL_AT_LOAD : FAIL_WRONG_TYPE_AT_LOAD);
+            load.changed = true;
+        }
+    }
+}
+
+void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
+{
+    for (unsigned unit : bits_in(load.imported_units | load.touched_units | units_that_lost_a_drive)) {
+        update_logical_unit_state(unit);
+        activate_spare_needed(unit);
+    }
+
+    // The power may have gone after a member's failure was saved, and before its spare's activation was.
+    for (unsigned unit : units_in_use())
+        if (unit_cfg(unit)->volume_state == VOL_DEGRADED)
+            activate_spare_needed(unit);
+
+    // A volume that goes on without a drive must say so before it takes a write, or the drive would come back as good.
+    // One that can't go on takes none, and left unsaved it is whole again as soon as its drives are.
+    for (unsigned unit : bits_in(units_that_lost_a_drive))
+        load.changed |= unit_cfg(unit)->volume_state != VOL_FAILED;
+
+    load.changed |= update_logical_unit_redundant_path_flags(true, ANY_UNIT);
+}
+
+void reconcile_drives(load_state &load)
+{
+    for (unsigned unit : units_in_use()) {
+        unit_cfg(unit)->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
+        if (unit_cfg(unit)->volume_state == VOL_FAILED)
+            reconsider_failed_unit(load, unit);
+    }
+
+    take_in_strangers(load);
+    const u64 units_that_lost_a_drive = load.wrong_drive ? 0 : mark_missing_drives();
+    note_absent_drives();
+    fail_unfit_replacements(load);
+    if (!load.wrong_drive)
+        recompute_touched_units(load, units_that_lost_a_drive);
+
+    for (unsigned unit : units_in_use())
+        unit_cfg(unit)->spare_status &= ~(SPARE_REBUILDING | SPARE_PREDICTIVE_REBUILDING);
+    update_global_drive_states();
+    load.changed |= UpdateBoxMove();
+}
+
+// ---- Finishing.
+
+void apply_controller_settings()
+{
+    const ris_controller &ctlr = global_ris->ctlr;
+    IoPathVars.validate_command_lists = ctlr.validate_command_lists.get();
+    IoPathVars.disable_elevator = ctlr.disable_elevator.get();
+    IoPathVars.elevator_trend_count = ctlr.elevator_trend_count.get();
+    IoPathVars.more_cfg_flags = ctlr.more_cfg_flags.get();
+    IoPathVars.misc_cfg_flags = ctlr.misc_cfg_flags.get();
+    max_drive_queue_depth = ctlr.max_drive_queue_depth.get();
+    PALMGR.DevPathSelMethod = ctlr.device_path_selection_method;
+    update_elevator(ctlr.fls_setting);
+
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        configure_drive_cache(drive, nullptr);
+        configure_queue_depth(drive);
+    }
+}
+
+void finish_unit(load_state &load, unsigned unit)
+{
+    logical_data *layout = unit_cfg(unit);
+    if (!has_page83_data(layout)) {
+        generate_page83_data(layout->page_83_data, layout->configuration_signature);
+        load.changed = true;
+    }
+
+    if (layout->volume_state == VOL_NOT_AVAILABLE && !overlaps_expanding_volumes(unit)) {
+        update_logical_unit_state(unit);
+        load.changed |= layout->volume_state != VOL_NOT_AVAILABLE;
+    }
+    update_spare_status(unit);
+}
+
+// Data that the cache has preserved was meant for the drives as they were at the last save it saw.
+bool preserved_cache_is_obsolete()
+{
+    u32 count;
+    return batteries_were_left_on && (!local_cache_move(wcxc_ram_start, CACHE_SAVE_COUNT_OFFSET, &count, 1, true) ||
+                                      count < global_ris->array_config.save_count);
+}
+
+bool lacks_its_copy(unsigned drive)
+{
+    return is_present(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
+}
+
+void finish_interrupted_remap(const load_state &load)
+{
+    ris_remap &remap = global_ris->array_config.remap_data;
+    if (!remap.in_progress)
+        return;
+
+    if (load.drive_ris_data[remap.drive].selected) {
+        finish_remap();
+    } else {
+        remap.in_progress = 0;
+        save_ris();
+    }
+}
+
+void bring_into_service(load_state &load, bool start_rebuild)
+{
+    complete_older_record();
+    set_unsupported_configs();
+    if (!dual_domain_supported)
+        ris_clear_redundant_path_fields();
+    update_last_unit_in_use();
+    update_unit_to_array();
+    erase_restart();
+
+    reconcile_drives(load);
+    apply_controller_settings();
+    if (global_ris->ctlr.auto_drive_slamming || (start_rebuild && !IoPathVars.abnormal_volume_state))
+        rebuild_needed = true;
+    for (unsigned unit : units_in_use())
+        finish_unit(load, unit);
+    cache.preserved_data_obsolete = preserved_cache_is_obsolete();
+
+    ris_load_complete = true;
+    if (load.changed || drives_where(lacks_its_copy) != 0) {
+        update_dev_tbl_in_ris(ANY_DRIVE);
+        if (!load.wrong_drive)
+            save_ris();
+    }
+    finish_interrupted_remap(load);
+}
+
+// False when there wasn't the memory to try.
+bool find_configuration(load_state &load)
+{
+    ris *image = get_ris_memory();
+    if (!image)
+        return false;
+
+    const bool read = read_all_copies(load);
+    if (!read) {
+        IoPathVars.abnormal_volume_state = true;
+        sob_error("Failed to load ris from drives. Aborting loading the config\n");
+    } else if (const ris *chosen = choose_configuration(load.drive_ris_data)) {
+        install(load, image, chosen);
+        roam(load);
+    }
+
+    if (!global_ris)
+        __mem_free(MEM_LPRAM, image);
+    return read;
+}
+
+}  // namespace
+
+void load_config(bool start_rebuild)
+{
+    if (global_ris || IoPathVars.all_connectors_hba)
+        return;
+
+    load_state load{};
+    IoPathVars.abnormal_volume_state = false;
+    if (!find_configuration(load)) {
+        yet_more_swapped_cables |= IMPORT_OUT_OF_MEMORY;
+        free_all_valid_ris_structures(&load.copies);
+        return;
+    }
+
+    latch_failed_drives = true;
+    cache.preserved_data_obsolete = false;
+    if (global_ris)
+        bring_into_service(load, start_rebuild);
+    else
+        report_no_configuration(load);
+    ris_load_complete = true;
+    free_all_valid_ris_structures(&load.copies);
+
+    RPI_init();
+    update_volume_raid_offload(ANY_UNIT);
+    print_ris_all();
+}
+
+}  // namespace tarvo

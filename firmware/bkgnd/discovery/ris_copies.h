@@ -1,0 +1,36 @@
+// The copies of the configuration record that the drives hold, as the load at start-up sees them.
+#pragma once
+#include "firmware/records/volumes/ris.h"
+
+namespace tarvo {
+
+// What is known of the drive at one index.
+struct drive_ris_entry {
+    bool selected;           // its copy is the chosen configuration, or has been brought up to it
+    bool lacks_second_copy;  // the last save was cut between its two copies
+    u8 drive_id;             // the index that it had when its copy was written
+    u8 box_move_source;      // the index that its bay had before its box moved
+    const ris *copy;         // null: it has none
+};
+
+// The distinct copies. Drives whose copies are equal share one.
+struct ris_copy_set {
+    unsigned count;
+    ris *copy[MAX_DRIVES];
+};
+
+// Task context. Fills the entry from the first valid copy on the drive. False when there is no memory for it.
+bool read_ris(unsigned drive, drive_ris_entry *entry, ris_copy_set *copies);
+void free_all_valid_ris_structures(ris_copy_set *copies);
+
+// Picks the configuration to run and selects the drives that hold it. Null when there is none.
+const ris *choose_configuration(drive_ris_entry *drives);
+
+// Task context. Writes the chosen copy to the drives that its save failed to reach in full, and selects them. True
+// when there were any.
+bool catch_up_drives(const ris *chosen, drive_ris_entry *drives);
+
+// The two are the same configuration: they differ at most in the drive id.
+bool consistent(const ris *a, const ris *b);
+
+}  // namespace tarvo

@@ -1,0 +1,13 @@
+// Drive firmware that the host has left in the metadata area, to be flashed at the next start.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+// Background task, before its first pass. Returns when flashing is over.
+void ddff_scan_drives();
+
+// Management commands.
+int bmic_sense_deferred_update_status(logical_request *request);
+
+}  // namespace tarvo

@@ -1,0 +1,155 @@
+// The Heartbeat task: the firmware's work of every second.
+#include "firmware/bkgnd/heartbeat.h"
+
+#include "firmware/bkgnd/discovery/hot_plug.h"
+#include "firmware/bkgnd/health/drive_health.h"
+#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/cache/cache.h"
+#include "firmware/commands/bmic/management_processor/periodic_sampling.h"
+#include "firmware/drives/core/reset_recovery.h"
+#include "firmware/drives/core/timeouts.h"
+#include "firmware/ports/pal/io_freeze.h"
+#include "firmware/ports/pal/pal_api.h"
+#include "firmware/ports/pal/task_management.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/drive_statistics.h"
+#include "firmware/records/drives/pal_root.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/performance_statistics.h"
+#include "firmware/runtime/console/cli.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/rtc.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/recovery/fault_injection.h"
+
+namespace tarvo {
+
+shared<u32> one_sec_tick;
+shared<u8> mon_perf_after_hotplug_delayed;
+shared<u8> force_controller_lockup_in_ISR;
+
+namespace {
+
+constexpr u8 MAX_BUS_RESET_RETRIES = 2;
+constexpr u8 BUS_RESET_WARNING_SECONDS = 60;
+
+// The only adapter that is ever reset.
+constexpr u8 ADAPTER = 0;
+
+OS_Timer master_timer;
+u8 service_time_count;
+bool dbg_dump_done;
+
+void heartbeat_timer_timeout(void *)
+{
+    if (force_controller_lockup_in_ISR) {
+        UART_Print(0, "Controller lockup requested via CLI command\n");
+        LOCKUP(LU_CLI_FORCED_LOCKUP, 0, nullptr);
+        return;
+    }
+    OS_event_flags_set(EVENT_HEARTBEAT);
+}
+
+void count_service_minute()
+{
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        drive_parms &parms = drive_params[drive];
+        if (!parms.drive_present)
+            continue;
+        mp_add(drive, MP_SERVICE_MINUTES, 1);
+        mp_add(drive, MP_SECTORS_READ, parms.cached_sectors_read.exchange(0));
+        mp_add(drive, MP_SECTORS_WRITTEN, parms.cached_sectors_written.exchange(0));
+    }
+}
+
+void tick_statistics()
+{
+    if (mon_perf_after_hotplug_delayed != 0 && --mon_perf_after_hotplug_delayed == 0)
+        mon_perf_after_hotplug = 1;
+    if (++service_time_count == SECONDS_PER_MINUTE) {
+        service_time_count = 0;
+        count_service_minute();
+    }
+    pms_timer_tick();
+}
+
+void warn_of_stuck_bus_reset(const char *how)
+{
+    UART_Print(0, "WARNING: Adapter %u bus reset %s, cmds=%u\n", ADAPTER, how, IoPathVars.physicals_outstanding.get());
+    bus_reset_delay_counter[ADAPTER] = BUS_RESET_WARNING_SECONDS;
+    if (!dbg_dump_done) {
+        dbg_dump_done = true;
+        PAL_API_DumpAdapterInfo(ADAPTER);
+    }
+}
+
+void tick_bus_reset()
+{
+    shared<u8> &seconds_left = bus_reset_delay_counter[ADAPTER];
+    if (!IoPathVars.reset_recovery_active || PALMGR.PALRootCount == 0 || seconds_left == 0 || --seconds_left != 0)
+        return;
+
+    const u8 state = PALRoot[ADAPTER].AdapterState;
+    if (IoPathVars.physicals_outstanding == 0 && state == ADAPTER_RUNNING) {
+        bus_reset_retry_counter = 0;
+        start_reset_recovery(ADAPTER);
+    } else if (state == ADAPTER_RESETTING) {
+        warn_of_stuck_bus_reset("not completed yet");
+    } else if (bus_reset_retry_counter > MAX_BUS_RESET_RETRIES) {
+        warn_of_stuck_bus_reset("failed");
+    } else {
+        ++bus_reset_retry_counter;
+        if (state == ADAPTER_FAILED)
+            return;
+        UART_Print(0, "WARNING: Adapter %u bus reset on retry threshold not exceeded\n", ADAPTER);
+        if (PAL_API_ResetAllPorts(ADAPTER) != PAL_SUCCESS)
+            LOCKUP(LU_SMGR_RESET_BUS_ERROR, 0, nullptr);
+    }
+}
+
+void heartbeat_process()
+{
+    interrupts_off lock;
+
+    rtc_tick();
+    ++one_sec_tick;
+    if (IoPathVars.transport.heartbeat)
+        IoPathVars.transport.heartbeat();
+    adjust_vol_max_write_cache_lines();
+    if (fault_injection_enabled)
+        fault_injection_tick();
+    tick_statistics();
+
+    tick_bus_reset();
+    if (PALMGR.IoFreezeOutstanding != 0)
+        for (u32 index = 0; index < PAL_MAX_DEVICES; index++)
+            check_device_iofreeze_timeout(index);
+    process_timeouts();
+    fail_drives_missed_too_long();
+
+    check_for_cli_input();
+    check_for_obel_command();
+    if (IoPathVars.rebuild_running)
+        quiesce_for_rebuild();
+}
+
+}  // namespace
+
+void heartbeat_timer_start()
+{
+    OS_timer_create(&master_timer, "TOTimer", heartbeat_timer_timeout, nullptr, TICKS_PER_SECOND);
+}
+
+void Heartbeat_Task()
+{
+    for (;;) {
+        OS_event_flags_get(EVENT_HEARTBEAT);
+        if (thread_exit())
+            return;
+        heartbeat_process();
+    }
+}
+
+}  // namespace tarvo

@@ -1,0 +1,21 @@
+// The Heartbeat task: the firmware's work of every second.
+#pragma once
+#include "firmware/base/shared.h"
+
+namespace tarvo {
+
+// Heartbeats since the start.
+extern shared<u32> one_sec_tick;
+
+// Seconds left until the drives' statistics are read after a hot plug.
+extern shared<u8> mon_perf_after_hotplug_delayed;
+
+// For the console's test of a lock-up in timer context.
+extern shared<u8> force_controller_lockup_in_ISR;
+
+// Creates the master timer, which starts the firmware's clock.
+void heartbeat_timer_start();
+
+void Heartbeat_Task();
+
+}  // namespace tarvo

@@ -1,0 +1,641 @@
+// Rebuild: finds a drive that waits for its data, has the level write it range by range, and takes it into service.
+// The host's writes go to that drive from the start, so what lies behind the position stays good.
+#include "firmware/bkgnd/rebuild/rebuild.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/bkgnd/surface/surface.h"
+#include "firmware/commands/bmic/bmic.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/drives/drive/drive_cache.h"
+#include "firmware/drives/encl/drive_leds.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/drive_statistics.h"
+#include "firmware/records/events/event_notifier.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/buffers.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/xrram.h"
+#include "firmware/volumes/raid/common/nwy_zones.h"
+#include "firmware/volumes/raid/common/raid_api.h"
+#include "firmware/volumes/raid/recovery/mark_bad.h"
+#include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/ris_update.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+
+rebuild_progress_record rp = {.drive_rebuilding = REBUILD_NO_DRIVE, .source_drive = REBUILD_NO_DRIVE};
+shared<logical_data *> rp_logical;
+shared<u8> rebuild_needed;
+shared<u8> rebuild_forced;
+
+namespace {
+
+constexpr u32 MAX_ITERATION_BLOCKS = 2048;
+constexpr u32 STEP_TICKS = 2 * TICKS_PER_SECOND;
+constexpr u32 PROGRESS_SAVE_TICKS = 10 * TICKS_PER_MINUTE;
+constexpr u32 COPIES_BEFORE_COMPARING_AGAIN = 100;
+
+u32 rebuild_units_remaining;  // in the present search
+
+// Drives whose rebuild has ended on a read error. They aren't chosen again before the search moves on.
+u32 rebuild_aborted_map;
+
+// The drive has left the volume since the rebuild began, if only for a moment, and may have missed writes.
+shared<bool> target_has_been_away;
+
+rebuild_progress_record &saved_progress()
+{
+    return global_ris->array_config.rebuild_progress[0];
+}
+
+bool manual_mode()
+{
+    return IoPathVars.more_cfg_flags & MORE_CFG_MANUAL_REBUILD;
+}
+
+bool wants_rebuild(const logical_data *volume)
+{
+    return volume->volume_state == VOL_NEEDS_REBUILD || volume->volume_state == VOL_REBUILDING;
+}
+
+u64 end_of_data(const logical_data *volume)
+{
+    return volume->offset_to_data + volume->blocks_per_drive;
+}
+
+void move_to(u64 block)
+{
+    const u64 end = end_of_data(rp_logical);
+    const bool fits = end <= UINT32_MAX;
+    rp.large_current_block = block;
+    rp.big_blocks_left_to_rebuild = end - block;
+    rp.current_block = fits ? block : REBUILD_BLOCKS_TOO_LARGE;
+    rp.blocks_left_to_rebuild = fits ? end - block : REBUILD_BLOCKS_TOO_LARGE;
+}
+
+bool can_go_on()
+{
+    const logical_data *volume = rp_logical;
+    const unsigned drive = rp.drive_rebuilding;
+    return volume->volume_state == VOL_REBUILDING && !target_has_been_away &&
+           (rp.source_drive == REBUILD_NO_DRIVE || volume->drive_state[rp.source_drive] == MEMBER_OK) &&
+           volume->drive_state[drive] == MEMBER_REBUILD && drive_params[drive].hot_plugs == rp.hot_plugs &&
+           (!rp.spare_copy || spare_to_replaced_drive(volume, drive) == rp.replaced_drive);
+}
+
+u32 status_of_interruption()
+{
+    const bool lost = !drive_params[rp.drive_rebuilding].drive_present && rp_logical->volume_state == VOL_DEGRADED;
+    return lost ? BKGND_IO_WRITE_ERROR : BKGND_IO_IMPOSSIBLE;
+}
+
+// ---- Starting.
+
+// Whole strips where they fit, else an even part of one.
+u32 choose_iteration_blocks(const logical_data *volume)
+{
+    const u32 largest = get_xrram_max_alloc_size_in_sectors();
+    const u32 strip = volume->distribution_factor;
+    const bool parity = is_parity_level(volume->fault_tolerance_mode);
+    const auto fits = [&](u32 blocks) {
+        return blocks <= MAX_ITERATION_BLOCKS && volume->fault_tolerance_mode != FT_RAID6 &&
+               (parity ? volume->primary_drive_count * blocks < largest : blocks <= largest);
+    };
+
+    u32 blocks = strip;
+    while (fits(blocks + strip))
+        blocks += strip;
+    return blocks <= largest ? blocks : std::bit_floor(largest);
+}
+
+void note_start()
+{
+    rp.hot_plugs = drive_params[rp.drive_rebuilding].hot_plugs;
+    rp.start_time = OS_time_get();
+    target_has_been_away = false;
+}
+
+void begin_at_first_block()
+{
+    assert_interrupts_off();
+    logical_data *volume = rp_logical;
+    if (rp.spare_copy) {
+        const bool member_works = volume->drive_state[rp.replaced_drive] != MEMBER_FAILED;
+        volume->spare_status |= SPARE_REBUILDING | (member_works ? SPARE_PREDICTIVE_REBUILDING : 0);
+    }
+    volume->unit_flags &= ~(UNIT_REBUILD_READ_ERROR | UNIT_REBUILD_WRITE_ERROR | UNIT_REBUILD_SKIPPED_ZONES);
+
+    note_start();
+    move_to(volume->offset_to_data);
+    rp.iteration_block_count = choose_iteration_blocks(volume);
+    rp.compare_mode = BKGND_MODE_CHECK;
+    rp.consistent_iterations = 0;
+    saved_progress() = {};
+
+    RPI_handle_OPO_rebuild_request(rp.drive_rebuilding);
+    if (volume != unit_cfg(rp.unit))
+        volume->volume_state = VOL_REBUILDING;
+    change_volume_state(rp.unit, VOL_REBUILDING);
+}
+
+bool start_on_present_unit()
+{
+    {
+        interrupts_off lock;
+        logical_data *volume = rp_logical = get_logical_data(rp.unit);
+        rp.drive_rebuilding = REBUILD_NO_DRIVE;
+        if (!wants_rebuild(volume) || volume->fault_tolerance_mode >= RAID_API_LEVELS ||
+            (volume->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED))
+            return false;
+        raid_api[volume->fault_tolerance_mode].rebuild_init(volume);
+        if (rp.drive_rebuilding == REBUILD_NO_DRIVE)
+            return false;
+        begin_at_first_block();
+    }
+
+    UART_Print(0, "Starting rebuild U%02u D%03u ibc=%u\n", rp.unit.get(), rp.drive_rebuilding.get(),
+               rp.iteration_block_count);
+    IoPathVars.background_unit = rp.unit.get();
+    save_ris();
+    IoPathVars.rebuild_running = 1;
+    check_rebuild_qdepth();
+    update_drive_leds(rp.drive_rebuilding);
+    configure_drive_cache(rp.drive_rebuilding, nullptr);
+    return true;
+}
+
+bool saved_rebuild_is_unfinished()
+{
+    const rebuild_progress_record &saved = saved_progress();
+    return saved.big_blocks_left_to_rebuild != 0 && saved.unit < MAX_UNITS && wants_rebuild(unit_cfg(saved.unit));
+}
+
+// After a rebuild the search goes on at the same unit, which may have another drive waiting.
+bool find_and_start()
+{
+    if (manual_mode() && !rebuild_forced && !saved_rebuild_is_unfinished())
+        return false;
+    if (rebuild_needed.exchange(0))
+        rebuild_units_remaining = MAX_UNITS;
+
+    for (; rebuild_units_remaining != 0; rebuild_units_remaining--) {
+        if (start_on_present_unit())
+            return true;
+        rebuild_aborted_map = 0;
+        rp.unit = (rp.unit + 1) % MAX_UNITS;
+    }
+    IoPathVars.background_unit = NO_BACKGROUND_UNIT;
+    return false;
+}
+
+// The record comes from the drives: it must describe this volume as it is now.
+bool can_resume(const rebuild_progress_record &saved)
+{
+    if (!saved_rebuild_is_unfinished() || expand_pending(saved.unit))
+        return false;
+    const logical_data *volume = unit_cfg(saved.unit);
+    const bool drives_fit = saved.drive_rebuilding < MAX_DRIVES && drive_in_layout(volume, saved.drive_rebuilding) &&
+                            volume->drive_state[saved.drive_rebuilding] == MEMBER_REBUILD &&
+                            (saved.source_drive == REBUILD_NO_DRIVE ? is_parity_level(volume->fault_tolerance_mode)
+                                                                    : drive_in_layout(volume, saved.source_drive));
+    return drives_fit && saved.big_blocks_left_to_rebuild <= volume->blocks_per_drive &&
+           saved.large_current_block == end_of_data(volume) - saved.big_blocks_left_to_rebuild;
+}
+
+void resume(const rebuild_progress_record &saved)
+{
+    assert_interrupts_off();
+    rp_logical = unit_cfg(saved.unit);
+    rp.unit = saved.unit.get();
+    rp.drive_rebuilding = saved.drive_rebuilding.get();
+    rp.source_drive = saved.source_drive.get();
+    rp.spare_copy = saved.spare_copy.get();
+    rp.replaced_drive = saved.replaced_drive.get();
+    rp.compare_mode = BKGND_MODE_CHECK;
+    rp.iteration_block_count = choose_iteration_blocks(rp_logical);
+    note_start();
+    move_to(saved.large_current_block);
+
+    IoPathVars.rebuild_running = 1;
+    IoPathVars.background_unit = rp.unit.get();
+    rp_logical->volume_state = VOL_REBUILDING;
+    update_drive_leds(rp.drive_rebuilding);
+    UART_Print(0, "Resuming rebuild of U%02u D%03u, 0x%lX blocks remaining.\n", rp.unit.get(),
+               rp.drive_rebuilding.get(), rp.big_blocks_left_to_rebuild.get());
+}
+
+// ---- One iteration.
+
+struct volume_range {
+    u64 first;
+    u32 count;
+};
+
+// The whole stripe rows that the iteration touches.
+volume_range rows_of_iteration()
+{
+    const logical_data *volume = rp_logical;
+    const u32 rows = div_round_up(rp.iteration_block_count, u32{volume->distribution_factor});
+    return {map_physical_block_to_stripe_logical_block(rp.large_current_block, volume),
+            rows * group_count(volume) * volume->blocks_per_row};
+}
+
+u32 untouched_zones(const logical_data *volume)
+{
+    const u8 flags = global_ris->ctlr.drive_cfg_flags;
+    if ((flags & DRIVE_CFG_NO_ZONE_SKIPPING) || (volume->surface.control & SURFACE_NO_ZONE_SKIPPING) ||
+        volume->no_write_yet_zones == 0 || volume->data_distribution_mode == DISTRIBUTION_DIRECT)
+        return 0;
+    return flags & DRIVE_CFG_SKIP_UNWRITTEN_ZONES ? volume->no_write_yet_zones : volume->no_access_yet_zones;
+}
+
+// What the host has never used needs no rebuild. Returns where to go on, which is the position itself if it does.
+u64 end_of_untouched_zones()
+{
+    logical_data *volume = rp_logical;
+    const u64 position = rp.large_current_block;
+    const volume_range rows = rows_of_iteration();
+    const u32 zones = map_lba_range_to_nwy_zones(volume, rows.first, rows.count);
+    if (zones == 0 || (zones & ~untouched_zones(volume)))
+        return position;
+
+    // A write takes its zone out of the map and then looks at this flag: one of us sees the other.
+    volume->unit_flags |= UNIT_REBUILD_SKIPPED_ZONES;
+    if (zones & ~untouched_zones(volume))
+        return position;
+
+    const u64 next_zone = map_nwy_zone_to_starting_lba(volume, std::bit_width(zones));
+    const u64 block = map_stripe_logical_block_to_physical_block(next_zone, volume);
+    const u64 on_grid = block - (block - volume->offset_to_data) % rp.iteration_block_count;
+    return std::min(std::max(on_grid, position + rp.iteration_block_count), end_of_data(volume));
+}
+
+u32 level_iteration()
+{
+    const u32 status = raid_api[rp_logical->fault_tolerance_mode].rebuild_iteration();
+    rebuild_quiesce_allow();
+    return status;
+}
+
+// The block's data is lost. What the new drive happens to hold there must never pass for it.
+u32 mark_block_lost()
+{
+    const sector_buffer buffer = XRRAM_buffer(MARK_BAD_BUFFER_BLOCKS);
+    logical_request *logical = alloc_logical_request();
+    const u8 status = mark_bad_permanently(rp.drive_rebuilding, rp.large_current_block, 0, 0, logical, buffer);
+    free_logical_request(logical);
+    if (status_failed(status))
+        return BKGND_IO_SOURCE_READ_ERROR;
+    rp_logical->surface.flags |= SURFACE_UNREADABLE_BLOCKS | SURFACE_UNREADABLE_THIS_PASS;
+
+    // The stripe wasn't locked meanwhile. If the host has written the block, the mark has destroyed the new copy, and
+    // the source can be read again.
+    const u32 again = level_iteration();
+    return again == BKGND_IO_SOURCE_READ_ERROR ? BKGND_IO_OK : again;
+}
+
+u32 rebuild_block_by_block()
+{
+    const volume_range rows = rows_of_iteration();
+    const u64 first = rp.large_current_block;
+    const u32 count = rp.iteration_block_count;
+    const u32 mode = rp.compare_mode;
+    rp.iteration_block_count = 1;
+    rp.compare_mode = BKGND_MODE_GENERATE;
+
+    u32 status = BKGND_IO_OK;
+    bool lost_blocks = false;
+    for (u64 block = first; block < first + count && status == BKGND_IO_OK; block++) {
+        rp.large_current_block = block;
+        status = level_iteration();
+        if (status == BKGND_IO_SOURCE_READ_ERROR && can_go_on()) {
+            lost_blocks = true;
+            status = mark_block_lost();
+        }
+    }
+    if (lost_blocks)
+        _log_event(EVENT_REBUILD_UNREADABLE, rp.unit, rows.first >> 32, static_cast<u32>(rows.first), rows.count);
+
+    rp.large_current_block = first;
+    rp.iteration_block_count = count;
+    rp.compare_mode = mode;
+    return status == BKGND_IO_OK ? BKGND_IO_OK : BKGND_IO_SOURCE_READ_ERROR;
+}
+
+// A drive that has only been away holds most of its data still, and comparing saves the writes. After a difference
+// the rebuild copies for a while before it tries again.
+u32 rebuild_range()
+{
+    if (!(rp_logical->surface.control & SURFACE_REBUILD_BY_COPY) && rp.copy_iterations >= COPIES_BEFORE_COMPARING_AGAIN)
+        rp.compare_mode = BKGND_MODE_CHECK;
+
+    u32 status = level_iteration();
+    if (rp.compare_mode && (status & (BKGND_IO_TARGET_READ_ERROR | BKGND_IO_INCONSISTENT))) {
+        rp.compare_mode = BKGND_MODE_GENERATE;
+        rp.copy_iterations = 0;
+        status = level_iteration();
+    }
+
+    if (!rp.compare_mode || status == BKGND_IO_SOURCE_READ_ERROR)
+        rp.copy_iterations++;
+    else if (status == BKGND_IO_OK)
+        rp.consistent_iterations++;
+    return status == BKGND_IO_SOURCE_READ_ERROR ? rebuild_block_by_block() : status;
+}
+
+u32 advance()
+{
+    if (!can_go_on())
+        return BKGND_IO_IMPOSSIBLE;
+    rp.iteration_block_count = std::min<u64>(rp.iteration_block_count, rp.big_blocks_left_to_rebuild);
+
+    u64 next = end_of_untouched_zones();
+    if (next == rp.large_current_block) {
+        if (const u32 status = rebuild_range())
+            return status;
+        next += rp.iteration_block_count;
+    }
+    if (!can_go_on())
+        return BKGND_IO_IMPOSSIBLE;
+    move_to(next);
+    rebuild_quiesce_count_blocks(rp.iteration_block_count);
+    return BKGND_IO_OK;
+}
+
+// A drive that caches writes may lose the host's behind the position, so it would have to start over.
+void save_progress_now_and_then()
+{
+    const u32 last_save = last_save_ris_time;
+    if (last_save != 0 && OS_time_get() - last_save <= PROGRESS_SAVE_TICKS)
+        return;
+
+    const unsigned drive = rp.drive_rebuilding;
+    bool resumable =
+        !drive_params[drive].write_cache_is_enabled || (global_ris->ctlr.drive_cfg_flags & DRIVE_CFG_HONOUR_FUA);
+    const u64 left = rp.big_blocks_left_to_rebuild;
+    const u32 permille = static_cast<u32>(1000 - left * 1000 / rp_logical->blocks_per_drive);
+    UART_Print(0, "Rebuild progress U%02u D%03u: 0x%lX blocks remaining, %u.%1u%% complete (will %s if reset)\n",
+               rp.unit.get(), drive, left, permille / 10, permille % 10, resumable ? "continue" : "START OVER");
+    resumable &= !status_failed(synchronize_drive_cache(drive, 0, 0));
+    {
+        interrupts_off lock;
+        saved_progress() = resumable && can_go_on() ? rp : rebuild_progress_record{};
+    }
+    save_ris();
+}
+
+// ---- Ending. These three are entered with the global lock held, and lose it in their events.
+
+void take_drive_into_service()
+{
+    logical_data *volume = rp_logical;
+    const unsigned drive = rp.drive_rebuilding;
+    if (volume->unit_flags & UNIT_REBUILD_SKIPPED_ZONES)
+        surface_reinitialize(volume);
+
+    volume->drive_state[drive] = MEMBER_OK;
+    update_logical_unit_state(rp.unit);
+    mp_add(drive, MP_REBUILDS, 1);
+
+    if ((global_ris->ctlr.drive_cfg_flags & DRIVE_CFG_PREDICTIVE_SPARES) &&
+        drive_params[drive].predictive_failure_logged && !rp.spare_copy && volume->spare_map[drive] == drive)
+        activate_spare_needed(rp.unit);
+}
+
+void give_up_on_read_error()
+{
+    logical_data *volume = rp_logical;
+    volume->unit_flags |= UNIT_REBUILD_READ_ERROR;
+    if (volume != unit_cfg(rp.unit))
+        volume->volume_state = VOL_NEEDS_REBUILD;
+    change_volume_state(rp.unit, VOL_NEEDS_REBUILD);
+    update_logical_unit_state(rp.unit);
+    _log_event(EVENT_REBUILD_READ_ERROR, rp.unit, rp.drive_rebuilding, rp.read_error);
+    rebuild_aborted_map |= 1u << rp.drive_rebuilding;
+}
+
+void give_up_on_write_error()
+{
+    const unsigned drive = rp.drive_rebuilding;
+    rp_logical->unit_flags |= UNIT_REBUILD_WRITE_ERROR;
+    mp_add(drive, MP_REBUILD_WRITE_ERRORS, 1);
+    _log_event(EVENT_REBUILD_WRITE_ERROR, rp.unit, drive, drive);
+    if (drive_params[drive].drive_present)
+        fail_drive(drive, nullptr, FAIL_REBUILD_WRITE);
+}
+
+// Returns the status that it has ended with: the drive may be lost up to the last moment.
+u32 conclude(u32 status)
+{
+    interrupts_off lock;
+    if (status == BKGND_IO_IMPOSSIBLE || !can_go_on())
+        status = status_of_interruption();
+    UART_Print(0, "Ending rebuild U%02u D%03u status=0x%X\n", rp.unit.get(), rp.drive_rebuilding.get(), status);
+
+    IoPathVars.rebuild_running = 0;
+    if (manual_mode())
+        rebuild_forced = 0;
+    saved_progress() = {};
+    rp_logical->spare_status &= ~(SPARE_REBUILDING | SPARE_PREDICTIVE_REBUILDING);
+
+    if (status == BKGND_IO_OK)
+        take_drive_into_service();
+    else if (status == BKGND_IO_SOURCE_READ_ERROR)
+        give_up_on_read_error();
+    else if (status == BKGND_IO_WRITE_ERROR)
+        give_up_on_write_error();
+    else if (status == BKGND_IO_IMPOSSIBLE)
+        update_logical_unit_state(rp.unit);
+    else
+        LOCKUP(LU_REQ_INVALID_REBUILD_STATE, status, nullptr);
+
+    // Whatever is left to do waits for the host's word again, which only a volume in this state can be given.
+    if (manual_mode() && rp_logical->volume_state == VOL_REBUILDING)
+        rp_logical->volume_state = VOL_NEEDS_REBUILD;
+    return status;
+}
+
+// The spare has its copy, so the member that predicted its failure can go.
+void retire_replaced_member()
+{
+    const unsigned member = rp.replaced_drive;
+    if (rp_logical->drive_state[member] == MEMBER_FAILED || !can_mark_drive_failed(member))
+        return;
+    save_performance_data(member);
+    if (can_mark_drive_failed(member))
+        fail_drive(member, nullptr, FAIL_PREDICTED);
+}
+
+bool any_unit_needs_rebuild()
+{
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
+        if (unit_cfg(unit)->volume_state == VOL_NEEDS_REBUILD)
+            return true;
+    return false;
+}
+
+void end_rebuild(u32 status)
+{
+    const unsigned drive = rp.drive_rebuilding;
+    rp.big_blocks_left_to_rebuild = 0;
+    rp.blocks_left_to_rebuild = 0;
+
+    // The record must not call the drive good while its data is only in its cache.
+    if (status == BKGND_IO_OK && status_failed(synchronize_drive_cache(drive, 0, 0)))
+        status = BKGND_IO_WRITE_ERROR;
+    configure_drive_cache(drive, nullptr);
+
+    if (conclude(status) == BKGND_IO_OK && rp.spare_copy)
+        retire_replaced_member();
+
+    rp.drive_rebuilding = REBUILD_NO_DRIVE;
+    check_rebuild_qdepth();
+    save_ris();
+    update_drive_leds(ALL_DRIVE_LEDS);
+    if (manual_mode())
+        rebuild_needed = any_unit_needs_rebuild();
+}
+
+bool has_member_to_rebuild(const logical_data *volume)
+{
+    for (unsigned slot = 0; slot < volume->physical_drive_count; slot++)
+        if (volume->drive_state[volume->drive_map[slot]] == MEMBER_REBUILD)
+            return true;
+    return false;
+}
+
+}  // namespace
+
+void rebuild_restart()
+{
+    interrupts_off lock;
+    rebuild_units_remaining = 0;
+    if (!global_ris)
+        return;
+
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
+        logical_data *volume = unit_cfg(unit);
+        if (volume->volume_state == VOL_REBUILDING)
+            volume->volume_state = VOL_NEEDS_REBUILD;
+        else if (volume->volume_state == VOL_OK && has_member_to_rebuild(volume))
+            change_volume_state(unit, VOL_NEEDS_REBUILD);
+        if (volume->volume_state == VOL_NEEDS_REBUILD)
+            rebuild_needed = 1;
+    }
+
+    // Progress that isn't taken up now would be false by the next start.
+    if (can_resume(saved_progress()))
+        resume(saved_progress());
+    else
+        saved_progress() = {};
+}
+
+void rebuild()
+{
+    if (!global_ris || (!IoPathVars.rebuild_running && !find_and_start()))
+        return;
+
+    // Units may have been renumbered since the last step.
+    rp_logical = get_logical_data(rp.unit);
+    IoPathVars.background_unit = rp.unit.get();
+
+    const u32 start = OS_time_get();
+    do {
+        const u32 status = advance();
+        if (status != BKGND_IO_OK || rp.big_blocks_left_to_rebuild == 0) {
+            end_rebuild(status);
+            return;
+        }
+    } while (OS_time_get() - start <= STEP_TICKS || rebuild_quiesce_window_open());
+    save_progress_now_and_then();
+}
+
+void rebuild_forget_progress(unsigned drive, const logical_data *volume)
+{
+    assert_interrupts_off();
+    if (rp.drive_rebuilding == drive && (!volume || volume == rp_logical))
+        target_has_been_away = true;
+
+    rebuild_progress_record &saved = saved_progress();
+    if (saved.drive_rebuilding == drive && (!volume || volume == get_logical_data(saved.unit)))
+        saved = {};
+}
+
+bool rebuild_iteration_needed(u32 idle_ticks)
+{
+    if (IoPathVars.rebuild_running)
+        return idle_ticks != 0 || logical_io_count() == 0 || global_ris->ctlr.rebuild_priority != 0;
+    if (!rebuild_needed && rebuild_units_remaining == 0)
+        return false;
+    return !manual_mode() || rebuild_forced;
+}
+
+bool drive_being_rebuilt(unsigned drive)
+{
+    return IoPathVars.rebuild_running && rp.big_blocks_left_to_rebuild != 0 && rp.drive_rebuilding == drive;
+}
+
+bool rebuildable_replacement(unsigned drive)
+{
+    return rp_logical->drive_state[drive] == MEMBER_REBUILD && !(rebuild_aborted_map >> drive & 1);
+}
+
+bool reading_from_rebuilt_blocks(const preq_struct *request, unsigned drive)
+{
+    if (rp.drive_rebuilding != drive || rp.unit != request->logical->unit || rp.big_blocks_left_to_rebuild == 0 ||
+        target_has_been_away || (rp.spare_copy && request->drive != rp.replaced_drive))
+        return true;
+
+    u64 first;
+    u32 count;
+    scsi_cdb_to_lba(request->cdb, &first, &count);
+    return is_read_command(request) && first + count > rp.large_current_block;
+}
+
+bool rebuild_fua_check(unsigned unit, u64 block, u32 count)
+{
+    interrupts_off lock;
+    return global_ris && rp.unit == unit && saved_progress().unit == unit &&
+           block + count < saved_progress().large_current_block;
+}
+
+void rebuild_set_read_error(u8 drive)
+{
+    rp.read_error = drive;
+}
+
+unsigned rebuild_get_unit_progress(unsigned unit)
+{
+    interrupts_off lock;
+    if (!unit_in_use(unit) || rp.unit != unit)
+        return 0;
+    const rebuild_progress_record &progress = IoPathVars.rebuild_running ? rp : saved_progress();
+    const u64 left = progress.big_blocks_left_to_rebuild;
+    if (progress.unit != unit || (left == 0 && !IoPathVars.rebuild_running))
+        return 0;
+    return static_cast<unsigned>(100 - left * 100 / get_logical_data(unit)->blocks_per_drive);
+}
+
+int bmic_start_rebuild(logical_request *)
+{
+    if (!manual_mode())
+        rebuild_needed = 1;
+    else if (rebuild_needed)
+        rebuild_forced = 1;
+    return HANDLER_FINISHED;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,29 @@
+// The answers of a controller that has no engine for rapid parity initialisation.
+#include "firmware/bkgnd/surface/rapid_parity_init.h"
+
+#include "firmware/records/volumes/membership.h"
+
+namespace tarvo {
+
+bool RPI_undergoing_in_drive(unsigned)
+{
+    return false;
+}
+
+u64 RPI_find_least_drive_progress(unsigned)
+{
+    return 0;
+}
+
+int cli_show_RPI_info(int, char **)
+{
+    return 0;
+}
+
+bool RPI_add_drive(unsigned, unsigned unit)
+{
+    const u8 state = get_logical_volume_state(unit);
+    return state == VOL_RPI_ONGOING || state == VOL_RPI_PENDING;
+}
+
+}  // namespace tarvo

@@ -1,9 +1,0 @@
-// OBEL_INIT: starts the polling of the management processor and carries the health log to it.
-#pragma once
-#include "firmware/core/records.h"
-
-namespace tarvo {
-
-int bmic_initiate_period_sampling(logical_request *request);
-
-}  // namespace tarvo

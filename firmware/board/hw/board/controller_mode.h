@@ -1,0 +1,50 @@
+// Whether the controller and each of its connectors present volumes or bare drives, now and at the next start.
+#pragma once
+#include "firmware/protocol/nvram/nvram_layout.h"
+
+namespace tarvo {
+
+enum ctrlr_mode : u8 { CTRLR_MODE_RAID, CTRLR_MODE_HBA, CTRLR_MODE_MIXED, CTRLR_MODE_NONE };
+
+// The internal connectors have the first ids, the external ones follow.
+constexpr u32 NO_CONNECTOR_ID = 255;
+
+// -1 when the board has no such connector.
+int connector_number_to_id(u32 number, bool external);
+
+u32 get_ctrlr_mode();
+u32 get_persistent_controller_mode();
+
+// CTRLR_MODE_NONE for an id that the board doesn't have.
+u32 get_connector_mode(u32 id);
+u32 get_connector_mode_flags(u32 id, const u8 *modes);
+const char *ctrlr_mode_ascii(u32 mode);
+
+// The SSP-initiator flag is set, and the next start is in HBA mode.
+bool is_ssp_initiator_mode_configured();
+
+// The SSP-initiator flag is set, and every connector is in HBA mode now.
+bool is_ssp_initiator_mode();
+
+// Sets the current modes and the all-connectors flags of IoPathVars. Returns the one for RAID.
+bool ctrlr_mode_set_to_raid();
+
+// Task context; a held global lock is given up for a while. Stores the modes for the next start, and tells whether a
+// connector's changed. A request that would split a dual-domain device between modes is refused.
+bool check_and_set_ctrlr_and_connector_modes(nvram_ctrlr_mode *request, bool write_nvram);
+void ctrlr_mode_set_default(bool write_nvram);
+
+// The same for the host's request; the caller writes the local NVRAM.
+void ctrlr_mode_flag_update(nvram_ctrlr_mode *request);
+int ssp_initiator_update_power(bool was_ssp_initiator);
+
+void ctrlr_mode_load_from_nvram();
+void ctrlr_connector_modes_check();
+u32 read_controller_mode();
+
+// The console.
+void ctrlr_mode_cli_init();
+void ctrlr_mode_show();
+int ctrlr_mode_cli_show_mode(int argc, char **argv);
+
+}  // namespace tarvo

@@ -1,0 +1,175 @@
+// The image of the local NVRAM, and the rules by which it is loaded.
+#include "firmware/board/nvram/local_nvram.h"
+
+#include "firmware/board/hw/board/controller_mode.h"
+#include "firmware/board/nvram/cache_nvram.h"
+#include "firmware/board/nvram/manufacturing.h"
+#include "firmware/cache/cache_memory.h"
+#include "firmware/runtime/resource/console_output.h"
+
+#include <cstring>
+
+namespace tarvo {
+
+local_nvram_image local_nvram_contents;
+shared<u8> nvram_init_complete;
+u8 powerup_nvram_flags;
+
+namespace {
+
+constexpr u16 FORMAT_INVALID = 0;
+constexpr u16 FORMAT_WITHOUT_MODES = 1;
+constexpr u16 CURRENT_FORMAT_MAJOR = 2;
+constexpr u16 CURRENT_FORMAT_MINOR = 0;
+constexpr u8 FACTORY_MARK = 0xDE;
+
+constexpr nvram_pci_info EMBEDDED_SLOT = {.slot = 31, .bus = 1, .device = 0, .function = 7};
+
+// Where the controller was before this start.
+u8 old_host_serial_number[sizeof(local_nvram_image::host_serial_number)];
+u8 old_pci;
+
+// The image then holds bytes that the device hasn't, and storing them again must not count as done.
+shared<bool> last_write_failed;
+
+u8 *image_bytes(u32 offset)
+{
+    return reinterpret_cast<u8 *>(&local_nvram_contents) + offset;
+}
+
+bool lies_in_image(u32 offset, u32 length)
+{
+    return u64{offset} + length <= sizeof(local_nvram_contents);
+}
+
+// Byte by byte, because the flags are read without the lock. Tells whether anything changed.
+bool change_image(const u8 *data, u32 offset, u32 length)
+{
+    interrupts_off lock;
+    bool changed = false;
+    for (u32 i = 0; i < length; i++)
+        changed |= __atomic_exchange_n(image_bytes(offset + i), data[i], __ATOMIC_RELAXED) != data[i];
+    return changed;
+}
+
+bool write_image()
+{
+    const bool written = I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents) != 0;
+    last_write_failed = !written;
+    return written;
+}
+
+void apply_factory_default()
+{
+    {
+        constexpr u32 first = sizeof(local_nvram_contents.device_header);
+        interrupts_off lock;
+        memset(image_bytes(first), 0, sizeof(local_nvram_contents) - first);
+        local_nvram_contents.format_major = CURRENT_FORMAT_MAJOR;
+        local_nvram_contents.format_minor = CURRENT_FORMAT_MINOR;
+        local_nvram_contents.factory_mark = FACTORY_MARK;
+    }
+    ctrlr_mode_set_default(false);
+    write_image();
+}
+
+// The format changes last, so that an upgrade which is cut short is made again.
+void upgrade_from_format_1()
+{
+    local_nvram_contents.nvram_flags &= ~NVRAM_FLAGS_OF_FORMAT_1;
+    ctrlr_mode_set_default(true);
+    const le16 major = CURRENT_FORMAT_MAJOR;
+    local_nvram_write(&major, offsetof(local_nvram_image, format_major), sizeof(major));
+}
+
+void check_format()
+{
+    const u16 major = local_nvram_contents.format_major;
+    if (major == FORMAT_INVALID) {
+        sob_warning("Local NVRAM HAL data format is invalid.  returning to factory default state.\n");
+        apply_factory_default();
+    } else if (major == FORMAT_WITHOUT_MODES) {
+        upgrade_from_format_1();
+    } else if (major > CURRENT_FORMAT_MAJOR) {
+        sob_warning("Local NVRAM HAL data format %u.%u is higher than the currently supported version (%u.%u)\n", major,
+                    local_nvram_contents.format_minor.get(), CURRENT_FORMAT_MAJOR, CURRENT_FORMAT_MINOR);
+    }
+}
+
+// A read that fails leaves an empty image, which then replaces the device's.
+void load_cache_nvram()
+{
+    const cache_nvram_image &image = cache_nvram_contents;
+    if (I2C_ReadDevice(I2C_DEV_CACHE_NVRAM, &cache_nvram_contents) != sizeof(image))
+        cache_nvram_write();
+    UART_Print(0, "Cache NVRAM: cnv_flags=0x%02X, lifetime read_errs=%u write_errs=%u, perm_disable=%u\n",
+               image.cache_nvram_flags, image.read_errors.get(), image.write_errors.get(), image.perm_disabled);
+}
+
+}  // namespace
+
+int local_nvram_write(const void *data, u32 offset, u32 length)
+{
+    if (!lies_in_image(offset, length))
+        return -1;
+    if (!change_image(static_cast<const u8 *>(data), offset, length) && !last_write_failed)
+        return 0;
+    return write_image() ? 0 : -1;
+}
+
+void local_nvram_read(void *destination, u32 offset, u32 length)
+{
+    interrupts_off lock;
+    if (lies_in_image(offset, length))
+        memcpy(destination, image_bytes(offset), length);
+}
+
+void local_nvram_pci_init()
+{
+    if (local_nvram_contents.pci.slot != EMBEDDED_SLOT.slot)
+        UART_Print(0, "Updating slot.  Was %x\n", local_nvram_contents.pci.slot);
+    local_nvram_write(&EMBEDDED_SLOT, offsetof(local_nvram_image, pci), sizeof(EMBEDDED_SLOT));
+}
+
+bool local_nvram_moved_pci_slot()
+{
+    interrupts_off lock;
+    return local_nvram_contents.pci.slot != old_pci ||
+           memcmp(local_nvram_contents.host_serial_number, old_host_serial_number, sizeof(old_host_serial_number)) != 0;
+}
+
+void local_nvram_init()
+{
+    if (I2C_ReadDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents) != sizeof(local_nvram_contents)) {
+        sob_error("Unable to real Local NVRAM.  Returning to factory default state\n");
+        apply_factory_default();
+    }
+    check_format();
+    ctrlr_mode_load_from_nvram();
+
+    local_nvram_read(old_host_serial_number, offsetof(local_nvram_image, host_serial_number),
+                     sizeof(old_host_serial_number));
+    old_pci = local_nvram_contents.pci.slot;
+    local_nvram_pci_init();
+}
+
+void nvram_init()
+{
+    local_nvram_init();
+    powerup_nvram_flags = local_nvram_contents.nvram_flags;
+    UART_Print(0, "Local NVRAM: nv_flags=0x%02X/0x%08X, cfg_sig=0x%08X\n", powerup_nvram_flags,
+               local_nvram_contents.more_nvram_flags.get(), local_nvram_contents.global_config_sig.get());
+    ctrlr_mode_show();
+
+    board_manufacturing_data_init();
+    cache_manufacturing_data_init();
+    if (cache_module_has_nvram())
+        load_cache_nvram();
+    UART_Print(0, "\n");
+
+    local_nvram_cli_init();
+    ctrlr_mode_cli_init();
+    nvram_init_complete = 1;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,43 @@
+// The controller's own persistent record.
+#pragma once
+#include "firmware/board/nvram/nvram_access.h"
+#include "firmware/protocol/nvram/nvram_layout.h"
+
+namespace tarvo {
+
+// Change it under the global lock, then write it whole: I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents).
+extern local_nvram_image local_nvram_contents;
+
+extern shared<u8> nvram_init_complete;
+extern u8 powerup_nvram_flags;
+
+inline bool nvram_ssp_initiator_flag()
+{
+    return local_nvram_contents.more_nvram_flags & MORE_NVRAM_SSP_INITIATOR;
+}
+
+inline bool nvram_certification_flag()
+{
+    return local_nvram_contents.nvram_flags & NVRAM_FLAG_CERTIFICATION_MODE;
+}
+
+// Changes part of the image and writes it, unless it already holds these bytes. 0, or -1 when the write failed.
+int local_nvram_write(const void *data, u32 offset, u32 length);
+void local_nvram_read(void *destination, u32 offset, u32 length);
+
+// Records the PCI slot, which is always the same for an embedded controller.
+void local_nvram_pci_init();
+bool local_nvram_moved_pci_slot();
+
+// The full start of a board that keeps all its settings in NVRAM: loads the image, upgrades an old format and replaces
+// a damaged one with the factory's. nvram_init adds the other NVRAMs and the console commands.
+void local_nvram_init();
+void nvram_init();
+
+// The console.
+void local_nvram_cli_init();
+void local_nvram_cli_show_boot_unit_id();
+void local_nvram_cli_show_most();
+int local_nvram_cli_show_all(int argc, char **argv);
+
+}  // namespace tarvo

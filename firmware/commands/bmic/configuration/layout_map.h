@@ -1,0 +1,14 @@
+// Tells the host which drive holds each strip of a volume.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+struct raid_layout_map;
+
+// The handler of GET_RAID_LAYOUT_MAP. A unit that has no map gets a header of zeros.
+int bmic_get_raid_layout_map(logical_request *request);
+
+void print_layout_info(const raid_layout_map *map);
+
+}  // namespace tarvo

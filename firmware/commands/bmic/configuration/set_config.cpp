@@ -1,0 +1,450 @@
+// SET_CONFIG: creating a volume, changing its parameters and deleting it.
+#include "firmware/commands/bmic/configuration/set_config.h"
+
+#include <cstring>
+
+#include "firmware/base/arithmetic.h"
+#include "firmware/bkgnd/background.h"
+#include "firmware/bkgnd/discovery/box_roaming.h"
+#include "firmware/bkgnd/discovery/load_config.h"
+#include "firmware/bkgnd/erase/erase.h"
+#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/rebuild/rebuild.h"
+#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/bkgnd/surface/surface.h"
+#include "firmware/cache/cache.h"
+#include "firmware/commands/bmic/configuration/command_support.h"
+#include "firmware/commands/bmic/configuration/config_validation.h"
+#include "firmware/commands/bmic/configuration/volume_commands.h"
+#include "firmware/commands/bmic/configuration/volume_identity.h"
+#include "firmware/commands/cli/volumes/ris_console.h"
+#include "firmware/commands/diags/diagnostics.h"
+#include "firmware/commands/parse/dispatch.h"
+#include "firmware/commands/scsi_targets/volume_commands.h"
+#include "firmware/drives/drive/drive_cache.h"
+#include "firmware/drives/encl/drive_leds.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/events/health_log.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/volumes/raid/common/drive_order.h"
+#include "firmware/volumes/raid/common/nwy_zones.h"
+#include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/host_direct.h"
+#include "firmware/volumes/ris/ris_update.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+namespace {
+
+// A buffer that ends before its drive count would read as a deletion.
+constexpr u32 SHORTEST_BUFFER = offsetof(config_buffer, fault_tolerance_mode);
+
+// ---- Creating and changing.
+
+bool may_configure(unsigned unit, const volume_geometry &geometry)
+{
+    const u8 state = get_logical_volume_state(unit);
+    if (state == VOL_RPI_ONGOING || state == VOL_RPI_PENDING) {
+        UART_Print(0, "set_cfg: Set Config not available for volume state (U%02u, state=%s)!\n", unit,
+                   volume_state_ascii(state));
+        return false;
+    }
+    if (!check_overlapping_volumes(unit, geometry))
+        return false;
+
+    for (unsigned drive : bits_in(geometry.drive_map | geometry.spare_map)) {
+        if (drive_params[drive].sanitize_type != SANITIZE_TYPE_NONE) {
+            UART_Print(0, "set_cfg: Cannot configure any drives undergoing sanitize (D%03u)\n", drive);
+            return false;
+        }
+    }
+    return true;
+}
+
+bool start_new_record()
+{
+    ris *image = get_ris_memory();
+    if (!image) {
+        IoPathVars.abnormal_volume_state = true;
+        UART_Print(0, "set_cfg: Cannot allocate enough memory for a global_ris\n");
+        return false;
+    }
+
+    init_empty_ris(image);
+    image->ctlr.validate_command_lists = IoPathVars.validate_command_lists.get();
+    global_ris = image;
+    return true;
+}
+
+// Whether every block of the volume stays where it is. Otherwise the command makes a new volume in its place.
+bool keeps_layout(const logical_data &now, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    const bool same_parity =
+        now.fault_tolerance_mode != FT_RAID5 || (now.parity_distribution_mode == buffer.parity_distribution_mode &&
+                                                 now.parity_shift_factor == buffer.parity_shift_factor);
+    return now.in_use() && geometry.blocks_on_volume >= now.blocks_on_volume &&
+           member_mask(&now) == geometry.drive_map && now.data_distribution_mode == buffer.data_distribution_mode &&
+           now.fault_tolerance_mode == buffer.fault_tolerance_mode &&
+           now.distribution_factor == geometry.distribution_factor && now.blocks_per_row == geometry.blocks_per_row &&
+           now.offset_to_data == geometry.drive_offset && same_parity;
+}
+
+void store_parameters(logical_data *layout, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    layout->configuration_signature = buffer.configuration_signature;
+    layout->surface.control = buffer.surface_analysis_control;
+    layout->operating_system = buffer.operating_system;
+    layout->controller_order = buffer.controller_order;
+    layout->additional_information = buffer.additional_information;
+    layout->bios_disable = buffer.bios_disable;
+    layout->drive_parameter_table = buffer.drive_parameter_table;
+    layout->drive_type_mix_allowance = buffer.drive_type_mix_flags;
+    memcpy(layout->scratch_pad, buffer.scratch_pad, sizeof layout->scratch_pad);
+    layout->backed_out_write_drives = buffer.backed_out_write_drives;
+    layout->parity_distribution_mode = buffer.parity_distribution_mode;
+    layout->parity_shift_factor = buffer.parity_shift_factor;
+    layout->more_unit_flags = buffer.more_unit_flags;
+
+    layout->blocks_per_drive = geometry.blocks_per_drive;
+    layout->blocks_on_volume = geometry.blocks_on_volume;
+    layout->progress_data = geometry.drive_offset;
+
+    layout->unit_flags = 0;
+    layout->alignment_adjust = 0;
+    layout->replaced_marked_ok_map.clear();
+    layout->miscellaneous_unit_flags &= ~UNIT_NOT_SUPPORTED;
+    layout->roc_flag = 1;
+}
+
+void store_layout(logical_data *layout, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    layout->data_distribution_mode = buffer.data_distribution_mode;
+    layout->blk_size_shift_factor = 0;
+    layout->distribution_factor = geometry.distribution_factor;
+    layout->offset_to_data = geometry.drive_offset;
+    layout->blocks_per_row = geometry.blocks_per_row;
+    layout->bytes_per_group = geometry.distribution_factor * BLOCK_BYTES * (geometry.primary_drive_count - 1);
+    set_level_and_drive_counts(layout, static_cast<u8>(buffer.fault_tolerance_mode), geometry.physical_drive_count,
+                               geometry.primary_drive_count);
+}
+
+void place_members(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    logical_data *layout = unit_cfg(unit);
+    layout->reset_drives();
+    layout->spare_assignment_map.clear();
+
+    unsigned slot = 0;
+    for (unsigned drive : bits_in(geometry.drive_map)) {
+        const bool usable = drive_params[drive].drive_present && !drive_params[drive].offline;
+        layout->drive_map[slot++] = drive;
+        layout->drive_state[drive] = usable ? MEMBER_OK : MEMBER_FAILED;
+    }
+    if (!(buffer.configuration_flags & CONFIG_KEEP_DRIVE_ORDER))
+        reorder_drive_map(layout);
+
+    if (u8 order[MAX_DRIVES]; requested_drive_order(buffer, geometry, order)) {
+        UART_Print(0, "set_cfg: using drive order specified by config utility, U%02u\n", unit);
+        for (slot = 0; slot < geometry.physical_drive_count; slot++)
+            layout->drive_map[slot] = order[slot];
+    }
+}
+
+void begin_new_volume(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    logical_data *layout = unit_cfg(unit);
+    store_layout(layout, buffer, geometry);
+    place_members(unit, buffer, geometry);
+    init_nwy_zone(layout);
+    layout->surface.flags = 0;
+    layout->surface.wait_for_first_write = true;
+
+    layout->split_config_sig = 0;
+    layout->unit_encryption_flags = 0;
+    layout->additional_unit_encryption_flags = 0;
+    forget_boot_volume(layout);
+    give_new_identity(unit);
+}
+
+void request_full_scan(logical_data *layout)
+{
+    surface_reinitialize(layout);
+    surface_state &surface = layout->surface;
+    surface.days_without_pass = 0;
+    surface.repaired_count = 0;
+    surface.last_pass_duration_s = 0;
+    surface.pass_count = 0;
+    surface.starts_this_pass = 0;
+    surface.reassigned_blocks = 0;
+}
+
+void enter_first_state(unsigned unit, bool rapid_parity_init)
+{
+    logical_data *layout = unit_cfg(unit);
+    u8 state = VOL_OK;
+    if (overlaps_expanding_volumes(unit))
+        state = rapid_parity_init ? VOL_RPI_PENDING : VOL_NOT_AVAILABLE;
+    change_volume_state(unit, state);
+
+    layout->redundant_path_flags = all_have_redundant_path(layout) ? PATHS_REDUNDANT : 0;
+    recompute_state_accepting_replacements(unit);
+    if (layout->volume_state == VOL_DEGRADED || (global_ris->ctlr.drive_cfg_flags & DRIVE_CFG_PREDICTIVE_SPARES))
+        activate_spare_needed(unit);
+}
+
+// Returns whether the volume is a new one.
+bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    interrupts_off lock;
+    ris_array &array = global_ris->array_config;
+    logical_data *layout = unit_cfg(unit);
+    const bool is_new = !keeps_layout(*layout, buffer, geometry);
+    const bool was_failed = layout->volume_state == VOL_FAILED;
+    const u64 old_size = layout->blocks_on_volume;
+
+    copy_shared(unit_old_cfg(unit), layout);
+    array.config_signature = buffer.configuration_signature.get();
+    array.configured_drive_count = buffer.controller_physical_drive_count.get();
+    if (is_new)
+        erase_abort(unit, ANY_DRIVE, ERASE_CONFIGURATION_CHANGED);
+
+    store_parameters(layout, buffer, geometry);
+    if (is_new)
+        begin_new_volume(unit, buffer, geometry);
+    assign_spares(layout, geometry.spare_map);
+
+    const bool rescan_asked = buffer.surface_analysis_control & (SURFACE_RESCAN_REQUESTED | SURFACE_WRITES_REFUSED);
+    if (is_new || was_failed || rescan_asked || old_size != geometry.blocks_on_volume)
+        request_full_scan(layout);
+
+    // The zones have another size now, so nothing is known of any.
+    if (!is_new && CLZQ(old_size) != CLZQ(geometry.blocks_on_volume)) {
+        layout->no_access_yet_zones = 0;
+        layout->no_write_yet_zones = 0;
+    }
+
+    set_media_exchanged(unit, false);
+    clear_forced_failure(unit);
+    IoPathVars.abnormal_volume_state = false;
+    enter_first_state(unit, buffer.rapid_parity_init & CONFIG_RAPID_PARITY_INIT);
+
+    if (buffer.more_unit_flags & UNIT_RAID_OFFLOAD)
+        global_ris->ctlr.uncached_volume_map.add(unit);
+    rebuild_cache_tables();
+    ris_track_configuration_change(0);
+    return is_new;
+}
+
+bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    if (!may_configure(unit, geometry) || (!global_ris && !start_new_record()))
+        return false;
+
+    expand_abort(unit, EXPAND_ENDED_BY_HOST);
+    for (unsigned drive : bits_in(geometry.drive_map | geometry.spare_map)) {
+        erase_abort(ANY_UNIT, drive, ERASE_CONFIGURATION_CHANGED);
+        if (!configured(drive))
+            drive_was_configured.remove(drive);
+    }
+    clear_import_errors();
+    log_zhl_event(ZHL_CONFIGURATION, ZHL_INFORMATION, "U%02u created using RAID %s", unit,
+                  raid_level_ascii(static_cast<u8>(buffer.fault_tolerance_mode), buffer.data_distribution_mode));
+
+    const bool is_new = write_unit(unit, buffer, geometry);
+    if (is_new && (buffer.rapid_parity_init & CONFIG_ONLINE_PARITY_INIT))
+        RPI_handle_OPO_config_request(unit);
+    configure_drive_cache(ANY_DRIVE, nullptr);
+    finish_configuration_change();
+    if (global_ris->array_config.unit_count == 1)
+        update_box_tbl_in_ris(RIS_BOXES);
+
+    UART_Print(0, "set_cfg: U%02u created or parameters modified\n", unit);
+    print_ris(unit);
+    if ((buffer.rapid_parity_init & CONFIG_RAPID_PARITY_INIT) && unit_cfg(unit)->volume_state != VOL_RPI_PENDING)
+        RPI_handle_unit_request();
+    save_ris_and_wait();
+    update_drive_leds(ALL_DRIVE_LEDS);
+    return true;
+}
+
+// ---- Deleting.
+
+bool delete_on_request(unsigned unit, u32 signature)
+{
+    if (!global_ris) {
+        UART_Print(0, "set_cfg: Cannot perform delete/expand without RIS present\n");
+        return false;
+    }
+
+    unit_cfg(unit)->more_unit_flags &= ~UNIT_RAID_OFFLOAD;
+    UART_Print(0, "set_cfg: deleting logical unit U%02u\n", unit);
+    if (!ris_delete_unit(unit, signature, true)) {
+        UART_Print(0, "set_cfg: delete failed, unit U%02u\n", unit);
+        return false;
+    }
+
+    // It may have been holding a spare that they share.
+    for (unsigned other : units_in_use())
+        if (unit_cfg(other)->volume_state == VOL_DEGRADED)
+            activate_spare_needed(other);
+    log_zhl_event(ZHL_CONFIGURATION, ZHL_INFORMATION, "U%02u was deleted", unit);
+    return true;
+}
+
+// With host requests quiesced and background work suspended.
+bool set_configuration(unsigned unit, config_buffer &buffer)
+{
+    if (IoPathVars.abnormal_volume_state && DirtyQLength() != 0) {
+        UART_Print(0, "Set Configuration failure: Abnormal volume state with dirty cache\n");
+        return false;
+    }
+    if (diag_data_retention_testing()) {
+        UART_Print(0, "Set Configuration failure: Data Retention test in progress\n");
+        return false;
+    }
+
+    IoPathVars.host_io_seen = true;
+    volume_geometry geometry;
+    if (!configuration_buffer_valid(&buffer, &geometry))
+        return false;
+    if (IoPathVars.all_connectors_hba) {
+        UART_Print(0, "set_cfg: setcfg not allowed in HBA mode\n");
+        return false;
+    }
+
+    if (buffer.logical_unit_physical_drive_count == 0)
+        return delete_on_request(unit, buffer.configuration_signature);
+    return create_or_modify(unit, buffer, geometry);
+}
+
+}  // namespace
+
+int bmic_set_configuration(logical_request *request)
+{
+    const unsigned unit = request->unit;
+    if (unit >= MAX_CONFIGURED_UNITS) {
+        UART_Print(0, "set_cfg: U%02u >= U%02u!\n", unit, MAX_CONFIGURED_UNITS);
+        return finish_command(request, STATUS_INVALID);
+    }
+    if (command_data_bytes(request) < SHORTEST_BUFFER) {
+        UART_Print(0, "set_cfg: buffer too short (%lu bytes)\n", command_data_bytes(request));
+        return finish_command(request, STATUS_INVALID);
+    }
+
+    auto buffer = fetch_command_data<config_buffer>(request);
+    quiesce_other_host_requests(request, true);
+    background_suspend();
+
+    const bool done = set_configuration(unit, buffer);
+
+    update_volume_raid_offload(unit);
+    surface_refresh_unit(unit);
+    background_resume();
+    return finish_command(request, done ? STATUS_GOOD : STATUS_INVALID);
+}
+
+bool ris_delete_unit(unsigned unit, u32 new_signature, bool save)
+{
+    if (!unit_in_use(unit))
+        return false;
+
+    RPI_delete_unit(unit);
+    expand_abort(unit, EXPAND_ENDED_BY_HOST);
+    {
+        interrupts_off lock;
+        clear_import_errors();
+        delete_unit(unit);
+        update_configured_drive_count();
+        ris_track_configuration_change(new_signature);
+        unit_cfg(unit)->configuration_signature = global_ris->array_config.config_signature;
+    }
+
+    configure_drive_cache(ANY_DRIVE, nullptr);
+    finish_configuration_change();
+    if (save)
+        save_ris_and_wait();
+    update_drive_leds(ALL_DRIVE_LEDS);
+    return true;
+}
+
+void delete_unit(unsigned unit)
+{
+    assert_interrupts_off();
+    logical *entry = unit_entry(unit);
+    change_volume_state(unit, VOL_UNUSED);
+
+    entry->cfg.reset_drives();
+    entry->volume_identifier = NO_VOLUME_IDENTIFIER;
+    memset(entry->volume_label, 0, sizeof entry->volume_label);
+    set_media_exchanged(unit, false);
+    clear_forced_failure(unit);
+    forget_boot_volume(&entry->cfg);
+
+    ClearPendingUAconditions(unit);
+    invalidate_cache_for_volume(static_cast<u8>(unit));
+    erase_abort(unit, ANY_DRIVE, ERASE_CONFIGURATION_CHANGED);
+}
+
+void set_level_and_drive_counts(logical_data *layout, u8 fault_tolerance, u8 drives, u8 data_drives)
+{
+    layout->fault_tolerance_mode = fault_tolerance;
+    layout->physical_drive_count = drives;
+    layout->primary_drive_count = data_drives;
+    layout->num_parity_groups = 1;
+    layout->drives_per_parity_group = drives;
+    layout->parity_drive_count = drives - data_drives;
+    if (fault_tolerance == FT_RAID1 || fault_tolerance == FT_NWAY_MIRROR)
+        layout->raid1 = drives / data_drives;
+}
+
+void assign_spares(logical_data *layout, u32 spares)
+{
+    const u32 before = layout->spare_assignment_map.mask();
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (!(spares & drive_bit(layout->spare_map[drive])))
+            layout->spare_map[drive] = drive;
+
+    for (unsigned drive : bits_in(before & ~spares & ~member_mask(layout)))
+        layout->drive_state[drive] = MEMBER_FAILED;
+    for (unsigned drive : bits_in(spares & ~before))
+        layout->drive_state[drive] = drive_params[drive].drive_present ? MEMBER_REBUILD : MEMBER_FAILED;
+
+    layout->spare_assignment_map.assign(spares);
+    layout->spare_status = spares != 0 ? SPARE_ASSIGNED : 0;
+}
+
+void clear_import_errors()
+{
+    swapped_cables = 0;
+    more_swapped_cables = 0;
+}
+
+void clear_forced_failure(unsigned unit)
+{
+    global_ris->ctlr.lost_cache_volume_map.remove(unit);
+    global_ris->array_config.expand_stuff.failed_expand_volume_map.remove(unit);
+}
+
+void recompute_state_accepting_replacements(unsigned unit)
+{
+    assert_interrupts_off();
+    latch_failed_drives = false;
+    update_logical_unit_state(unit);
+    latch_failed_drives = true;
+    if (unit_cfg(unit)->volume_state == VOL_NEEDS_REBUILD)
+        rebuild_needed = true;
+}
+
+void finish_configuration_change()
+{
+    IoPathVars.abnormal_volume_state = false;
+    update_last_unit_in_use();
+    update_unit_to_array();
+    update_dev_tbl_in_ris(ANY_DRIVE);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,32 @@
+// The parts of SET_CONFIG that other commands need too.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+// Task context, with host requests quiesced and background work suspended. A signature of 0 keeps the present one.
+// False when there is no such volume.
+bool ris_delete_unit(unsigned unit, u32 new_signature, bool save);
+
+// With the global lock held: only the changes to the record, and to what the firmware remembers of the volume.
+void delete_unit(unsigned unit);
+
+// Sets the level, the drive counts and all that follows from them, for a volume of one group.
+void set_level_and_drive_counts(logical_data *layout, u8 fault_tolerance, u8 drives, u8 data_drives);
+
+// A spare that stands in for a member goes on doing so if it is among the new ones.
+void assign_spares(logical_data *layout, u32 spares);
+
+// What the load had to report is about a configuration that is now gone.
+void clear_import_errors();
+
+// Whatever made a volume fail apart from its drives is forgotten.
+void clear_forced_failure(unsigned unit);
+
+// With the global lock held. Recomputes the state, taking replacements that can't be rebuilt as good.
+void recompute_state_accepting_replacements(unsigned unit);
+
+// Task context. Brings what is derived from the volumes up to date after they have changed.
+void finish_configuration_change();
+
+}  // namespace tarvo

@@ -1,0 +1,148 @@
+// Giving volumes other unit numbers, and REORDER_UNITS, which does so for all of them.
+#include "firmware/commands/bmic/configuration/unit_numbers.h"
+
+#include <algorithm>
+
+#include "firmware/bkgnd/background.h"
+#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/rebuild/rebuild.h"
+#include "firmware/bkgnd/surface/surface.h"
+#include "firmware/commands/bmic/configuration/command_support.h"
+#include "firmware/commands/bmic/configuration/set_config.h"
+#include "firmware/commands/bmic/configuration/volume_commands.h"
+#include "firmware/commands/parse/dispatch.h"
+#include "firmware/protocol/bmic/volume_replies.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/ris/ris_update.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+namespace {
+
+// By new number: the unit that takes it.
+struct unit_order {
+    u16 old_unit[MAX_UNITS];
+};
+
+unit_order read_order(logical_request *request)
+{
+    unit_order order;
+    for (u16 unit = 0; unit < MAX_UNITS; unit++)
+        order.old_unit[unit] = unit;
+
+    const auto asked = fetch_command_data<reorder_units_request>(request);
+    const u64 bytes = command_data_bytes(request);
+    const u32 list_bytes = asked.list_entries * sizeof(le16);
+    if (bytes > sizeof asked && asked.offset_to_list != 0 && asked.list_entries <= MAX_UNITS &&
+        asked.offset_to_list + list_bytes <= bytes) {
+        le16 list[MAX_UNITS];
+        MEM_SGHostCopy(request, list, list_bytes, asked.offset_to_list, SGCOPY_FROM_HOST | SGCOPY_DIRECT);
+        std::copy_n(list, asked.list_entries.get(), order.old_unit);
+    } else {
+        std::copy_n(asked.old_unit, count_of(asked.old_unit), order.old_unit);
+    }
+    return order;
+}
+
+// Every unit must come once, and none that is in use may get a number that the next load would refuse.
+bool is_valid(const unit_order &order)
+{
+    u64 taken = 0;
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
+        const unsigned old = order.old_unit[unit];
+        if (old >= MAX_UNITS || (taken & unit_bit(old)) || (unit >= MAX_CONFIGURED_UNITS && unit_in_use(old)))
+            return false;
+        taken |= unit_bit(old);
+    }
+    return true;
+}
+
+void apply(unit_order order)
+{
+    interrupts_off lock;
+    u16 *const end = order.old_unit + MAX_UNITS;
+    for (u16 unit = 0; unit < MAX_UNITS; unit++) {
+        const u16 source = order.old_unit[unit];
+        if (source == unit)
+            continue;
+
+        // The unit that had this number is from now on found where the other came from.
+        swap_units(unit, source);
+        std::replace(order.old_unit + unit + 1, end, unit, source);
+    }
+
+    finish_configuration_change();
+    rebuild_cache_tables();
+}
+
+template <typename T>
+void swap_shared(shared<T> &a, shared<T> &b)
+{
+    a = b.exchange(a);
+}
+
+void swap_bits(unit_bitmap &set, unsigned a, unsigned b)
+{
+    const bool had_a = set.has(a);
+    set.set(a, set.has(b));
+    set.set(b, had_a);
+}
+
+template <typename T>
+void follow_swap(shared<T> &unit, unsigned a, unsigned b)
+{
+    if (unit == a || unit == b)
+        unit = a + b - unit;
+}
+
+}  // namespace
+
+void swap_units(unsigned a, unsigned b)
+{
+    assert_interrupts_off();
+    logical held;
+    copy_shared(&held, unit_entry(a));
+    copy_shared(unit_entry(a), unit_entry(b));
+    copy_shared(unit_entry(b), &held);
+
+    ris_array &array = global_ris->array_config;
+    swap_bits(global_ris->ctlr.lost_cache_volume_map, a, b);
+    swap_bits(global_ris->ctlr.uncached_volume_map, a, b);
+    swap_bits(array.expand_stuff.failed_expand_volume_map, a, b);
+    swap_shared(sldd[a].media_exchanged, sldd[b].media_exchanged);
+    swap_shared(sldd[a].activate_spares, sldd[b].activate_spares);
+    swap_shared(sldd[a].spin_up_spares, sldd[b].spin_up_spares);
+
+    for (unsigned place = 0; place < array.expand_stuff.count; place++)
+        follow_swap(array.expand_stuff.queue[place], a, b);
+    follow_swap(array.remap_data.unit, a, b);
+    follow_swap(array.rebuild_progress[0].unit, a, b);
+    follow_swap(xp.unit, a, b);
+    follow_swap(IoPathVars.background_unit, a, b);
+    follow_swap(rp.unit, a, b);
+    rp_logical = IoPathVars.rebuild_running ? get_logical_data(rp.unit) : get_current_logical_data(rp.unit);
+}
+
+int bmic_reorder_logical_volumes(logical_request *request)
+{
+    if (!global_ris)
+        return finish_command(request, STATUS_INVALID);
+
+    const unit_order order = read_order(request);
+    if (!is_valid(order) || !quiesce_other_host_requests(request, true))
+        return finish_command(request, STATUS_INVALID);
+
+    background_suspend();
+    apply(order);
+    surface_restart();
+
+    // The search for volumes to rebuild goes by number, and may now be past one.
+    rebuild_needed = true;
+    save_ris_and_wait();
+    background_resume();
+    return HANDLER_FINISHED;
+}
+
+}  // namespace tarvo

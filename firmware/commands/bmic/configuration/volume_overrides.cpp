@@ -1,0 +1,143 @@
+// The commands by which the host overrules the controller: it labels a volume, forces one back into service, accepts
+// its new disks, or fails a drive.
+#include <cstring>
+
+#include "firmware/bkgnd/rebuild/rebuild.h"
+#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/commands/bmic/configuration/command_support.h"
+#include "firmware/commands/bmic/configuration/set_config.h"
+#include "firmware/commands/bmic/configuration/volume_commands.h"
+#include "firmware/drives/encl/drive_leds.h"
+#include "firmware/protocol/bmic/volume_replies.h"
+#include "firmware/protocol/failure_reason.h"
+#include "firmware/records/drives/drive_address.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/ris_update.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+namespace {
+
+// Whatever the drives hold is the volume's data from now on.
+void take_drives_as_they_are(unsigned unit)
+{
+    unit_cfg(unit)->replaced_marked_ok_map.clear();
+    recompute_state_accepting_replacements(unit);
+}
+
+void accept_lost_path_redundancy(unsigned unit)
+{
+    logical_data *layout = unit_cfg(unit);
+    if (is_down(layout->volume_state))
+        return;
+
+    if (layout->redundant_path_flags & PATHS_REDUNDANCY_LOST)
+        layout->redundant_path_flags = (layout->redundant_path_flags & ~PATHS_REDUNDANCY_LOST) | PATHS_LOSS_ACCEPTED;
+    else
+        update_logical_unit_redundant_path_flags(true, unit);
+}
+
+void acknowledge_every_unit()
+{
+    for (unsigned unit : units_in_use()) {
+        if (sldd[unit].media_exchanged) {
+            take_drives_as_they_are(unit);
+        } else {
+            update_logical_unit_state(unit);
+            if (unit_cfg(unit)->volume_state == VOL_NEEDS_REBUILD)
+                rebuild_needed = true;
+        }
+        accept_lost_path_redundancy(unit);
+        activate_spare_needed(unit);
+
+        if ((unit_cfg(unit)->surface.flags & SURFACE_RPI_REQUESTED) && unit_cfg(unit)->volume_state != VOL_FAILED)
+            change_volume_state(unit, VOL_RPI_ONGOING);
+    }
+    RPI_init();
+}
+
+void show_and_save()
+{
+    update_drive_leds(ALL_DRIVE_LEDS);
+    save_ris_and_wait();
+}
+
+}  // namespace
+
+int bmic_label_logical_volume(logical_request *request)
+{
+    if (!get_current_logical_data(request->unit))
+        return finish_command(request, STATUS_INVALID);
+
+    const auto label = fetch_command_data<label_unit_request>(request);
+    {
+        interrupts_off lock;
+        logical *entry = unit_entry(request->unit);
+        entry->volume_identifier = label.volume_identifier;
+        memcpy(entry->volume_label, label.volume_label, sizeof entry->volume_label);
+    }
+    save_ris_and_wait();
+    return HANDLER_FINISHED;
+}
+
+int bmic_bypass_volume_state(logical_request *request)
+{
+    const unsigned unit = request->unit;
+    if (!get_current_logical_data(unit))
+        return finish_command(request, STATUS_INVALID);
+
+    {
+        interrupts_off lock;
+        IoPathVars.abnormal_volume_state = false;
+        if (unit_cfg(unit)->volume_state == VOL_FAILED) {
+            clear_forced_failure(unit);
+            take_drives_as_they_are(unit);
+            update_logical_unit_redundant_path_flags(true, unit);
+        } else {
+            acknowledge_every_unit();
+        }
+    }
+    show_and_save();
+    return HANDLER_FINISHED;
+}
+
+int bmic_accept_media_exchange(logical_request *request)
+{
+    const unsigned unit = request->unit;
+    if (unit >= MAX_UNITS)
+        return finish_command(request, STATUS_INVALID);
+    if (!unit_in_use(unit) || !sldd[unit].media_exchanged)
+        return finish_command(request, STATUS_FAILED);
+
+    logical_data *layout = unit_cfg(unit);
+    {
+        interrupts_off lock;
+        IoPathVars.abnormal_volume_state = false;
+        for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
+            layout->drive_state[layout->occupant(slot)].replace(MEMBER_REBUILD, MEMBER_OK);
+        take_drives_as_they_are(unit);
+        activate_spare_needed(unit);
+        update_logical_unit_redundant_path_flags(true, unit);
+    }
+    show_and_save();
+    return finish_command(request, layout->volume_state == VOL_FAILED ? STATUS_FAILED : STATUS_GOOD);
+}
+
+int bmic_fail_physical_drive(logical_request *request)
+{
+    const unsigned drive =
+        command_data_bytes(request) != 0 ? fetch_command_data<u8>(request) : extract_drive_from_block(request);
+    if (drive >= MAX_DRIVES || !drive_params[drive].drive_present)
+        return finish_command(request, STATUS_INVALID);
+
+    IoPathVars.abnormal_volume_state = false;
+    fail_drive(drive, nullptr, FAIL_HOST_REQUEST);
+    return HANDLER_FINISHED;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,12 @@
+// The controller's parameters and the settings of its cache, as management tools read and change them.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+int bmic_set_controller_parameters(logical_request *request);
+int bmic_sense_controller_parameters(logical_request *request);
+int bmic_set_cache_configuration(logical_request *request);
+int bmic_sense_cache_status(logical_request *request);
+
+}  // namespace tarvo

@@ -1,0 +1,10 @@
+// Management commands that describe the boxes and the subsystem as a whole.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+int bmic_sense_bus_parameters(logical_request *request);
+int bmic_sense_subsystem_info(logical_request *request);
+
+}  // namespace tarvo

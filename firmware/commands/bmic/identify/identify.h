@@ -1,0 +1,13 @@
+// The management commands that describe the controller and one of its devices.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+// Replies with identify_controller_reply.
+int bmic_identify_controller(logical_request *request);
+
+// Replies with identify_physical_drive_reply.
+int bmic_identify_physical_drive(logical_request *request);
+
+}  // namespace tarvo

@@ -1,0 +1,9 @@
+// OBEL_INIT: starts the polling of the management processor and carries the health log to it.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+int bmic_initiate_period_sampling(logical_request *request);
+
+}  // namespace tarvo

@@ -1,0 +1,12 @@
+// Management commands that carry something else: a console line, a CSMI request, a request for the port layer.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+int bmic_cli_pass_through(logical_request *request);
+int bmic_csmi_pass_thru(logical_request *request);
+int bmic_pal_pass_thru(logical_request *request);
+int bmic_get_request_sense_data(logical_request *request);
+
+}  // namespace tarvo

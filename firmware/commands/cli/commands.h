@@ -1,0 +1,10 @@
+// The console's commands: from the words of a line to its handler.
+#pragma once
+#include "firmware/runtime/console/cli.h"
+
+namespace tarvo {
+
+// Splits the line in place and runs the command that it names.
+void cli_execute(char *line);
+
+}  // namespace tarvo

@@ -1,0 +1,174 @@
+// Execution of logical requests, and the dispatch round that runs those that wait for another turn.
+#include "firmware/commands/parse/dispatch.h"
+
+#include "firmware/board/hal_varkel/hal.h"
+#include "firmware/board/hw/gb/backup_power.h"
+#include "firmware/cache/cache.h"
+#include "firmware/commands/bmic/bmic.h"
+#include "firmware/commands/parse/read_write.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/drives/core/complete_task.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_request.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/task_control.h"
+
+namespace tarvo {
+
+shared<logical_request *> background_logical_queued_for_parse;
+shared<logical_request *> quiesce_waiting_logical;
+shared<u32> total_logical_retries;
+
+namespace {
+
+int run_handler(logical_request *request)
+{
+    if (!(request->request_type & RT_SCSI_MASK))
+        return execute_bmic_request(request);
+    return bmic_command_is_read_or_write(request->command) ? logical_read_write(request)
+                                                           : execute_scsi_request(request);
+}
+
+// Global lock held.
+template <typename Head>
+void append_retry(Head &head, logical_request *&tail, logical_request *request)
+{
+    request->retry_link = nullptr;
+    if (head)
+        tail->retry_link = request;
+    else
+        head = request;
+    tail = request;
+}
+
+logical_request *take_retry()
+{
+    interrupts_off lock;
+    logical_request *request = IoPathVars.retry_head;
+    if (request)
+        IoPathVars.retry_head = request->retry_link;
+    return request;
+}
+
+void wait_for_cache_move(const logical_request *request)
+{
+    const dma_status &move = request->wcxc_transfer_status;
+    while ((move.flags & CACHE_DMA_NO_WAIT) && move.sequence_count != 0) {
+        sob_warning("RT: NO_WAIT DMA xfer still pending can't retry yet! cmd=0x%X lba=0x%lX\n", request->command,
+                    request->block);
+        OS_sleep(1);
+    }
+}
+
+bool flush_retries_wait()
+{
+    interrupts_off lock;
+    return cache.Flush_Retry_QHead != nullptr;
+}
+
+bool work_waits()
+{
+    return IoPathVars.retry_head || IoPathVars.dispatch_head || background_logical_queued_for_parse ||
+           cache.retries_ready || flush_retries_wait();
+}
+
+}  // namespace
+
+void execute_logical_request(logical_request *request)
+{
+    start_request_log_timer(request);
+    if (run_handler(request) == HANDLER_FINISHED)
+        logical_request_complete(request);
+}
+
+void start_request_log_timer(logical_request *request)
+{
+    request->lreq_log_enabled = IoPathVars.logical_logging;
+    if (request->lreq_log_enabled)
+        request->start_time = HAL_API_Timer_ReadLPTimer();
+}
+
+void dispatch_retries()
+{
+    interrupts_on unlocked;
+    while (logical_request *request = take_retry()) {
+        wait_for_cache_move(request);
+        request->request_type &= ~(RT_OLD_LAYOUT | RT_CACHE_RETRY);
+        request->request_type |= RT_BACKGROUND;
+        execute_logical_request(request);
+    }
+}
+
+void dispatch_ready_logicals()
+{
+    if (!IoPathVars.dispatch_needed)
+        return;
+    interrupts_on unlocked;
+
+    if (IoPathVars.retry_head)
+        dispatch_retries();
+    if (flush_retries_wait())
+        dispatch_flush_retries();
+    if (cache.retries_ready)
+        dispatch_cache_retries();
+    if (IoPathVars.dispatch_head)
+        dispatch_queued_logicals();
+    if (logical_request *request = background_logical_queued_for_parse.exchange(nullptr))
+        execute_logical_request(request);
+
+    // Cleared before the look, because whoever queues work sets the flag after queuing it.
+    IoPathVars.dispatch_needed = 0;
+    if (work_waits())
+        request_dispatch_round();
+}
+
+void request_dispatch_round()
+{
+    IoPathVars.dispatch_needed = 1;
+    if (IoPathVars.parse_signalled.exchange(1) == 0)
+        OS_event_flags_set(EVENT_PARSE);
+}
+
+void Retry_SubmitRequest(logical_request *request)
+{
+    request->retry_count--;
+
+    interrupts_off lock;
+    request->status = STATUS_RECOVERED;
+    if ((request->request_type & (RT_CACHE_FLUSH | RT_PLAIN_COMPLETION)) == RT_CACHE_FLUSH) {
+        total_flush_logical_retries++;
+        append_retry(cache.Flush_Retry_QHead, cache.Flush_Retry_QTail, request);
+    } else {
+        // The next attempt counts itself among the reads or writes in flight again.
+        if (request->callback == write_thru_complete_cb || request->callback == host_read_complete_cb) {
+            request->callback(request, request->private_data, STATUS_RECOVERED);
+            request->callback = nullptr;
+            request->second_callback = nullptr;
+        }
+        total_logical_retries++;
+        append_retry(IoPathVars.retry_head, IoPathVars.retry_tail, request);
+    }
+    request_dispatch_round();
+}
+
+bool quiesce_other_host_requests(logical_request *request, bool flush)
+{
+    interrupts_on unlocked;
+    quiesce_waiting_logical = request;
+
+    // A request of the firmware's own is not among the host's, and makes no room for one of them.
+    const u32 allowed = request && request->host.parent ? 1 : 0;
+    while (logical_io_count() > allowed && !threads_should_stop) {
+        dispatch_ready_logicals();
+        if (flush)
+            cease_cache_activity(true);
+        OS_sleep(1);
+    }
+    const bool clean = !flush || cease_cache_activity(true);
+
+    turn_batteries_off_if_cache_empty();
+    quiesce_waiting_logical = nullptr;
+    return clean;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,200 @@
+// A host command's scatter-gather list: gathering it from its chains, and checking it.
+#include "firmware/commands/parse/host_sg_list.h"
+
+#include <algorithm>
+#include <span>
+
+#include "driver/entry_points.h"
+#include "firmware/board/hal_varkel/hal.h"
+#include "firmware/commands/bmic/bmic.h"
+#include "firmware/commands/parse/ciss_transport.h"
+#include "firmware/commands/parse/dispatch.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/requests/logical_request.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
+
+namespace tarvo {
+namespace {
+
+bool refuse_list(const logical_request *request, const char *why)
+{
+    BuildInvalidCISSCmdInfo(why, request->host.parent, offsetof(CommandList_struct, SgList), 0, 0);
+    return false;
+}
+
+std::span<const sg_element> elements_of(const logical_request *request)
+{
+    return {request->sg, request->sg_count};
+}
+
+u64 list_bytes(const logical_request *request)
+{
+    u64 bytes = 0;
+    for (const sg_element &element : elements_of(request))
+        bytes += element.length;
+    return bytes;
+}
+
+// ---- Gathering
+
+bool fetch_elements(sg_element *to, u64 host_address, u32 count)
+{
+    const u32 bytes = count * sizeof(sg_element);
+    return is_host_memory(host_address, bytes) && HAL_API_Bridge_HostXfer(0, to, bytes_at(host_address), bytes) == 0;
+}
+
+// Memory comes back as other requests end, and some of those wait for a dispatch round.
+sg_element *alloc_list(u32 count)
+{
+    for (;;) {
+        if (void *list = __mem_alloc(MEM_LPRAM, MEM_NO_WAIT, count * sizeof(sg_element)))
+            return static_cast<sg_element *>(list);
+        dispatch_ready_logicals();
+        OS_sleep(1);
+    }
+}
+
+// Fetches each chained list over the element that points to it. Returns the final number of elements, or 0.
+u32 follow_chains(const logical_request *request, sg_element *list, u32 count, u32 chained)
+{
+    while (chained > 0) {
+        const sg_element chain = list[count - 1];
+        const u32 fetched = chain.length / sizeof(sg_element);
+        if (!(chain.flags & CISS_SG_CHAIN) || fetched == 0)
+            return refuse_list(request, "Missing SG chain ptr");
+        if (fetched > chained)
+            return refuse_list(request, "SG chain exceeds sg_total");
+        if (!fetch_elements(&list[count - 1], chain.address, fetched))
+            return refuse_list(request, "Chained SGL fetch error");
+        count += fetched - 1;
+        chained -= fetched;
+    }
+    return count;
+}
+
+// Gathers the list into `copy`, which has room for all of it. Returns its number of elements, or 0.
+u32 gather_into(const logical_request *request, sg_element *copy)
+{
+    const listbuff *record = request->host.parent;
+    const CommandList_struct *list = record->command;
+    const u32 in_record = std::min<u32>(list->SgInList, CISS_MAX_SG_IN_LIST);
+    const u32 behind_record = list->SgInList - in_record;
+
+    std::copy_n(list->SgList, in_record, copy);
+    if (behind_record && !fetch_elements(copy + in_record, record->host_address + sizeof(*list), behind_record))
+        return refuse_list(request, "Contig SG fetch error");
+    return follow_chains(request, copy, list->SgInList, list->sg_total - list->SgInList);
+}
+
+bool take_long_list(logical_request *request, CommandList_struct *list)
+{
+    sg_element *copy = alloc_list(list->sg_total);
+    request->sg_count = gather_into(request, copy);
+    if (request->sg_count > CISS_MAX_SG_IN_LIST) {
+        request->sg = copy;
+        request->flags |= LREQ_SG_ALLOCATED;
+        return true;
+    }
+    std::copy_n(copy, request->sg_count, list->SgList);
+    __mem_free(MEM_LPRAM, copy);
+    return request->sg_count != 0;
+}
+
+bool take_list(logical_request *request, CommandList_struct *list)
+{
+    const u32 in_list = list->SgInList;
+    const u32 total = list->sg_total;
+    request->sg = list->SgList;
+    request->sg_count = 0;
+
+    if (in_list > total || total > CISS_MAX_SG_TOTAL || (in_list == 0 && total > 0)) {
+        BuildInvalidCISSCmdInfo("Invalid SG total", request->host.parent, offsetof(CommandList_struct, sg_total),
+                                sizeof(list->sg_total), total);
+        return false;
+    }
+
+    // The total counts the element that a chain overwrites, so one more than the record holds still fits.
+    if (in_list > CISS_MAX_SG_IN_LIST || total > CISS_MAX_SG_IN_LIST + 1)
+        return take_long_list(request, list);
+    request->sg_count = follow_chains(request, list->SgList, in_list, total - in_list);
+    return request->sg_count != 0 || total == 0;
+}
+
+// ---- Checking
+
+bool refuse_size(const logical_request *request)
+{
+    refuse_list(request, "SGL size inconsistent with CDB blocks");
+    UART_Print(0, "(Bad Command lreq_ptr=0x%08lx, block_count=0x%X, sum_sg_byte_count=0x%lX)\n", address_of(request),
+               request->block_count, list_bytes(request));
+    return false;
+}
+
+// A VERIFY names blocks and moves none, and the extended forms say nothing of their data.
+bool list_is_unchecked(u8 opcode)
+{
+    return opcode == SCSI_VERIFY_10 || opcode == SCSI_VERIFY_12 || opcode == SCSI_VERIFY_16 ||
+           opcode == CISS_BMIC_EXT_READ || opcode == CISS_BMIC_EXT_WRITE;
+}
+
+bool needs_data(const u8 *cdb)
+{
+    const u8 opcode = cdb[6];
+    return (cdb[0] == CISS_BMIC_READ || cdb[0] == CISS_BMIC_WRITE) && bmic_get_data_direction(opcode) != BMIC_NO_DATA &&
+           opcode != BMIC_DIAGS_PASS_THRU;
+}
+
+}  // namespace
+
+bool take_host_sg_list(logical_request *request)
+{
+    if (!take_list(request, request->host.parent->command))
+        return false;
+    if (request->sg_count != 0)
+        request->sg[request->sg_count - 1].flags = 0;
+
+    for (const sg_element &element : elements_of(request)) {
+        if (element.flags & CISS_SG_CHAIN)
+            return refuse_list(request, "Unexpected SG chain ptr");
+        if (element.length != 0 && element.address != BIT_BUCKET_ADDRESS &&
+            !is_host_memory(element.address, element.length))
+            return refuse_list(request, "Invalid SG address");
+    }
+    return true;
+}
+
+bool sg_list_holds_blocks(logical_request *request)
+{
+    return list_bytes(request) >= u64{request->block_count} * BLOCK_BYTES || refuse_size(request);
+}
+
+bool sanity_check_sg(logical_request *request)
+{
+    const u8 *cdb = request->cdb;
+    if (list_is_unchecked(cdb[0]))
+        return true;
+
+    for (u32 i = 1; i < request->sg_count; i++) {
+        if (request->sg[i].length == 0) {
+            refuse_list(request, "Unexpected zero-length SG");
+            UART_Print(0, "  Opcode: %02X, BMIC_Cmd: %02X\n", cdb[0], cdb[6]);
+            return false;
+        }
+    }
+
+    const u64 bytes = list_bytes(request);
+    const bool moves_blocks = (request->request_type & RT_READ_WRITE) && request->block_count != 0;
+    if (moves_blocks && bytes != u64{request->block_count} * BLOCK_BYTES)
+        return refuse_size(request);
+
+    if (bytes == 0 && needs_data(cdb)) {
+        refuse_list(request, "transfer size is 0");
+        UART_Print(0, "(Bad Command lreq_ptr=0x%08lx, BMIC=0x%02X, block_count=0x%X, sum_sg_byte_count=0x%lX)\n",
+                   address_of(request), cdb[6], request->block_count, bytes);
+        return false;
+    }
+    return true;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,239 @@
+// The PARSE task: finishes start-up, then takes in the host's commands one at a time.
+#include "firmware/commands/parse/parse_task.h"
+
+#include <cstdio>
+
+#include "firmware/bkgnd/background.h"
+#include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/board/hal_varkel/hal.h"
+#include "firmware/board/hw/board/board.h"
+#include "firmware/board/hw/gb/backup_power.h"
+#include "firmware/board/nvram/local_nvram.h"
+#include "firmware/cache/cache.h"
+#include "firmware/commands/parse/ciss_transport.h"
+#include "firmware/commands/parse/dispatch.h"
+#include "firmware/commands/parse/read_write.h"
+#include "firmware/project_varkel/start.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/pal_root.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/performance_statistics.h"
+#include "firmware/records/requests/logical_request.h"
+#include "firmware/runtime/console/cli.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/recovery/chkblk.h"
+#include "firmware/volumes/raid/recovery/error_log.h"
+#include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+
+shared<u8> FirstCmdFlag = 1;
+shared<u32> logical_io_start_time;
+shared<u32> alloc_logical_stall_count_2;
+
+namespace {
+
+// Intake leaves this many logical requests to the work that has to finish before any are freed.
+constexpr u32 LOGICALS_KEPT_FREE = 5;
+
+// With more flush writes than this under way, the Flush task needs no help from a pause in the intake.
+constexpr u32 FEW_FLUSH_WRITES = 15;
+
+constexpr u32 AVERAGE_WEIGHT = 1024;
+constexpr u32 BACKED_CACHE_WAIT_TICKS = 40 * TICKS_PER_SECOND;
+constexpr u32 CONSOLE_WAIT_TICKS = 5 * TICKS_PER_SECOND;
+
+// ---- Start-up
+
+// The console takes one line at a time, and looks for the next about once a second.
+void start_request_log(const char *kind, u32 entries, bool wrap)
+{
+    char line[32];
+    snprintf(line, sizeof(line), "log %s %u %s\n", kind, entries, wrap ? "wrap" : "");
+    for (u32 ticks = 0; cli_pass_through(line) == CLI_BUSY && ticks < CONSOLE_WAIT_TICKS; ticks++)
+        OS_sleep(1);
+}
+
+void start_request_logs()
+{
+    const u32 flags = local_nvram_contents.io_logging_flags;
+    if (flags & IO_LOGGING_LOGICAL)
+        start_request_log("lreq", local_nvram_contents.logical_log_entries, flags & IO_LOGGING_LOGICAL_WRAP);
+    if (flags & IO_LOGGING_PHYSICAL)
+        start_request_log("preq", local_nvram_contents.physical_log_entries, flags & IO_LOGGING_PHYSICAL_WRAP);
+}
+
+void finish_start_up()
+{
+    Init_Task();
+    const bool phys_enabled = PALMGR.PALRootPtr->PhyEnable != 0;
+
+    ris_restart();
+    chkblk_restart();
+    IoPathVars.artificial_failure_mode = 0;
+    mp_save_needed_due_to_drive_errors = 0;
+
+    check_for_disabled_discovery();
+    do_device_discovery();
+
+    task_start(TASK_PAL_EVENT);
+    if (phys_enabled || !board_requires_host_to_configure_SAS_phys())
+        start_bkgnd_disk_task();
+    start_request_logs();
+    parse_ready_to_accept_cmd = 1;
+}
+
+bool backed_cache_is_busy()
+{
+    return (cache.power_up_flush || gb_erase_needed() || gb_erase_started()) && !cache.wrong_configuration_signature &&
+           global_ris;
+}
+
+void first_command_init()
+{
+    UART_Print(0, "Starting first command initialization\n");
+
+    const u32 start = OS_time_get();
+    while (gb_is_cache_pic() && backed_cache_is_busy()) {
+        if (OS_time_get() - start >= BACKED_CACHE_WAIT_TICKS) {
+            UART_Print(0, "first_command_init: FBWC - Timeout. power_up_flush 0x%X, erase_flash_memory 0x%X\n ",
+                       cache.power_up_flush.get(), gb_get_erase_status());
+            break;
+        }
+        OS_sleep(1);
+    }
+
+    UART_Print(0, "\n");
+    FirstCmdFlag = 0;
+    MEM_Info();
+}
+
+// ---- Intake
+
+// Finding the list empty is what lets the next command, or the next retry, wake the task again.
+listbuff *take_command()
+{
+    spin_guard guard(IoPathVars.inbound_lock);
+    listbuff *record = IoPathVars.inbound_head;
+    if (record)
+        IoPathVars.inbound_head = record->next;
+    else
+        IoPathVars.parse_signalled = 0;
+    return record;
+}
+
+void count_arrival(bool sampled, u32 now)
+{
+    const u32 outstanding = ++IoPathVars.cmds;
+    IoPathVars.average_cmds = u64{IoPathVars.average_cmds} * (AVERAGE_WEIGHT - 1) / AVERAGE_WEIGHT + outstanding;
+    if (!sampled)
+        return;
+
+    if (pms_record.max_outstanding_comm_lists < outstanding)
+        pms_record.max_outstanding_comm_lists = outstanding;
+    if (outstanding == 1)
+        logical_io_start_time = now;
+}
+
+void run_command(listbuff *record)
+{
+    const bool sampled = IoPathVars.pms_running;
+    const u32 now = HAL_API_Timer_ReadLPTimer();
+    count_arrival(sampled, now);
+
+    logical_request *request = IoPathVars.transport.parse_request(record);
+    if (!request) {
+        host_part host{.transport = HOST_TRANSPORT_CISS, .parent = record};
+        return handle_invalid_ciss_request(&host);
+    }
+
+    request->host.latency_sample = sampled;
+    request->host.arrival_time = now;
+    IoPathVars.logical_io_submitted++;
+    execute_logical_request(request);
+}
+
+void wait_for_logical_requests()
+{
+    while (IoPathVars.free_logicals <= LOGICALS_KEPT_FREE && !threads_should_stop) {
+        alloc_logical_stall_count_2++;
+        dispatch_ready_logicals();
+        OS_sleep(1);
+    }
+}
+
+void let_flush_run()
+{
+    if (!(cache.task_wait_status & CACHE_WAITING_FOR_LINES) || cache.flush_write_reqs_pending > FEW_FLUSH_WRITES)
+        return;
+
+    cache.flash_flush_total++;
+    cache.letting_flush_run = true;
+    OS_event_flags_set(EVENT_FLUSH);
+    OS_event_flags_get(EVENT_PARSE_CACHE_THROTTLE);
+    cache.letting_flush_run = false;
+}
+
+// What other contexts leave to this task, because it must not happen in the middle of a command.
+void between_commands()
+{
+    dispatch_ready_logicals();
+    if (IoPathVars.spare_activation_state == SPARE_ACTIVATION_REQUESTED)
+        service_activate_spare();
+}
+
+// Returns when there is nothing left to do, or when a command has told the tasks to stop.
+void serve_burst()
+{
+    // Small commands reach the drives together; after a long one the drives shouldn't be kept waiting.
+    constexpr u64 LONGEST_BATCH_NS = 100 * NS_PER_US;
+    wake_batch batch;
+    u64 batch_start_ns = clock_ns();
+
+    while (!threads_should_stop) {
+        wait_for_logical_requests();
+        listbuff *record = take_command();
+        if (!record) {
+            between_commands();
+            serve_cache_invalidation(true);
+            return;
+        }
+
+        run_command(record);
+        if (threads_should_stop)
+            return;
+        between_commands();
+        let_flush_run();
+
+        if (const u64 now_ns = clock_ns(); now_ns - batch_start_ns > LONGEST_BATCH_NS) {
+            batch.flush();
+            batch_start_ns = now_ns;
+        }
+    }
+}
+
+}  // namespace
+
+bool commands_are_waiting()
+{
+    spin_guard guard(IoPathVars.inbound_lock);
+    return IoPathVars.inbound_head != nullptr;
+}
+
+void Parse_Task()
+{
+    finish_start_up();
+    OS_event_flags_get(EVENT_PARSE);
+    first_command_init();
+
+    while (!thread_exit()) {
+        serve_burst();
+        if (!threads_should_stop)
+            OS_event_flags_get(EVENT_PARSE);
+    }
+}
+
+}  // namespace tarvo

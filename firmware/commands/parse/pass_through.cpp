@@ -1,0 +1,370 @@
+// Checks a host's command for a physical device and queues it there, with the host's own buffers.
+#include "firmware/commands/parse/pass_through.h"
+
+#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/commands/bmic/bmic.h"
+#include "firmware/commands/parse/ciss_transport.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/drives/core/elevator.h"
+#include "firmware/drives/core/request_core.h"
+#include "firmware/drives/core/sg.h"
+#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/spin.h"
+#include "firmware/ports/pal/task_management.h"
+#include "firmware/protocol/devices/scsi_pages.h"
+#include "firmware/protocol/devices/smp.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive.h"
+#include "firmware/records/drives/drive_address.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/physical_pool.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/buffers.h"
+#include "firmware/runtime/resource/console_output.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace tarvo {
+namespace {
+
+// Bytes 4 and 5 of a physical device's address.
+constexpr unsigned LUN_UNIT_BYTE = 4;
+constexpr unsigned LUN_PATH_BYTE = 5;
+constexpr unsigned LUN_TARGET_BYTE = 6;
+constexpr u8 LUN_NAMES_PATH = 0x80;
+constexpr u8 LUN_PATH_MASK = 0x07;
+
+constexpr u32 NO_TIMEOUT = 0x7FFFFFFF;
+constexpr u32 LAST_TIMEOUT_IN_SECONDS = 64799;  // with the scale on, what lies above counts hours
+constexpr u32 SECONDS_PER_HOUR = 3600;
+
+constexpr u8 QUEUE_SIMPLE = 0;
+constexpr u8 QUEUE_HEAD = 1;
+constexpr u8 QUEUE_ORDERED = 2;
+
+constexpr u8 SHORTEST_CDB_BYTES = 6;
+
+constexpr u8 DIRECT_DRIVE_MASK = 0x7F;
+constexpr u32 LONG_TRANSFER_BLOCKS = 1024;
+constexpr u32 SHORT_TRANSFER_TIMEOUT_S = 20;
+constexpr u32 LONG_TRANSFER_TIMEOUT_S = 60;
+
+// The start of the host's buffer in a CSMI pass-through.
+struct csmi_header {
+    u8 ioctl_header[28];
+    u8 route[4];
+    u8 sas_address[PAL_WWN_BYTES];
+    le32 length;                 // of an SMP request; of a CDB only the low byte
+    u8 cdb[SCSI_MAX_CDB_BYTES];  // or the start of the SMP request
+};
+static_assert(sizeof(csmi_header) == 60);
+
+constexpr u32 CSMI_SMP_RESPONSE_OFFSET = 1072;
+constexpr u32 CSMI_SMP_RESPONSE_BYTES = 1024;
+constexpr u32 CSMI_SMP_MAX_REQUEST_BYTES = CSMI_SMP_RESPONSE_OFFSET - offsetof(csmi_header, cdb);
+
+// The command, whichever way it came.
+struct device_command {
+    bool by_csmi;
+    u32 device;
+    u8 path;
+    u8 cdb[SCSI_MAX_CDB_BYTES];
+    u8 cdb_length;
+    u32 smp_request_bytes;
+};
+
+int finish(logical_request *request, u8 status)
+{
+    request->status = status;
+    return HANDLER_FINISHED;
+}
+
+bool is_smp(const device_command &command)
+{
+    return command.cdb[0] == SMP_FRAME_REQUEST && is_expander(pal_device(command.device));
+}
+
+u32 find_by_sas_address(const u8 *address)
+{
+    interrupts_off lock;
+    u32 device = 0;
+    while (device < PAL_MAX_DEVICES && (!pal_device(device).DevPresStatus ||
+                                        memcmp(active_path(pal_device(device)).WWN, address, PAL_WWN_BYTES) != 0))
+        device++;
+    return device;
+}
+
+// The device moves an SMP request and its response in place, so both must lie in the first piece of the buffer.
+bool csmi_buffer_holds(const logical_request *request, u32 bytes)
+{
+    return request->block_count >= bytes && request->sg_count != 0 && request->sg[0].length >= bytes;
+}
+
+// Takes target and command from the host's buffer, and makes the command list address that target.
+u8 unwrap_csmi(logical_request *request, device_command &command)
+{
+    constexpr u32 least = sizeof(csmi_header::ioctl_header);
+    if (request->block_count < least)
+        UART_Print(0, "WARNING: CSMI buffer size requested not as large as expected (%u, %u)\n", least,
+                   request->block_count);
+    if (!csmi_buffer_holds(request, sizeof(csmi_header)))
+        return STATUS_INVALID;
+
+    const owned_buffer buffer = SHRAM_buffer(sizeof(csmi_header), MEM_NO_WAIT);
+    if (!buffer)
+        return STATUS_FAILED;
+    MEM_SGHostCopy(request, buffer, sizeof(csmi_header), 0, SGCOPY_FROM_HOST);
+
+    const auto &csmi = buffer.as<csmi_header>();
+    command.device = find_by_sas_address(csmi.sas_address);
+    if (command.device == PAL_NO_DEVICE)
+        return STATUS_INVALID;
+    set_lun_address(&request->host.parent->command->LunAddrBytes[LUN_TARGET_BYTE], command.device);
+
+    memcpy(command.cdb, csmi.cdb, sizeof(command.cdb));
+    command.cdb_length = static_cast<u8>(csmi.length);
+    command.smp_request_bytes = csmi.length;
+    const bool fits =
+        is_smp(command) ? csmi.length <= CSMI_SMP_MAX_REQUEST_BYTES : command.cdb_length <= SCSI_MAX_CDB_BYTES;
+    return fits ? STATUS_GOOD : STATUS_INVALID;
+}
+
+// MAX_DRIVES when the address is not that of a device that takes commands.
+u32 addressed_device(const ciss_lun &lun)
+{
+    const bool well_formed = (lun.mode() == CISS_ADDRESS_PERIPHERAL || lun.mode() == CISS_ADDRESS_MASKED) &&
+                             (lun[3] & CISS_LUN_ADDRESS_MASK) == 0 && lun[0] == 0 && lun[7] >> CISS_LUN_MODE_SHIFT == 0;
+    const u32 device = extract_drive_from_lun_address(&lun[LUN_TARGET_BYTE]);
+    return well_formed && device < MAX_DRIVES && pal_device(device).DeviceType != PAL_DEV_SGPIO ? device : MAX_DRIVES;
+}
+
+// Outside RAID mode the host may try its luck with a disk that the firmware has given up on.
+bool reachable_although_unusable(u32 index)
+{
+    const PALDeviceInfo &device = pal_device(index);
+    return !IoPathVars.all_connectors_raid && device.DevPresStatus && is_sas_or_sata(device) &&
+           !(device.DevState & DEV_REMOVED);
+}
+
+// Decides whether the device may have this command, and on which path.
+bool admit(logical_request *request, const ciss_lun &lun, device_command &command)
+{
+    const PALDeviceInfo &device = pal_device(command.device);
+    const bool usable = device_is_present(command.device);
+
+    if (!usable && !reachable_although_unusable(command.device)) {
+        host_set_check_condition(&request->host, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_SUPPORTED);
+        return false;
+    }
+    if (command.by_csmi ? drive_params[command.device].drive_present != 0 : is_expander(device))
+        return false;
+    if (is_smp(command) && !csmi_buffer_holds(request, CSMI_SMP_RESPONSE_OFFSET + CSMI_SMP_RESPONSE_BYTES))
+        return false;
+
+    if (!(lun[LUN_PATH_BYTE] & LUN_NAMES_PATH)) {
+        command.path = device.ActivePath;
+        return true;
+    }
+    command.path = lun[LUN_PATH_BYTE] & LUN_PATH_MASK;
+    return command.path < PAL_MAX_PATHS && path_is_present(device, command.path);
+}
+
+bool bit_bucket_suffices(const logical_request *request)
+{
+    return std::none_of(request->sg, request->sg + request->sg_count, [](const sg_element &element) {
+        return element.address == BIT_BUCKET_ADDRESS && element.length > BIT_BUCKET_BYTES;
+    });
+}
+
+u32 timeout_in_seconds(u16 timeout)
+{
+    if (timeout == 0)
+        return NO_TIMEOUT;
+    if (TimeoutScaleMode && timeout > LAST_TIMEOUT_IN_SECONDS)
+        return (timeout - LAST_TIMEOUT_IN_SECONDS) * SECONDS_PER_HOUR;
+    return timeout;
+}
+
+u32 direction_of(const device_command &command)
+{
+    const u8 opcode = command.cdb[0];
+    const bool optical = drive_params[command.device].inquiry_data.peripheral == SCSI_TYPE_OPTICAL;
+
+    if (optical ? scsi_opcode_is_atapi_data_out(opcode) : scsi_opcode_to_data_direction(opcode) == SCSI_DIRECTION_OUT)
+        return XFER_WRITE;
+    if (opcode == SCSI_ATA_PASS_THROUGH_12 || opcode == SCSI_ATA_PASS_THROUGH_16)
+        return command.cdb[2] & ATA_PASS_THROUGH_FROM_DEVICE ? XFER_READ : XFER_WRITE;
+    return XFER_READ;
+}
+
+u8 cdb_length_of(const device_command &command)
+{
+    if (const u8 known = scsi_opcode_to_CDB_length(command.cdb[0]))
+        return known;
+    return is_device_raid_mode(command.device) ? SHORTEST_CDB_BYTES
+                                               : std::min<u8>(command.cdb_length, SCSI_MAX_CDB_BYTES);
+}
+
+u8 queue_type_of(const logical_request *request, u32 device)
+{
+    if (request->queue_attribute == CISS_ATTR_HEAD_OF_QUEUE && !RPI_undergoing_in_drive(device))
+        return QUEUE_HEAD;
+    return request->queue_attribute == CISS_ATTR_ORDERED ? QUEUE_ORDERED : QUEUE_SIMPLE;
+}
+
+// What every request on the host's behalf starts with.
+void prepare(preq_struct *physical, logical_request *request, u32 device, u8 path)
+{
+    request->physical_count = 1;
+    request->wake_id = WAKE_NOBODY;
+
+    physical->logical = request;
+    physical->originator_code = ORIG_PASS_THROUGH;
+    physical->operation_type = DISK_OPERATION;
+    physical->actual_drive = static_cast<u16>(device);
+    physical->path = path;
+    physical->stripe_operation = 0;
+    physical->block = 0;
+    physical->retry_count = 0;
+    physical->reset_count = 0;
+    physical->physical_transfer.sg_offset = 0;
+    physical->physical_transfer.sg_count = 0;
+    physical->physical_transfer.bytes_to_transfer = 0;
+    physical->physical_transfer.host_sg_flags = ALL_HOST_ELEMENTS;
+}
+
+void add_element(transfer_description &transfer, u64 address, u32 bytes)
+{
+    if (address == BIT_BUCKET_ADDRESS) {
+        address = address_of(bit_bucket);
+        transfer.host_sg_flags &= ~(u64{1} << transfer.sg_count);
+    }
+    transfer.sg[transfer.sg_count++] = {address, bytes, 0};
+    transfer.bytes_to_transfer += bytes;
+}
+
+void describe_smp(preq_struct *physical, const device_command &command)
+{
+    transfer_description &transfer = physical->physical_transfer;
+    const u64 buffer = physical->logical->sg[0].address;
+
+    physical->request_type = PREQ_TYPE_SMP;
+    physical->cdb_length = static_cast<u8>(std::min<u32>(command.smp_request_bytes, SCSI_MAX_CDB_BYTES));
+    if (pal_device(command.device).Flags & DEV_FLAG_EXPANDER)
+        add_element(transfer, buffer + offsetof(csmi_header, cdb), command.smp_request_bytes);
+    add_element(transfer, buffer + CSMI_SMP_RESPONSE_OFFSET, CSMI_SMP_RESPONSE_BYTES);
+}
+
+// A list of the first `bytes` of the host's buffer, however many pieces that has.
+void map_host_buffer(preq_struct *physical, u32 bytes)
+{
+    physical->physical_transfer.bytes_to_transfer = bytes;
+    build_sg(physical, 0, 0, 0);
+}
+
+void describe_scsi(preq_struct *physical, const device_command &command)
+{
+    const logical_request *request = physical->logical;
+    physical->cdb_length = cdb_length_of(command);
+
+    if (request->sg_count <= INLINE_SG_ELEMENTS) {
+        for (unsigned i = 0; i < request->sg_count; i++)
+            add_element(physical->physical_transfer, request->sg[i].address, request->sg[i].length);
+        return;
+    }
+
+    map_host_buffer(physical, sg_total_bytes(request));
+}
+
+int send_to_device(preq_struct *physical)
+{
+    const unsigned device = physical->actual_drive;
+    if (drive_params[device].drive_spin_state != DRIVE_SPINNING && physical->cdb[0] != SCSI_START_STOP_UNIT)
+        RequestDriveSpinUpOrDown(device, true, nullptr, nullptr);
+
+    queue_elevator_request(physical, false);
+    return HANDLER_IN_FLIGHT;
+}
+
+}  // namespace
+
+int bmic_CissScsiMapper(logical_request *request)
+{
+    // Only a host's command has an address.
+    if (!request->host.parent || !request->host.parent->command)
+        return finish(request, STATUS_INVALID);
+    const CommandList_struct &list = *request->host.parent->command;
+
+    device_command command = {};
+    command.by_csmi = request->command == BMIC_CSMI_PASS_THRU && request->block == CSMI_CODE_SMP_PASS_THROUGH;
+    if (!command.by_csmi) {
+        memcpy(command.cdb, request->cdb, sizeof(command.cdb));
+        command.cdb_length = list.CdbLength;
+    } else if (const u8 status = unwrap_csmi(request, command); status != STATUS_GOOD) {
+        return finish(request, status);
+    }
+
+    command.device = addressed_device(list.LunAddrBytes);
+    if (command.device == MAX_DRIVES || !admit(request, list.LunAddrBytes, command) || !bit_bucket_suffices(request))
+        return finish(request, STATUS_INVALID);
+
+    IoPathVars.host_io_seen = 1;
+    preq_struct *physical = get_physical_from_logical(request);
+    prepare(physical, request, command.device, command.path);
+    memcpy(physical->cdb, command.cdb, sizeof(physical->cdb));
+    physical->scsi_lun = list.LunAddrBytes[LUN_UNIT_BYTE];
+    physical->timeout_value = timeout_in_seconds(list.Timeout);
+    physical->q_type = queue_type_of(request, command.device);
+    physical->physical_transfer.flags = direction_of(command);
+    if (is_smp(command))
+        describe_smp(physical, command);
+    else
+        describe_scsi(physical, command);
+    return send_to_device(physical);
+}
+
+int direct_scsi_access(logical_request *request)
+{
+    const unsigned drive = request->unit & DIRECT_DRIVE_MASK;
+    if (drive >= MAX_DRIVES || !drive_params[drive].drive_present ||
+        (configured(drive) && !(IoPathVars.diags_options & DIAGS_DIRECT_ACCESS)))
+        return finish(request, STATUS_INVALID);
+
+    preq_struct *physical = alloc_physical_request();
+    prepare(physical, request, drive, pal_device(drive).ActivePath);
+    build_cdb(request->command, physical, request->block, request->block_count, 0);
+    physical->block = request->block;
+    physical->timeout_value =
+        request->block_count < LONG_TRANSFER_BLOCKS ? SHORT_TRANSFER_TIMEOUT_S : LONG_TRANSFER_TIMEOUT_S;
+
+    const u32 bytes = request->block_count * BLOCK_BYTES;
+    if (request->sg_count == 1 && request->sg[0].address != BIT_BUCKET_ADDRESS)
+        add_element(physical->physical_transfer, request->sg[0].address, bytes);
+    else
+        map_host_buffer(physical, bytes);
+    return send_to_device(physical);
+}
+
+int bmic_reset_device(logical_request *request)
+{
+    struct {
+        u8 reserved_0;
+        le16 device;
+        u8 reserved_3;
+    } parameters;
+    bmic_fetch_parse_data(request, &parameters, sizeof(parameters));
+
+    const unsigned device = parameters.device;
+    if (device >= MAX_DRIVES || !device_is_present(device) || !(pal_device(device).Flags & DEV_FLAG_TARGET))
+        return finish(request, STATUS_INVALID);
+
+    IoPathVars.host_io_seen = 1;
+    if (PAL_API_ResetDevice(device, PAL_ACTIVE_PATH) != PAL_SUCCESS)
+        request->status = STATUS_FAILED;
+    return HANDLER_FINISHED;
+}
+
+}  // namespace tarvo

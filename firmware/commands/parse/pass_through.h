@@ -1,0 +1,19 @@
+// Host commands that go to a physical device. They run in the Parse task and return 1 when the request is finished, 0
+// when it has been queued to the device.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+// The control code, in a CSMI request's `block`, that bmic_CissScsiMapper serves.
+constexpr u32 CSMI_CODE_SMP_PASS_THROUGH = 23;
+
+// A SCSI command for a physical LUN, or an SMP or SSP command wrapped in CSMI.
+int bmic_CissScsiMapper(logical_request *request);
+
+// A BMIC read or write of unit 0x80 + drive.
+int direct_scsi_access(logical_request *request);
+
+int bmic_reset_device(logical_request *request);
+
+}  // namespace tarvo

@@ -1,0 +1,276 @@
+// Reads and writes of volumes, from the checks to the cache or the mapper of the RAID level.
+#include "firmware/commands/parse/read_write.h"
+
+#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/surface/surface.h"
+#include "firmware/cache/cache.h"
+#include "firmware/commands/bmic/bmic.h"
+#include "firmware/commands/parse/dispatch.h"
+#include "firmware/commands/parse/pass_through.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/commands/scsi_targets/volume_commands.h"
+#include "firmware/drives/core/complete_task.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/performance_statistics.h"
+#include "firmware/records/requests/logical_request.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/volumes/raid/common/mapping.h"
+#include "firmware/volumes/raid/common/nwy_zones.h"
+#include "firmware/volumes/raid/common/raid_api.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+#include <algorithm>
+
+namespace tarvo {
+namespace {
+
+constexpr u8 ASC_INCOMPATIBLE_MEDIUM = 0x30;
+
+// The cache's tags have no room for blocks from here on.
+constexpr u64 CACHEABLE_BLOCKS = u64{1} << 61;
+
+bool is_from_host(const logical_request *request)
+{
+    return request->request_type & RT_HOST;
+}
+
+bool is_write(const logical_request *request)
+{
+    return request->command != BMIC_READ;
+}
+
+int refuse(logical_request *request, u8 sense_key, u8 asc)
+{
+    request->status = STATUS_INVALID;
+    host_set_check_condition(&request->host, sense_key, asc);
+    return HANDLER_FINISHED;
+}
+
+int refuse_in_state(logical_request *request, u8 state)
+{
+    build_volume_state_specific_sense_data(request, state);
+    return HANDLER_FINISHED;
+}
+
+// The adapters move whole words. They refuse any other list, and a drive whose writes are refused is failed.
+bool data_lies_in_words(const logical_request *request)
+{
+    u64 left = u64{request->block_count} * BLOCK_BYTES;
+    for (u32 i = 0; i < request->sg_count && left != 0; i++) {
+        const sg_element &element = request->sg[i];
+        const u64 used = std::min<u64>(element.length, left);
+        if (used % 2 != 0 || (used != 0 && element.address % 2 != 0 && element.address != BIT_BUCKET_ADDRESS))
+            return false;
+        left -= used;
+    }
+    return true;
+}
+
+// ---- The volume's state
+
+bool state_allows_io(u8 state)
+{
+    switch (state) {
+    case VOL_OK:
+    case VOL_DEGRADED:
+    case VOL_NEEDS_REBUILD:
+    case VOL_REBUILDING:
+    case VOL_PLAINTEXT_CONVERTING:
+    case VOL_DEK_REKEYING:
+    case VOL_PLAINTEXT_CONVERSION_QUEUED:
+    case VOL_DEK_REKEY_QUEUED:
+        return true;
+    default:
+        return false;
+    }
+}
+
+u8 state_for(const logical_request *request, const logical_data *ld)
+{
+    const bool encrypted = ld->unit_encryption_flags != 0 || IoPathVars.encryption_enabled;
+    return encrypted && is_from_host(request) ? encryption_pseudo_unit_state(ld) : ld->volume_state.get();
+}
+
+// ---- To the drives
+
+// Rebuild and surface analysis pass over what has never been written, so the drives learn of it before the data comes.
+void note_write(const logical_request *request, logical_data *ld)
+{
+    const u32 zones = ld->no_write_yet_zones ? map_lba_range_to_nwy_zones(ld, request->block, request->block_count) : 0;
+    if (!(zones & ld->no_write_yet_zones) && IoPathVars.volume_written && !ld->surface.wait_for_first_write)
+        return;
+
+    ld->no_access_yet_zones &= ~zones;
+    ld->no_write_yet_zones &= ~zones;
+    if (IoPathVars.volume_written.exchange(1) == 0)
+        ld->surface.starts_this_pass++;
+    surface_notify_write_occurred();
+    save_ris_and_wait();
+}
+
+void note_read(const logical_request *request, logical_data *ld)
+{
+    if (ld->no_access_yet_zones == 0 || (request->request_type & RT_EXPANSION))
+        return;
+    const u32 zones = map_lba_range_to_nwy_zones(ld, request->block, request->block_count);
+    if (!(zones & ld->no_access_yet_zones))
+        return;
+
+    ld->no_access_yet_zones &= ~zones;
+    if (IoPathVars.volume_written)
+        save_ris();
+}
+
+void count_in_flight(logical_request *request)
+{
+    const bool from_host = is_from_host(request);
+    if (!from_host && !(request->flags & LREQ_COUNTS_AS_HOST_IO))
+        return;
+
+    const bool write = is_write(request);
+    request->request_type |= write ? RT_COUNTED_WRITE : RT_COUNTED_READ;
+    ++(write ? IoPathVars.active_write_thru_count : IoPathVars.active_host_read_count);
+    ++IoPathVars.unit_io_count[request->unit];
+    if (from_host)
+        request->callback = write ? write_thru_complete_cb : host_read_complete_cb;
+}
+
+using mapper_routine = void (*)(logical_request *request, logical_data *ld);
+
+mapper_routine mapper_of(const logical_data *ld)
+{
+    if (ld->data_distribution_mode == DISTRIBUTION_DIRECT)
+        return direct_mapper;
+    const bool striped =
+        ld->data_distribution_mode == DISTRIBUTION_STRIPED || ld->data_distribution_mode == DISTRIBUTION_PARITY_GROUPS;
+    return striped && ld->fault_tolerance_mode < RAID_API_LEVELS ? raid_api[ld->fault_tolerance_mode].mapper : nullptr;
+}
+
+int send_to_drives(logical_request *request, logical_data *ld)
+{
+    if (is_write(request)) {
+        request->command = BMIC_WRITE;
+        if (ld->surface.control & SURFACE_WRITES_REFUSED)
+            return refuse(request, SENSE_DATA_PROTECT, ASC_WRITE_PROTECTED);
+        note_write(request, ld);
+    } else {
+        if (ld->surface.control & SURFACE_READS_REFUSED)
+            return refuse(request, SENSE_DATA_PROTECT, ASC_INCOMPATIBLE_MEDIUM);
+        note_read(request, ld);
+    }
+
+    const mapper_routine mapper = mapper_of(ld);
+    if (!mapper)
+        return refuse(request, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_CONFIGURED);
+    count_in_flight(request);
+    mapper(request, ld);
+    return HANDLER_IN_FLIGHT;
+}
+
+// ---- Through the cache
+
+void complete_for_cache(logical_request *request, u8 result)
+{
+    if (!(result & CACHE_OP_FAILED))
+        return cache_logical_complete(request);
+
+    const u16 move_flags = request->wcxc_transfer_status.flags;
+    request->status = STATUS_FAILED;
+    sob_alert("Cache Request Failed, cache_op_status=0x%X CacheDMAStatus=0x%X\n", result, move_flags);
+    if (move_flags & CACHE_DMA_NO_WAIT)
+        cache_logical_complete(request);
+    else
+        logical_request_complete(request);
+}
+
+// The cache has taken the request, and may want a read fill or a write-through of its own sent in its place.
+void follow_cache(logical_request *request, logical_data *ld, u8 result)
+{
+    logical_request *companion = result & CACHE_OP_USE_LINKED_REQUEST ? request->linked_request : nullptr;
+    if (result & CACHE_OP_COMPLETED)
+        complete_for_cache(request, result);
+    if (!companion)
+        return;
+
+    companion->volume = ld;
+    start_request_log_timer(companion);
+    if (send_to_drives(companion, ld) == HANDLER_FINISHED)
+        logical_request_complete(companion);
+}
+
+// A cache that is off can still hold dirty lines, which are newer than the drives' data and would later overwrite it.
+bool clear_dirty_lines(logical_request *request)
+{
+    if (DirtyQLength() == 0 && cache.flush_write_reqs_pending == 0 && cache.lines_perm_locked == 0)
+        return true;
+    return invalidate_cache_for_big_request(request, fill_lreq_cache_info(request));
+}
+
+int serve_host(logical_request *request, logical_data *ld)
+{
+    if (!IoPathVars.host_io_seen)
+        IoPathVars.host_io_seen = 1;
+    if (request->host.latency_sample && IoPathVars.pms_running)
+        pms_count_logicals(request);
+    serve_cache_invalidation(false);
+
+    if (cache.enabled && request->block + request->block_count < CACHEABLE_BLOCKS) {
+        if (const u8 result = cache_process_host_request(request, ld)) {
+            follow_cache(request, ld, result);
+            return HANDLER_IN_FLIGHT;
+        }
+    } else if (!clear_dirty_lines(request)) {
+        request->status = STATUS_FAILED;
+        return HANDLER_FINISHED;
+    }
+    return send_to_drives(request, ld);
+}
+
+}  // namespace
+
+int logical_read_write(logical_request *request)
+{
+    if (request->request_type & RT_CONTROLLER_SCSI)
+        return scsi_invalid_command(request);
+    if (request->unit & PHYSICAL_UNIT_FLAG)
+        return direct_scsi_access(request);
+    if (!global_ris || IoPathVars.abnormal_volume_state || request->unit >= MAX_UNITS)
+        return refuse(request, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_CONFIGURED);
+
+    logical_data *ld = IoPathVars.expand_needed ? logical_request_to_logical_data(request) : unit_cfg(request->unit);
+    request->volume = ld;
+    if (ld->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED)
+        return refuse_in_state(request, VOL_UNSUPPORTED);
+
+    const u64 end = request->block + request->block_count;
+    if (end <= request->block || end > ld->blocks_on_volume)
+        return refuse(request, SENSE_ILLEGAL_REQUEST, ASC_LBA_OUT_OF_RANGE);
+    if (!data_lies_in_words(request))
+        return refuse(request, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
+
+    const u8 state = state_for(request, ld);
+    if (!state_allows_io(state))
+        return refuse_in_state(request, ld->unit_flags & UNIT_EJECTED ? u8{VOL_EJECTED} : state);
+
+    return is_from_host(request) ? serve_host(request, ld) : send_to_drives(request, ld);
+}
+
+void serve_cache_invalidation(bool send_retries)
+{
+    if (!cache.invalidate_pending && !IoPathVars.cache_change_requested)
+        return;
+
+    // With lines stuck the cache stays as it is, and the next command tries again.
+    if (cache.invalidate_pending) {
+        interrupts_off lock;
+        if (!cease_cache_activity(send_retries))
+            return;
+        invalidate_cache();
+        cache.invalidate_pending = false;
+    }
+    IoPathVars.cache_change_requested = 0;
+    update_cache_status();
+}
+
+}  // namespace tarvo

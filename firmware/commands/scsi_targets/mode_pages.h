@@ -1,0 +1,9 @@
+// MODE SENSE for the volumes: a row of the command table. No page can be changed or saved.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+int scsi_ModeSense(logical_request *request);
+
+}  // namespace tarvo

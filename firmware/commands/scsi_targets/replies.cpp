@@ -1,0 +1,79 @@
+// The ways in which the target's handlers end a command.
+#include "firmware/commands/scsi_targets/replies.h"
+
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/drives/core/sg.h"
+#include "firmware/protocol/ciss.h"
+#include "firmware/records/volumes/membership.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace tarvo {
+
+void build_internal_scsi_response_data(void *sense, u8 key, u8 asc, u8 ascq)
+{
+    if (!sense)
+        return;
+    *static_cast<fixed_sense *>(sense) = {.response_code = SENSE_FIXED_CURRENT,
+                                          .key = key,
+                                          .additional_length = FIXED_SENSE_ADDITIONAL_LENGTH,
+                                          .asc = asc,
+                                          .ascq = ascq};
+}
+
+int scsi_strncpy(void *field, const char *text, size_t width)
+{
+    if (!field || !text)
+        return -1;
+    const size_t length = strnlen(text, width);
+    memcpy(field, text, length);
+    memset(static_cast<char *>(field) + length, ' ', width - length);
+    return 0;
+}
+
+int scsi_check_condition(logical_request *request, u8 key, u8 asc, u8 ascq)
+{
+    host_set_check_condition(&request->host, key, asc, ascq);
+    return HANDLER_FINISHED;
+}
+
+int scsi_fail(logical_request *request, u8 status, u8 key, u8 asc, u8 ascq)
+{
+    request->status = status;
+    return scsi_check_condition(request, key, asc, ascq);
+}
+
+int scsi_refuse(logical_request *request, u8 asc)
+{
+    return scsi_fail(request, STATUS_INVALID, SENSE_ILLEGAL_REQUEST, asc);
+}
+
+int scsi_return_data(logical_request *request, const void *reply, u32 length, u32 allocation_length)
+{
+    // A host takes the residual off the length of its buffer, which may be shorter than its CDB says.
+    const u32 room = std::min(allocation_length, sg_total_bytes(request));
+    MEM_SGHostCopy(request, reply, std::min(length, room), 0, SGCOPY_TO_HOST);
+    if (room > length)
+        host_set_cmd_status(&request->host, CMD_DATA_UNDERRUN, room - length);
+    return HANDLER_FINISHED;
+}
+
+logical_data *sanity_check_logical_unit(logical_request *request)
+{
+    logical_data *volume = get_logical_data(request->unit);
+    if (volume && volume->in_use())
+        return volume;
+    scsi_refuse(request, ASC_LUN_NOT_SUPPORTED);
+    return nullptr;
+}
+
+logical_data *volume_or_refuse(logical_request *request)
+{
+    if (!is_for_controller(request))
+        return sanity_check_logical_unit(request);
+    scsi_invalid_command(request);
+    return nullptr;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,167 @@
+// VERIFY: reads blocks of a volume from the drives, and compares them with the host's if it asks for that.
+#include "firmware/commands/scsi_targets/verify.h"
+
+#include "firmware/board/halapi/dma.h"
+#include "firmware/cache/cache.h"
+#include "firmware/commands/parse/dispatch.h"
+#include "firmware/commands/scsi_targets/replies.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/commands/scsi_targets/volume_commands.h"
+#include "firmware/drives/core/sg.h"
+#include "firmware/drives/core/stripe_lock.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/buffers.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/runtime/tasks/task_control.h"
+
+namespace tarvo {
+namespace {
+
+// Byte 1 of the CDB.
+constexpr u8 VRPROTECT_MASK = 0xE0;
+constexpr u8 BYTE_CHECK_MASK = 0x06;
+enum byte_check : u8 { READ_ONLY = 0x00, COMPARE_ALL = 0x02, COMPARE_WITH_ONE_BLOCK = 0x06 };
+
+constexpr u8 GROUP_NUMBER_MASK = 0x1F;
+
+byte_check byte_check_of(const u8 *cdb)
+{
+    // The short form has its address in these bits.
+    const u8 mode = cdb[0] == SCSI_VERIFY_6 ? 0 : cdb[1] & BYTE_CHECK_MASK;
+    return mode == COMPARE_ALL || mode == COMPARE_WITH_ONE_BLOCK ? byte_check{mode} : READ_ONLY;
+}
+
+bool has_unsupported_fields(const u8 *cdb)
+{
+    return cdb[1] & VRPROTECT_MASK || (cdb[0] == SCSI_VERIFY_10 && cdb[6] & GROUP_NUMBER_MASK) ||
+           (cdb[0] == SCSI_VERIFY_16 && cdb[14] & GROUP_NUMBER_MASK);
+}
+
+// One stretch of the volume, and where it is read to.
+struct verify_chunk {
+    u8 unit;
+    u64 block;
+    u32 count;
+    const sector_buffer &buffer;
+};
+
+void prepare_read(logical_request *read, const verify_chunk &chunk)
+{
+    read->request_type = RT_READ_WRITE | RT_TASK_WAITS | RT_NO_STRIPE_LOCK;
+    read->command = BMIC_READ;
+    read->status = STATUS_GOOD;
+    read->unit = chunk.unit;
+    read->volume = unit_cfg(chunk.unit);
+    read->block = chunk.block;
+    read->block_count = chunk.count;
+    read->wake_id = current_task_id();
+    set_single_sg(read, chunk.buffer, chunk.count * BLOCK_BYTES);
+}
+
+// Returns the status of the read. This is the task that repeats requests, so it can't wait for that to be done for
+// it: it runs the retries of whoever holds the stripe, and repeats its own read.
+u8 read_under_stripe_lock(logical_request *read, const verify_chunk &chunk)
+{
+    prepare_read(read, chunk);
+    read->retry_count = LOGICAL_RETRIES;
+
+    u16 lock_id = 0;
+    while (lock_unlocked_st_internal(chunk.block, chunk.count, chunk.unit, 1, read, &lock_id)) {
+        OS_sleep(1);
+        dispatch_ready_logicals();
+    }
+
+    for (;;) {
+        execute_logical_request(read);
+        suspend_until_complete();
+        if (!(read->status & STATUS_RETRY) || read->retry_count == 0)
+            break;
+        read->retry_count--;
+        prepare_read(read, chunk);
+    }
+
+    interrupts_off lock;
+    unlock_stripe(chunk.unit, lock_id);
+    return read->status;
+}
+
+// Destroys the chunk's data.
+bool chunk_equals(const verify_chunk &chunk, const sector_buffer &expected)
+{
+    const u32 bytes = chunk.count * BLOCK_BYTES;
+    dma_status record = {.sequence_count = 1};
+    DMA_SimpleMove(DMA_RUN_TO_COMPLETION | DMA_XOR, expected.address(), chunk.buffer.address(), bytes, &record);
+    return record.status == 0 && XOR_ZeroCheck(chunk.buffer.address(), bytes);
+}
+
+int report_failed_read(logical_request *request)
+{
+    const logical_data *volume = unit_cfg(request->unit);
+    if (valid_unit_state_for_io(volume))
+        return scsi_fail(request, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_UNRECOVERED_READ_ERROR);
+    build_volume_state_specific_sense_data(request, volume->volume_state);
+    return HANDLER_FINISHED;
+}
+
+int verify_blocks(logical_request *request, logical_request *read)
+{
+    const byte_check check = byte_check_of(request->cdb);
+    const u32 chunk_blocks = check == COMPARE_WITH_ONE_BLOCK ? 1 : request->block_count;
+    const sector_buffer actual = XRRAM_buffer(chunk_blocks);
+    sector_buffer expected;
+    if (check != READ_ONLY) {
+        expected = XRRAM_buffer(chunk_blocks);
+        expected.clear();
+        MEM_SGHostCopy(request, expected, chunk_blocks * BLOCK_BYTES, 0, SGCOPY_FROM_HOST);
+    }
+
+    // A host takes a recovered error for success, so it is reported only when every block has been looked at.
+    bool recovered = false;
+    for (u32 done = 0; done < request->block_count; done += chunk_blocks) {
+        const verify_chunk chunk = {request->unit, request->block + done, chunk_blocks, actual};
+        const u8 status = read_under_stripe_lock(read, chunk);
+        if (status_failed(status))
+            return report_failed_read(request);
+        if (check != READ_ONLY && !chunk_equals(chunk, expected))
+            return scsi_fail(request, STATUS_FAILED, SENSE_MISCOMPARE, ASC_MISCOMPARE_DURING_VERIFY);
+        recovered |= status != STATUS_GOOD;
+    }
+    if (recovered)
+        return scsi_fail(request, STATUS_RECOVERED, SENSE_RECOVERED_ERROR, ASC_RECOVERED_WITH_CORRECTION);
+    return HANDLER_FINISHED;
+}
+
+}  // namespace
+
+int scsi_VerifyData(logical_request *request)
+{
+    if (is_for_controller(request))
+        return scsi_invalid_command(request);
+    const logical_data *volume = get_current_logical_data(request->unit);
+    if (!volume)
+        return scsi_refuse(request, ASC_LUN_NOT_SUPPORTED);
+    if (!valid_unit_state_for_io(volume)) {
+        build_volume_state_specific_sense_data(request, volume->volume_state);
+        return HANDLER_FINISHED;
+    }
+
+    scsi_cdb_to_lba(request->cdb, &request->block, &request->block_count);
+    if (request->block > volume->blocks_on_volume || request->block_count > volume->blocks_on_volume - request->block)
+        return scsi_refuse(request, ASC_LBA_OUT_OF_RANGE);
+    request->status = STATUS_GOOD;
+    if (request->block_count == 0)
+        return HANDLER_FINISHED;
+    if (has_unsupported_fields(request->cdb) || request->block_count > get_xrram_max_alloc_size_in_sectors() / 2)
+        return scsi_refuse(request, ASC_INVALID_FIELD_IN_CDB);
+
+    // It is the drives that are to be verified, not the cache.
+    invalidate_cache_for_big_request(request, fill_lreq_cache_info(request));
+
+    logical_request *read = alloc_logical_request();
+    const int result = verify_blocks(request, read);
+    free_logical_request(read);
+    return result;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,251 @@
+// Sense data for the states of a volume, unit attentions, and the volume commands that move no data.
+#include "firmware/commands/scsi_targets/volume_commands.h"
+
+#include "firmware/commands/bmic/flush_cache.h"
+#include "firmware/commands/parse/ciss_transport.h"
+#include "firmware/commands/parse/dispatch.h"
+#include "firmware/commands/scsi_targets/replies.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/drives/drive/drive_cache.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/ldd.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/volumes/raid/state/write_hold.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+namespace {
+
+struct state_sense {
+    u8 volume_state;
+    u8 status;
+    u8 key;
+    u8 asc;
+    u8 ascq;
+};
+
+constexpr state_sense vol_state_to_sense_data[] = {
+    {VOL_FAILED, STATUS_FAILED, SENSE_HARDWARE_ERROR, ASC_LOGICAL_UNIT_FAILURE, ASCQ_LOGICAL_UNIT_FAILURE},
+    {VOL_UNUSED, STATUS_INVALID, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_CONFIGURED, ASCQ_NONE},
+    {VOL_WRONG_REPLACE, STATUS_FAILED, SENSE_HARDWARE_ERROR, ASC_CONFIGURATION_FAILURE, ASCQ_ATTACHMENT_FAILED},
+    {VOL_LOOSE_CABLE, STATUS_FAILED, SENSE_HARDWARE_ERROR, ASC_CONFIGURATION_FAILURE, ASCQ_ATTACHMENT_FAILED},
+    {VOL_NOT_AVAILABLE, STATUS_FAILED, SENSE_NOT_READY, ASC_NOT_READY, ASCQ_FORMAT_IN_PROGRESS},
+    {VOL_ERASING, STATUS_INVALID, SENSE_NOT_READY, ASC_NOT_READY, ASCQ_FORMAT_IN_PROGRESS},
+    {VOL_EJECTED, STATUS_INVALID, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_CONFIGURED, ASCQ_NONE},
+    {VOL_RPI_ONGOING, STATUS_INVALID, SENSE_NOT_READY, ASC_NOT_READY, ASCQ_FORMAT_IN_PROGRESS},
+    {VOL_RPI_PENDING, STATUS_INVALID, SENSE_NOT_READY, ASC_NOT_READY, ASCQ_FORMAT_IN_PROGRESS},
+    {VOL_UNSUPPORTED, STATUS_INVALID, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_SUPPORTED, ASCQ_NONE},
+};
+
+struct attention_sense {
+    u32 conditions;
+    u8 asc;
+    u8 ascq;
+};
+
+// The first that is pending is reported for all of them.
+constexpr attention_sense attention_senses[] = {
+    {UA_INTERNAL_RESET, ASC_POWER_ON_OR_RESET, ASCQ_DEVICE_INTERNAL_RESET},
+    {UA_LUN_RESET, ASC_POWER_ON_OR_RESET, ASCQ_DEVICE_RESET_FUNCTION},
+    {UA_CONFIGURATION_CHANGED | UA_STATE_CHANGED, ASC_MEDIUM_MAY_HAVE_CHANGED, ASCQ_NONE},
+    {UA_INQUIRY_DATA_CHANGED, ASC_CONDITIONS_CHANGED, ASCQ_INQUIRY_DATA_CHANGED},
+};
+
+constexpr int NO_SUCH_UNIT = 4;
+constexpr int EXECUTE_COMMAND = 0;
+constexpr int COMMAND_ANSWERED = 2;
+
+attention_sense sense_for_attention(u32 conditions)
+{
+    for (const attention_sense &sense : attention_senses)
+        if (conditions & sense.conditions)
+            return sense;
+    return {};
+}
+
+u32 take_attentions(u32 unit)
+{
+    const u32 conditions = ldd[unit].pending_unit_attentions.exchange(0);
+    if (conditions != 0)
+        IoPathVars.units_with_attention--;
+    return conditions;
+}
+
+void report_attentions(logical_request *request, u32 conditions)
+{
+    const attention_sense code = sense_for_attention(conditions);
+    host_set_cmd_status(&request->host, CMD_TARGET_STATUS);
+    if (u8 *sense = host_set_scsi_resp_data(&request->host, SCSI_STATUS_CHECK_CONDITION, sizeof(fixed_sense))) {
+        build_internal_scsi_response_data(sense, SENSE_UNIT_ATTENTION, code.asc, code.ascq);
+        store_le32(sense + offsetof(fixed_sense, information), conditions);
+    }
+
+    if (request->host.transport != HOST_TRANSPORT_CISS)
+        return;
+    const u64 tag = request->host.parent->command->Tag;
+    UART_Print(0, "Returning Unit Attention, U%02u uabm=0x%02X tag=0x%X%08X cmds=%u\n", request->unit, conditions,
+               static_cast<u32>(tag >> 32), static_cast<u32>(tag), IoPathVars.cmds.get());
+}
+
+// A drive that has just gone is still a member until another task has failed it. False when that never happens.
+bool await_failure_of_gone_drive(unsigned drive, unsigned unit)
+{
+    constexpr u32 LIMIT_TICKS = 60 * TICKS_PER_SECOND;
+    const drive_parms &parms = drive_params[drive];
+    const auto pending = [&] {
+        const bool gone = !parms.drive_present || (pal_device(drive).DevState & DEV_REMOVED);
+        return gone && parms.write_cache_is_enabled && drive_in_unit(drive, unit) &&
+               unit_cfg(unit)->drive_state[drive] != MEMBER_FAILED && valid_unit_state_for_io(unit_cfg(unit));
+    };
+    for (u32 ticks = 0; pending(); ticks++) {
+        if (ticks == LIMIT_TICKS)
+            return false;
+        dispatch_ready_logicals();
+        OS_sleep(1);
+    }
+    return true;
+}
+
+// A drive that was failed for its error no longer counts: the volume's state then tells what the error has cost.
+int synchronize_members(logical_request *request)
+{
+    bool drive_lost = false;
+    bool data_in_doubt = false;
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        if (!drive_in_unit(drive, request->unit) && !drive_in_old_unit(drive, request->unit))
+            continue;
+        const bool flushed = !status_failed(synchronize_drive_cache(drive, 0, 0));
+        if (!await_failure_of_gone_drive(drive, request->unit) || (!flushed && drive_params[drive].drive_present))
+            data_in_doubt = true;
+        drive_lost |= !drive_params[drive].drive_present;
+    }
+
+    // A drive that has gone took its cache with it, and must not come back as good after a loss of power.
+    if (required_save_pending())
+        save_ris_and_wait();
+
+    const logical_data *volume = get_logical_data(request->unit);
+    if (drive_lost && volume && !valid_unit_state_for_io(volume))
+        build_volume_state_specific_sense_data(request, volume->volume_state);
+    else if (data_in_doubt)
+        scsi_fail(request, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_WRITE_ERROR);
+    return HANDLER_FINISHED;
+}
+
+}  // namespace
+
+void build_volume_state_specific_sense_data(logical_request *request, u32 volume_state)
+{
+    request->status = STATUS_FAILED;
+    if (!(request->request_type & RT_HOST))
+        return;
+    for (const state_sense &row : vol_state_to_sense_data)
+        if (row.volume_state == volume_state)
+            scsi_fail(request, row.status, row.key, row.asc, row.ascq);
+}
+
+int SetPendingUAcondition(u32 unit, u32 conditions)
+{
+    if (unit >= MAX_UNITS)
+        return NO_SUCH_UNIT;
+
+    shared<u32> &pending = ldd[unit].pending_unit_attentions;
+    u32 before = pending;
+    while (!pending.replace(before, before | conditions))
+        before = pending;
+    if (before == 0 && conditions != 0)
+        IoPathVars.units_with_attention++;
+    return 0;
+}
+
+int ClearPendingUAconditions(u32 unit)
+{
+    if (unit >= MAX_UNITS)
+        return NO_SUCH_UNIT;
+    take_attentions(unit);
+    return 0;
+}
+
+int ProcessPendingUAcondition(logical_request *request)
+{
+    const u8 *cdb = request->cdb;
+    if (cdb[0] == SCSI_INQUIRY || (cdb[0] == SCSI_CISS_DATA_IN && cdb[1] == BMIC_GET_RAID_LAYOUT_MAP))
+        return EXECUTE_COMMAND;
+
+    if (request->unit >= MAX_UNITS) {
+        scsi_check_condition(request, SENSE_NOT_READY, ASC_NOT_READY);
+        return COMMAND_ANSWERED;
+    }
+
+    const u32 conditions = take_attentions(request->unit);
+    if (conditions == 0)
+        return EXECUTE_COMMAND;
+    report_attentions(request, conditions);
+    return COMMAND_ANSWERED;
+}
+
+int scsi_TestUnitReady(logical_request *request)
+{
+    if (is_for_controller(request))
+        return HANDLER_FINISHED;
+    const logical_data *volume = sanity_check_logical_unit(request);
+    if (!volume)
+        return HANDLER_FINISHED;
+
+    switch (volume->volume_state) {
+    case VOL_FAILED:
+    case VOL_WRONG_REPLACE:
+    case VOL_LOOSE_CABLE:
+    case VOL_NOT_AVAILABLE:
+        return scsi_fail(request, STATUS_INVALID, SENSE_NOT_READY, ASC_LOGICAL_UNIT_FAILURE, ASCQ_LOGICAL_UNIT_FAILURE);
+    case VOL_ERASING:
+    case VOL_RPI_ONGOING:
+    case VOL_RPI_PENDING:
+        return scsi_fail(request, STATUS_INVALID, SENSE_NOT_READY, ASC_NOT_READY, ASCQ_FORMAT_IN_PROGRESS);
+    default:
+        return HANDLER_FINISHED;
+    }
+}
+
+int scsi_StartUnit(logical_request *request)
+{
+    constexpr u8 START = 0x01;
+
+    // A volume is never spun down.
+    if (!is_for_controller(request)) {
+        sanity_check_logical_unit(request);
+        return HANDLER_FINISHED;
+    }
+    if (request->cdb[4] & START) {
+        UART_Print(0, "Start-Unit cmd rcvd for controller LUN\n");
+        return HANDLER_FINISHED;
+    }
+    UART_Print(0, "Shut-Down cmd rcvd for controller LUN\n");
+    return bmic_flush_dirty_cache_buffers(request);
+}
+
+// Only the drives' caches are at risk when power fails, so the controller's own is left alone.
+int scsi_SynchronizeCache(logical_request *request)
+{
+    if (!volume_or_refuse(request))
+        return HANDLER_FINISHED;
+    quiesce_other_host_requests(request, false);
+    return synchronize_members(request);
+}
+
+// There is one initiator, so no reservation needs keeping.
+int scsi_ReserveUnit(logical_request *request)
+{
+    volume_or_refuse(request);
+    return HANDLER_FINISHED;
+}
+
+int scsi_ReleaseUnit(logical_request *request)
+{
+    return scsi_ReserveUnit(request);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,32 @@
+// The target's answers that depend on the state of a volume.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+// Fails a request for a volume that can't do I/O, with the sense data that tells a host why.
+void build_volume_state_specific_sense_data(logical_request *request, u32 volume_state);
+
+enum unit_attention : u32 {
+    UA_INTERNAL_RESET = 0x01,
+    UA_LUN_RESET = 0x02,
+    UA_CONFIGURATION_CHANGED = 0x04,
+    UA_STATE_CHANGED = 0x08,
+    UA_INQUIRY_DATA_CHANGED = 0x10,
+};
+
+// Any context. 0, or 4 for a unit that doesn't exist.
+int SetPendingUAcondition(u32 unit, u32 conditions);
+int ClearPendingUAconditions(u32 unit);
+
+// 0: execute the command. 2: it has been answered with sense data instead.
+int ProcessPendingUAcondition(logical_request *request);
+
+// Rows of the command table.
+int scsi_TestUnitReady(logical_request *request);
+int scsi_StartUnit(logical_request *request);
+int scsi_SynchronizeCache(logical_request *request);
+int scsi_ReserveUnit(logical_request *request);
+int scsi_ReleaseUnit(logical_request *request);
+
+}  // namespace tarvo

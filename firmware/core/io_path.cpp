@@ -1,8 +1,0 @@
-// The one record of the I/O path's state.
-#include "firmware/core/io_path.h"
-
-namespace tarvo {
-
-constinit io_path_vars IoPathVars = {.background_unit = NO_BACKGROUND_UNIT};
-
-}  // namespace tarvo

@@ -1,0 +1,470 @@
+// The way of a finished request back to its originator: inline when it is simple, else through the Complete task.
+#include "firmware/drives/core/complete_task.h"
+
+#include <utility>
+
+#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/board/hal_varkel/hal.h"
+#include "firmware/cache/cache.h"
+#include "firmware/commands/parse/ciss_transport.h"
+#include "firmware/commands/parse/dispatch.h"
+#include "firmware/drives/core/elevator.h"
+#include "firmware/drives/core/queue_drive_request.h"
+#include "firmware/drives/core/request_retry.h"
+#include "firmware/drives/core/sequence.h"
+#include "firmware/records/drives/drive_statistics.h"
+#include "firmware/records/events/event_notifier.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/performance_statistics.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/physical_pool.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/console/request_log.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/resource/xrram.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/recovery/error_task.h"
+#include "firmware/volumes/raid/state/write_hold.h"
+
+namespace tarvo {
+
+struct deferred_block {
+    deferred_block *next;
+};
+
+namespace {
+
+// A logical request with one of these needs more at its end than an interrupt may do.
+constexpr u32 RT_NEEDS_COMPLETE_TASK = RT_CACHE_FLUSH | RT_READ_FILL | RT_TASK_WAITS | RT_OLD_LAYOUT;
+
+// The bits of a failed request's status that mean something to the host.
+constexpr u8 STATUS_BITS_FOR_HOST =
+    ERROR_DATA_REMARK | ERROR_DATA_MEDIUM_ERROR | ERROR_DATA_BAD_REQUEST | ERROR_DATA_INVALID_REQUEST;
+
+constexpr u8 RESEND_RETRIES = 2;
+
+struct errand {
+    physical_routine routine;
+    preq_struct *request;
+};
+
+// A ring, under the global lock. It holds enough to keep the task busy while the giver does one errand itself.
+constexpr u32 MAX_ERRANDS = 4;
+errand errands[MAX_ERRANDS];
+u32 errands_given;
+u32 errands_taken;
+
+// Global lock held.
+void signal_complete_task()
+{
+    if (!std::exchange(IoPathVars.complete_signalled, true))
+        OS_event_flags_set(EVENT_CMPLT);
+}
+
+// Tells whether the caller goes on with the request.
+bool run_callback(logical_request *request)
+{
+    const logical_callback callback = request->callback;
+    if (!callback)
+        return true;
+
+    const int result = callback(request, request->private_data, request->status);
+    if (result == CALLBACK_FREE) {
+        free_logical_request(request);
+    } else if (result != CALLBACK_KEEP && result != CALLBACK_CONTINUE) {
+        UART_Print(0, "Callback function %p returned invalid value 0x%X\n", reinterpret_cast<void *>(callback), result);
+        LOCKUP(LU_ASSERTION_ERROR, 0, nullptr);
+    }
+    return result == CALLBACK_CONTINUE;
+}
+
+void run_second_callback(logical_request *request)
+{
+    if (const auto callback = std::exchange(request->second_callback, nullptr))
+        callback(request, request->user_data);
+}
+
+// ---- Physical requests
+
+bool wants_recovery(const preq_struct *request)
+{
+    const u32 type = logical_type_of(request);
+    if (!status_failed(request->driver_status) || (type & RT_RAW_ERRORS) || request->operation_type != DISK_OPERATION)
+        return false;
+
+    switch (request->originator_code) {
+    case ORIG_PASS_THROUGH:
+    case ORIG_TRANSFER:
+    case ORIG_RAPID_PARITY_INIT:
+        return false;
+    case ORIG_INTERNAL_COMMAND:
+        // The Error task can't wait for itself, nor for the PAL_EVENT task or a scan, which it may be waiting for.
+        return request->logical && request->logical->wake_id > TASK_ERROR && !is_command_of_scan(request) &&
+               !(type & (RT_RESET_RECOVERY | RT_NO_RECOVERY));
+    default:
+        return true;
+    }
+}
+
+// A write that went to the drive which is to replace a member must reach the member too, as long as that one works.
+bool member_needs_write_too(const preq_struct *request)
+{
+    return request->actual_drive != request->drive && request->originator_code == ORIG_HOST_IO &&
+           request->operation_type == DISK_OPERATION && is_write_command(request) &&
+           status_succeeded(request->driver_status) &&
+           request->logical->volume->drive_state[request->drive] != MEMBER_FAILED;
+}
+
+bool can_complete_inline(const preq_struct *request)
+{
+    const logical_request *logical = request->logical;
+    return request->driver_status == STATUS_GOOD && request->originator_code != ORIG_INTERNAL_COMMAND && logical &&
+           request->physical_transfer.sg_count <= INLINE_SG_ELEMENTS && logical->sg_count <= INLINE_SG_ELEMENTS &&
+           !(logical->request_type & RT_NEEDS_COMPLETE_TASK);
+}
+
+// Tells whether that was the last one. If not, another context may complete and free the request at any moment, so
+// everything else comes first.
+bool count_physical_out(logical_request *logical)
+{
+    const u32 left = --logical->physical_count;
+    if (left == ~u32{0})
+        LOCKUP(LU_REQ_EXCESS_COMPLETIONS, 0, nullptr);
+    return left == 0;
+}
+
+void Complete_Inline(preq_struct *request)
+{
+    logical_request *logical = request->logical;
+    free_physical_request(request);
+    if (count_physical_out(logical))
+        logical_request_complete(logical);
+}
+
+// The physical request of an internal command stays with its sender, who reads the outcome from it.
+void complete_internal_command(preq_struct *request)
+{
+    logical_request *logical = request->logical;
+    if (logical->request_type & RT_RESET_RECOVERY) {
+        count_physical_out(logical);
+        reset_recovery_request_complete(request);
+        return;
+    }
+    if (!count_physical_out(logical) || !run_callback(logical))
+        return;
+
+    if (logical->request_type & RT_FREE_AT_COMPLETION) {
+        free_physical_request(request);
+        free_logical_request(logical);
+    } else {
+        wake_suspended_task(logical->wake_id);
+    }
+}
+
+void complete_in_task(preq_struct *request)
+{
+    if (!request->logical) {
+        free_physical_request(request);
+        return;
+    }
+    if (request->driver_status != STATUS_GOOD)
+        complete_task_process_error(request);
+
+    if (request->originator_code == ORIG_INTERNAL_COMMAND) {
+        complete_internal_command(request);
+    } else if (request->originator_code == ORIG_RAPID_PARITY_INIT) {
+        count_physical_out(request->logical);
+        RPI_complete_request();
+    } else {
+        Complete_Inline(request);
+    }
+}
+
+// The signal is taken back only when all queues are seen empty in one hold of the lock.
+void process_completions()
+{
+    interrupts_off lock;
+    for (;;) {
+        if (errands_taken != errands_given) {
+            const errand next = errands[errands_taken++ % MAX_ERRANDS];
+            interrupts_on unlocked;
+            next.routine(next.request);
+        } else if (preq_struct *request = IoPathVars.complete_head) {
+            IoPathVars.complete_head = request->next_complete;
+            interrupts_on unlocked;
+            complete_in_task(request);
+        } else if (deferred_block *block = IoPathVars.deferred_free_lpram_head) {
+            IoPathVars.deferred_free_lpram_head = block->next;
+            __mem_free(MEM_LPRAM, block);
+        } else {
+            IoPathVars.complete_signalled = false;
+            return;
+        }
+    }
+}
+
+// ---- Logical requests
+
+void hand_to_waiting_task(logical_request *request)
+{
+    if (request->request_type & RT_CALLBACK_BEFORE_WAKE) {
+        run_second_callback(request);
+    } else if ((request->status & STATUS_RETRY) && request->retry_count != 0 && request->wake_id != TASK_PARSE) {
+        // Retries are the Parse task's work, so it can't wait for one: it repeats its own requests itself.
+        Retry_SubmitRequest(request);
+        return;
+    }
+    wake_suspended_task(request->wake_id);
+}
+
+// Tells whether the request has been dealt with.
+bool complete_special_request(logical_request *request)
+{
+    if (request->request_type & RT_OLD_LAYOUT)
+        expand_dequeue_req_for_old_cfg(request);
+
+    if ((request->request_type & (RT_TASK_WAITS | RT_PLAIN_COMPLETION)) == RT_TASK_WAITS) {
+        hand_to_waiting_task(request);
+        return true;
+    }
+
+    if (request->request_type & RT_READ_FILL) {
+        read_fill_complete(request);
+        if (request->linked_request) {
+            free_logical_request(request);
+            return true;
+        }
+        // The fill read more than the host asked for, and may have failed in the rest.
+        request->request_type &= ~RT_READ_FILL;
+        if (request->status & STATUS_FAILED)
+            request->status |= STATUS_RETRY;
+    }
+    return false;
+}
+
+bool take_retry(logical_request *request)
+{
+    const bool is_flush = (request->request_type & (RT_CACHE_FLUSH | RT_PLAIN_COMPLETION)) == RT_CACHE_FLUSH;
+    if (!((request->status & STATUS_RETRY) || is_flush) || request->retry_count == 0)
+        return false;
+    return !(request->status & STATUS_ONE_RETRY) || request->extra_retry_count++ == 0;
+}
+
+void report_failure(logical_request *request)
+{
+    const u8 status = request->status &= STATUS_BITS_FOR_HOST;
+    if (request->host.parent && request->host.transport == HOST_TRANSPORT_CISS)
+        request->host.parent->error_data_flags |= status;
+
+    if ((status & STATUS_FAILED) && (request->request_type & RT_HOST) && request->fatal_phys_drive != NO_FATAL_DRIVE)
+        _log_event(EVENT_FATAL_DRIVE_ERROR, request->unit, request->fatal_phys_drive,
+                   static_cast<u32>(request->block >> 32), static_cast<u32>(request->block),
+                   (u32{request->command} << 24) + request->block_count);
+}
+
+void record_latency(const logical_request *request)
+{
+    if (request->host.latency_sample && IoPathVars.pms_running)
+        pms_calculate_logical_latency(request);
+}
+
+// Returns the next request of its chain, if it heads one.
+logical_request *complete_one(logical_request *request)
+{
+    if (IoPathVars.logical_logging)
+        log_lreq(request);
+    if ((request->request_type & (RT_READ_FILL | RT_TASK_WAITS | RT_OLD_LAYOUT)) && complete_special_request(request))
+        return nullptr;
+    record_latency(request);
+
+    if (status_failed(request->status)) {
+        if (take_retry(request)) {
+            Retry_SubmitRequest(request);
+            return nullptr;
+        }
+        report_failure(request);
+    }
+
+    run_second_callback(request);
+    if (!run_callback(request))
+        return nullptr;
+    if (request->host.parent)
+        host_transport_notify_completion(&request->host);
+
+    constexpr u32 chained = RT_RESET_RECOVERY | RT_RAW_ERRORS;
+    logical_request *next =
+        (request->request_type & chained) == chained ? std::exchange(request->next, nullptr) : nullptr;
+    free_logical_request(request);
+    return next;
+}
+
+// Says that one side is done with a request that the cache holds, and frees it if the other is too.
+void leave_cached_request(logical_request *request, u16 this_side, u16 other_side)
+{
+    {
+        interrupts_off lock;
+        shared<u16> &flags = request->wcxc_transfer_status.flags;
+        if ((flags & (CACHE_DMA_NO_WAIT | other_side)) == CACHE_DMA_NO_WAIT) {
+            flags |= this_side;
+            return;
+        }
+    }
+    free_logical_request(request);
+}
+
+logical_request *take_queued_logical()
+{
+    interrupts_off lock;
+    logical_request *request = IoPathVars.dispatch_head;
+    if (request)
+        IoPathVars.dispatch_head = request->next_dispatch;
+    return request;
+}
+
+}  // namespace
+
+void physical_request_complete(preq_struct *request)
+{
+    if (request->originator_code == ORIG_INTERNAL_COMMAND)
+        update_start_unit_time(request);
+
+    if (wants_recovery(request))
+        queue_recovery(request);
+    else
+        to_completion_task(request);
+}
+
+void to_completion_task(preq_struct *request)
+{
+    if (member_needs_write_too(request)) {
+        request->actual_drive = request->drive;
+        request->retry_count = RESEND_RETRIES;
+        queue_elevator_request(request, false);
+        return;
+    }
+    if (hold_write_until_saved(request))
+        return;
+
+    if (request->xor_multiply_count != 0 && send_dma_xor_sequence(request))
+        return;
+    if (request->xor_read && send_dma_rxor_sequence(request))
+        return;
+    if (xrram_desc *buffer = std::exchange(request->physical_transfer.buffer_index, nullptr))
+        XRRAM_Free(buffer);
+
+    if (!request->sequence || check_for_sequence(request))
+        queue_completion(request);
+}
+
+void queue_completion(preq_struct *request)
+{
+    if (can_complete_inline(request)) {
+        Complete_Inline(request);
+        return;
+    }
+
+    interrupts_off lock;
+    request->next_complete = nullptr;
+    if (IoPathVars.complete_head)
+        IoPathVars.complete_tail->next_complete = request;
+    else
+        IoPathVars.complete_head = request;
+    IoPathVars.complete_tail = request;
+    signal_complete_task();
+}
+
+void logical_request_complete(logical_request *request)
+{
+    while (request)
+        request = complete_one(request);
+}
+
+void cache_logical_complete_isr(logical_request *request)
+{
+    cache_dma_complete(request);
+    if (IoPathVars.logical_logging)
+        log_lreq(request);
+    record_latency(request);
+    host_transport_notify_completion(&request->host);
+    leave_cached_request(request, CACHE_DMA_HOST_ANSWERED, CACHE_DMA_FINISHED);
+}
+
+void cache_logical_complete(logical_request *request)
+{
+    leave_cached_request(request, CACHE_DMA_FINISHED, CACHE_DMA_HOST_ANSWERED);
+}
+
+int write_thru_complete_cb(logical_request *request, void *, u8)
+{
+    if (cache.enabled)
+        cache_write_through_complete(request);
+    --IoPathVars.active_write_thru_count;
+    --IoPathVars.unit_io_count[request->unit];
+    return CALLBACK_CONTINUE;
+}
+
+int host_read_complete_cb(logical_request *request, void *, u8)
+{
+    if (--IoPathVars.active_host_read_count == 0)
+        IoPathVars.last_host_read_time = HAL_API_Timer_ReadLPTimer();
+    --IoPathVars.unit_io_count[request->unit];
+    return CALLBACK_CONTINUE;
+}
+
+void queue_free_lpram(void *block)
+{
+    interrupts_off lock;
+    auto *deferred = static_cast<deferred_block *>(block);
+    deferred->next = IoPathVars.deferred_free_lpram_head;
+    IoPathVars.deferred_free_lpram_head = deferred;
+    signal_complete_task();
+}
+
+bool give_errand_to_complete_task(physical_routine routine, preq_struct *request)
+{
+    // Errands go first, and none is accepted while the task's own work waits: so neither can starve the other.
+    interrupts_off lock;
+    if (errands_given - errands_taken == MAX_ERRANDS || IoPathVars.complete_head || IoPathVars.deferred_free_lpram_head)
+        return false;
+    errands[errands_given++ % MAX_ERRANDS] = {routine, request};
+    signal_complete_task();
+    return true;
+}
+
+void queue_logical_for_dispatch(logical_request *request)
+{
+    if (!request)
+        return;
+
+    interrupts_off lock;
+    request->next_dispatch = nullptr;
+    if (IoPathVars.dispatch_head)
+        IoPathVars.dispatch_tail->next_dispatch = request;
+    else
+        IoPathVars.dispatch_head = request;
+    IoPathVars.dispatch_tail = request;
+    IoPathVars.dispatch_needed = 1;
+}
+
+void dispatch_queued_logicals()
+{
+    interrupts_on unlocked;
+    while (logical_request *request = take_queued_logical())
+        execute_logical_request(request);
+}
+
+void Complete_Task()
+{
+    for (;;) {
+        OS_event_flags_get(EVENT_CMPLT);
+        if (thread_exit())
+            return;
+        process_completions();
+    }
+}
+
+}  // namespace tarvo

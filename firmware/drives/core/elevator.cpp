@@ -1,0 +1,411 @@
+// The drives' queues.
+#include "firmware/drives/core/elevator.h"
+
+#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/board/hal_varkel/hal.h"
+#include "firmware/cache/cache.h"
+#include "firmware/drives/core/reset_recovery.h"
+#include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/pal_root.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/physical_pool.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/runtime/tasks/task_control.h"
+
+namespace tarvo {
+
+namespace {
+
+struct latency_setting {
+    u32 cutoff_ticks;
+    const char *description;
+};
+
+constexpr latency_setting latency_settings[] = {
+    {200000, "2s cutoff - Throughput"},         {25000, "250ms cutoff - Throughput"},
+    {10000, "100ms cutoff - Middle"},           {5000, "50ms cutoff - Middle"},
+    {3000, "30ms cutoff - Latency preference"}, {1000, "10ms cutoff - Latency preference"},
+};
+constexpr u32 DEFAULT_LATENCY_SETTING = 1;
+
+// A sweep closes after about this many arrivals, so that a stream ahead of the heads cannot keep the rest waiting.
+constexpr u32 STEP_ELEVATOR_SIZE = 50;
+
+// Above this priority a rebuild overtakes the host.
+constexpr u8 REBUILD_PRIORITY_LOW = 63;
+
+// Guards the queues and the timed lists of all drives. Never held while a request is sent.
+OS_SpinLock Elevator_Lock;
+
+// Guarded by the global lock. A drive is in it at most once, so it cannot overflow.
+struct waiting_drives {
+    u32 ring[MAX_DRIVES];
+    bool queued[MAX_DRIVES];
+    u32 head;
+    u32 count;
+};
+waiting_drives AQF[PAL_MAX_ROOTS];
+
+void append(elevator_fifo &queue, preq_struct *preq)
+{
+    preq->elevator_down = nullptr;
+    (queue.head ? queue.tail->elevator_down : queue.head) = preq;
+    queue.tail = preq;
+}
+
+// Without a predecessor the request becomes the head.
+void insert_after(elevator_fifo &queue, preq_struct *previous, preq_struct *preq)
+{
+    preq_struct *&link = previous ? previous->elevator_down : queue.head;
+    preq->elevator_down = link;
+    link = preq;
+    if (!preq->elevator_down)
+        queue.tail = preq;
+}
+
+// Without a predecessor it takes the head. Null at the end of the queue.
+preq_struct *remove_after(elevator_fifo &queue, preq_struct *previous)
+{
+    preq_struct *&link = previous ? previous->elevator_down : queue.head;
+    preq_struct *preq = link;
+    if (!preq)
+        return nullptr;
+    link = preq->elevator_down;
+    if (!link)
+        queue.tail = previous;
+    preq->elevator_down = nullptr;
+    return preq;
+}
+
+preq_struct *pop(elevator_fifo &queue)
+{
+    return remove_after(queue, nullptr);
+}
+
+bool is_solid_state(u32 drive)
+{
+    return drive_params[drive].rpm == RPM_SOLID_STATE;
+}
+
+// Inserts behind `previous` in block order, but not beyond `last`. Returns the request's new predecessor.
+preq_struct *insert_sorted(elevator_fifo &queue, preq_struct *previous, const preq_struct *last, preq_struct *preq)
+{
+    while (previous != last && previous->elevator_down->block <= preq->block)
+        previous = previous->elevator_down;
+    insert_after(queue, previous, preq);
+    return previous;
+}
+
+// Needs `Elevator_Lock`.
+void do_elevator(preq_struct *preq)
+{
+    physical_drive_data &drive = pdd[preq->actual_drive];
+    const u32 step = IoPathVars.step_elevator_size;
+
+    if (!drive.elev_q.head) {
+        drive.sweep_inserts = 0;
+        drive.next_sweep_inserts = 0;
+    }
+
+    if (!drive.elev_q.head || is_solid_state(preq->actual_drive) || IoPathVars.elevator_sort_off ||
+        (logical_type_of(preq) & RT_PRIORITY_CLASS)) {
+        append(drive.elev_q, preq);
+        drive.sweep_end = preq;
+    } else if (preq->block >= drive.elev_q.head->block && drive.sweep_inserts <= step) {
+        drive.sweep_inserts++;
+        if (insert_sorted(drive.elev_q, drive.elev_q.head, drive.sweep_end, preq) == drive.sweep_end)
+            drive.sweep_end = preq;
+    } else if (drive.next_sweep_inserts <= step) {
+        drive.next_sweep_inserts++;
+        insert_sorted(drive.elev_q, drive.sweep_end, drive.elev_q.tail, preq);
+    } else {
+        append(drive.spill_q, preq);
+    }
+}
+
+void start_next_sweep(physical_drive_data &drive)
+{
+    drive.sweep_inserts = drive.next_sweep_inserts;
+    drive.next_sweep_inserts = 0;
+    drive.sweep_end = drive.elev_q.tail;
+    while (drive.spill_q.head && drive.next_sweep_inserts <= IoPathVars.step_elevator_size)
+        do_elevator(pop(drive.spill_q));
+}
+
+preq_struct *take_from_sweep(physical_drive_data &drive)
+{
+    preq_struct *preq = pop(drive.elev_q);
+    if (preq == drive.sweep_end)
+        start_next_sweep(drive);
+
+    // Flushes must not starve behind the host while the host waits for the lines that they would free.
+    if (drive.lowP_q.head && (cache.task_wait_status & CACHE_WAITING_FOR_LINES))
+        do_elevator(pop(drive.lowP_q));
+    return preq;
+}
+
+// These are let through, or ended, while a drive refuses all others, so they must never stand behind one of the others.
+bool clears_the_way(const preq_struct *preq)
+{
+    return is_command_of_task(preq, TASK_PAL_EVENT) || preq->logical == bus_reset_recovery_logical ||
+           is_command_of_scan(preq) ||
+           (preq->originator_code == ORIG_INTERNAL_COMMAND && (pal_device(preq->actual_drive).DevState & DEV_REMOVED));
+}
+
+bool has_priority(const preq_struct *preq)
+{
+    const u32 type = logical_type_of(preq);
+    if ((type & RT_REBUILD) && global_ris && global_ris->ctlr.rebuild_priority > REBUILD_PRIORITY_LOW)
+        return true;
+    return (type & RT_PRIORITY_CLASS) || is_command_of_task(preq, TASK_ERROR) || is_command_of_task(preq, TASK_BKGND);
+}
+
+void enqueue(preq_struct *preq, bool at_front)
+{
+    physical_drive_data &drive = pdd[preq->actual_drive];
+    spin_guard guard(Elevator_Lock);
+
+    if (clears_the_way(preq)) {
+        insert_after(drive.int_q, nullptr, preq);
+    } else if (has_priority(preq)) {
+        if (at_front && !(drive.int_q.head && clears_the_way(drive.int_q.head)))
+            insert_after(drive.int_q, nullptr, preq);
+        else
+            append(drive.int_q, preq);
+    } else if (is_unhurried_flush(logical_type_of(preq))) {
+        insert_after(drive.lowP_q, at_front ? nullptr : drive.lowP_q.tail, preq);
+    } else if (at_front && !drive.requeued_slot) {
+        preq->elevator_down = nullptr;
+        drive.requeued_slot = preq;
+    } else {
+        do_elevator(preq);
+    }
+    ++drive.pdd_queued;
+}
+
+bool latency_cutoff_tripped(u32 drive)
+{
+    const u32 oldest = pdd[drive].oldest_stamp;
+    return oldest != NOT_TIMED && !is_solid_state(drive) && HAL_API_Timer_ReadLPTimer() - oldest > latency_boundry;
+}
+
+bool drive_has_room(u32 drive)
+{
+    const u32 limit = drive_params[drive].qdepth_limit;
+    return limit == 0 || (pdd[drive].pdd_outstanding < limit && !latency_cutoff_tripped(drive));
+}
+
+// Moves the low-priority requests that `matches` accepts into the sweeps, and returns their number.
+template <typename Predicate>
+u32 promote_flushes(Predicate matches)
+{
+    u32 moved = 0;
+    spin_guard guard(Elevator_Lock);
+    for (u32 drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
+        elevator_fifo &queue = pdd[drive].lowP_q;
+        preq_struct *previous = nullptr;
+        while (preq_struct *preq = previous ? previous->elevator_down : queue.head) {
+            if (!matches(preq->logical)) {
+                previous = preq;
+                continue;
+            }
+            preq->logical->request_type |= RT_PRIORITIZED;
+            do_elevator(remove_after(queue, previous));
+            moved++;
+        }
+    }
+    return moved;
+}
+
+}  // namespace
+
+shared<u32> latency_boundry = latency_settings[DEFAULT_LATENCY_SETTING].cutoff_ticks;
+shared<u32> prioritized_lp_reqs_cache_retry;
+shared<u32> prioritized_lp_reqs_lock_wait;
+
+void elevator_init()
+{
+    IoPathVars.step_elevator_size = STEP_ELEVATOR_SIZE;
+    OS_InitializeSpinLock(&Elevator_Lock);
+    for (physical_drive_data &drive : pdd)
+        drive.oldest_stamp = NOT_TIMED;
+}
+
+void update_elevator(u32 setting)
+{
+    if (setting >= count_of(latency_settings)) {
+        UART_Print(0, "Invalid Elevator setting\n");
+        return;
+    }
+
+    const latency_setting &chosen = latency_settings[setting];
+    latency_boundry = chosen.cutoff_ticks;
+    IoPathVars.step_elevator_size = STEP_ELEVATOR_SIZE;
+    UART_Print(0, "Setting %u: %s\n", setting, chosen.description);
+    UART_Print(0, "Step elevator size = %u\nLatency Cutoff = %u\n", STEP_ELEVATOR_SIZE, chosen.cutoff_ticks);
+}
+
+void queue_elevator_request(preq_struct *preq, bool at_front)
+{
+    const u32 drive = preq->actual_drive;
+    const bool its_turn =
+        drive_params[drive].qdepth_limit == 0 || (pdd[drive].pdd_queued == 0 && drive_has_room(drive));
+    if (its_turn && queue_drive_request(preq) == QDR_ACCEPTED)
+        return;
+
+    elevator_queue(preq, at_front);
+
+    // An idle drive has no completion coming that would submit for it, should a rebuild's window just have closed.
+    while (elevator_submit(drive) == QDR_REFUSED_BUSY && pdd[drive].pdd_outstanding == 0 &&
+           !is_disk_io_quiesced_for_rebuild(drive)) {
+    }
+}
+
+void elevator_queue(preq_struct *preq, bool at_front)
+{
+    if (clears_the_way(preq) && queue_drive_request(preq) == QDR_ACCEPTED)
+        return;
+    enqueue(preq, at_front);
+}
+
+int elevator_submit(u32 drive)
+{
+    for (u32 calls = ++pdd[drive].submit_calls;;) {
+        if (!drive_has_room(drive))
+            return ELEVATOR_DRIVE_BUSY;
+        preq_struct *preq = pdd[drive].pdd_queued == 0 ? nullptr : elevator_dequeue(drive);
+        if (!preq)
+            return ELEVATOR_EMPTY;
+
+        const int result = queue_drive_request(preq);
+        if (result == QDR_ACCEPTED)
+            return result;
+        enqueue(preq, true);
+
+        // Whoever lifted the refusal while the request was in our hands has found the queue without it, and may have
+        // been the last to look.
+        const u32 calls_now = pdd[drive].submit_calls;
+        if (calls_now == calls)
+            return result;
+        calls = calls_now;
+    }
+}
+
+preq_struct *elevator_dequeue(u32 drive_index)
+{
+    physical_drive_data &drive = pdd[drive_index];
+    spin_guard guard(Elevator_Lock);
+
+    preq_struct *preq;
+    if (drive.int_q.head) {
+        preq = pop(drive.int_q);
+    } else if (drive.requeued_slot) {
+        preq = drive.requeued_slot;
+        drive.requeued_slot = nullptr;
+    } else if (drive.elev_q.head) {
+        preq = take_from_sweep(drive);
+    } else {
+        preq = pop(drive.lowP_q);
+    }
+
+    if (preq)
+        --drive.pdd_queued;
+    return preq;
+}
+
+void prioritize_area(u8 unit, u64 first_block, u64 end_block)
+{
+    prioritized_lp_reqs_cache_retry += promote_flushes([=](const logical_request *flush) {
+        return flush->unit == unit && flush->block < end_block && first_block < flush->block + flush->block_count;
+    });
+}
+
+void prioritize_logical_request(const logical_request *request)
+{
+    prioritized_lp_reqs_lock_wait += promote_flushes([=](const logical_request *flush) { return flush == request; });
+}
+
+void set_request_timer(preq_struct *preq)
+{
+    const u32 now = HAL_API_Timer_ReadLPTimer();
+    const u32 type = logical_type_of(preq);
+    preq->timed_stamp = now == NOT_TIMED ? 0 : now;
+    preq->timed_prev = nullptr;
+    if (!(type & (RT_HOST | RT_PRIORITIZED)) && !((type & RT_TIMED_READ) && preq->logical->command == BMIC_READ))
+        return;
+
+    physical_drive_data &drive = pdd[preq->actual_drive];
+    spin_guard guard(Elevator_Lock);
+    preq->timed_next = drive.timed_newest;
+    drive.timed_newest = preq;
+    if (preq->timed_next) {
+        preq->timed_next->timed_prev = preq;
+    } else {
+        drive.timed_oldest = preq;
+        drive.oldest_stamp = preq->timed_stamp;
+    }
+}
+
+void clear_request_timer(preq_struct *preq)
+{
+    if (preq->timed_stamp == NOT_TIMED)
+        return;
+
+    physical_drive_data &drive = pdd[preq->actual_drive];
+    spin_guard guard(Elevator_Lock);
+    preq->timed_stamp = NOT_TIMED;
+    preq_struct *newer = preq->timed_prev;
+    preq_struct *older = preq->timed_next;
+    if (!newer && drive.timed_newest != preq)
+        return;
+
+    (newer ? newer->timed_next : drive.timed_newest) = older;
+    if (older) {
+        older->timed_prev = newer;
+    } else {
+        drive.timed_oldest = newer;
+        drive.oldest_stamp = newer ? newer->timed_stamp : NOT_TIMED;
+    }
+    preq->timed_prev = nullptr;
+}
+
+void queue_AQF_waiting_drive(u32 adapter, u32 drive)
+{
+    interrupts_off lock;
+    waiting_drives &waiting = AQF[adapter];
+    if (!waiting.queued[drive])
+        waiting.ring[(waiting.head + waiting.count++) % MAX_DRIVES] = drive;
+    waiting.queued[drive] = true;
+}
+
+void dequeue_AQF_waiting_drive(u32 adapter, u32 drive)
+{
+    interrupts_off lock;
+    waiting_drives &waiting = AQF[adapter];
+    const u32 first = waiting.count != 0 ? waiting.ring[waiting.head] : MAX_DRIVES;
+
+    if (first != MAX_DRIVES && elevator_submit(first) == QDR_ACCEPTED && waiting.count != 0 &&
+        waiting.ring[waiting.head] == first) {
+        waiting.head = (waiting.head + 1) % MAX_DRIVES;
+        waiting.count--;
+        waiting.queued[first] = false;
+    }
+    if (drive != first && pdd[drive].pdd_queued != 0 && pdd[drive].pdd_outstanding == 0)
+        queue_AQF_waiting_drive(adapter, drive);
+}
+
+u32 elevator_queue_depth(const elevator_fifo &queue)
+{
+    spin_guard guard(Elevator_Lock);
+    u32 depth = 0;
+    for (const preq_struct *preq = queue.head; preq && depth < MAX_PHYSICAL_REQUESTS; preq = preq->elevator_down)
+        depth++;
+    return depth;
+}
+
+}  // namespace tarvo

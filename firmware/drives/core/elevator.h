@@ -1,0 +1,62 @@
+// Each drive's queue: sorts ordinary I/O into ascending sweeps, lets urgent work overtake, and limits what is
+// outstanding. Everything here may be called from any context, with or without the global lock.
+#pragma once
+#include "firmware/drives/core/queue_drive_request.h"
+#include "firmware/records/drives/pdd.h"
+#include "firmware/records/requests/request_type.h"
+
+namespace tarvo {
+
+// Results of `elevator_submit`, beside those of `queue_drive_request`.
+constexpr int ELEVATOR_DRIVE_BUSY = 7;
+constexpr int ELEVATOR_EMPTY = 8;
+
+// The `timed_stamp` of a request whose latency is not watched.
+constexpr u32 NOT_TIMED = ~u32{0};
+
+// No more is sent to a rotating drive while a host request has been at it for longer than this, in fine-timer ticks.
+extern shared<u32> latency_boundry;
+
+extern shared<u32> prioritized_lp_reqs_cache_retry;
+extern shared<u32> prioritized_lp_reqs_lock_wait;
+
+// A cache flush that nobody is known to wait for, by its `request_type`. These go to the low-priority queue.
+constexpr bool is_unhurried_flush(u32 request_type)
+{
+    return (request_type & (RT_CACHE_FLUSH | RT_HOST | RT_PRIORITIZED)) == RT_CACHE_FLUSH;
+}
+
+void elevator_init();
+
+// Applies one of the latency settings 0 to 5.
+void update_elevator(u32 setting);
+
+// Sends a request to its `actual_drive` now or later. It is no longer the caller's.
+void queue_elevator_request(preq_struct *preq, bool at_front);
+
+// Only queues it: somebody must call `elevator_submit` afterwards.
+void elevator_queue(preq_struct *preq, bool at_front);
+
+// Sends the drive's next request. Returns QDR_ACCEPTED, or why nothing was sent; a refused request stays queued.
+int elevator_submit(u32 drive);
+
+// Takes the drive's next request out of the queues without sending it; null when there is none.
+preq_struct *elevator_dequeue(u32 drive);
+
+// Move cache flushes from the low-priority queues into the sweeps.
+void prioritize_area(u8 unit, u64 first_block, u64 end_block);
+void prioritize_logical_request(const logical_request *request);
+
+// Start and end the latency watch on an outstanding request.
+void set_request_timer(preq_struct *preq);
+void clear_request_timer(preq_struct *preq);
+
+// A ring for each adapter of the drives that have found it full, to serve them in turn. The second submits for the
+// drive whose turn it is, and enters `drive` if that would otherwise be left waiting.
+void queue_AQF_waiting_drive(u32 adapter, u32 drive);
+void dequeue_AQF_waiting_drive(u32 adapter, u32 drive);
+
+// The length of one of the queues in `pdd`.
+u32 elevator_queue_depth(const elevator_fifo &queue);
+
+}  // namespace tarvo

@@ -1,0 +1,312 @@
+// Sends a request to its drive.
+#include "firmware/drives/core/queue_drive_request.h"
+
+#include "driver/raid_resources.h"
+#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/board/hal_varkel/hal.h"
+#include "firmware/drives/core/complete_task.h"
+#include "firmware/drives/core/elevator.h"
+#include "firmware/drives/core/reset_recovery.h"
+#include "firmware/drives/core/timeouts.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/drives/device_lookup.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/drive_statistics.h"
+#include "firmware/records/drives/pal_root.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/performance_statistics.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/geometry.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/recovery/chkblk.h"
+
+namespace tarvo {
+
+namespace {
+
+constexpr u32 IDLE_QUERY_TIMEOUT_S = 5;
+constexpr u32 NORMAL_TIMEOUT_S = 20;
+constexpr u32 LONG_TIMEOUT_S = 60;
+constexpr u32 DOWNLOAD_TIMEOUT_S = 600;
+constexpr u32 MAX_NORMAL_TRANSFER_BLOCKS = 1024;
+
+constexpr uintptr_t IOP_SENT_MARK = 0x12345678;
+constexpr u8 CDB_FORCE_UNIT_ACCESS = 0x08;  // in byte 1
+
+// The kinds of logical request whose drive requests the statistics count.
+constexpr u32 COUNTED_WRITES = RT_READ_WRITE | RT_TASK_WAITS | RT_TIMED_READ | RT_CACHE_FLUSH | RT_HOST;
+constexpr u32 COUNTED_READS = COUNTED_WRITES | RT_READ_FILL;
+
+shared<int> scanning_task = TASK_NONE;
+
+bool is_internal(const preq_struct *preq)
+{
+    return preq->originator_code == ORIG_INTERNAL_COMMAND;
+}
+
+int refuse(preq_struct *preq, int reason)
+{
+    preq->reject_code = static_cast<u8>(reason);
+    return reason;
+}
+
+void choose_path(preq_struct *preq)
+{
+    if (preq->originator_code != ORIG_PASS_THROUGH)
+        preq->path = PAL_API_GetDevicePath(preq->actual_drive);
+
+    const pal_dev_path_info &path = pal_device(preq->actual_drive).Path[preq->path];
+    preq->bus_id = path.RootIndex;
+    preq->PALPhyReq.PALRootPtr = path.PALRootPtr;
+    preq->PALPhyReq.Handle = path.Handle;
+    preq->PALPhyReq.UserCmdPtr = preq;
+    preq->PALPhyReq.RequestType = preq->request_type == PREQ_TYPE_SMP       ? PAL_REQ_TYPE_SMP
+                                  : preq->request_type == PREQ_TYPE_ADAPTER ? PAL_REQ_TYPE_ADAPTER
+                                                                            : PAL_REQ_TYPE_SAS;
+}
+
+// Other requests to a device that has been pulled wait until the drive is failed, and then go to recovery.
+bool can_never_be_sent(const preq_struct *preq, u8 device_state)
+{
+    return (device_state & DEV_FAILED) || ((device_state & DEV_REMOVED) && is_internal(preq));
+}
+
+void complete_unsent(preq_struct *preq)
+{
+    preq->reject_code = QDR_ACCEPTED;
+    preq->driver_status = STATUS_FAILED;
+    preq->iop_error = IOP_NOT_SENT;
+    if (is_internal(preq))
+        to_completion_task(preq);
+    else
+        physical_request_complete(preq);
+}
+
+int reset_recovery_refusal(const preq_struct *preq)
+{
+    if (!IoPathVars.reset_recovery_active)
+        return QDR_ACCEPTED;
+    if (bus_reset_delay_counter[preq->bus_id] != 0)
+        return QDR_REFUSED_RESET_DELAY;
+    if (pdd[preq->actual_drive].reset_check_pending && preq->logical != bus_reset_recovery_logical)
+        return QDR_REFUSED_RESET_CHECK;
+    return QDR_ACCEPTED;
+}
+
+bool passes_during_scan(const preq_struct *preq)
+{
+    return is_command_of_scan(preq) || is_command_of_task(preq, TASK_PAL_EVENT) ||
+           preq->logical == bus_reset_recovery_logical;
+}
+
+// The commands without which a removal could not be handled.
+bool passes_while_disabled(const preq_struct *preq)
+{
+    return passes_during_scan(preq) || is_command_of_task(preq, TASK_ERROR) || (is_internal(preq) && !preq->logical);
+}
+
+bool yields_to_rebuild(const preq_struct *preq, u32 type)
+{
+    return IoPathVars.rebuild_running && drive_params[preq->actual_drive].rebuild_queue_depth != 0 &&
+           (type & (RT_READ_WRITE | RT_REBUILD | RT_TASK_WAITS)) == RT_READ_WRITE;
+}
+
+bool held_back_for_rebuild(const preq_struct *preq)
+{
+    const u32 drive = preq->actual_drive;
+    return pdd[drive].pdd_outstanding > drive_params[drive].rebuild_queue_depth ||
+           (is_disk_io_quiesced_for_rebuild(drive) && !is_internal(preq));
+}
+
+// Keeps a host read from replacing the read-ahead that the rebuild lives on, where drives work that way.
+void bypass_drive_cache(preq_struct *preq)
+{
+    const u32 protocol = PALRoot[0].Protocol;
+    if (is_read_command(preq) && protocol != PAL_PROTOCOL_AHCI && protocol != PAL_PROTOCOL_VIRTUAL)
+        preq->cdb[1] |= CDB_FORCE_UNIT_ACCESS;
+}
+
+u32 timeout_of_command(const preq_struct *preq)
+{
+    switch (preq->cdb[0]) {
+    case SCSI_READ_10:
+    case SCSI_READ_16:
+    case SCSI_WRITE_10:
+    case SCSI_WRITE_16:
+        return get_block_count(preq) <= MAX_NORMAL_TRANSFER_BLOCKS ? NORMAL_TIMEOUT_S : LONG_TIMEOUT_S;
+    case SCSI_SERVICE_ACTION_IN:
+        if ((preq->cdb[1] & SCSI_SERVICE_ACTION_MASK) != SCSI_SA_READ_CAPACITY_16)
+            return NORMAL_TIMEOUT_S;
+        [[fallthrough]];
+    case SCSI_TEST_UNIT_READY:
+    case SCSI_REQUEST_SENSE:
+    case SCSI_INQUIRY:
+    case SCSI_MODE_SENSE_6:
+    case SCSI_READ_CAPACITY_10:
+    case SCSI_LOG_SENSE:
+        return pdd[preq->actual_drive].pdd_outstanding == 0 ? IDLE_QUERY_TIMEOUT_S : NORMAL_TIMEOUT_S;
+    case SCSI_REASSIGN_BLOCKS:
+    case SCSI_SYNCHRONIZE_CACHE_10:
+    case SCSI_SYNCHRONIZE_CACHE_16:
+        return LONG_TIMEOUT_S;
+    case SCSI_WRITE_BUFFER:
+        return DOWNLOAD_TIMEOUT_S;
+    default:
+        return NORMAL_TIMEOUT_S;
+    }
+}
+
+void arm_timeout(preq_struct *preq, u32 type)
+{
+    physical_drive_data &drive = pdd[preq->actual_drive];
+    u32 seconds = timeout_of_command(preq);
+
+    preq->queue_flags = 0;
+    if (preq->originator_code == ORIG_PASS_THROUGH || (type & RT_OWN_TIMEOUT_MASK)) {
+        seconds = preq->timeout_value;
+    } else if (IoPathVars.host_long_timeouts) {
+        seconds = LONG_TIMEOUT_S;
+    } else if (seconds > NORMAL_TIMEOUT_S) {
+        preq->queue_flags = 1;
+        ++drive.huge_outstanding;
+    } else if (drive.huge_outstanding != 0) {
+        // It may have to wait behind the slow one.
+        seconds = LONG_TIMEOUT_S;
+    }
+    set_timeout_callback(preq, seconds, timeout_handler_stage1_abort);
+}
+
+void count_command(const preq_struct *preq, u32 type)
+{
+    const u32 drive = preq->actual_drive;
+    pms_drive_data &statistics = pms_record.PhysicalDriveData[drive];
+    const bool sampling = IoPathVars.pms_running;
+
+    if (is_read_command(preq)) {
+        drive_params[drive].cached_sectors_read += get_block_count(preq);
+        if (sampling && (type & COUNTED_READS))
+            ++statistics.PHYS_read_requests;
+    } else if (is_write_command(preq)) {
+        drive_params[drive].cached_sectors_written += get_block_count(preq);
+        if (sampling && (type & COUNTED_WRITES))
+            ++statistics.PHYS_write_requests;
+    } else if (preq->cdb[0] == SCSI_START_STOP_UNIT) {
+        read_performance_counter(drive);
+    }
+
+    const u32 depth = ++pdd[drive].pdd_outstanding + pdd[drive].pdd_queued;
+    ++IoPathVars.physicals_outstanding;
+    if (sampling && depth > statistics.PHYS_max_queue_depth)
+        statistics.PHYS_max_queue_depth = depth;
+}
+
+void stamp(preq_struct *preq, u32 type)
+{
+    // Reports of errors and time-outs show the request's age, whether or not its latency is wanted.
+    preq->start_time = HAL_API_Timer_ReadLPTimer();
+    preq->pool_flags &= static_cast<u8>(~PREQ_START_TIME_VALID);
+    if (IoPathVars.pms_running || IoPathVars.request_logging)
+        preq->pool_flags |= PREQ_START_TIME_VALID;
+
+    preq->timed_stamp = NOT_TIMED;
+    if ((type & (RT_HOST | RT_TIMED_READ)) && drive_params[preq->actual_drive].rpm != RPM_SOLID_STATE)
+        set_request_timer(preq);
+}
+
+void send(preq_struct *preq, u32 type)
+{
+    const u32 drive = preq->actual_drive;
+    const bool for_host = preq->originator_code == ORIG_HOST_IO || preq->originator_code == ORIG_PASS_THROUGH;
+
+    preq->iop = IOP_SENT_MARK;
+    preq->driver_status = STATUS_GOOD;
+    preq->reject_code = QDR_ACCEPTED;
+    preq->bus_resets_occurred = 0;
+    preq->abort_on_timeout = 0;
+    preq->msix_vector = for_host && preq->logical ? preq->logical->msix_vector : 0;
+    preq->host_direct_flag =
+        for_host && (type & RT_HOST_ADDRESSES) && (drvr_raid_resource_inf.flags & RESOURCE_DELAYED_SG_MAPPING);
+
+    stamp(preq, type);
+    arm_timeout(preq, type);
+    count_command(preq, type);
+
+    pal_root *root = preq->PALPhyReq.PALRootPtr;
+    root->CallIn.SendRequest(root, &preq->PALPhyReq);
+    drive_params[drive].last_access_time = OS_time_get();
+}
+
+}  // namespace
+
+int queue_drive_request(preq_struct *preq)
+{
+    const u32 drive = preq->actual_drive;
+    const u32 depth_limit = drive_params[drive].qdepth_limit;
+    if (depth_limit != 0 && pdd[drive].pdd_outstanding >= depth_limit)
+        return refuse(preq, QDR_REFUSED_BUSY);
+
+    // In this order, a request that has the handle of an exchanged disk finds the scan running or the drive failed.
+    choose_path(preq);
+    if (IoPathVars.sas_io_is_halted || (scanning_task != TASK_NONE && !passes_during_scan(preq)))
+        return refuse(preq, QDR_REFUSED_HALTED);
+
+    if (const u8 state = pal_device(drive).DevState) {
+        if (!can_never_be_sent(preq, state))
+            return refuse(preq, QDR_REFUSED_NO_PATH);
+        complete_unsent(preq);
+        return QDR_ACCEPTED;
+    }
+    if (const int refusal = reset_recovery_refusal(preq))
+        return refuse(preq, refusal);
+
+    if (drive_params[drive].media_error_count != 0 && short_circuit_ure(preq)) {
+        physical_request_complete(preq);
+        return QDR_ACCEPTED;
+    }
+
+    if (IoPathVars.driver_disabled && !passes_while_disabled(preq))
+        return refuse(preq, QDR_REFUSED_HALTED);
+
+    const u32 type = logical_type_of(preq);
+    if (yields_to_rebuild(preq, type)) {
+        if (held_back_for_rebuild(preq))
+            return refuse(preq, QDR_REFUSED_BUSY);
+        bypass_drive_cache(preq);
+    }
+
+    if (!preq->PALPhyReq.PALRootPtr) {
+        sob_alert("FAILED: QDR PALRootPtr is NULL for PR=0x%08lx D%03u p%u\n", address_of(preq), drive, preq->path);
+        return refuse(preq, QDR_REFUSED_NO_PATH);
+    }
+
+    send(preq, type);
+    return QDR_ACCEPTED;
+}
+
+void hold_drive_io_for_scan()
+{
+    scanning_task = current_task_id();
+}
+
+void release_drive_io_after_scan()
+{
+    scanning_task = TASK_NONE;
+    for (u32 adapter = 0; adapter < PALMGR.PALRootCount; adapter++)
+        restart_adapter(adapter);
+}
+
+bool is_command_of_task(const preq_struct *preq, int task)
+{
+    return is_internal(preq) && preq->logical && preq->logical->wake_id == task;
+}
+
+bool is_command_of_scan(const preq_struct *preq)
+{
+    const int task = scanning_task;
+    return task != TASK_NONE && is_command_of_task(preq, task);
+}
+
+}  // namespace tarvo

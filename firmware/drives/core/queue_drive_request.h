@@ -1,0 +1,28 @@
+// The last step before a drive: refuses a request, completes it at once, or arms its time-out and sends it.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+constexpr int QDR_ACCEPTED = 0;
+constexpr int QDR_REFUSED_RESET_DELAY = 2;  // the adapter has just been reset
+constexpr int QDR_REFUSED_RESET_CHECK = 3;  // the drive has not answered its test since
+constexpr int QDR_REFUSED_HALTED = 4;
+constexpr int QDR_REFUSED_BUSY = 5;  // its queue is full, or host I/O is held back for a rebuild
+constexpr int QDR_REFUSED_NO_PATH = 6;
+
+// Any context, but not with `Elevator_Lock` held. An accepted request may be complete and freed when this returns; a
+// refused one is still the caller's. Whoever lifts the cause of a refusal other than QDR_REFUSED_BUSY must call
+// `restart_device` or `restart_adapter`.
+int queue_drive_request(preq_struct *preq);
+
+// Between these two, requests wait in the drives' queues, except the calling task's internal commands and those that
+// handle a hot plug or a bus reset.
+void hold_drive_io_for_scan();
+void release_drive_io_after_scan();
+
+// An internal command of the given task, and one of the task that holds the other requests back.
+bool is_command_of_task(const preq_struct *preq, int task);
+bool is_command_of_scan(const preq_struct *preq);
+
+}  // namespace tarvo

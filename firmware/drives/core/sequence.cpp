@@ -1,0 +1,227 @@
+// Drive requests that wait for each other, and the XOR work between them.
+#include "firmware/drives/core/sequence.h"
+
+#include <utility>
+
+#include "firmware/board/halapi/dma.h"
+#include "firmware/drives/core/complete_task.h"
+#include "firmware/drives/core/request_retry.h"
+#include "firmware/drives/core/schedule_drive_request.h"
+#include "firmware/drives/core/sg.h"
+#include "firmware/drives/core/stripe_lock.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/xrram.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+
+namespace tarvo {
+
+namespace {
+
+// In a request with XFER_STAGING_COPY: the part of the staging buffer that the host has asked for.
+constexpr unsigned STAGED_HOST_ELEMENT = 2;
+
+void release_stripe_hold(const preq_struct *request)
+{
+    unlock_stripe(request->logical->unit, request->stripe_lock_id);
+}
+
+void mark_not_sent(preq_struct *request)
+{
+    request->driver_status = STATUS_FAILED;
+    request->iop_error = IOP_NOT_SENT;
+}
+
+struct chain {
+    preq_struct *first = nullptr;
+    preq_struct *last = nullptr;
+    u32 length = 0;
+
+    void append(preq_struct *request)
+    {
+        request->next_request = nullptr;
+        (last ? last->next_request : first) = request;
+        last = request;
+        length++;
+    }
+};
+
+bool is_plain_write(const preq_struct *request)
+{
+    const u8 operation = request->operation_type;
+    return is_write_command(request) && operation != HOST_BUFFER_OPERATION && operation != ZERO_CHECK_OPERATION &&
+           operation != ZERO_CHECK_OPERATION_FIND_MM;
+}
+
+// Makes the data writes of a chain wait for its parity writes, and returns the first of those.
+preq_struct *resequence_parity_writes_first(preq_struct *head)
+{
+    head->operation_type = DISK_OPERATION;
+
+    chain parity, data;
+    for (preq_struct *write = head, *next; write; write = next) {
+        if (!is_plain_write(write)) {
+            UART_Print(0, "FAILED: RPWF: Unanticipated operation type found in sequence!\n");
+            LOCKUP(LU_UNEXPECTED_PROGRAM_ERROR, 0, nullptr);
+            return nullptr;
+        }
+        next = write->next_request;
+        (write->drive == write->parity_drive ? parity : data).append(write);
+    }
+    if (!parity.first || !data.first) {
+        UART_Print(0, "FAILED: RPWF: Didn't find both parity & data writes!!\n");
+        LOCKUP(LU_UNEXPECTED_PROGRAM_ERROR, 0, nullptr);
+        return nullptr;
+    }
+
+    for (preq_struct *write = parity.first; write; write = write->next_request) {
+        if (write->sequence == write)
+            release_stripe_hold(write);
+        write->sequence = data.first;
+        write->operation_type = RECOVER_OPERATION;
+    }
+    data.first->stripe_operation = 0;
+    data.first->sequence_count = parity.length;
+    return parity.first;
+}
+
+void recheck_sequence_on_dma_completion(preq_struct *member)
+{
+    if (check_for_sequence(member))
+        queue_completion(member);
+}
+
+// A request can't be given up while a move still uses its buffer. Its sequence is then left to fail when the move
+// ends, with `member` as the one that it waits for.
+bool fail_after_moves(preq_struct *request, preq_struct *member)
+{
+    interrupts_off lock;
+    if (request->wcxc_transfer_status.sequence_count == 0)
+        return false;
+
+    member->sequence = request;
+    request->sequence_count = 1;
+    request->driver_status = STATUS_FAILED;
+    SetDMACallback_Physical(recheck_sequence_on_dma_completion, member, DMA_CALL_WITH_REQUEST | DMA_RECORD_OF_SEQUENCE);
+    return true;
+}
+
+bool fail_chain(preq_struct *head, preq_struct *member)
+{
+    for (preq_struct *request = head, *next; request; request = next) {
+        if (fail_after_moves(request, member))
+            return false;
+        next = request->next_request;
+        mark_not_sent(request);
+        to_completion_task(request);
+    }
+    return true;
+}
+
+void pass_outcome_to_head(const preq_struct *member, preq_struct *head)
+{
+    if (member->driver_status != STATUS_GOOD) {
+        interrupts_off lock;
+        update_parent_status(member);
+        if (!status_succeeded(member->driver_status))
+            mark_not_sent(head);
+    }
+    if (const u16 dma_errors = member->wcxc_transfer_status.status)
+        head->wcxc_transfer_status.status |= dma_errors;
+}
+
+// All members are in.
+bool continue_sequence(preq_struct *head, preq_struct *last_member)
+{
+    if (const u16 dma_errors = head->wcxc_transfer_status.status) {
+        UART_Print(0, "DMA operation failed: preq=%8p sequence=%8p; type=%08X  status=%04X\n", last_member, head,
+                   logical_type_of(last_member), dma_errors);
+        head->driver_status = STATUS_FAILED;
+    }
+    if (!status_succeeded(head->driver_status))
+        return fail_chain(head, last_member);
+
+    if (head->operation_type == RECOVER_OPERATION_POTENTIAL) {
+        head->driver_status = STATUS_RETRY | STATUS_FAILED;
+        update_parent_status(head);
+        return fail_chain(head, last_member);
+    }
+
+    preq_struct *first = head->operation_type == RECOVER_OPERATION ? resequence_parity_writes_first(head) : head;
+    if (first)
+        schedule_drive_request(first, false);
+    return true;
+}
+
+void start_xor_moves(preq_struct *request)
+{
+    dma_status *record = &request->wcxc_transfer_status;
+    const transfer_description &transfer = request->physical_transfer;
+    const sg_element *sg = transfer.sg;
+    const unsigned targets = request->xor_multiply_count;
+
+    record->status = 0;
+    record->sequence_count = div_round_up(targets, 2);
+    for (unsigned i = 1; i < targets; i += 2)
+        DMA_MulticastMove(record->sequence_num | DMA_XOR_FIRST | DMA_XOR, sg[0].address, sg[i].address,
+                          sg[i + 1].address, sg[0].length, record);
+    if (targets % 2 != 0)
+        DMA_SimpleMove(record->sequence_num | DMA_XOR, sg[0].address, sg[targets].address, sg[0].length, record);
+
+    if (is_read_command(request) && (transfer.flags & XFER_STAGING_COPY)) {
+        record->sequence_num = 0;
+        MEM_SGHostCopy(request->logical, bytes_at(sg[STAGED_HOST_ELEMENT].address), sg[STAGED_HOST_ELEMENT].length,
+                       transfer.sg_offset, SGCOPY_TO_HOST | SGCOPY_ASYNC, record);
+    }
+}
+
+}  // namespace
+
+bool check_for_sequence(preq_struct *request)
+{
+    preq_struct *head = request->sequence;
+    if (head == request) {
+        release_stripe_hold(request);
+        return true;
+    }
+
+    pass_outcome_to_head(request, head);
+    return --head->sequence_count != 0 || continue_sequence(head, request);
+}
+
+bool send_dma_xor_sequence(preq_struct *request)
+{
+    if (request->xor_multiply_count != XOR_MOVES_STARTED && !status_failed(request->driver_status)) {
+        start_xor_moves(request);
+
+        interrupts_off lock;
+        if (request->wcxc_transfer_status.sequence_count != 0) {
+            request->xor_multiply_count = XOR_MOVES_STARTED;
+            SetDMACallback_Physical(to_completion_task, request);
+            return true;
+        }
+    }
+
+    if (xrram_desc *staging = std::exchange(request->physical_transfer.datum_staging_buffer_index, nullptr))
+        XRRAM_Free(staging);
+    return false;
+}
+
+bool send_dma_rxor_sequence(preq_struct *request)
+{
+    if (!is_read_command(request))
+        return false;
+    if (std::exchange(request->xor_read, 0) != 1 || !status_succeeded(request->driver_status))
+        return false;
+
+    dma_status *record = &request->wcxc_transfer_status;
+    const transfer_description &transfer = request->physical_transfer;
+    record->sequence_count = 1;
+    SetDMACallback_Physical(to_completion_task, request);
+    DMA_SimpleMove(record->sequence_num | DMA_XOR, transfer.sg[0].address, request->parity_buffer_address,
+                   transfer.bytes_to_transfer, record);
+    return true;
+}
+
+}  // namespace tarvo

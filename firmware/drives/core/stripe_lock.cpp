@@ -1,0 +1,381 @@
+// Range locks and the chains that wait for them.
+#include "firmware/drives/core/stripe_lock.h"
+
+#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/drives/core/elevator.h"
+#include "firmware/drives/core/schedule_drive_request.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/ldd.h"
+#include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+
+namespace tarvo {
+
+shared<u32> locked_stripes;
+shared<u32> locked_stripe_waiting;
+shared<u32> stripe_lock_fairness_counter1;
+shared<u32> stripe_lock_fairness_counter2;
+
+namespace {
+
+// A lock inside one row is filed under its row number; the last bucket takes all others.
+constexpr u16 ROW_BUCKETS = 256;
+constexpr u16 CROSSING_BUCKET = ROW_BUCKETS;
+
+constexpr u32 CACHE_LINE_BLOCKS = 32;
+
+struct block_range {
+    u64 first;
+    u64 count;
+};
+
+struct lock_bucket {
+    stripe_lock_record *head;
+    stripe_lock_record *tail;
+};
+
+// Guards everything below, and the wait lists in `ldd`.
+OS_SpinLock ST_Lock;
+
+stripe_lock_record locks[stripe_lock_structures];
+stripe_lock_record *free_lock_list;
+lock_bucket st_lock_hash_table[MAX_UNITS][ROW_BUCKETS + 1];
+
+block_range range_of(const preq_struct *preq)
+{
+    return {preq->stripe, preq->stripe_length};
+}
+
+block_range range_of(const stripe_lock_record *lock)
+{
+    return {lock->lba, lock->block_count};
+}
+
+bool overlap(block_range a, block_range b)
+{
+    return a.first - b.first < b.count || b.first - a.first < a.count;
+}
+
+bool wants_lock(const preq_struct *preq)
+{
+    return preq->stripe_operation != 0;
+}
+
+u16 bucket_of(block_range range, const logical_data *ld)
+{
+    const u32 row_blocks = ld->blocks_per_row;
+    if (row_blocks == 0 || range.first % row_blocks + range.count > row_blocks)
+        return CROSSING_BUCKET;
+    return range.first / row_blocks % ROW_BUCKETS;
+}
+
+stripe_lock_record *find_in_bucket(const lock_bucket &bucket, block_range range)
+{
+    stripe_lock_record *lock = bucket.head;
+    while (lock && !overlap(range_of(lock), range))
+        lock = lock->next;
+    return lock;
+}
+
+stripe_lock_record *find_held(block_range range, u8 unit, const logical_data *ld)
+{
+    if (locked_stripes == 0)
+        return nullptr;
+
+    const lock_bucket *buckets = st_lock_hash_table[unit];
+    stripe_lock_record *lock = find_in_bucket(buckets[CROSSING_BUCKET], range);
+    if (lock || ld->blocks_per_row == 0 || range.count == 0)
+        return lock;
+
+    const u64 first_row = range.first / ld->blocks_per_row;
+    const u64 last_row = (range.first + range.count - 1) / ld->blocks_per_row;
+    for (u64 row = first_row; !lock && row <= last_row && row - first_row < ROW_BUCKETS; row++)
+        lock = find_in_bucket(buckets[row % ROW_BUCKETS], range);
+    return lock;
+}
+
+stripe_lock_record *find_held(const preq_struct *preq)
+{
+    return find_held(range_of(preq), preq->logical->unit, preq->logical->volume);
+}
+
+// Null when the pool is empty or damaged; the caller stops the firmware once it has let go of `ST_Lock`.
+stripe_lock_record *take_lock(block_range range, u8 unit, u32 holds, logical_request *owner)
+{
+    stripe_lock_record *lock = free_lock_list;
+    if (!lock || lock->holds != 0)
+        return nullptr;
+    free_lock_list = lock->next;
+    ++locked_stripes;
+
+    const u16 index = bucket_of(range, owner->volume);
+    lock_bucket &bucket = st_lock_hash_table[unit][index];
+    *lock = {.unit = unit,
+             .in_use = true,
+             .lock_id = lock->lock_id,
+             .bucket = index,
+             .holds = holds,
+             .block_count = static_cast<u32>(range.count),
+             .lba = range.first,
+             .owner = owner,
+             .next = nullptr,
+             .prev = bucket.tail};
+    (bucket.tail ? bucket.tail->next : bucket.head) = lock;
+    bucket.tail = lock;
+    return lock;
+}
+
+// Needs `ST_Lock`. False when the firmware has been stopped.
+bool lock_stripe_internal(block_range range, u8 unit, u32 holds, logical_request *owner, u16 *lock_id)
+{
+    if (const stripe_lock_record *lock = take_lock(range, unit, holds, owner)) {
+        *lock_id = lock->lock_id;
+        return true;
+    }
+
+    const bool exhausted = !free_lock_list;
+    spin_released gap(ST_Lock);
+    if (exhausted)
+        LOCKUP(LU_ASSERTION_ERROR, 0, "free_lock_list != NULL");
+    else
+        LOCKUP(LU_REQ_INVALID_STRIPE_TO_UNLOCK, 0, nullptr);
+    return false;
+}
+
+void free_lock(stripe_lock_record *lock)
+{
+    lock_bucket &bucket = st_lock_hash_table[lock->unit][lock->bucket];
+    (lock->prev ? lock->prev->next : bucket.head) = lock->next;
+    (lock->next ? lock->next->prev : bucket.tail) = lock->prev;
+    lock->in_use = false;
+    lock->next = free_lock_list;
+    free_lock_list = lock;
+    --locked_stripes;
+}
+
+// Takes the lock that a chain asks for, if any, and tells every request of the operation which it is.
+bool grant(preq_struct *first)
+{
+    if (!wants_lock(first))
+        return true;
+
+    u16 lock_id;
+    if (!lock_stripe_internal(range_of(first), first->logical->unit, first->unlock_count, first->logical, &lock_id))
+        return false;
+
+    for (preq_struct *chain = first; chain; chain = chain->sequence == chain ? nullptr : chain->sequence)
+        for (preq_struct *preq = chain; preq; preq = preq->next_request)
+            preq->stripe_lock_id = lock_id;
+    return true;
+}
+
+// A flush that holds a lock which somebody urgent needs must leave the low-priority queues.
+void prioritize_locked_physicals(const stripe_lock_record *lock)
+{
+    if (!is_unhurried_flush(lock->owner->request_type))
+        return;
+    lock->owner->request_type |= RT_PRIORITIZED;
+    prioritize_logical_request(lock->owner);
+}
+
+bool must_wait(const preq_struct *first)
+{
+    // Without this a stream of requests could pass a lock from one to the next for ever, ahead of a wider waiter.
+    for (const preq_struct *waiter = ldd[first->logical->unit].stripe_wait_head; waiter; waiter = waiter->next_stripe) {
+        if (wants_lock(waiter) && overlap(range_of(waiter), range_of(first))) {
+            ++stripe_lock_fairness_counter1;
+            return true;
+        }
+    }
+
+    const stripe_lock_record *blocking = find_held(first);
+    if (blocking && (first->logical->request_type & (RT_HOST | RT_PRIORITIZED)))
+        prioritize_locked_physicals(blocking);
+    return blocking;
+}
+
+// `*barrier` is the first lock-taking waiter found still blocked, which later ones must not overtake.
+bool may_leave_wait_list(const preq_struct *waiter, const preq_struct **barrier)
+{
+    if (const stripe_lock_record *blocking = find_held(waiter)) {
+        if (waiter->logical->request_type & RT_PRIORITIZED)
+            prioritize_locked_physicals(blocking);
+        if (!*barrier && wants_lock(waiter))
+            *barrier = waiter;
+        return false;
+    }
+    if (*barrier && wants_lock(waiter) && overlap(range_of(waiter), range_of(*barrier))) {
+        ++stripe_lock_fairness_counter2;
+        return false;
+    }
+    return true;
+}
+
+// Gives their locks to the waiters that a released range has set free, and returns them linked through `next_stripe`.
+preq_struct *dequeue_stripe_wait(logical_drive_data &unit, block_range released)
+{
+    preq_struct *ready = nullptr;
+    preq_struct **ready_end = &ready;
+    preq_struct *previous = nullptr;
+    const preq_struct *barrier = nullptr;
+
+    for (preq_struct **link = &unit.stripe_wait_head; preq_struct *waiter = *link;) {
+        if (!overlap(range_of(waiter), released) || !may_leave_wait_list(waiter, &barrier)) {
+            previous = waiter;
+            link = &waiter->next_stripe;
+            continue;
+        }
+        if (!grant(waiter))
+            return nullptr;
+
+        *link = waiter->next_stripe;
+        --locked_stripe_waiting;
+        waiter->next_stripe = nullptr;
+        *ready_end = waiter;
+        ready_end = &waiter->next_stripe;
+        barrier = nullptr;
+    }
+    unit.stripe_wait_tail = previous;
+    return ready;
+}
+
+// Drops a hold and leaves the chains that can run now in `*ready`. False when there is no such hold.
+bool drop_hold(u8 unit, u16 lock_id, preq_struct **ready)
+{
+    spin_guard guard(ST_Lock);
+    if (lock_id >= stripe_lock_structures || !locks[lock_id].in_use || locks[lock_id].unit != unit)
+        return false;
+
+    stripe_lock_record *lock = &locks[lock_id];
+    if (--lock->holds == 0) {
+        const block_range released = range_of(lock);
+        free_lock(lock);
+        *ready = dequeue_stripe_wait(ldd[unit], released);
+    }
+    return true;
+}
+
+}  // namespace
+
+void stripe_lock_init()
+{
+    OS_InitializeSpinLock(&ST_Lock);
+    for (u16 id = 0; id < stripe_lock_structures; id++) {
+        locks[id] = {};
+        locks[id].lock_id = id;
+        locks[id].next = id + 1u < stripe_lock_structures ? &locks[id + 1] : nullptr;
+    }
+    free_lock_list = locks;
+}
+
+bool get_stripe_lock(preq_struct *first)
+{
+    const u32 request_type = first->logical->request_type;
+    {
+        spin_guard guard(ST_Lock);
+        if (!must_wait(first))
+            return grant(first);
+
+        logical_drive_data &unit = ldd[first->logical->unit];
+        first->next_stripe = nullptr;
+        (unit.stripe_wait_head ? unit.stripe_wait_tail->next_stripe : unit.stripe_wait_head) = first;
+        unit.stripe_wait_tail = first;
+        ++locked_stripe_waiting;
+    }
+
+    if (IoPathVars.rebuild_running)
+        rebuild_quiesce_cancel_on_blocking_io(request_type);
+    return false;
+}
+
+stripe_lock_record *lock_unlocked_st_internal(u64 lba, u32 count, u8 unit, u32 holds, logical_request *owner,
+                                              u16 *lock_id)
+{
+    spin_guard guard(ST_Lock);
+    stripe_lock_record *blocking = find_held({lba, count}, unit, owner->volume);
+    if (!blocking)
+        lock_stripe_internal({lba, count}, unit, holds, owner, lock_id);
+    return blocking;
+}
+
+const logical_request *lock_stripe_unless_held(u64 lba, u32 count, u8 unit, logical_request *owner, u16 *lock_id)
+{
+    spin_guard guard(ST_Lock);
+    if (const stripe_lock_record *blocking = find_held({lba, count}, unit, owner->volume))
+        return blocking->owner;
+    lock_stripe_internal({lba, count}, unit, 1, owner, lock_id);
+    return nullptr;
+}
+
+stripe_lock_record *lock_unlocked_stripe(preq_struct *preq, bool take, u16 *lock_id)
+{
+    if (!take)
+        return stripe_locked(preq);
+    return lock_unlocked_st_internal(preq->stripe, preq->stripe_length, preq->logical->unit, preq->unlock_count,
+                                     preq->logical, lock_id);
+}
+
+u16 lock_stripe(preq_struct *preq)
+{
+    spin_guard guard(ST_Lock);
+    u16 lock_id = 0;
+    lock_stripe_internal(range_of(preq), preq->logical->unit, preq->unlock_count, preq->logical, &lock_id);
+    return lock_id;
+}
+
+stripe_lock_record *stripe_locked_internal(u64 lba, u32 count, u8 unit, const logical_data *ld)
+{
+    spin_guard guard(ST_Lock);
+    return find_held({lba, count}, unit, ld);
+}
+
+stripe_lock_record *stripe_locked(const preq_struct *preq)
+{
+    spin_guard guard(ST_Lock);
+    return find_held(preq);
+}
+
+const logical_request *stripe_lock_owner(const preq_struct *preq)
+{
+    spin_guard guard(ST_Lock);
+    const stripe_lock_record *lock = find_held(preq);
+    return lock ? lock->owner : nullptr;
+}
+
+void unlock_stripe(u8 unit, u16 lock_id)
+{
+    preq_struct *ready = nullptr;
+    if (!drop_hold(unit, lock_id, &ready)) {
+        LOCKUP(LU_REQ_INVALID_STRIPE_TO_UNLOCK, 0, nullptr);
+        return;
+    }
+
+    while (preq_struct *chain = ready) {
+        ready = chain->next_stripe;
+        schedule_locked_drive_request(chain);
+    }
+}
+
+void prioritize_cache_physicals(const logical_request *request)
+{
+    // A flush of a redundant volume locks more than its own blocks.
+    const logical_data *ld = request->volume;
+    const bool by_rows = ld->fault_tolerance_mode != FT_RAID0 && ld->blocks_per_row != 0;
+    const u64 grain = by_rows ? ld->blocks_per_row : CACHE_LINE_BLOCKS;
+    const u64 first = request->block - request->block % grain;
+    const u64 end = round_up(request->block + request->block_count, grain);
+    prioritize_area(request->unit, first, end);
+
+    spin_guard guard(ST_Lock);
+    for (const preq_struct *waiter = ldd[request->unit].stripe_wait_head; waiter; waiter = waiter->next_stripe) {
+        if (!overlap({waiter->logical->block, waiter->logical->block_count}, {first, end - first}))
+            continue;
+        waiter->logical->request_type |= RT_PRIORITIZED;
+        if (const stripe_lock_record *blocking = find_held(waiter))
+            prioritize_locked_physicals(blocking);
+    }
+}
+
+}  // namespace tarvo

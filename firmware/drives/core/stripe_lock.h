@@ -1,0 +1,64 @@
+// Locks on ranges of a volume, which keep parity updates, mirrored writes and background work from overlapping.
+//
+// `ST_Lock` comes after the global lock and before `Elevator_Lock`.
+#pragma once
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
+
+namespace tarvo {
+
+struct stripe_lock_record {
+    u8 unit;
+    bool in_use;
+    u16 lock_id;  // its index in the pool
+    u16 bucket;
+    u32 holds;  // unlocks still expected
+    u32 block_count;
+    u64 lba;
+    logical_request *owner;
+    stripe_lock_record *next;  // in its bucket or in the free list
+    stripe_lock_record *prev;
+};
+
+// More than there are drive requests, so that a chain always finds one.
+constexpr u32 stripe_lock_structures = 2154;
+
+extern shared<u32> locked_stripes;
+extern shared<u32> locked_stripe_waiting;
+extern shared<u32> stripe_lock_fairness_counter1;
+extern shared<u32> stripe_lock_fairness_counter2;
+
+void stripe_lock_init();
+
+// The scheduler's step for a chain, by its first request's `stripe`, `stripe_length`, `stripe_operation` and
+// `unlock_count`. False: the chain waits, is no longer the caller's, and is scheduled by the unlock that frees it.
+bool get_stripe_lock(preq_struct *first);
+
+// Takes a lock unless one overlaps the range. Returns that one, which may be gone already, or null when the lock was
+// taken. The owner's volume record gives the row size.
+stripe_lock_record *lock_unlocked_st_internal(u64 lba, u32 count, u8 unit, u32 holds, logical_request *owner,
+                                              u16 *lock_id);
+
+// The same with one hold. Returns the owner of the overlapping lock, which is only good for comparing, or null.
+const logical_request *lock_stripe_unless_held(u64 lba, u32 count, u8 unit, logical_request *owner, u16 *lock_id);
+
+// The same for a request's own range and `unlock_count`. Without `take` it only looks.
+stripe_lock_record *lock_unlocked_stripe(preq_struct *preq, bool take, u16 *lock_id);
+
+// Takes a lock whatever else is held, and returns its id.
+u16 lock_stripe(preq_struct *preq);
+
+// A held lock that overlaps the range, or null.
+stripe_lock_record *stripe_locked_internal(u64 lba, u32 count, u8 unit, const logical_data *ld);
+stripe_lock_record *stripe_locked(const preq_struct *preq);
+
+// Who holds such a lock, or null. Good only for comparing: unlike a record's `owner` it is read under `ST_Lock`.
+const logical_request *stripe_lock_owner(const preq_struct *preq);
+
+// Drops one hold. The last one frees the lock and schedules the chains that can now run. A lock knows its own range.
+void unlock_stripe(u8 unit, u16 lock_id);
+
+// Hurries the cache flushes that stand between this request and the drives.
+void prioritize_cache_physicals(const logical_request *request);
+
+}  // namespace tarvo

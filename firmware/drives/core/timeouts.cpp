@@ -1,0 +1,349 @@
+// Drive requests that don't come back: the list of those outstanding, and the steps taken when one expires.
+#include "firmware/drives/core/timeouts.h"
+
+#include <cstdio>
+
+#include "firmware/bkgnd/heartbeat.h"
+#include "firmware/board/hal_varkel/hal.h"
+#include "firmware/drives/core/reset_recovery.h"
+#include "firmware/ports/pal/task_management.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/drives/device_lookup.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/pal_root.h"
+#include "firmware/records/drives/pdd.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/volumes/raid/recovery/error_task.h"
+
+namespace tarvo {
+
+OS_SpinLock preq_timeout_Lock;
+shared<u8> abort_task_set_needed;
+shared<u8> it_nexus_reset_needed;
+shared<u8> reset_drive;
+
+namespace {
+
+// How long each step is given before the next one is taken.
+constexpr u32 ABORT_SECONDS = 3;
+constexpr u32 FIRST_RESET_SECONDS = 7;
+constexpr u32 SECOND_RESET_SECONDS = 18;
+
+// How long the port driver may take over one reset, and how often it is then asked again.
+constexpr u32 RESET_LIMIT_SECONDS = 8;
+constexpr u8 RESET_RETRIES = 2;
+
+constexpr u8 FIRST_TRY_RETRY_COUNT = 2;
+
+// What handle_link_fault is told is about to happen.
+constexpr u8 LINK_FAULT_ABORT = 2;
+constexpr u8 LINK_FAULT_RESET = 11;
+
+bool abort_needed;  // only the Heartbeat task uses it
+
+// ---- The list, under preq_timeout_Lock
+
+// Searches from the tail, because the newest request nearly always expires last.
+void insert(preq_struct *request, u32 seconds, physical_routine handler)
+{
+    request->timeout_expiry = one_sec_tick + seconds;
+    request->timeout_handler = handler;
+
+    preq_struct *before = IoPathVars.outstanding_physicals_tail;
+    while (before && before->timeout_expiry > request->timeout_expiry)
+        before = before->prev_outst;
+
+    preq_struct *&link = before ? before->next_outst : IoPathVars.outstanding_physicals;
+    preq_struct *after = link;
+    request->prev_outst = before;
+    request->next_outst = after;
+    link = request;
+    (after ? after->prev_outst : IoPathVars.outstanding_physicals_tail) = request;
+}
+
+void unlink(preq_struct *request)
+{
+    preq_struct *before = request->prev_outst;
+    preq_struct *after = request->next_outst;
+    (before ? before->next_outst : IoPathVars.outstanding_physicals) = after;
+    (after ? after->prev_outst : IoPathVars.outstanding_physicals_tail) = before;
+}
+
+// What these find stays on the list for as long as the caller keeps the global lock.
+preq_struct *first_expired()
+{
+    spin_guard guard(preq_timeout_Lock);
+    preq_struct *request = IoPathVars.outstanding_physicals;
+    return request && request->timeout_expiry <= one_sec_tick ? request : nullptr;
+}
+
+preq_struct *first_to_abort()
+{
+    spin_guard guard(preq_timeout_Lock);
+    preq_struct *request = IoPathVars.outstanding_physicals;
+    while (request && !(request->abort_on_timeout & PREQ_ABORT_WANTED))
+        request = request->next_outst;
+    return request;
+}
+
+// ---- The stages
+
+struct timeout_line {
+    char text[224];
+};
+
+timeout_line describe(const preq_struct *request)
+{
+    const PALDeviceInfo &device = pal_device(request->actual_drive);
+    const u8 *cdb = request->cdb;
+    const u64 block = request->cdb_length == SCSI_MAX_CDB_BYTES ? load_be64(cdb + 2) : load_be32(cdb + 2);
+    const u32 age = HAL_API_Timer_ReadLPTimer() - request->start_time;
+
+    timeout_line line;
+    snprintf(line.text, sizeof line.text,
+             "Timeout PR=0x%08lx D%03u DevType=%u DevState=0x%X request_type=0x%X parent_request_type=0x%X Op=0x%02X "
+             "LBA=0x%lX cmds=%u retry=%u reset=%u age=%u.%05u s,tttmo=%u s",
+             address_of(request), request->actual_drive, device.DeviceType.get(), device.DevState.get(),
+             request->request_type, logical_type_of(request), cdb[0], block,
+             pdd[request->actual_drive].pdd_outstanding.get(), request->retry_count, request->reset_count,
+             age / LP_TIMER_PER_SECOND, age % LP_TIMER_PER_SECOND, request->timeout_expiry);
+    return line;
+}
+
+// A SATA drive can't abort one command, and on a busy disk an abort would only hide what is wrong with it.
+bool worth_aborting(const preq_struct *request)
+{
+    const unsigned drive = request->actual_drive;
+    const PALDeviceInfo &device = pal_device(drive);
+    if (device.DevState != 0 || request->reset_count != 0 || bus_reset_delay_counter[request->bus_id] != 0)
+        return false;
+
+    const bool alone = pdd[drive].pdd_outstanding <= 1;
+    const bool not_a_disk = drive_params[drive].non_disk_device_present;
+    const bool first_try =
+        request->originator_code == ORIG_PASS_THROUGH || request->retry_count == FIRST_TRY_RETRY_COUNT;
+    switch (device.DeviceType) {
+    case PAL_DEV_SAS:
+        return (not_a_disk || alone) && first_try;
+    case PAL_DEV_CNTRL:
+        return not_a_disk && first_try;
+    case PAL_DEV_SES:
+        return alone && request->retry_count != 0;
+    default:
+        return false;
+    }
+}
+
+// A disk that the host sees gets the gentler measure, which its driver expects; any other is reset.
+struct escalation {
+    const char *reset_text;
+    const char *gentle_text;
+    u32 gentle_request;  // in ExtdDevState
+    shared<u8> &gentle_needed;
+};
+
+void escalate(preq_struct *request, const escalation &step)
+{
+    PALDeviceInfo &device = pal_device(request->actual_drive);
+    if (device.DeviceType == PAL_DEV_SES || device.DeviceType == PAL_DEV_CNTRL || !(device.Flags & DEV_FLAG_TARGET) ||
+        device.DevState != 0)
+        return;
+
+    const bool exposed = drive_is_exposed_to_host(request->actual_drive);
+    print_timeout(request, exposed ? step.gentle_text : step.reset_text);
+    handle_link_fault(request, LINK_FAULT_RESET);
+
+    device.path_under_reset = request->path;
+    if (exposed) {
+        device.ExtdDevState |= step.gentle_request;
+        step.gentle_needed = 1;
+    } else {
+        device.DevState |= DEV_RESET_WANTED;
+        reset_drive = 1;
+    }
+}
+
+void timeout_handler_stage5_lockup(preq_struct *request)
+{
+    print_timeout(request, "LOCKUP");
+    reschedule_timeout_callback(request, NO_TIMEOUT_SECONDS, timeout_handler_stage5_lockup);
+    LOCKUP(LU_SMGR_RESET_TARGET_ERROR, 0, nullptr);
+}
+
+void timeout_handler_stage3_reset(preq_struct *request)
+{
+    reschedule_timeout_callback(request, SECOND_RESET_SECONDS, timeout_handler_stage5_lockup);
+    escalate(request, {"RE-RESET DEVICE", "IT NEXUS RESET DEVICE", DEV_NEXUS_RESET_WANTED, it_nexus_reset_needed});
+}
+
+void timeout_handler_stage2_reset(preq_struct *request)
+{
+    reschedule_timeout_callback(request, FIRST_RESET_SECONDS, timeout_handler_stage3_reset);
+    escalate(request, {"RESET DEVICE", "ABORT TASK SET", DEV_ABORT_TASK_SET_WANTED, abort_task_set_needed});
+}
+
+void run_expired_handlers()
+{
+    while (preq_struct *request = first_expired()) {
+        const PALDeviceInfo &device = pal_device(request->actual_drive);
+        if (device.DeviceType == PAL_DEV_CNTRL && (device.DevState & DEV_RESETTING))
+            reschedule_timeout_callback(request, 1, request->timeout_handler);
+        else
+            request->timeout_handler(request);
+    }
+}
+
+// ---- What the stages have asked for. The port layer drops the global lock in each of these calls.
+
+void abort_marked_requests()
+{
+    while (preq_struct *request = first_to_abort()) {
+        request->abort_on_timeout &= ~PREQ_ABORT_WANTED;
+        pal_phy_req &port_part = request->PALPhyReq;
+        const u32 index = PAL_API_DevHandleToIndex(port_part.Handle, port_part.PALRootPtr->RootIndex);
+        if (pal_device(index).DevState & DEV_RESET_WANTED)
+            continue;
+
+        // An abort that succeeds may have completed the request when it returns.
+        const timeout_line line = describe(request);
+        const u32 result = PAL_API_AbortTask(index, PAL_ACTIVE_PATH, request->scsi_lun, &port_part);
+        sob_alert("%s: %s\n", line.text, result == PAL_SUCCESS ? "ABORT SUCCEEDED" : "ABORT FAILED");
+    }
+}
+
+struct device_action {
+    const char *name;
+    shared<u8> &needed;
+    u8 wanted_in_state;
+    u32 wanted_in_extended_state;
+    u32 (*start)(u32 index, u8 path);
+    lockup_code refused;
+};
+
+constexpr device_action device_actions[] = {
+    {"AbortTaskSet", abort_task_set_needed, 0, DEV_ABORT_TASK_SET_WANTED,
+     [](u32 index, u8 path) { return PAL_API_AbortTaskSet(index, path, 0); }, LU_SMGR_ABORT_ERROR},
+    {"ITNexusReset", it_nexus_reset_needed, 0, DEV_NEXUS_RESET_WANTED, PAL_API_DeviceITNexusReset, LU_SMGR_ABORT_ERROR},
+    {"reset", reset_drive, DEV_RESET_WANTED, 0, PAL_API_ResetDevice, LU_SMGR_RESET_TARGET_ERROR},
+};
+
+void act_on_device(const device_action &action, u32 index)
+{
+    PALDeviceInfo &device = pal_device(index);
+    if (!(device.DevState & action.wanted_in_state) && !(device.ExtdDevState & action.wanted_in_extended_state))
+        return;
+
+    // The bus reset takes care of the device, and its recovery restarts it.
+    const u8 path = device.path_under_reset;
+    if (bus_reset_delay_counter[device.Path[path].RootIndex] != 0) {
+        device.DevState = 0;
+        return;
+    }
+
+    sob_alert("D%03u p%u: %s on timeout or link fault...\n", index, path, action.name);
+    if (action.start(index, path) == PAL_SUCCESS) {
+        UART_Print(0, "D%03u p%u: %s succeeded\n", index, path, action.name);
+        return;
+    }
+    UART_Print(0, "D%03u p%u cmds=%u: %s failed, locking up\n", index, path, pdd[index].pdd_outstanding.get(),
+               action.name);
+    LOCKUP(action.refused, 0, nullptr);
+}
+
+// Tells whether a reset of the device is still under way.
+bool watch_reset(u32 index)
+{
+    PALDeviceInfo &device = pal_device(index);
+    if (!(device.DevState & DEV_RESETTING))
+        return false;
+    if (device.DevResetTime == 0 || one_sec_tick - device.DevResetTime <= RESET_LIMIT_SECONDS)
+        return true;
+
+    device.DevState &= ~DEV_RESETTING;
+    device.DevResetTime = 0;
+    if (device.ResetRetryCnt >= RESET_RETRIES) {
+        PAL_API_DeviceResetFailed(index);
+        return false;
+    }
+
+    device.ResetRetryCnt++;
+    const u8 path =
+        path_is_present(device, device.path_under_reset) ? device.path_under_reset : PAL_API_GetDevicePath(index);
+    if (PAL_API_ResetDevice(index, path) != PAL_SUCCESS) {
+        UART_Print(0, "D%03u p%u reset-retry failed, cmds=%u\n", index, path, pdd[index].pdd_outstanding.get());
+        LOCKUP(LU_SMGR_RESET_TARGET_ERROR, 0, nullptr);
+    }
+    return true;
+}
+
+// The flag is cleared first, so that it survives when another reset begins while the lock is dropped.
+void watch_resets()
+{
+    PALMGR.AddnlFlags &= ~PALMGR_RESET_TIMED;
+    for (u32 index = 0; index < MAX_DRIVES; index++)
+        if (watch_reset(index))
+            PALMGR.AddnlFlags |= PALMGR_RESET_TIMED;
+}
+
+}  // namespace
+
+void set_timeout_callback(preq_struct *request, u32 seconds, physical_routine handler)
+{
+    spin_guard guard(preq_timeout_Lock);
+    insert(request, seconds, handler);
+}
+
+void cancel_timeout_callback(preq_struct *request)
+{
+    assert_interrupts_off();
+    spin_guard guard(preq_timeout_Lock);
+    unlink(request);
+}
+
+void reschedule_timeout_callback(preq_struct *request, u32 seconds, physical_routine handler)
+{
+    assert_interrupts_off();
+    spin_guard guard(preq_timeout_Lock);
+    unlink(request);
+    insert(request, seconds, handler);
+}
+
+void timeout_handler_stage1_abort(preq_struct *request)
+{
+    reschedule_timeout_callback(request, ABORT_SECONDS, timeout_handler_stage2_reset);
+    request->abort_on_timeout = PREQ_TIMED_OUT;
+    if (worth_aborting(request) && handle_link_fault(request, LINK_FAULT_ABORT) == 0) {
+        print_timeout(request, "ABORT COMMAND");
+        request->abort_on_timeout |= PREQ_ABORT_WANTED;
+        abort_needed = true;
+    }
+}
+
+void print_timeout(const preq_struct *request, const char *action)
+{
+    sob_alert("%s: %s\n", describe(request).text, action);
+}
+
+void process_timeouts()
+{
+    assert_interrupts_off();
+    run_expired_handlers();
+
+    if (abort_needed) {
+        abort_needed = false;
+        abort_marked_requests();
+    }
+    for (const device_action &action : device_actions)
+        if (action.needed.exchange(0))
+            for (u32 index = 0; index < MAX_DRIVES; index++)
+                act_on_device(action, index);
+    if (PALMGR.AddnlFlags & PALMGR_RESET_TIMED)
+        watch_resets();
+}
+
+}  // namespace tarvo

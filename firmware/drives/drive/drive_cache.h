@@ -1,0 +1,36 @@
+// A drive's own write cache, and the queue depth that goes with it.
+// Nothing protects data in that cache, so in RAID mode it is on only while losing it does no harm, or by request.
+#pragma once
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
+
+namespace tarvo {
+
+// Set from the console. A depth of 0 means no override.
+extern shared<u16> max_drive_queue_depth;
+extern shared<u8> monitor_tamvex_queue_depth_usage;
+
+// Task context. Applies the rules to a drive, or to all for MAX_DRIVES. Takes a buffer of its own when given none.
+void configure_drive_cache(unsigned drive, void *buffer);
+bool safe_to_enable_drive_cache(unsigned drive);
+
+// Task context. Flushes all caches and keeps them off whatever the rules say, or goes back to the rules.
+void keep_drive_caches_off(bool off);
+
+// Task context. Flushes the members of a unit and applies the rules to them again.
+void update_drive_cache_for_drives_in_unit(unsigned unit);
+
+// Task context. Flushes a drive whose cache is on, or all for MAX_DRIVES; a count of 0 reaches to the end. Returns the
+// worst driver_status.
+u8 synchronize_drive_cache(unsigned drive, u64 block, u32 count);
+
+void configure_queue_depth(unsigned drive);
+void configure_queue_depth_for_all_drives();
+
+// Task context. Switches a tape's or optical drive's transport layer retries on.
+void enable_TLR(unsigned drive);
+
+// Task context. Fetches pending sense data into 18 bytes of SHRAM or XRRAM; returns the last driver_status.
+u8 clear_ua_condition(unsigned drive, void *buffer);
+
+}  // namespace tarvo

@@ -1,0 +1,113 @@
+// The commands that identification, set-up and spin-up are made of, with their rules for a second try.
+#include "firmware/drives/drive/drive_commands.h"
+
+#include "firmware/protocol/devices/scsi_pages.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/physical_request.h"
+
+#include <cstring>
+
+namespace tarvo {
+
+drive_commands::drive_commands(unsigned drive, logical_request *logical, void *buffer, preq_struct *physical)
+    : drive(static_cast<u16>(drive)), logical(logical),
+      physical(physical ? physical : get_physical_from_logical(logical)), buffer(static_cast<u8 *>(buffer)),
+      holds_pair_(!physical)
+{}
+
+drive_commands::~drive_commands()
+{
+    if (holds_pair_)
+        finished_with_physical(logical);
+}
+
+internal_cmd drive_commands::describe(u8 opcode, u8 flags, u32 length) const
+{
+    return {.opcode = opcode,
+            .drive = drive,
+            .flags = flags,
+            .buffer = buffer,
+            .length = length,
+            .logical = logical,
+            .physical = physical};
+}
+
+bool drive_commands::worth_repeating(u8 status, retry again) const
+{
+    return !status_succeeded(status) && (again == retry::once || (again == retry::unless_refused && !refused()));
+}
+
+u8 drive_commands::send(u8 opcode, u8 flags, u32 length, retry again) const
+{
+    const u8 status = internal_command_wait(describe(opcode, flags, length));
+    return worth_repeating(status, again) ? send(opcode, flags, length) : status;
+}
+
+u8 drive_commands::fetch(const internal_cmd &command, retry again) const
+{
+    memset(buffer, 0, command.length);
+    const u8 status = internal_command_wait(command);
+    return worth_repeating(status, again) ? fetch(command, retry::never) : status;
+}
+
+u8 drive_commands::fetch(u8 opcode, u8 flags, u32 length, retry again) const
+{
+    return fetch(describe(opcode, flags, length), again);
+}
+
+u8 drive_commands::mode_sense(u8 page, retry again) const
+{
+    return fetch(SCSI_MODE_SENSE_6, page, sizeof(mode_parameters), again);
+}
+
+u8 drive_commands::mode_select(bool save) const
+{
+    return send(SCSI_MODE_SELECT_6, save, sizeof(mode_parameters), retry::once);
+}
+
+u8 drive_commands::read_ata_log(u8 log, u8 page) const
+{
+    internal_cmd command;
+    memset(buffer, 0, BLOCK_BYTES);
+    fill_ata_read_log(physical, log, page);
+    return internal_ata_passthru_pio_in(&command, logical, physical, buffer, drive, SCSI_MAX_CDB_BYTES);
+}
+
+u8 drive_commands::start_unit(bool immediate, u32 timeout_s) const
+{
+    logical->request_type = RT_OWN_TIMEOUT;
+    physical->timeout_value = timeout_s;
+    return send(SCSI_START_STOP_UNIT, INTERNAL_START | INTERNAL_KEEP_REQUEST_TYPE | (immediate ? INTERNAL_IMMED : 0));
+}
+
+u8 drive_commands::iop_error() const
+{
+    return physical->iop_error;
+}
+
+bool drive_commands::refused() const
+{
+    return sense().key == SENSE_ILLEGAL_REQUEST;
+}
+
+bool drive_commands::started_with_medium_error() const
+{
+    const sense_info error = sense();
+    return pal_device(drive).DeviceType == PAL_DEV_SATA && error.key == SENSE_MEDIUM_ERROR &&
+           (error.asc == ASC_UNRECOVERED_READ_ERROR || error.asc == ASC_RECORD_NOT_FOUND);
+}
+
+pooled_logical::pooled_logical() : pooled_logical(nullptr) {}
+
+pooled_logical::pooled_logical(logical_request *given)
+    : request_(given ? given : alloc_logical_request()), owned_(!given)
+{}
+
+pooled_logical::~pooled_logical()
+{
+    if (owned_)
+        free_logical_request(request_);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,84 @@
+// The firmware's own commands to drives, expanders and enclosure processors.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+// Operations that are no SCSI commands.
+enum : u8 {
+    INTERNAL_OP_SMP = 0x40,              // with the physical request's request_type set to SMP
+    INTERNAL_OP_VENDOR_TLR = 0xC2,       // switches the transport layer retries of one of our own tapes
+    INTERNAL_OP_ADAPTER_REQUEST = 0xE1,  // the caller has set the transfer
+    INTERNAL_OP_PREPARED_BMIC = 0xE2,    // the caller has built the CDB in the physical request
+};
+
+// internal_cmd::flags. For the opcodes not named here it is the CDB's own byte: a page, a mode, a service action.
+enum : u8 {
+    // START STOP UNIT
+    INTERNAL_START = 0x01,
+    INTERNAL_IMMED = 0x02,
+    // WRITE: the buffer is written this many times in a row (0 counts as 1), each time behind buffer2 if prefixed.
+    INTERNAL_REPEAT_MASK = 0x07,
+    INTERNAL_PREFIXED = 0x08,
+    // SMP: the request frame is at the start of the buffer and the response comes SMP_RESPONSE_OFFSET bytes behind.
+    INTERNAL_SMP_FRAME_IN_BUFFER = 0x10,
+    // READ
+    INTERNAL_XOR_READ = 0x20,
+    // READ, WRITE, START STOP UNIT, SEND DIAGNOSTIC, SMP: what the caller has put into the logical request stays.
+    INTERNAL_KEEP_REQUEST_TYPE = 0x40,
+    INTERNAL_KEEP_UNIT = 0x80,
+};
+
+constexpr unsigned SMP_RESPONSE_OFFSET = 48;
+
+// The buffers come from SHRAM or XRRAM.
+struct internal_cmd {
+    u8 opcode = 0;
+    u8 subpage = 0;  // MODE SENSE of the protocol-specific port page
+    u16 drive = 0;
+    u8 flags = 0;
+    u8 wait = 0;
+    u8 xor_multiplier = 0;
+    u8 bmic_command = 0;
+    void *buffer2 = nullptr;
+    u32 length2 = 0;
+    void *buffer = nullptr;
+    u64 block = 0;
+    u32 length = 0;  // in bytes, also for VERIFY and SYNCHRONIZE CACHE, which move none
+    logical_request *logical = nullptr;
+    preq_struct *physical = nullptr;
+};
+
+// Sends the command and, with `wait`, sleeps until it is done (giving up the global lock meanwhile) and returns its
+// driver_status; sense data and iop_error stay in the physical request. Without `wait` it returns 0 once the command is
+// queued, and the logical request needs a callback unless the caller goes to sleep for it.
+// The caller has set the logical request's physical_count. A drive that is spun down is spun up first. A reply that
+// begins with its own length is first fetched up to there, and that pass is always waited for.
+u8 internal_command(internal_cmd *command);
+
+// The usual way: one command on its logical request, waited for. Sets `wait` and physical_count itself.
+u8 internal_command_wait(internal_cmd command);
+
+// Task context. INQUIRY of the standard data (page 0) or of a VPD page, repeated once unless the drive refuses it.
+// Takes a transfer buffer of its own when given none, and copies `length` bytes to `output` when that isn't null.
+u8 GetInquiryData(unsigned drive, logical_request *logical, u8 page, void *output, void *transfer_buffer, u32 length);
+
+// Task context. Without a logical request it uses the task's own.
+u8 test_unit_ready(unsigned drive, logical_request *logical);
+
+// Task context. Reads one sector with the ATA command whose task file the caller has put into the physical request's
+// CDB, which is 12 or 16 bytes long.
+u8 internal_ata_passthru_pio_in(internal_cmd *command, logical_request *logical, preq_struct *physical, void *buffer,
+                                unsigned drive, unsigned cdb_size);
+
+// Task files for it: the last for a CDB of 12 bytes, the others for one of 16.
+void fill_ata_read_log(preq_struct *physical, u8 log, u8 page);
+void fill_ata_read_workload_log(preq_struct *physical);
+void fill_ata_smart_read_attribute(preq_struct *physical);
+void fill_ata_smart_read_data(preq_struct *physical);
+void fill_ata_smart_read_log_sct_command(preq_struct *physical);
+
+// Where a VPD page keeps its length.
+void get_vpd_header_size(u8 page, unsigned *offset, unsigned *width);
+
+}  // namespace tarvo

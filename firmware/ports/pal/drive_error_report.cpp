@@ -1,0 +1,221 @@
+// Decides which failed drive requests are worth a line on the console, and writes it.
+#include "firmware/ports/pal/drive_error_report.h"
+
+#include "firmware/bkgnd/erase/erase.h"
+#include "firmware/drives/core/request_retry.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/pdd.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/console/dump.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/volumes/raid/recovery/chkblk.h"
+#include "firmware/volumes/raid/recovery/error_log.h"
+#include "firmware/volumes/raid/recovery/fault_injection.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+namespace tarvo {
+
+shared<u8> verbose_drive_failure;
+
+namespace {
+
+constexpr u32 FULL_QUEUES_PER_REPORT = 500;
+constexpr u8 SA_REPORT_SUPPORTED_OPCODES = 0x0C;
+constexpr u8 FIRST_VENDOR_VPD_PAGE = 0xC0;
+constexpr unsigned SENSE_BYTES_PER_LINE = 28;
+
+shared<u32> full_queues;
+
+bool checked(const preq_struct *request)
+{
+    return request->iop_scsi_status == SCSI_STATUS_CHECK_CONDITION;
+}
+
+bool is_from_host(const preq_struct *request)
+{
+    return logical_type_of(request) & RT_HOST;
+}
+
+bool is_host_command_to_other_device(const preq_struct *request)
+{
+    return is_from_host(request) && drive_params[request->actual_drive].non_disk_device_present;
+}
+
+// An SMP request counts its whole frame in cdb_length.
+unsigned cdb_bytes(const preq_struct *request)
+{
+    return std::min<unsigned>(request->cdb_length, sizeof(request->cdb));
+}
+
+// Failures that come with sense data which is not worth showing either.
+bool concerns_sanitize(const preq_struct *request, const sense_info &sense)
+{
+    const u8 *cdb = request->cdb;
+    if (!checked(request))
+        return false;
+    if (cdb[0] == SCSI_MAINTENANCE_IN && cdb[1] == SA_REPORT_SUPPORTED_OPCODES && cdb[3] == SCSI_SANITIZE &&
+        sense.key == SENSE_ILLEGAL_REQUEST)
+        return true;
+    return erase_kcq_sanitize_in_progress(sense.key, sense.asc, sense.ascq) && !is_from_host(request);
+}
+
+bool follows_from_own_reset(const preq_struct *request, const sense_info &sense)
+{
+    const u8 error = request->iop_error;
+    if (IoPathVars.reset_recovery_active &&
+        (error == IOP_DEVICE_RESET || error == IOP_BUS_RESET || error == IOP_ABORTED))
+        return true;
+    return pdd[request->actual_drive].reset_check_pending && checked(request) && sense.key == SENSE_UNIT_ATTENTION &&
+           sense.asc == ASC_POWER_ON_OR_RESET;
+}
+
+// These commands ask for things that a healthy device need not have.
+bool is_unanswered_question(const preq_struct *request, const sense_info &sense)
+{
+    const u8 *cdb = request->cdb;
+    switch (cdb[0]) {
+    case SCSI_INQUIRY: {
+        const bool vendor_page = (cdb[1] & INQUIRY_EVPD) && cdb[2] >= FIRST_VENDOR_VPD_PAGE;
+        return is_from_host(request) ||
+               (sense.key == SENSE_ILLEGAL_REQUEST &&
+                (cdb[2] == VPD_BLOCK_CHARACTERISTICS || (vendor_page && sense.asc == ASC_INVALID_FIELD_IN_CDB)));
+    }
+    case SCSI_TEST_UNIT_READY:
+        return request->sense.iop_sense_key == SENSE_NOT_READY ||
+               (is_host_command_to_other_device(request) && sense.asc == ASC_MEDIUM_NOT_PRESENT);
+    case SCSI_MODE_SENSE_6:
+        return true;
+    case SCSI_SERVICE_ACTION_IN:
+        return cdb[1] == SCSI_SA_READ_CAPACITY_16;
+    default:
+        return false;
+    }
+}
+
+// Where the host shares a drive's queue, full queues come in floods.
+bool is_suppressed_full_queue(const preq_struct *request)
+{
+    if (request->cdb[0] == SCSI_LOG_SENSE || request->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL ||
+        !(drive_params[request->actual_drive].accel_io_path_enabled || (logical_type_of(request) & RT_RAW_ERRORS)))
+        return false;
+
+    const u32 seen = full_queues;
+    full_queues = (seen + 1) % FULL_QUEUES_PER_REPORT;
+    return seen != 0;
+}
+
+void print_details(const preq_struct *request, const sense_info &sense)
+{
+    const drive_parms &params = drive_params[request->actual_drive];
+    const u8 *cdb = request->cdb;
+    const bool long_form = cdb[0] == SCSI_READ_16 || cdb[0] == SCSI_WRITE_16;
+    const u64 block = long_form ? load_be64(&cdb[2]) : load_be32(&cdb[2]);
+    const u32 count = long_form ? load_be32(&cdb[10]) : load_be16(&cdb[7]);
+
+    if (sense.key == SENSE_MEDIUM_ERROR && sense.asc == ASC_UNRECOVERED_READ_ERROR)
+        UART_Print(0, " LBA=0x%lX Cnt=0x%X\n", block, count);
+    if (sense.key != SENSE_ILLEGAL_REQUEST)
+        return;
+
+    if (sense.asc == ASC_LBA_OUT_OF_RANGE)
+        UART_Print(0, " LBA=0x%lX Cnt=0x%X DrvCap=0x%lX %s=0x%lX\n", block, count, params.blocks.get(),
+                   long_form ? "LBA" : "MetaLBA", params.metadata_start.get());
+    if (request->cdb_length != 0) {
+        UART_Print(0, " Bad CDB:\n");
+        dump_hex(cdb, cdb_bytes(request), DUMP_OFFSETS);
+    }
+}
+
+// A line that is printed whole, so that those of other contexts don't land inside it.
+struct hex_line {
+    char text[100] = "";
+    size_t used = 0;
+
+    void add(const u8 *bytes, unsigned count, const char *separator)
+    {
+        for (unsigned i = 0; i < count; i++)
+            used += snprintf(text + used, sizeof(text) - used, "%s%02X", separator, bytes[i]);
+    }
+};
+
+}  // namespace
+
+void print_drive_error(const preq_struct *request)
+{
+    if (request->originator_code == ORIG_PASS_THROUGH) {
+        printPhysReqFailure(request, request->actual_drive);
+        return;
+    }
+
+    const sense_info sense = get_sense_info(request);
+    if (concerns_sanitize(request, sense))
+        return;
+    if (checked(request) && request->sense.iop_sense_key != SENSE_NOT_READY &&
+        !is_host_command_to_other_device(request))
+        print_sense_data(request);
+
+    const bool reserved_by_another =
+        request->iop_error == IOP_SCSI_STATUS && request->iop_scsi_status == SCSI_STATUS_RESERVATION_CONFLICT;
+    if (follows_from_own_reset(request, sense) || is_unanswered_question(request, sense) || reserved_by_another ||
+        is_suppressed_full_queue(request))
+        return;
+
+    printPhysReqFailure(request, request->actual_drive);
+    if (!checked(request)) {
+        UART_Print(0, "\n");
+        return;
+    }
+    printScsiKCQ(sense.key, sense.asc, sense.ascq);
+    print_details(request, sense);
+}
+
+void print_sense_data(const preq_struct *request)
+{
+    const bool mute = !verbose_drive_failure;
+    hex_line cdb;
+    cdb.add(request->cdb, cdb_bytes(request), "");
+
+    interrupts_off lock;
+    UART_Print(mute, "Drive SN: %.40s\n%s%s\nCC Sense Data--\n", drive_params[request->actual_drive].serial_number,
+               cdb.used ? "CDB=0x" : "", cdb.text);
+    for (unsigned first = 0; first < PREQ_SENSE_BYTES; first += SENSE_BYTES_PER_LINE) {
+        hex_line sense;
+        sense.add(request->sense.bytes() + first, SENSE_BYTES_PER_LINE, " ");
+        UART_Print(mute, "%02X:%s\n", first, sense.text);
+    }
+}
+
+void PAL_API_LogErrors(preq_struct *request)
+{
+    if (logical_type_of(request) != RT_NO_ERROR_LOG)
+        log_media_error(request);
+    log_drive_error(request);
+    monitor_stats(request);
+    if (status_failed(request->driver_status))
+        print_drive_error(request);
+}
+
+void PAL_API_SetupInjectedError(preq_struct *request)
+{
+    shared<u16> &marks = fault_injection_drives[request->actual_drive / 16];
+    const u16 mark = 1 << request->actual_drive % 16;
+    if (!(marks & mark))
+        return;
+    marks &= ~mark;
+
+    const inject_faults_buffer &fault = fault_injection_buffer;
+    request->driver_status = STATUS_FAILED;
+    request->iop_error = fault.iop_error;
+    request->iop_scsi_status = fault.iop_scsi_status;
+    request->sense.iop_sense_byte_0 = fault.iop_sense_byte_0;
+    request->sense.iop_sense_key = fault.iop_sense_key;
+    request->sense.iop_sense_code = fault.iop_sense_code;
+    request->sense.iop_sense_qual = fault.iop_sense_qual;
+    memcpy(request->sense.iop_info_dword, &fault.iop_info_dword, sizeof(request->sense.iop_info_dword));
+}
+
+}  // namespace tarvo

@@ -1,0 +1,193 @@
+// Holding a device's I/O back for a while, and choosing the path it takes.
+#include "firmware/ports/pal/io_freeze.h"
+
+#include <bit>
+
+#include "firmware/ports/pal/task_management.h"
+#include "firmware/records/drives/device_lookup.h"
+#include "firmware/records/drives/pdd.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
+
+namespace tarvo {
+namespace {
+
+// Shared by all devices, so that they spread over their paths.
+u8 lastUsedPath;
+
+void freeze_on(const pal_dev_path_info &path, u32 reasons)
+{
+    PAL_API_DeviceForceIoFreeze(path.RootIndex, path.Handle, reasons);
+}
+
+void release_on(const pal_dev_path_info &path)
+{
+    PAL_API_DeviceForceIoUnfreeze(path.RootIndex, path.Handle);
+}
+
+// Calls action(index, path number) for each device behind the expander that isn't one itself.
+template <typename Action>
+void for_each_child(u32 expander, Action action)
+{
+    for (u32 phy = 0; phy < pal_device(expander).NumPhys; phy++) {
+        const u32 index = pal_expander(expander).PhyToIndex[phy];
+        if (index >= PAL_MAX_DEVICES || !pal_device(index).DevPresStatus || is_expander(pal_device(index)))
+            continue;
+        for (u8 path = 0; path < PAL_MAX_PATHS; path++) {
+            if (pal_device(index).Path[path].ParentDevIndex == expander) {
+                action(index, path);
+                break;
+            }
+        }
+    }
+}
+
+u32 expander_with_handle(u8 root_index, pal_handle handle)
+{
+    const u32 index = PAL_API_DevHandleToIndex(handle, root_index);
+    return index != PAL_NO_DEVICE && is_expander(pal_device(index)) ? index : PAL_NO_DEVICE;
+}
+
+bool path_is_usable(const PALDeviceInfo &device, u8 path)
+{
+    return path_is_present(device, path) && !(device.Path[path].Flags & PATH_BLOCKED);
+}
+
+u8 next_path_in_turn(const PALDeviceInfo &device)
+{
+    do
+        lastUsedPath = (lastUsedPath + 1) % PAL_MAX_PATHS;
+    while (!path_is_present(device, lastUsedPath));
+    return lastUsedPath;
+}
+
+// A SATA drive serves one initiator port until it is reset.
+bool end_affiliation(u32 index)
+{
+    if (PAL_API_ResetDevice(index, PAL_ACTIVE_PATH) == PAL_SUCCESS)
+        return true;
+    sob_alert("SATA D%03u reset failed on affiliation change, cmds=%u, locking up\n", index,
+              pdd[index].pdd_outstanding.get());
+    LOCKUP(LU_SMGR_RESET_TARGET_ERROR, 0, nullptr);
+    return false;
+}
+
+}  // namespace
+
+void PAL_API_DeviceForceIoFreeze(u8 root_index, pal_handle handle, u32 reasons)
+{
+    interrupts_off lock;
+    const u32 index = PAL_API_DevHandleToIndex(handle, root_index);
+    if (index == PAL_NO_DEVICE)
+        return;
+    pal_device(index).ExtdDevState |= reasons;
+    PAL_API_CompleteDeviceTaskMgmt(root_index, handle, TM_FREEZE);
+}
+
+void PAL_API_DeviceForceIoUnfreeze(u8 root_index, pal_handle handle)
+{
+    interrupts_off lock;
+    const u32 index = PAL_API_DevHandleToIndex(handle, root_index);
+    if (index == PAL_NO_DEVICE)
+        return;
+    pal_device(index).ExtdDevState &= ~(FREEZE_HOLDING_REASONS | FREEZE_RF_MODE);
+    PAL_API_CompleteDeviceTaskMgmt(root_index, handle, TM_UNFREEZE);
+}
+
+void PAL_API_ExpanderForceIoFreeze(u8 root_index, pal_handle handle, u32 reasons)
+{
+    interrupts_off lock;
+    const u32 expander = expander_with_handle(root_index, handle);
+    if (expander == PAL_NO_DEVICE)
+        return;
+
+    PAL_API_DeviceForceIoFreeze(root_index, handle, reasons);
+    for_each_child(expander, [&](u32 index, u8 path) {
+        PALDeviceInfo &device = pal_device(index);
+        device.Path[path].Flags |= PATH_BLOCKED;
+        if (path != device.ActivePath)
+            return;
+        if (device.PathsPresent < 2)
+            UART_Print(0, "D%03u parent entering freeze - halting IO\n", index);
+        PAL_API_DeviceSwapActivePath(index, reasons);
+    });
+}
+
+void PAL_API_ExpanderForceIoUnFreeze(u8 root_index, pal_handle handle)
+{
+    interrupts_off lock;
+    const u32 expander = expander_with_handle(root_index, handle);
+    if (expander == PAL_NO_DEVICE)
+        return;
+
+    PAL_API_DeviceForceIoUnfreeze(root_index, handle);
+    for_each_child(expander, [](u32 index, u8 path) {
+        PALDeviceInfo &device = pal_device(index);
+        if (!(device.Path[path].Flags & PATH_BLOCKED))
+            return;
+        device.Path[path].Flags &= ~PATH_BLOCKED;
+        if (!path_is_present(device, path))
+            return;
+
+        if (device.PathsPresent < 2)
+            UART_Print(0, "D%03u parent exiting freeze - resuming IO\n", index);
+        else if (path != device.ActivePath)
+            PAL_API_DeviceSwapActivePath(index, FREEZE_RF_MODE);
+
+        // A device with several paths was frozen only if all of them were blocked.
+        if (device.PathsPresent < 2 || device.ExtdDevState & FREEZE_RF_MODE)
+            release_on(device.Path[path]);
+    });
+}
+
+void check_device_iofreeze_timeout(u32 index)
+{
+    interrupts_off lock;
+    PALDeviceInfo &device = pal_device(index);
+    if (!device.DevPresStatus || (device.DevState & (DEV_REMOVED | DEV_FROZEN)) != DEV_FROZEN)
+        return;
+    if (device.ioFreezeCountdown && --device.ioFreezeCountdown)
+        return;
+    if (device.ExtdDevState & FREEZE_RF_MODE)
+        return;
+
+    if (device.ExtdDevState & (FREEZE_LINK_DOWN | FREEZE_BY_EVENT))
+        UART_Print(
+            0, "IO_FREEZE timeout on D%03u DevType=%u DevState=0x%X extDevState=0x%08X flags=0x%02X addFlags=0x%08X\n",
+            index, device.DeviceType.get(), device.DevState.get(), device.ExtdDevState.get(), PALMGR.Flags.get(),
+            PALMGR.AddnlFlags.get());
+    release_on(active_path(device));
+}
+
+void PAL_API_SetDeviceActivePath(u32 index)
+{
+    interrupts_off lock;
+    PALDeviceInfo &device = pal_device(index);
+    if (device.PathsPresent < 2) {
+        device.ActivePath = device.PathsPresent ? std::countr_zero(device.PathPresentMap.get()) : 0;
+    } else {
+        const u8 path = next_path_in_turn(device);
+        const bool affiliated = device.DeviceType == PAL_DEV_SATA && PALMGR.Flags & PALMGR_SCAN_DONE;
+        if (path != device.ActivePath && affiliated && !end_affiliation(index))
+            return;
+        device.ActivePath = path;
+    }
+
+    if ((device.DevState & (DEV_FROZEN | DEV_RESETTING | DEV_RESET_WANTED)) == DEV_FROZEN)
+        release_on(active_path(device));
+}
+
+void PAL_API_DeviceSwapActivePath(u32 index, u32 reasons)
+{
+    interrupts_off lock;
+    PALDeviceInfo &device = pal_device(index);
+    for (u8 path = 0; path < PAL_MAX_PATHS; path++) {
+        if (path != device.ActivePath && path_is_usable(device, path)) {
+            device.ActivePath = path;
+            return;
+        }
+    }
+    freeze_on(active_path(device), reasons);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,158 @@
+// What an expander reports about itself: links that change, and the mode in which it reconfigures itself (RF mode).
+#include "firmware/ports/pal/links/expander_events.h"
+
+#include "firmware/board/hw/board/board.h"
+#include "firmware/drives/drive/expander.h"
+#include "firmware/ports/pal/io_freeze.h"
+#include "firmware/ports/pal/pal_events.h"
+#include "firmware/ports/pal/task_management.h"
+#include "firmware/records/drives/device_lookup.h"
+#include "firmware/runtime/resource/console_output.h"
+
+namespace tarvo {
+namespace {
+
+// Expanders get their indexes from the top down, parents first, so one pass follows a cascade to its end.
+template <typename Action>
+void for_each_expander_below(u32 parent_state, Action action)
+{
+    for (u32 index = PAL_TOP_MGMT_INDEX; index >= PALMGR.MgmtDevEndIndex; index--) {
+        PALDeviceInfo &device = pal_device(index);
+        const pal_dev_path_info &path = active_path(device);
+        if (device.DevPresStatus && is_expander(device) && has_parent_expander(path) &&
+            pal_device(path.ParentDevIndex).ExtdDevState & parent_state)
+            action(index, path);
+    }
+}
+
+void enter_rf_mode(const pal_evt &event, u32 expander)
+{
+    UART_Print(0, "D%03u entering RF mode - halting IO\n", expander);
+    PAL_API_ExpanderForceIoFreeze(event.RootIndex, event.Handle, FREEZE_RF_MODE);
+    for_each_expander_below(FREEZE_RF_MODE, [](u32 index, const pal_dev_path_info &path) {
+        UART_Print(0, "D%03u parent entering RF mode - halting IO\n", index);
+        PAL_API_ExpanderForceIoFreeze(path.RootIndex, path.Handle, FREEZE_RF_MODE);
+    });
+}
+
+void leave_rf_mode(const pal_evt &event, u32 expander)
+{
+    UART_Print(0, "D%03u exiting RF mode - resuming IO\n", expander);
+    PAL_API_ExpanderForceIoUnFreeze(event.RootIndex, event.Handle);
+    pal_device(expander).ExtdDevState |= DEV_LEAVING_RF_MODE;
+    for_each_expander_below(DEV_LEAVING_RF_MODE, [](u32 index, const pal_dev_path_info &path) {
+        UART_Print(0, "D%03u parent exiting RF mode - resuming IO\n", index);
+        PAL_API_ExpanderForceIoUnFreeze(path.RootIndex, path.Handle);
+        pal_device(index).ExtdDevState |= DEV_LEAVING_RF_MODE;
+    });
+    for (u32 index = 0; index < PAL_MAX_DEVICES; index++)
+        pal_device(index).ExtdDevState &= ~DEV_LEAVING_RF_MODE;
+}
+
+void record_connector(u32 expander, const pal_phy_status &status)
+{
+    constexpr u8 NO_PHYSICAL_LINK = 0xFF;
+    PALExpInfo &info = pal_expander(expander);
+    pal_connector_info &connector = info.PhyConnInfo[status.phy];
+    connector.type = status.connector_type;
+    connector.element_index = status.connector_element_index;
+
+    if (pal_device(expander).Flags & DEV_FLAG_SWITCH_EXPANDER) {
+        board_convert_qv_connector_format(info.PhyConnName[status.phy], status.connector_name);
+        connector.physical_link = status.connector_physical_link;
+    } else if (!is_SES_end_device_connector(status.connector_type)) {
+        connector.physical_link = 0;
+    } else if (status.connector_physical_link != NO_PHYSICAL_LINK) {
+        connector.physical_link = status.connector_physical_link;
+    }
+}
+
+bool still_linked(const PALDeviceInfo &expander, u32 child)
+{
+    for (u32 phy = 0; phy < expander.NumPhys; phy++)
+        if (expander.PhytoIndex[phy] == child && link_is_up(expander.NegLinkRate[phy]))
+            return true;
+    return false;
+}
+
+// A drive whose link has dropped may be back in a moment, so its I/O waits rather than fails.
+void follow_child_link(const PALDeviceInfo &expander, u8 phy, bool up)
+{
+    const u32 index = expander.PhytoIndex[phy];
+    if (index >= PAL_MAX_DEVICES)
+        return;
+
+    PALDeviceInfo &child = pal_device(index);
+    const pal_dev_path_info &path = active_path(child);
+    if (up) {
+        child.ExtdDevState &= ~FREEZE_LINK_DOWN;
+        PAL_API_CompleteDeviceTaskMgmt(path.RootIndex, path.Handle, TM_UNFREEZE);
+    } else if (!is_management_device(child) && !still_linked(expander, index)) {
+        PAL_API_DeviceForceIoFreeze(path.RootIndex, path.Handle, FREEZE_LINK_DOWN);
+    }
+}
+
+void update_phy(u32 index, const pal_phy_status &status)
+{
+    PALDeviceInfo &expander = pal_device(index);
+    const u8 phy = status.phy;
+    pal_expander(index).PhyRouteAttr[phy] = status.route_attribute;
+    record_connector(index, status);
+
+    const u8 old_rate = expander.NegLinkRate[phy].exchange(status.link_rate);
+    const bool up = link_is_up(status.link_rate);
+    const bool leads_to_expander = status.route_attribute & (ROUTE_SUBTRACTIVE | ROUTE_TABLE);
+    if (up == link_is_up(old_rate)) {
+        if (up && leads_to_expander && old_rate != status.link_rate)
+            sob_alert("D%03u phy %02u speed shift. prev=0x%X, new=0x%X\n", index, phy, old_rate, status.link_rate);
+        return;
+    }
+
+    if (up)
+        pal_expander(index).ChangedPhyMap.set(phy);
+    follow_child_link(expander, phy, up);
+    if (leads_to_expander)
+        PAL_API_ForwardPhyEvent(index, phy, up ? PHY_EVENT_LINK_UP : PHY_EVENT_LINK_DOWN);
+}
+
+void vacate_phy(u32 index, u8 phy)
+{
+    u8 &route = pal_expander(index).PhyRouteAttr[phy];
+    const bool was_vacant = route == ROUTE_VACANT;
+    route = ROUTE_VACANT;
+    if (link_is_up(pal_device(index).NegLinkRate[phy].exchange(LINK_RATE_UNKNOWN)) && !was_vacant)
+        PAL_API_ForwardPhyEvent(index, phy, PHY_EVENT_LINK_DOWN);
+}
+
+}  // namespace
+
+void PAL_API_BroadcastExpander(const pal_evt *event, u32 expander)
+{
+    interrupts_off lock;
+    if (event->EventSpecific.broadcast.mode & BROADCAST_ENTERS_RF_MODE)
+        enter_rf_mode(*event, expander);
+    else
+        leave_rf_mode(*event, expander);
+}
+
+void PAL_API_UpdateExpanderPhyStatus(u8 root_index, pal_handle handle, const pal_phy_status *status)
+{
+    interrupts_off lock;
+    const u32 index = PAL_API_DevHandleToIndex(handle, root_index);
+    if (index > PAL_TOP_MGMT_INDEX || !is_expander(pal_device(index)) || status->phy >= pal_device(index).NumPhys)
+        return;
+
+    if (status->function_result == PHY_RESULT_ACCEPTED)
+        update_phy(index, *status);
+    else if (status->function_result == PHY_RESULT_VACANT)
+        vacate_phy(index, status->phy);
+}
+
+void PAL_API_ForwardPhyEvent(u32 index, u8 phy, u16 code)
+{
+    pal_evt event = pal_event_for_device(PAL_EVT_PHY, index);
+    event.EventSpecific.phy = {phy, code};
+    PAL_MGR_SetEvent(&event);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,42 @@
+// Starting, scanning and stopping the roots, and the operations that concern a whole adapter.
+#pragma once
+#include "firmware/records/drives/pal_root.h"
+
+namespace tarvo {
+
+// Fills the root and lets its port driver bring the adapter up.
+u32 PAL_API_Init(u8 root_index, void *register_window);
+
+// Has every root report its devices, and ends with PALMGR_SCAN_DONE. Task context. 0, or 1 when a root failed.
+u32 PAL_API_ScanDevices();
+void PAL_API_DisableDiscovery(u8 root_index);
+
+// The interrupt of a root. Returns 1 when there was work.
+int PAL_LISR(u8 root_index, u32 vector);
+
+// Task context. They give up the global lock while the port driver runs.
+void PAL_API_ShutdownAdapter(u8 root_index);
+void PAL_API_DisableAdapter(u8 root_index);
+void PAL_API_EnableAdapter(u8 root_index);
+
+// These only pass the call on to the root's port driver.
+u32 PAL_API_ResetChip(u8 root_index);
+u32 PAL_API_DumpAdapterInfo(u8 root_index);
+void PAL_API_OneSecTimer(u8 root_index);
+void PAL_API_PLEventHandler(u8 root_index);
+
+// No port can be reset by itself: PAL_INVALID.
+u32 PAL_API_ResetPort();
+
+// Gives up on the adapter for good and fails its drives.
+void PAL_API_FailAdapter(u8 root_index);
+
+// A bus reset has ended.
+void PAL_API_RestartAdapter(u8 root_index);
+
+// No I/O goes from the host straight to a drive on this controller, and these say so.
+u32 PAL_API_GetAccelAccess(u32 index);
+u32 PAL_API_GetAllAccelPathIoCount(u32 unit);
+u32 PAL_API_AccelIORcvd();
+
+}  // namespace tarvo

@@ -1,0 +1,129 @@
+// The door through which every request that was sent to a drive comes back.
+#include "firmware/ports/pal/pal_completion.h"
+
+#include <utility>
+
+#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/board/hal_varkel/hal.h"
+#include "firmware/drives/core/complete_task.h"
+#include "firmware/drives/core/elevator.h"
+#include "firmware/drives/core/request_retry.h"
+#include "firmware/drives/core/timeouts.h"
+#include "firmware/ports/pal/drive_error_report.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/performance_statistics.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/console/request_log.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/volumes/raid/recovery/fault_injection.h"
+
+namespace tarvo {
+namespace {
+
+// Under the global lock.
+struct refill_state {
+    bool running;
+    bool wanted;
+    bool resending_after_full;
+};
+refill_state refills[MAX_DRIVES];
+
+void submit_while_accepted(u32 drive)
+{
+    for (;;) {
+        const int result = elevator_submit(drive);
+
+        // With nothing at the drive no later completion would ask again.
+        const bool pause_has_ended =
+            result == QDR_REFUSED_BUSY && pdd[drive].pdd_outstanding == 0 && !is_disk_io_quiesced_for_rebuild(drive);
+        if (result != QDR_ACCEPTED && !pause_has_ended)
+            return;
+    }
+}
+
+// Requests for a disk that has just been pulled complete while they are being sent. If each of those completions
+// refilled the drive itself, the stack would grow with the length of the queue, so it is left to whoever is at it.
+void refill_drive(u32 drive)
+{
+    refill_state &refill = refills[drive];
+    refill.wanted = true;
+    if (refill.running)
+        return;
+
+    refill.running = true;
+    while (refill.wanted) {
+        refill.wanted = false;
+        submit_while_accepted(drive);
+    }
+    refill.running = false;
+}
+
+// A port driver that has no room says so at once, so a request that is sent again would come straight back, without
+// end. That can only be when the drive's queue depth is set above what the port holds, and it is brought down to that.
+bool retry_request(preq_struct *request, u32 drive)
+{
+    if (request->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL)
+        return drive_request_retry(request);
+
+    const bool came_straight_back = std::exchange(refills[drive].resending_after_full, true);
+    if (const u32 held = pdd[drive].pdd_outstanding; came_straight_back && held)
+        drive_params[drive].qdepth_limit = held;
+    const bool retried = drive_request_retry(request);
+    refills[drive].resending_after_full = false;
+    return retried;
+}
+
+void end_measurements(preq_struct *request, u32 drive)
+{
+    const u32 type = logical_type_of(request);
+    if (drive_params[drive].rpm != RPM_SOLID_STATE && type & (RT_HOST | RT_TIMED_READ))
+        clear_request_timer(request);
+    if (IoPathVars.rebuild_running)
+        update_rebuild_quiescing_end(drive, type);
+
+    if (!(request->pool_flags & PREQ_START_TIME_VALID))
+        return;
+    if (IoPathVars.pms_running)
+        pms_calculate_physical_latency(request);
+    else if (IoPathVars.request_logging)
+        log_preq(request, HAL_API_Timer_ReadLPTimer());
+}
+
+}  // namespace
+
+u32 PAL_HISR(pal_root *, pal_phy_req *pal_request)
+{
+    if (!pal_request)
+        return PAL_SUCCESS;
+    preq_struct *request = pal_request->UserCmdPtr;
+    const u32 drive = request->actual_drive;
+
+    IoPathVars.physicals_outstanding--;
+    if (pdd[drive].pdd_outstanding-- == 0) {
+        LOCKUP(LU_REQ_NEGATIVE_CURRENT_COUNT, 0, nullptr);
+        return PAL_SUCCESS;
+    }
+    if (request->queue_flags)
+        pdd[drive].huge_outstanding--;
+    end_measurements(request, drive);
+
+    if (request->driver_status != STATUS_GOOD)
+        PAL_API_LogErrors(request);
+    else if (IoPathVars.injected_error_types & INJECT_DRIVE_ERROR)
+        PAL_API_SetupInjectedError(request);
+
+    {
+        interrupts_off lock;
+        cancel_timeout_callback(request);
+        if (status_failed(request->driver_status) && retry_request(request, drive))
+            return PAL_SUCCESS;
+        if (request->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL)
+            refill_drive(drive);
+    }
+    physical_request_complete(request);
+    return PAL_SUCCESS;
+}
+
+}  // namespace tarvo

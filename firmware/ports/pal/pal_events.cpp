@@ -1,0 +1,375 @@
+// Changes of the topology: reported from any context, handled by the PAL_EVENT task.
+#include "firmware/ports/pal/pal_events.h"
+
+#include "firmware/bkgnd/discovery/hot_plug.h"
+#include "firmware/board/hw/board/controller_mode.h"
+#include "firmware/drives/core/reset_recovery.h"
+#include "firmware/drives/encl/ses.h"
+#include "firmware/ports/pal/io_freeze.h"
+#include "firmware/ports/pal/links/connector_status.h"
+#include "firmware/ports/pal/links/expander_events.h"
+#include "firmware/ports/pal/pal_manager.h"
+#include "firmware/protocol/failure_reason.h"
+#include "firmware/records/drives/device_lookup.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/pal_root.h"
+#include "firmware/records/drives/pdd.h"
+#include "firmware/records/events/event_notifier.h"
+#include "firmware/records/io_path.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/state/fail_drive.h"
+
+namespace tarvo {
+
+shared<u8> disable_hot_plug_events;
+shared<u8> sep_scan_flag;
+pal_evt *PALEvtBuff;
+shared<u32> PALEvtQWrPtr;
+shared<u32> PALEvtQRdPtr;
+shared<u32> PAL_Task_started;
+shared<u32> PALHotRemovedEventCount;
+
+namespace {
+
+// The events that are only logged, for a host that drives the SAS devices itself. They need no known device.
+constexpr struct logged_event {
+    u8 type;
+    u16 subclass;
+    u16 detail;
+} PAL_Event_list[] = {
+    {PAL_EVT_BAE, 0, 5}, {PAL_EVT_EXPANDER_BROADCAST, 0, 4},
+    {13, 0, 0},          {14, 0, 3},
+    {15, 0, 1},          {16, 0, 2},
+    {17, 0, 6},          {18, 0, 7},
+    {19, 0, 8},          {20, 1, 0},
+    {21, 1, 1},
+};
+
+const logged_event *find_logged_event(u8 type)
+{
+    for (const logged_event &row : PAL_Event_list)
+        if (row.type == type)
+            return &row;
+    return nullptr;
+}
+
+struct named_device {
+    u32 index;
+    u8 path;
+
+    bool known() const { return index != PAL_NO_DEVICE; }
+    PALDeviceInfo &entry() const { return pal_device(index); }
+    pal_dev_path_info &path_info() const { return entry().Path[path]; }
+};
+
+named_device device_of(const pal_evt &event)
+{
+    named_device device;
+    device.path = PAL_API_DevHandleToPath(event.Handle, event.RootIndex, &device.index);
+    return device;
+}
+
+u32 next_slot(u32 slot)
+{
+    return (slot + 1) % PAL_EVENT_RING_SLOTS;
+}
+
+// Lets the port driver forget the device, and takes one path or all of them out of the table.
+void remove_device(named_device device, u8 paths)
+{
+    assert_interrupts_off();
+    pal_dev_path_info &path = device.path_info();
+    pal_root *root = path.PALRootPtr;
+    root->CallIn.RemoveDevHandle(root, path.Handle.exchange(PAL_NO_HANDLE));
+    PAL_MGR_RemoveDevice(device.index, paths, false);
+}
+
+// ---- Posting, under the global lock
+
+// Returns the copy in the ring.
+pal_evt *queue_event(const pal_evt &event, u8 type, u8 flags = 0)
+{
+    const u32 slot = PALEvtQWrPtr;
+    if (next_slot(slot) == PALEvtQRdPtr) {
+        LOCKUP(LU_PAL_EVENT_OVERFLOW, 0, nullptr);
+        return nullptr;
+    }
+
+    pal_evt &queued = PALEvtBuff[slot];
+    queued = event;
+    queued.Type = type;
+    queued.Flags = flags;
+    queued.DevBaseInfo = nullptr;
+    PALEvtQWrPtr = next_slot(slot);
+    if (slot == PALEvtQRdPtr)
+        OS_event_flags_set(EVENT_PAL);
+    return &queued;
+}
+
+void post_arrival(const pal_evt &event)
+{
+    const u32 index = PAL_MGR_AddDevice(event.DevBaseInfo);
+    if (!(PALMGR.Flags & PALMGR_SCAN_DONE) || index == PAL_NO_DEVICE || index == PAL_SGPIO_INDEX)
+        return;
+
+    if (pal_device(index).PathsPresent > 1) {
+        PALMGR.Flags |= PALMGR_PATHS_CHANGED;
+        queue_event(event, PAL_EVT_PATH_ADDED);
+    } else if (const named_device device = device_of(event); device.known()) {
+        device.path_info().EvtPtr = queue_event(event, PAL_EVT_ARRIVAL);
+    }
+}
+
+// Their own removals will follow, or else they go on over another path of the expander.
+void freeze_drives_behind(const PALDeviceInfo &expander, pal_handle lost_path)
+{
+    for (u32 phy = 0; phy < expander.NumPhys; phy++) {
+        if (expander.PhytoIndex[phy] >= PAL_TOP_MGMT_INDEX)
+            continue;
+        PALDeviceInfo &child = pal_device(expander.PhytoIndex[phy]);
+        const pal_dev_path_info &path = active_path(child);
+        if (child.DevPresStatus && child.Flags & DEV_FLAG_TARGET && !is_management_device(child) &&
+            path.ParentHandle == lost_path)
+            PAL_API_DeviceForceIoFreeze(path.RootIndex, path.Handle, FREEZE_LINK_DOWN);
+    }
+}
+
+void post_removal(pal_evt &event, named_device device)
+{
+    // A device that leaves before the task has seen it arrive is simply forgotten.
+    if (pal_evt *arrival = device.path_info().EvtPtr) {
+        arrival->Flags |= PAL_EVT_VOID;
+        device.path_info().EvtPtr = nullptr;
+        return remove_device(device, device.path);
+    }
+
+    if (device.entry().PathsPresent > 1) {
+        if (is_expander(device.entry()))
+            freeze_drives_behind(device.entry(), event.Handle);
+        handle_device_path_hot_removal(&event);
+        queue_event(event, PAL_EVT_PATH_REMOVED);
+        return PAL_MGR_RemoveDevice(device.index, device.path, false);
+    }
+
+    // All drive I/O pauses, so that the volumes know of the loss before they are written again.
+    const bool counted = !disable_hot_plug_events;
+    if (counted) {
+        PALHotRemovedEventCount++;
+        if (PAL_Task_started)
+            IoPathVars.driver_disabled = 1;
+    }
+    queue_event(event, PAL_EVT_REMOVAL, counted ? PAL_EVT_COUNTED : 0);
+    PAL_API_DeviceForceIoUnfreeze(event.RootIndex, event.Handle);
+}
+
+// ---- Handling, in the task
+
+void wait_for_predecessor(u32 index)
+{
+    if (const u32 outstanding = pdd[index].pdd_outstanding)
+        UART_Print(0, "Waiting for %u outstanding req on D%03u to be aborted\n", outstanding, index);
+    while (pdd[index].pdd_outstanding && !threads_should_stop)
+        OS_sleep(1);
+}
+
+// Returns the index at which the device stays.
+u32 take_persistent_index(named_device device)
+{
+    interrupts_off lock;
+    const u32 persistent = device.entry().PersistentIndex;
+
+    // A device that lives there now won't make way, and its requests may never end.
+    if (!device.entry().PersistPosBusy || pal_device(persistent).DevPresStatus)
+        return device.index;
+    {
+        interrupts_on unlocked;
+        wait_for_predecessor(persistent);
+    }
+    return PAL_MGR_MoveToPersistentIndex(device.index, device.path);
+}
+
+void handle_arrival(named_device device)
+{
+    const drive_parms &parms = drive_params[device.index];
+    const bool already_up = parms.drive_present || parms.non_disk_device_present;
+    u32 index = device.index;
+    if (device.entry().PathsPresent < 2 || !already_up) {
+        index = take_persistent_index(device);
+        if (pal_device(index).PathsPresent)
+            handle_device_hot_plug(index);
+    }
+    if (is_management_device(pal_device(index)))
+        PALMGR.Flags |= PALMGR_CABLING_CHANGED;
+}
+
+void handle_removal(const pal_evt &event, named_device device)
+{
+    constexpr u32 QUIET_LIMIT_TICKS = 299;
+    const auto busy = [&] {
+        return device.entry().DevState & (DEV_RESETTING | DEV_ABORTING_TASK_SET) || pdd[device.index].pdd_outstanding;
+    };
+
+    handle_device_hot_removal(device.index, device.path);
+    for (u32 ticks = 0; ticks < QUIET_LIMIT_TICKS && busy(); ticks++)
+        OS_sleep(1);
+
+    // The entry may have been moved meanwhile, or given to another device by a new scan.
+    interrupts_off lock;
+    device = device_of(event);
+    if (!device.known())
+        return;
+    remove_device(device, PAL_ALL_PATHS);
+    if (is_management_device(device.entry()))
+        PALMGR.Flags |= PALMGR_CABLING_CHANGED;
+}
+
+void handle_phy_event(const pal_evt &event, named_device expander)
+{
+    const auto [phy, code] = event.EventSpecific.phy;
+    if (code == PHY_EVENT_LINK_DOWN && !(expander.entry().DevState & DEV_REMOVED))
+        check_expander_phy_status(expander.index, phy);
+    _log_event(EVENT_EXPANDER_LINK_DOWN.with_detail(code), drive_params[expander.index].box_index, expander.index, phy);
+}
+
+void log_only(const pal_evt &event)
+{
+    const logged_event *row = find_logged_event(event.Type);
+    if (!row)
+        UART_Print(0, "Unhandled PAL Event 0x%X\n", event.Type);
+    else if (is_ssp_initiator_mode())
+        _log_event({EVENT_CLASS_BROADCAST, row->subclass, row->detail});
+}
+
+void handle_event(pal_evt &event, named_device device)
+{
+    pal_root &root = PALRoot[event.RootIndex];
+    const auto &path = event.EventSpecific.path;
+    switch (event.Type) {
+    case PAL_EVT_ARRIVAL:
+        return handle_arrival(device);
+    case PAL_EVT_REMOVAL:
+        return handle_removal(event, device);
+    case PAL_EVT_PORT_CHANGE:
+        root.CallIn.ScanPort(&root, event.RootIndex, &event.EventSpecific);
+        return;
+    case PAL_EVT_PATH_REMOVED:
+        return _log_event(EVENT_DRIVE_PATH_REMOVED, path.device, 1, 1, path.box_and_bay, path.number);
+    case PAL_EVT_PATH_REMOVAL:
+        handle_device_path_hot_removal(&event);
+        return;
+    case PAL_EVT_RESET_FAILED:
+        return fail_drive(device.index, nullptr, FAIL_REPORTED_BY_PORT);
+    case PAL_EVT_BAE:
+        handle_device_bae(&event);
+        return log_only(event);
+    case PAL_EVT_PHY:
+        return handle_phy_event(event, device);
+    case PAL_EVT_PATH_ADDED:
+        return ses_update_enclosure_drive_presentmap(device.index, ENCLOSURE_DEVICE_ADDED);
+    default:
+        return log_only(event);
+    }
+}
+
+// Under the global lock. From here on a removal can no longer make the event void.
+bool accept_event(const pal_evt &queued, named_device device)
+{
+    if (device.known() && device.path_info().EvtPtr == &queued)
+        device.path_info().EvtPtr = nullptr;
+
+    if (const u8 suspension = disable_hot_plug_events) {
+        if (suspension & HOT_PLUG_SUSPENDED)
+            disable_hot_plug_events |= HOT_PLUG_EVENT_DROPPED;
+        sep_scan_flag = 0;
+        return false;
+    }
+    const bool needs_device = queued.Type != PAL_EVT_PATH_REMOVED && !find_logged_event(queued.Type);
+    return !(queued.Flags & PAL_EVT_VOID) && (device.known() || !needs_device);
+}
+
+// False when the ring is empty.
+bool handle_next_event()
+{
+    interrupts_off lock;
+    if (PALEvtQRdPtr == PALEvtQWrPtr)
+        return false;
+
+    pal_evt event = PALEvtBuff[PALEvtQRdPtr];
+    const named_device device = device_of(event);
+    if (accept_event(PALEvtBuff[PALEvtQRdPtr], device)) {
+        interrupts_on unlocked;
+        handle_event(event, device);
+    }
+    PALEvtQRdPtr = next_slot(PALEvtQRdPtr);
+
+    // Also for a removal that was dropped, or the pause would never end.
+    if (event.Flags & PAL_EVT_COUNTED && --PALHotRemovedEventCount == 0 && IoPathVars.driver_disabled.exchange(0)) {
+        interrupts_on unlocked;
+        restart_adapter(event.RootIndex);
+    }
+    return true;
+}
+
+}  // namespace
+
+void PAL_MGR_SetEvent(pal_evt *event)
+{
+    interrupts_off lock;
+    if (const named_device named = device_of(*event); named.known())
+        check_device_iofreeze_timeout(named.index);
+
+    // That may have restarted the device, and dropped the lock for it.
+    const named_device device = device_of(*event);
+    const bool is_drive = device.known() && !is_management_device(device.entry());
+    switch (event->Type) {
+    case PAL_EVT_ARRIVAL:
+        post_arrival(*event);
+        break;
+    case PAL_EVT_REMOVAL:
+        if (device.known())
+            post_removal(*event, device);
+        break;
+    case PAL_EVT_BAE:
+        if (PALMGR.SplEventFilter & PALMGR_ADMIT_BAE)
+            queue_event(*event, event->Type);
+        break;
+    case PAL_EVT_FREEZE:
+        if (is_drive)
+            PAL_API_DeviceForceIoFreeze(event->RootIndex, event->Handle, FREEZE_BY_EVENT);
+        break;
+    case PAL_EVT_UNFREEZE:
+        if (is_drive)
+            PAL_API_DeviceForceIoUnfreeze(event->RootIndex, event->Handle);
+        break;
+    case PAL_EVT_EXPANDER_BROADCAST:
+        if (device.known())
+            PAL_API_BroadcastExpander(event, device.index);
+        if (is_ssp_initiator_mode())
+            queue_event(*event, event->Type);
+        break;
+    default:
+        queue_event(*event, event->Type);
+    }
+}
+
+pal_evt pal_event_for_device(u8 type, u32 index)
+{
+    const pal_dev_path_info &path = active_path(pal_device(index));
+    pal_evt event = {};
+    event.Type = type;
+    event.RootIndex = path.RootIndex;
+    event.Handle = path.Handle;
+    return event;
+}
+
+void PAL_Event_Task()
+{
+    PAL_Task_started = 1;
+    while (!thread_exit())
+        if (!handle_next_event())
+            OS_event_flags_get(EVENT_PAL);
+}
+
+}  // namespace tarvo

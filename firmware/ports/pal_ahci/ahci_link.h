@@ -1,0 +1,21 @@
+// Which ports have a device: the scan, hot plug, and the handles by which the PAL knows the devices.
+#pragma once
+#include "firmware/ports/pal_ahci/ahci_records.h"
+
+namespace tarvo {
+
+// The port in which a handle's device is or was, or null. Needs no lock, and takes a null adapter.
+AhciPortInfo *AhciPortOfHandle(AhciPalInfo *adapter, pal_handle handle);
+void AhciReportUnknownHandle(pal_handle handle);
+
+// Acknowledges the link changes among the bits of PxIS, and keeps them for AhciFollowLink. Lock held.
+void AhciNoteLinkChanges(AhciPortInfo &port, u32 interrupt_status);
+
+// Adds and removes the device as the noted changes demand. Lock held; it is released while the PAL is told.
+void AhciFollowLink(AhciPortInfo &port);
+
+// The ScanDevice and RemoveDevHandle call-ins.
+u32 PAL_AHCI_ScanDevice(pal_root *root);
+u32 PAL_AHCI_RemoveDevHandle(pal_root *root, pal_handle handle);
+
+}  // namespace tarvo

@@ -1,0 +1,303 @@
+// A port's commands, from the request that arrives to the request that is handed back.
+#include "firmware/ports/pal_ahci/ahci_queue.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "driver/entry_points.h"
+#include "firmware/ports/pal_ahci/ahci_link.h"
+#include "firmware/ports/pal_ahci/ahci_recovery.h"
+#include "firmware/ports/pal_ahci/sat.h"
+#include "firmware/ports/pal_ahci/sat_outcome.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/runtime/resource/console_output.h"
+
+namespace tarvo {
+namespace {
+
+// Requests whose buffers the driver maps for the device itself.
+void AHCI_OS_BuildScatterGatherList(pal_root *root, preq_struct *request)
+{
+    transfer_description &transfer = request->physical_transfer;
+    const int error = tarvo_map_sg_list(static_cast<ctlr_info *>(root->pPsaContext), transfer.sg,
+                                        std::min(transfer.sg_count, INLINE_SG_ELEMENTS), transfer.flags & XFER_WRITE);
+    if (error)
+        UART_Print(0, "Failed to map scatter/gather list (error %d)\n", error);
+}
+
+void AHCI_OS_FreeScatterGatherList(pal_root *root, preq_struct *request)
+{
+    transfer_description &transfer = request->physical_transfer;
+    tarvo_unmap_sg_list(static_cast<ctlr_info *>(root->pPsaContext), transfer.sg,
+                        std::min(transfer.sg_count, INLINE_SG_ELEMENTS), transfer.flags & XFER_WRITE);
+}
+
+bool driver_maps_buffers(const pal_root *root, const preq_struct *request)
+{
+    return root->bVirtualRootFlag && request->host_direct_flag;
+}
+
+void finish(AhciPortInfo &port, preq_struct *request)
+{
+    request->PALPhyReq.NextFinished = nullptr;
+    (port.first_finished ? port.last_finished->PALPhyReq.NextFinished : port.first_finished) = request;
+    port.last_finished = request;
+    port.adapter->outstanding--;
+}
+
+// Finishes the slot's request. The slot must be neither waiting nor issued.
+void AhciReleaseSlot(AhciPortInfo &port, AhciCmdSlot &slot)
+{
+    finish(port, slot.pOriginalCmd);
+    slot.pOriginalCmd = nullptr;
+    slot.next = port.free_slots;
+    port.free_slots = &slot;
+}
+
+// Without a slot the request has been given its outcome.
+AhciCmdSlot *AhciGetNextAvailableCommandSlot(AhciPortInfo &port, preq_struct *request)
+{
+    // A request for a disk that has left must not reach the one that has taken its place.
+    if (!port.bDevicePresent || request->PALPhyReq.Handle != port.local_handle) {
+        set_port_error(request, IOP_SELECTION_TIMEOUT);
+        return nullptr;
+    }
+    if (!port.link_settling && !link_is_established(port.registers->SSTS.read())) {
+        UART_Print(0, "Device just disappeared.\n");
+        set_port_error(request, IOP_SELECTION_TIMEOUT);
+        return nullptr;
+    }
+
+    AhciCmdSlot *slot = port.free_slots;
+    if (!slot) {
+        UART_Print(0, "Ran out of AHCI command slots.\n");
+        set_port_error(request, IOP_SCSI_STATUS);
+        request->iop_scsi_status = SCSI_STATUS_TASK_SET_FULL;
+        return nullptr;
+    }
+    port.free_slots = slot->next;
+    slot->pOriginalCmd = request;
+    return slot;
+}
+
+void append_waiting(AhciPortInfo &port, AhciCmdSlot &slot)
+{
+    slot.next = nullptr;
+    (port.first_waiting ? port.last_waiting->next : port.first_waiting) = &slot;
+    port.last_waiting = &slot;
+}
+
+// The header is written anew at every issue, because the HBA counts the transferred bytes in it.
+void fill_header(AhciPortInfo &port, const AhciCmdSlot &slot, unsigned tag)
+{
+    port.command_list->header[tag] = {slot.header_flags, slot.prd_count, 0, slot.AhciCmdPhysicalAddress, {}};
+}
+
+// Takes the first waiting command into the command list, and returns the bit of its tag.
+u32 place_first_waiting(AhciPortInfo &port, unsigned tag)
+{
+    AhciCmdSlot &slot = *port.first_waiting;
+    port.first_waiting = slot.next;
+    if (slot.queued)
+        slot.pAhciCmd->CFIS.count = static_cast<u16>(tag << FIS_TAG_SHIFT);
+    fill_header(port, slot, tag);
+    port.issued[tag] = &slot;
+    port.issued_are_queued = slot.queued;
+    port.PendingCompletion |= 1u << tag;
+    return 1u << tag;
+}
+
+void issue_queued_commands(AhciPortInfo &port)
+{
+    u32 tags = 0;
+    while (port.first_waiting && port.first_waiting->queued) {
+        const unsigned tag = std::countr_one(port.PendingCompletion);
+        if (tag >= std::max<unsigned>(port.device.queue_depth, 1))
+            break;
+        tags |= place_first_waiting(port, tag);
+    }
+    if (tags) {
+        port.registers->SACT.write(tags);
+        port.registers->CI.write(tags);
+    }
+}
+
+void NCQ_ErrSubmitReadLog(AhciPortInfo &port)
+{
+    SubmitATAReadErrorLog(port, port.log_slot);
+    fill_header(port, port.log_slot, ERROR_RECOVERY_SLOT);
+    port.ulAhciPortFlags |= AHCI_PORT_FLAG_NCQ_ERR_RECOVERY;
+    port.registers->CI.write(1u << ERROR_RECOVERY_SLOT);
+}
+
+void report_refusal(const AhciPortInfo &port, const preq_struct *request)
+{
+    if (request->driver_status || request->iop_error || request->iop_scsi_status)
+        PAL_API_DebugPrint("%s:  Failing Ahci request. physical=%p. local drive=%d, Port %s. CDB=0x%x\n",
+                           PAL_DRIVER_NAME, static_cast<const void *>(request), request->actual_drive, port.name,
+                           request->cdb[0]);
+}
+
+}  // namespace
+
+u32 PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
+{
+    preq_struct *request = pal_request->UserCmdPtr;
+    clear_outcome(request);
+
+    AhciPortInfo *found = AhciPortOfHandle(adapter_of(root), pal_request->Handle);
+    if (!found) {
+        set_port_error(request, IOP_SELECTION_TIMEOUT);
+        pal_request->NextFinished = nullptr;
+        AhciQueueCompletion(root, request);
+        return PAL_SUCCESS;
+    }
+
+    AhciPortInfo &port = *found;
+    AhciPalInfo &adapter = *port.adapter;
+    ahci_critical_section section(port);
+    adapter.outstanding_high_water = std::max(adapter.outstanding_high_water, ++adapter.outstanding);
+
+    AhciCmdSlot *slot = AhciGetNextAvailableCommandSlot(port, request);
+    if (slot && AhciTranslateRequest(port, request, *slot)) {
+        append_waiting(port, *slot);
+        StartCommandListProcessing(port);
+        return PAL_SUCCESS;
+    }
+
+    report_refusal(port, request);
+    if (slot)
+        AhciReleaseSlot(port, *slot);
+    else
+        finish(port, request);
+    return PAL_SUCCESS;
+}
+
+u32 PAL_AHCI_SendRequest_VPAL(pal_root *root, pal_phy_req *pal_request)
+{
+    if (driver_maps_buffers(root, pal_request->UserCmdPtr))
+        AHCI_OS_BuildScatterGatherList(root, pal_request->UserCmdPtr);
+    return PAL_AHCI_SendRequest(root, pal_request);
+}
+
+void SubmitPendingRequests(AhciPortInfo &port)
+{
+    if (!port.running || port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERR_RECOVERY)
+        return;
+    if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERROR)
+        return NCQ_ErrSubmitReadLog(port);
+    if (!port.first_waiting)
+        return;
+
+    const bool idle = port.PendingCompletion == 0;
+    if (port.first_waiting->queued) {
+        if (idle || port.issued_are_queued)
+            issue_queued_commands(port);
+    } else if (idle) {
+        port.registers->CI.write(place_first_waiting(port, 0));
+    }
+}
+
+u32 AhciFinishedTags(AhciPortInfo &port)
+{
+    if (!port.PendingCompletion)
+        return 0;
+    ahci_register &busy = port.issued_are_queued ? port.registers->SACT : port.registers->CI;
+    return port.PendingCompletion & ~busy.read();
+}
+
+void AhciCompleteCommands(AhciPortInfo &port, u32 tags)
+{
+    port.PendingCompletion &= ~tags;
+    for (; tags; tags &= tags - 1) {
+        AhciCmdSlot &slot = *port.issued[std::countr_zero(tags)];
+        AhciCompleteRequest(port, slot);
+        AhciReleaseSlot(port, slot);
+    }
+}
+
+void AhciRequeueIssued(AhciPortInfo &port)
+{
+    while (port.PendingCompletion) {
+        const unsigned tag = std::bit_width(port.PendingCompletion) - 1;
+        port.PendingCompletion &= ~(1u << tag);
+
+        AhciCmdSlot *slot = port.issued[tag];
+        if (!port.first_waiting)
+            port.last_waiting = slot;
+        slot->next = port.first_waiting;
+        port.first_waiting = slot;
+    }
+}
+
+void AhciFinishWaiting(AhciPortInfo &port, AhciCmdSlot &slot)
+{
+    AhciCmdSlot *before = nullptr;
+    for (AhciCmdSlot *at = port.first_waiting; at != &slot; at = at->next)
+        before = at;
+
+    (before ? before->next : port.first_waiting) = slot.next;
+    if (port.last_waiting == &slot)
+        port.last_waiting = before;
+    AhciReleaseSlot(port, slot);
+}
+
+void AhciResetPortData(AhciPortInfo &port)
+{
+    port.ulAhciPortFlags = 0;
+    port.force_com_reset = false;
+    port.waits_for = nullptr;
+}
+
+void AhciFailAllRequests(AhciPortInfo &port, u8 iop_error)
+{
+    DEBUG_ASSERT(!port.running && !port.PendingCompletion);
+    const u32 total = port.adapter->outstanding;
+    PAL_API_DebugPrint("%s:  AhciFailAllRequests(Err=0x%x) on Port %s. Total Outstanding Cmds Before=%d...\n",
+                       PAL_DRIVER_NAME, iop_error, port.name, total);
+    AhciResetPortData(port);
+
+    u32 count = 0;
+    for (; port.first_waiting; count++) {
+        set_port_error(port.first_waiting->pOriginalCmd, iop_error);
+        AhciFinishWaiting(port, *port.first_waiting);
+    }
+
+    PAL_API_DebugPrint("%s:  ...Done on Port %s: CountOnPort=%d. Total Outstanding Cmds After=%d\n", PAL_DRIVER_NAME,
+                       port.name, count, total - count);
+    if (count)
+        UART_Print(0, "Failing %d cmds on Port %s. Total Cmds=%d\n", count, port.name, total);
+}
+
+preq_struct *AhciTakeFinished(AhciPortInfo &port)
+{
+    preq_struct *finished = port.first_finished;
+    port.first_finished = nullptr;
+    return finished;
+}
+
+void AhciQueueCompletion(pal_root *root, preq_struct *finished)
+{
+    while (finished) {
+        preq_struct *request = finished;
+        finished = request->PALPhyReq.NextFinished;
+        if (driver_maps_buffers(root, request))
+            AHCI_OS_FreeScatterGatherList(root, request);
+        root->vcallout.pal_hisr(root, &request->PALPhyReq);
+    }
+}
+
+ahci_critical_section::ahci_critical_section(AhciPortInfo &of) : port(of)
+{
+    OS_AcquireSpinLock(&port.adapter->lock);
+}
+
+ahci_critical_section::~ahci_critical_section()
+{
+    preq_struct *finished = AhciTakeFinished(port);
+    pal_root *root = port.adapter->PalRootPtr;
+    OS_ReleaseSpinLock(&port.adapter->lock);
+    AhciQueueCompletion(root, finished);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,125 @@
+// The AHCI port driver's records of an adapter, its ports and their commands.
+// Once the adapter runs, everything in a port changes only under the adapter's lock.
+#pragma once
+#include <span>
+
+#include "firmware/ports/pal_ahci/ahci_hardware.h"
+#include "firmware/records/drives/pal_root.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+
+namespace tarvo {
+
+struct AhciPalInfo;
+
+// A command and its table. It gets a place in the HBA's command list, which is also its NCQ tag, only while it is
+// issued, so a port holds 32 commands however few the HBA or the disk can take at once.
+struct AhciCmdSlot {
+    AhciCmdSlot *next;  // among the port's free or waiting slots
+    preq_struct *pOriginalCmd;
+    ahci_command_table *pAhciCmd;
+    u64 AhciCmdPhysicalAddress;
+    u16 header_flags;
+    u16 prd_count;
+    bool queued;          // an NCQ command
+    bool fetching_sense;  // a packet command has failed, and the table now holds its REQUEST SENSE
+};
+
+// What has been learnt about the device in a port. It is forgotten when the device leaves.
+struct ahci_device {
+    bool atapi;
+    bool descriptor_sense;
+    bool read_log_dma;
+    u8 queue_depth;  // 0: no NCQ, or the device hasn't been asked yet
+};
+
+// AhciPortInfo::ulAhciPortFlags. Either one holds every other command back.
+enum : u32 {
+    AHCI_PORT_FLAG_NCQ_ERROR = 0x01,         // a queued command has failed, and the error log will say which
+    AHCI_PORT_FLAG_NCQ_ERR_RECOVERY = 0x08,  // the read of that log has been issued
+};
+
+struct ahci_timer {
+    OS_Timer *timer;  // null while the adapter is disabled
+    bool armed;
+};
+
+struct AhciPortInfo {
+    AhciPalInfo *adapter;  // null for a port that isn't implemented
+    ahci_port_registers *registers;
+    char name[3];
+    u16 phy;  // the firmware's number for the port
+
+    ahci_command_list *command_list;
+    ahci_received_fis *pReceiveFIS;
+    AhciCmdSlot slots[AHCI_COMMAND_SLOTS];
+    AhciCmdSlot log_slot;  // reads the NCQ error log
+
+    // A slot is free, waiting or issued. A request without a slot is finished.
+    AhciCmdSlot *free_slots;
+    AhciCmdSlot *first_waiting;
+    AhciCmdSlot *last_waiting;
+    AhciCmdSlot *issued[AHCI_COMMAND_SLOTS];  // by tag; what was there last stays, for the NCQ error log
+    u32 PendingCompletion;                    // the tags that are issued
+    bool issued_are_queued;                   // the two kinds are never at the device together
+    preq_struct *first_finished;              // handed back when the lock is released
+    preq_struct *last_finished;
+
+    // Recovery.
+    bool running;  // PxCMD.ST
+    u32 ulAhciPortFlags;
+    u32 suspect_tags;  // those that were issued at the NCQ error
+    bool force_com_reset;
+    ahci_timer *waits_for;
+    u8 expiries_to_wait;
+
+    // The link and the device.
+    bool link_settling;  // the link hasn't come back from our own COMRESET yet
+    bool link_dead;      // it went away before a device was recognised
+    u32 link_changes;    // PxIS bits that have been acknowledged but not acted on
+    bool announcing;     // someone is telling the PAL about this port, with the lock released
+    bool scanned;
+    bool bDevicePresent;
+    pal_handle local_handle;
+    pal_handle raid_stack_handle;  // what the firmware calls the device
+    u32 last_handle_stamp;
+    ahci_device device;
+};
+
+struct AhciPalInfo {
+    pal_root *PalRootPtr;
+    ahci_registers *pAHCIBar;
+    bool secondary;  // its ports are named B0 to B7 instead of A0 to A7
+    u32 capabilities;
+    u32 slot_count;
+    u32 ulPortsImplemented;
+    u32 port_count;
+    std::span<const u16> drive_to_port;
+    std::span<const u16> port_to_drive;
+
+    OS_SpinLock lock;  // taken after the global lock, and never held across a call into the PAL
+    ahci_timer CommandListTimer;
+    ahci_timer ComResetTimer;
+    AhciPortInfo ports[MAX_PORTS_PER_HBA_QV];
+
+    void *dma_area;  // the command lists and received FISes
+    void *command_pool;
+    shared<u32> outstanding;
+    u32 outstanding_high_water;
+};
+
+// Null when the adapter failed to start or has been shut down.
+inline AhciPalInfo *adapter_of(pal_root *root)
+{
+    return static_cast<AhciPalInfo *>(root->ProtocolRootPtr.get());
+}
+
+template <typename Action>
+void for_each_port(AhciPalInfo &adapter, Action action)
+{
+    for (AhciPortInfo &port : adapter.ports)
+        if (port.adapter)
+            action(port);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,400 @@
+// SCSI-to-ATA translation: the table of opcodes, and the commands that move data or act on the medium.
+#include "firmware/ports/pal_ahci/sat.h"
+
+#include <cstring>
+
+#include "firmware/ports/pal_ahci/sat_command.h"
+#include "firmware/ports/pal_ahci/sat_outcome.h"
+#include "firmware/ports/pal_ahci/sat_pages.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/runtime/resource/console_output.h"
+
+namespace tarvo {
+namespace {
+
+bool refuse_fields(preq_struct *request)
+{
+    UART_Print(0, "%s:  Unable to create ATA command.\n", PAL_DRIVER_NAME);
+    DBGBREAKPOINT();
+    return set_invalid_request(request);
+}
+
+bool refuse_buffers(preq_struct *request)
+{
+    set_port_error(request, IOP_NOT_SENT);
+    return false;
+}
+
+bool data_goes_to_device(const preq_struct *request)
+{
+    return request->physical_transfer.flags & XFER_WRITE;
+}
+
+// ---- Blocks
+
+struct block_range {
+    u64 first;
+    u32 count;
+
+    bool fits_ata() const { return first <= ATA_MAX_LBA && count != 0 && count <= ATA_MAX_COUNT; }
+};
+
+block_range blocks_of(const u8 *cdb)
+{
+    constexpr u8 FIRST_16_BYTE_OPCODE = 0x80;
+    if (cdb[0] >= FIRST_16_BYTE_OPCODE)
+        return {load_be64(&cdb[2]), load_be32(&cdb[10])};
+    return {load_be32(&cdb[2]), load_be16(&cdb[7])};
+}
+
+command_fis &begin_block_command(AhciCmdSlot &slot, u8 command, block_range blocks)
+{
+    command_fis &fis = begin_ata_command(slot, command);
+    fis.address.set_lba(blocks.first);
+    fis.address.device = ATA_DEVICE_LBA;
+    fis.count = static_cast<u16>(blocks.count);
+    return fis;
+}
+
+bool submit_transfer(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot, bool write)
+{
+    constexpr u8 CDB_FUA = 0x08;
+    const block_range blocks = blocks_of(request->cdb);
+    if (request->cdb[1] & CDB_FUA || !blocks.fits_ata())
+        return refuse_fields(request);
+
+    if (port.device.queue_depth) {
+        // The count moves to the features, to make room for the tag.
+        command_fis &fis = begin_block_command(slot, write ? ATA_WRITE_FPDMA_QUEUED : ATA_READ_FPDMA_QUEUED, blocks);
+        fis.features = static_cast<u8>(blocks.count);
+        fis.features_high = static_cast<u8>(blocks.count >> 8);
+        slot.queued = true;
+    } else {
+        begin_block_command(slot, write ? ATA_WRITE_DMA_EXT : ATA_READ_DMA_EXT, blocks);
+    }
+    return SetPRDT(slot, request, write) || refuse_buffers(request);
+}
+
+bool AhciHandleRead(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot)
+{
+    return submit_transfer(port, request, slot, false);
+}
+
+bool AhciHandleWrite(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot)
+{
+    return submit_transfer(port, request, slot, true);
+}
+
+bool SubmitATAFlush(AhciCmdSlot &slot)
+{
+    begin_ata_command(slot, ATA_FLUSH_CACHE_EXT);
+    return true;
+}
+
+bool SubmitATACheckPowerMode(AhciCmdSlot &slot)
+{
+    begin_ata_command(slot, ATA_CHECK_POWER_MODE);
+    return true;
+}
+
+bool SubmitATAReadVerifySectors(preq_struct *request, AhciCmdSlot &slot)
+{
+    const block_range blocks = blocks_of(request->cdb);
+    if (!blocks.fits_ata())
+        return refuse_fields(request);
+    begin_block_command(slot, ATA_READ_VERIFY_SECTORS_EXT, blocks);
+    return true;
+}
+
+bool SubmitATAWriteUncorrectableExt(AhciCmdSlot &slot, u64 block, bool flagged)
+{
+    constexpr u8 FLAGGED_ERROR = 0xAA, PSEUDO_UNCORRECTABLE = 0x55;
+    command_fis &fis = begin_block_command(slot, ATA_WRITE_UNCORRECTABLE_EXT, {block, 1});
+    fis.features = flagged ? FLAGGED_ERROR : PSEUDO_UNCORRECTABLE;
+    return true;
+}
+
+// WRITE LONG is served only as the order to make a block unreadable.
+bool AhciHandleWriteLong(preq_struct *request, AhciCmdSlot &slot)
+{
+    constexpr u8 COR_DIS = 0x80, WR_UNCOR = 0x40, PBLOCK = 0x20;
+    const u8 *cdb = request->cdb;
+    const block_range blocks = blocks_of(cdb);
+    if ((cdb[1] & (WR_UNCOR | PBLOCK)) != WR_UNCOR || blocks.count != 0 || blocks.first > ATA_MAX_LBA)
+        return set_invalid_request(request);
+    return SubmitATAWriteUncorrectableExt(slot, blocks.first, cdb[1] & COR_DIS);
+}
+
+bool AhciHandleServiceActionOut(preq_struct *request, AhciCmdSlot &slot)
+{
+    if ((request->cdb[1] & SCSI_SERVICE_ACTION_MASK) != SCSI_SA_WRITE_LONG_16)
+        return set_invalid_request(request);
+    return AhciHandleWriteLong(request, slot);
+}
+
+// ---- Microcode
+
+constexpr struct microcode_mode {
+    u8 scsi_mode;
+    u8 ata_subcommand;
+    bool has_data;
+    bool has_offset;
+    bool deferred;
+} microcode_modes[] = {
+    {0x05, 0x07, true, false, false},   // the whole image, saved
+    {0x07, 0x03, true, true, false},    // a piece of it
+    {0x0E, 0x0E, true, true, true},     // a piece, with the activation put off
+    {0x0F, 0x0F, false, false, false},  // that activation
+};
+
+const microcode_mode *find_microcode_mode(const preq_struct *request)
+{
+    constexpr u8 MODE_MASK = 0x1F;
+    const u8 wanted = request->cdb[1] & MODE_MASK;
+    const u32 support = drive_params[request->actual_drive].support_flags;
+    for (const microcode_mode &mode : microcode_modes)
+        if (mode.scsi_mode == wanted && (!mode.deferred || support & SUPPORTS_DEFERRED_DOWNLOAD))
+            return &mode;
+
+    UART_Print(0, "HandleATADownloadMicrocode: Not supported.  Mode[0x%x], support_flags[0x%x]\n", wanted, support);
+    return nullptr;
+}
+
+bool SubmitATADownloadMicrocode(preq_struct *request, AhciCmdSlot &slot, const microcode_mode &mode, u32 offset,
+                                u32 blocks)
+{
+    if (offset == 0)
+        UART_Print(0, "ATA DL Microcode: drive[%d] mode[%x] offset[%x] nsect[%x]\n", request->actual_drive,
+                   mode.scsi_mode, offset, blocks);
+
+    command_fis &fis = begin_ata_command(slot, ATA_DOWNLOAD_MICROCODE);
+    fis.features = mode.ata_subcommand;
+    if (!mode.has_data)
+        return true;
+
+    fis.count = static_cast<u8>(blocks);
+    fis.address.low[0] = static_cast<u8>(blocks >> 8);
+    fis.address.set_cylinder(static_cast<u16>(offset / ATA_SECTOR_BYTES));
+    if (SetPRDT(slot, request, true))
+        return true;
+    UART_Print(0, "SubmitATADownloadMicrocode: Unable to create PRDT entry.\n");
+    return refuse_buffers(request);
+}
+
+bool AhciHandleATADownloadMicrocode(preq_struct *request, AhciCmdSlot &slot)
+{
+    const u8 buffer_id = request->cdb[2];
+    const u32 length = load_be24(&request->cdb[6]);
+    if (buffer_id != 0 || length % ATA_SECTOR_BYTES) {
+        UART_Print(0, "HandleATADownloadMicrocode: Error: buff_id[0x%x] len[0x%x]\n", buffer_id, length);
+        return set_invalid_request(request);
+    }
+    const microcode_mode *mode = find_microcode_mode(request);
+    if (!mode)
+        return set_invalid_request(request);
+    const u32 offset = mode->has_offset ? load_be24(&request->cdb[3]) : 0;
+    if (offset % ATA_SECTOR_BYTES) {
+        UART_Print(0, "HandleATADownloadMicrocode: Invalid buffer offset [0x%x]\n", offset);
+        return set_invalid_request(request);
+    }
+    return SubmitATADownloadMicrocode(request, slot, *mode, offset, length / ATA_SECTOR_BYTES);
+}
+
+// ---- ATA PASS-THROUGH: only PIO transfers whose length is in the count field, and no registers come back.
+
+// Byte 1.
+constexpr u8 PROTOCOL_PIO_IN = 4 << 1;
+constexpr u8 PROTOCOL_PIO_OUT = 5 << 1;
+constexpr u8 PASSTHRU_EXTEND = 0x01;
+
+// Byte 2.
+constexpr u8 PASSTHRU_CK_COND = 0x20;
+constexpr u8 PASSTHRU_FROM_DEVICE = 0x08;
+constexpr u8 PASSTHRU_IN_BLOCKS = 0x04;
+constexpr u8 PASSTHRU_LENGTH_MASK = 0x03;
+constexpr u8 PASSTHRU_LENGTH_IN_COUNT = 0x02;
+
+// A queued command that went out as PIO would have no tag, and its refusal would make the disk abort all that follow.
+bool may_pass_through(u8 command)
+{
+    return command != ATA_READ_FPDMA_QUEUED && command != ATA_WRITE_FPDMA_QUEUED;
+}
+
+bool SubmitATAPassthru12(preq_struct *request, AhciCmdSlot &slot)
+{
+    const u8 *cdb = request->cdb;
+    command_fis &fis = begin_ata_command(slot, cdb[9]);
+    fis.features = cdb[3];
+    fis.count = cdb[4];
+    fis.address = {{cdb[5], cdb[6], cdb[7]}, cdb[8], {}};
+    return may_pass_through(fis.command) && SetPRDT(slot, request, data_goes_to_device(request));
+}
+
+bool SubmitATAPassthru16(preq_struct *request, AhciCmdSlot &slot)
+{
+    const u8 *cdb = request->cdb;
+    command_fis &fis = begin_ata_command(slot, cdb[14]);
+    fis.features_high = cdb[3];
+    fis.features = cdb[4];
+    fis.count = load_be16(&cdb[5]);
+    fis.address = {{cdb[8], cdb[10], cdb[12]}, cdb[13], {cdb[7], cdb[9], cdb[11]}};
+    return may_pass_through(fis.command) && SetPRDT(slot, request, data_goes_to_device(request));
+}
+
+bool AhciHandleAtaPassthru12(preq_struct *request, AhciCmdSlot &slot)
+{
+    const u8 *cdb = request->cdb;
+    const bool protocol_served =
+        cdb[1] == PROTOCOL_PIO_IN || (cdb[1] == PROTOCOL_PIO_OUT && !(cdb[2] & PASSTHRU_FROM_DEVICE));
+    if (!protocol_served || (cdb[2] & ~PASSTHRU_FROM_DEVICE) != (PASSTHRU_IN_BLOCKS | PASSTHRU_LENGTH_IN_COUNT))
+        return refuse_fields(request);
+    return SubmitATAPassthru12(request, slot) || refuse_fields(request);
+}
+
+bool AhciHandleAtaPassthru16(preq_struct *request, AhciCmdSlot &slot)
+{
+    constexpr u32 REFUSALS_PRINTED = 9;
+    static shared<u32> refusals;
+
+    const u8 *cdb = request->cdb;
+    const u8 protocol = cdb[1] & ~PASSTHRU_EXTEND;
+    const u8 transfer = cdb[2] & (PASSTHRU_CK_COND | PASSTHRU_FROM_DEVICE | PASSTHRU_LENGTH_MASK);
+    if ((protocol != PROTOCOL_PIO_IN && protocol != PROTOCOL_PIO_OUT) ||
+        transfer != (PASSTHRU_FROM_DEVICE | PASSTHRU_LENGTH_IN_COUNT)) {
+        if (const u32 number = ++refusals; number <= REFUSALS_PRINTED)
+            UART_Print(0, "Unable to submit ATA Passthru16 (0x85). Byte1=0x%x, Byte2=0x%x. Num=%d\n", cdb[1], cdb[2],
+                       number);
+        return refuse_fields(request);
+    }
+    return SubmitATAPassthru16(request, slot) || refuse_fields(request);
+}
+
+// ---- Packet devices speak SCSI themselves.
+
+void begin_packet_command(AhciCmdSlot &slot, const u8 (&cdb)[SCSI_MAX_CDB_BYTES], u32 data_bytes)
+{
+    constexpr u8 PACKET_USES_DMA = 0x01;
+    command_fis &fis = begin_ata_command(slot, ATA_PACKET);
+    if (data_bytes) {
+        fis.features = PACKET_USES_DMA;
+        fis.address.set_cylinder(static_cast<u16>(data_bytes));
+    }
+    memcpy(slot.pAhciCmd->ACMD, cdb, sizeof(cdb));
+    slot.header_flags |= HEADER_ATAPI;
+}
+
+bool SubmitATAPIRequest(preq_struct *request, AhciCmdSlot &slot)
+{
+    const transfer_description &transfer = request->physical_transfer;
+    begin_packet_command(slot, request->cdb, transfer.sg_count ? transfer.bytes_to_transfer : 0);
+    if (transfer.sg_count == 0 || SetPRDT(slot, request, data_goes_to_device(request)))
+        return true;
+
+    UART_Print(0, "%s:  Rejecting BAD ATAPI request 0x%x.\n", PAL_DRIVER_NAME, request->cdb[0]);
+    return set_invalid_request(request);
+}
+
+void CompleteATAPISense(const AhciCmdSlot &slot)
+{
+    set_check_condition(slot.pOriginalCmd);
+    memcpy(slot.pOriginalCmd->sense.bytes(), slot.pAhciCmd->buffer, sizeof(fixed_sense));
+}
+
+}  // namespace
+
+bool AhciTranslateRequest(AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot)
+{
+    if (port.device.atapi)
+        return SubmitATAPIRequest(request, slot);
+
+    switch (request->cdb[0]) {
+    case SCSI_READ_10:
+    case SCSI_READ_16:
+        return AhciHandleRead(port, request, slot);
+    case SCSI_WRITE_10:
+    case SCSI_WRITE_16:
+        return AhciHandleWrite(port, request, slot);
+    case SCSI_VERIFY_10:
+    case SCSI_VERIFY_16:
+        return SubmitATAReadVerifySectors(request, slot);
+    case SCSI_SYNCHRONIZE_CACHE_10:
+    case SCSI_SYNCHRONIZE_CACHE_16:
+        return SubmitATAFlush(slot);
+    case SCSI_TEST_UNIT_READY:
+        return SubmitATACheckPowerMode(slot);
+    case SCSI_START_STOP_UNIT:
+        return false;
+    case SCSI_REQUEST_SENSE:
+        // Sense always comes with the command that failed. The firmware only asks in order to see the drive answer.
+        return request->originator_code != ORIG_INTERNAL_COMMAND && set_invalid_request(request);
+    case SCSI_WRITE_LONG_10:
+        return AhciHandleWriteLong(request, slot);
+    case SCSI_SERVICE_ACTION_OUT:
+        return AhciHandleServiceActionOut(request, slot);
+    case SCSI_WRITE_BUFFER:
+        return AhciHandleATADownloadMicrocode(request, slot);
+    case SCSI_ATA_PASS_THROUGH_12:
+        return AhciHandleAtaPassthru12(request, slot);
+    case SCSI_ATA_PASS_THROUGH_16:
+        return AhciHandleAtaPassthru16(request, slot);
+    case SCSI_INQUIRY:
+        return SubmitATAIdentify(slot);
+    case SCSI_READ_CAPACITY_10:
+        return AhciHandleReadCapacity10(request, slot);
+    case SCSI_SERVICE_ACTION_IN:
+        return AhciHandleReadCapacity16(request, slot);
+    case SCSI_MODE_SENSE_6:
+        return AhciHandleModeSense(port, request, slot);
+    case SCSI_MODE_SELECT_6:
+        return AhciHandleModeSelect(port, request, slot);
+    case SCSI_LOG_SENSE:
+        return AhciHandleLogSense(request, slot);
+    default:
+        PAL_API_DebugPrint("%s:  Unrecognized SCSI cmd received in SAT layer. Opcode: %x.\n", PAL_DRIVER_NAME,
+                           request->cdb[0]);
+        return set_invalid_request(request);
+    }
+}
+
+void AhciCompleteRequest(AhciPortInfo &port, AhciCmdSlot &slot)
+{
+    if (slot.fetching_sense)
+        return CompleteATAPISense(slot);
+    if (slot.header_flags & HEADER_ATAPI)
+        return;
+
+    preq_struct *request = slot.pOriginalCmd;
+    const auto &identify = *reinterpret_cast<const identify_data *>(slot.pAhciCmd->buffer);
+    switch (request->cdb[0]) {
+    case SCSI_INQUIRY:
+        return CompleteATAInquiry(port, identify, request);
+    case SCSI_READ_CAPACITY_10:
+        return CompleteATAReadCapacity(identify, request);
+    case SCSI_SERVICE_ACTION_IN:
+        return CompleteATAReadCapacity16(identify, request);
+    case SCSI_MODE_SENSE_6:
+        return CompleteATAModeSense(identify, request);
+    case SCSI_LOG_SENSE:
+        return CompleteLogSense(port.pReceiveFIS->register_fis, request);
+    }
+}
+
+void SubmitATAPISense(AhciCmdSlot &slot)
+{
+    constexpr u8 SENSE_BYTES_ASKED = 0x40;
+    begin_packet_command(slot, {SCSI_REQUEST_SENSE, 0, 0, 0, SENSE_BYTES_ASKED}, SENSE_BYTES_ASKED);
+    memset(slot.pAhciCmd->buffer, 0, sizeof(fixed_sense));
+    receive_into_table(slot);
+    slot.fetching_sense = true;
+}
+
+void SubmitATAReadErrorLog(const AhciPortInfo &port, AhciCmdSlot &slot)
+{
+    command_fis &fis = begin_ata_command(slot, port.device.read_log_dma ? ATA_READ_LOG_DMA_EXT : ATA_READ_LOG_EXT);
+    fis.address.set_lba(NCQ_ERROR_LOG);
+    fis.count = 1;
+    receive_into_table(slot);
+}
+
+}  // namespace tarvo

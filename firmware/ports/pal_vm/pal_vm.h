@@ -1,0 +1,14 @@
+// The virtual root: it shows the firmware one PAL chip where the host has several AHCI functions.
+#pragma once
+#include "firmware/records/drives/pal_root.h"
+
+namespace tarvo {
+
+// The init routine of root 0 on a virtual board. It has the host driver add its adapters.
+void PALInit_VM(pal_root *vm_root);
+
+// For the host driver: makes a child of the virtual root (null without memory), and starts the port driver on it.
+pal_root *VmDriver_AddDevice(pal_root *vm_root);
+void VmDriver_InitDevice(pal_root *child, void *host_adapter, u32 board_id);
+
+}  // namespace tarvo

@@ -1,9 +1,0 @@
-// Striping without redundancy.
-#pragma once
-#include "firmware/raid/common/raid_api.h"
-
-namespace tarvo {
-
-void init_raid_0(raid_operations *operations);
-
-}  // namespace tarvo

@@ -1,0 +1,326 @@
+// The table of drive records: presence, link rates, LEDs, and the pages that a SATA drive keeps as logs.
+#include "firmware/records/drives/drive.h"
+
+#include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/board/hw/board/board.h"
+#include "firmware/commands/cli/drives/drive_console.h"
+#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/drive_bandwidth.h"
+#include "firmware/drives/drive/drive_commands.h"
+#include "firmware/drives/encl/drive_leds.h"
+#include "firmware/ports/pal/links/phy_settings.h"
+#include "firmware/protocol/devices/scsi_pages.h"
+#include "firmware/protocol/events.h"
+#include "firmware/records/drives/boxes.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/request_status.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace tarvo {
+
+drive_parms *drive_params;
+
+namespace {
+
+constexpr unsigned MAX_EXPANDERS_IN_CHAIN = 5;
+
+u8 rate_of_backplane(unsigned drive)
+{
+    const u8 box = drive_params[drive].box_index;
+    if (box == NO_BOX)
+        return board_get_max_sas_link_rate();
+    if (box < MAX_BOXES && sas_enclosure[box].present)
+        return sas_enclosure[box].i2c_box_phy_rate;
+
+    sob_error("%s: D%03u's enclosure (%u) is not present.\n", "drive_get_intermediate_phy_rate", drive, box);
+    return LINK_RATE_UNKNOWN;
+}
+
+u8 slowest_expander_link(unsigned drive)
+{
+    u8 slowest = board_get_max_sas_link_rate();
+    u16 above = active_path(pal_device(drive)).ParentDevIndex;
+
+    for (unsigned expanders = 0; above < PAL_MAX_DEVICES; expanders++) {
+        PALDeviceInfo &device = pal_device(above);
+        if (!device.DevPresStatus) {
+            sob_error("%s: D%03u, expander_idx:%u, DevPresStatus:%u\n", "drive_get_intermediate_phy_rate", drive, above,
+                      device.DevPresStatus.get());
+            return LINK_RATE_UNKNOWN;
+        }
+        if (device.DeviceType == PAL_DEV_CNTRL || (device.Flags & DEV_FLAG_ONBOARD_EXPANDER))
+            break;
+        if (expanders == MAX_EXPANDERS_IN_CHAIN)
+            return LINK_RATE_UNKNOWN;
+
+        const u8 rate = phy_rate_get_max_upstream_for_expander(above);
+        if (!link_is_up(rate))
+            return LINK_RATE_UNKNOWN;
+        slowest = std::min(slowest, rate);
+        above = active_path(device).ParentDevIndex;
+    }
+    return slowest;
+}
+
+// The host works the LEDs of the drives that it runs itself, where no enclosure stands between.
+bool led_state(unsigned drive, u8 drive_led_overrides::*wanted, bool own_state)
+{
+    interrupts_off lock;
+    const bool overridden = device_is_present(drive) && drive_direct_attached(drive) && !is_device_raid_mode(drive);
+    return overridden ? drive_params[drive].led.overrides.*wanted : own_state;
+}
+
+bool led_control(unsigned drive, u8 bit)
+{
+    return drive_params[drive].led.DriveControlLed & bit;
+}
+
+}  // namespace
+
+void drive_init()
+{
+    UART_Print(0, "Initializing drive parameters (entries=%u size=%zu)...\n", MAX_DRIVES,
+               MAX_DRIVES * sizeof(drive_parms));
+    drive_params = mem_alloc_zeroed<drive_parms>(MEM_LPRAM, MEM_NO_WAIT, MAX_DRIVES);
+    sob_passfail(!drive_params, "Drive parameter initialization\n\n");
+    if (!drive_params) {
+        LOCKUP(LU_MEM_ZLPALLOC_FAILED, 0, nullptr);
+        return;
+    }
+
+    drive_cli_init();
+    drive_bandwidth_init();
+}
+
+u32 drive_bay_word(unsigned drive)
+{
+    return event_bay_word(drive_params[drive].box_index, drive_params[drive].phys_bay_in_box);
+}
+
+void drive_set_serial_number(unsigned drive, const char *text, size_t length)
+{
+    auto &serial = drive_params[drive].serial_number;
+    interrupts_off lock;
+    memset(serial, 0, sizeof(serial));
+    memcpy(serial, text, std::min(length, sizeof(serial)));
+}
+
+void drive_refuse(unsigned drive, u8 reason, const char *why)
+{
+    drive_params[drive].drive_present = 0;
+    drive_params[drive].init_failure_reason = reason;
+    if (why)
+        drive_set_serial_number(drive, why, strlen(why));
+}
+
+size_t leading_blanks(const char *text, size_t length)
+{
+    return std::find_if(text, text + length, [](char c) { return c != ' '; }) - text;
+}
+
+bool drive_direct_attached(unsigned drive)
+{
+    return drive < PALMGR.MaxDirectAttachDevices;
+}
+
+unsigned drive_present_count()
+{
+    return std::count_if(drive_params, drive_params + PALMGR.MaxDrivesOnCtlr,
+                         [](const drive_parms &params) { return params.drive_present != 0; });
+}
+
+bool drive_is_ssd(unsigned drive)
+{
+    return drive_params[drive].drive_present && drive_params[drive].rpm == RPM_SOLID_STATE;
+}
+
+bool drive_was_hot_added()
+{
+    return std::any_of(drive_params, drive_params + MAX_DRIVES,
+                       [](const drive_parms &params) { return params.drive_present && params.hot_added; });
+}
+
+bool drive_is_exposed_to_host(unsigned drive)
+{
+    return drive < PALMGR.MaxDrivesOnCtlr && !is_device_raid_mode(drive) &&
+           (is_certification_mode() || !drive_params[drive].disk_has_RIS_present);
+}
+
+bool device_get_connector_index(unsigned drive, u8 *connector)
+{
+    if (!connector || drive >= PALMGR.MaxDrivesOnCtlr || pal_device(drive).ActivePath >= PAL_MAX_PATHS)
+        return false;
+
+    *connector = active_path(pal_device(drive)).connector_number;
+    return true;
+}
+
+u8 drive_get_phy_rate(unsigned drive)
+{
+    if (!drive_params[drive].drive_present) {
+        sob_error("%s: D%03u is not present.\n", __func__, drive);
+        return LINK_RATE_UNKNOWN;
+    }
+    if (drive_direct_attached(drive))
+        return PALMGR.PhyNegLinkRate[board_logical_to_physical_phy(drive)];
+
+    interrupts_off lock;
+    const pal_dev_path_info &path = active_path(pal_device(drive));
+    if (is_behind_expander(path)) {
+        const PALDeviceInfo &parent = pal_device(path.ParentDevIndex);
+        for (unsigned phy = 0; phy < parent.NumPhys; phy++)
+            if (parent.PhytoIndex[phy] == drive)
+                return parent.NegLinkRate[phy];
+    }
+    sob_error("%s could not find the phy rate for D%03u\n", __func__, drive);
+    return LINK_RATE_UNKNOWN;
+}
+
+u8 drive_get_intermediate_phy_rate(unsigned drive)
+{
+    const unsigned path = drive < PALMGR.MaxDrivesOnCtlr ? pal_device(drive).ActivePath.get() : PAL_NO_PATH;
+    if (path >= PAL_MAX_PATHS) {
+        sob_error("%s: invalid input - D%03u, ActivePath:%u\n", __func__, drive, path);
+        return LINK_RATE_UNKNOWN;
+    }
+    if (!drive_params[drive].drive_present) {
+        sob_error("%s: D%03u is not present.\n", __func__, drive);
+        return LINK_RATE_UNKNOWN;
+    }
+    return drive_direct_attached(drive) ? rate_of_backplane(drive) : slowest_expander_link(drive);
+}
+
+bool drive_is_rate_limited(unsigned drive, u8 *rate)
+{
+    *rate = LINK_RATE_UNKNOWN;
+    if (!drive_params[drive].drive_present)
+        return true;
+
+    const u8 own = drive_get_phy_rate(drive);
+    if (!link_is_up(own)) {
+        sob_error("D%03u's phy rate is %s\n", drive, phy_rate_ascii(own));
+        return true;
+    }
+    const u8 on_the_way = drive_get_intermediate_phy_rate(drive);
+    if (!link_is_up(on_the_way)) {
+        sob_error("D%03u's intermediate phy rate is %s\n", drive, phy_rate_ascii(on_the_way));
+        return true;
+    }
+
+    *rate = std::min(own, on_the_way);
+    if (own != on_the_way)
+        return on_the_way < own;
+
+    // The drive may have settled for this rate only because the link offered no more.
+    const bool fastest_sata = pal_device(drive).DeviceType == PAL_DEV_SATA && own == LINK_RATE_6G;
+    return own != board_get_max_sas_link_rate() && !fastest_sata;
+}
+
+bool drive_led_get_prdfail(unsigned drive)
+{
+    return led_state(drive, &drive_led_overrides::prdfail, led_control(drive, LED_CONTROL_PRDFAIL));
+}
+
+bool drive_led_get_ok(unsigned drive)
+{
+    return led_state(drive, &drive_led_overrides::ok,
+                     drive_params[drive].led.DriveActivity_OnlineLedState & LED_PATTERN_ONLINE);
+}
+
+bool drive_led_get_rebuild(unsigned drive)
+{
+    return led_state(drive, &drive_led_overrides::rebuild, led_control(drive, LED_CONTROL_REBUILD));
+}
+
+bool drive_led_get_do_not_remove(unsigned drive)
+{
+    return led_state(drive, &drive_led_overrides::do_not_remove, drive_params[drive].led.do_not_remove);
+}
+
+bool drive_led_get_identify(unsigned drive)
+{
+    return led_state(drive, &drive_led_overrides::identify, led_control(drive, LED_CONTROL_IDENTIFY));
+}
+
+bool drive_led_get_fault(unsigned drive)
+{
+    return led_state(drive, &drive_led_overrides::fault, led_control(drive, LED_CONTROL_FAULT));
+}
+
+void drive_led_set_overrides(unsigned drive, const drive_led_overrides *overrides)
+{
+    interrupts_off lock;
+    drive_params[drive].led.overrides = *overrides;
+    drive_params[drive].led.update_needed = 1;
+    led_update_needed = 1;
+}
+
+void drive_led_initialize(unsigned drive)
+{
+    drive_led &led = drive_params[drive].led;
+    interrupts_off lock;
+    led.overrides = {};
+    led.DriveControlLed = LED_CONTROL_NOT_A_MEMBER;
+    led.DriveActivity_OnlineLedState = LED_PATTERN_INITIAL;
+    led.DriveFault_LocateLedState = LED_PATTERN_INITIAL;
+}
+
+void drive_led_show_overrides(unsigned drive)
+{
+    const auto state = [](u8 on) { return on ? "Enabled" : "Disabled"; };
+    const drive_led_overrides &overrides = drive_params[drive].led.overrides;
+
+    interrupts_off lock;
+    UART_Print(0, "LED Overrides for drive %d\n", drive);
+    UART_Print(0, "prdfail:       %s\n", state(overrides.prdfail));
+    UART_Print(0, "ok:            %s\n", state(overrides.ok));
+    UART_Print(0, "rebuild:       %s\n", state(overrides.rebuild));
+    UART_Print(0, "do_not_remove: %s\n", state(overrides.do_not_remove));
+    UART_Print(0, "identify:      %s\n", state(overrides.identify));
+    UART_Print(0, "fault:         %s\n", state(overrides.fault));
+}
+
+int drive_read_vpd_page(logical_request *logical, unsigned drive, u8 page, void *buffer, u32 size)
+{
+    switch (pal_device(drive).DeviceType) {
+    case PAL_DEV_SATA:
+        return sata_read_log_page(drive, page, buffer, size);
+    case PAL_DEV_SAS:
+        return status_failed(GetInquiryData(drive, logical, page, nullptr, buffer, size)) ? -1 : 0;
+    default:
+        return -1;
+    }
+}
+
+int sata_read_log_page(unsigned drive, u8 page, void *buffer, u32 size)
+{
+    if (size < BLOCK_BYTES) {
+        sob_error("Attempting to read SATA log page with insufficent buffer size (%u < %u)\n", size, BLOCK_BYTES);
+        return -1;
+    }
+
+    const auto *sectors_of_log = static_cast<const le16 *>(buffer);
+    if (_sata_read_log_page(drive, ATA_LOG_DIRECTORY, buffer) != 0 || sectors_of_log[page] == 0)
+        return -1;
+
+    memset(buffer, 0, size);
+    return _sata_read_log_page(drive, page, buffer);
+}
+
+int _sata_read_log_page(unsigned drive, u8 page, void *buffer)
+{
+    const u8 type = pal_device(drive).DeviceType;
+    if (type != PAL_DEV_SATA) {
+        sob_error("Attempting to read SATA log page but device type is %x\n", type);
+        return -1;
+    }
+    return status_failed(drive_commands(drive, get_thread_logical(), buffer).read_ata_log(page, 0)) ? -1 : 0;
+}
+
+}  // namespace tarvo

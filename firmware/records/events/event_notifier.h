@@ -1,0 +1,38 @@
+// The event notifier: queues events for the host, keeps the important ones in the configuration record, and holds the
+// host's NOTIFY_ON_EVENT until there is something to tell.
+#pragma once
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
+#include "firmware/protocol/events.h"
+
+namespace tarvo {
+
+// The host's request that is held until there is an event, or null. Under the global lock.
+extern logical_request *event_notify_request;
+
+// Once at start-up. An event logged before it is a lock-up.
+void init_event_notifier();
+
+// Any context, with or without the global lock, which a delivery to the host gives up for a moment. It never sleeps.
+// events.h says what the parameters mean.
+void _log_event(event_id event, u64 p1 = 0, u64 p2 = 0, u32 p3 = 0, u32 p4 = 0, u32 p5 = 0);
+
+// Points the host's position in the kept log at the oldest entry.
+void reset_ris_host_event_ptr();
+
+// For the background task: on every pass, to deliver what was logged outside a task; and about once a second, to run
+// down the time-out of a held request.
+void check_for_event_to_host();
+void event_timeout_elapse(u32 elapsed_ticks);
+
+// For debugging the host's tools: logs the next of a list of made-up events.
+void auto_generate_event();
+
+// BMIC handlers.
+int bmic_notify_on_event(logical_request *request);
+int bmic_async_event_notify(logical_request *request);
+
+// The ticks left until a held request times out; 0 when none is running down.
+extern shared<u32> async_event_timeout;
+
+}  // namespace tarvo

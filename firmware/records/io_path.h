@@ -1,0 +1,121 @@
+// The state of the I/O path: what lies between the host's command and the drives' queues.
+#pragma once
+#include "firmware/base/limits.h"
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
+#include "firmware/records/requests/host_transport.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+
+namespace tarvo {
+
+struct deferred_block;
+
+// Bits of diags_options, which make the firmware misbehave for a test.
+constexpr u32 DIAGS_NO_REMAP_ON_READ = 1u << 0;
+constexpr u32 DIAGS_NO_SURFACE_ANALYSIS = 1u << 4;
+constexpr u32 DIAGS_NEVER_FAIL_DRIVES = 1u << 8;
+constexpr u32 DIAGS_WRITE_BACK_WITHOUT_BACKUP = 1u << 10;
+constexpr u32 DIAGS_BOARD_COUNTS_AS_BACKED = 1u << 14;
+constexpr u32 DIAGS_AUTO_EVENTS = 1u << 16;
+constexpr u32 DIAGS_DIRECT_ACCESS = 1u << 17;
+constexpr u32 DIAGS_TOGGLE_DRIVE_CACHE = 1u << 21;
+constexpr u32 DIAGS_READ_COPY_0 = 1u << 23;
+constexpr u32 DIAGS_READ_COPY_1 = 1u << 24;
+constexpr u32 DIAGS_BATTERY_TEST = 1u << 25;
+constexpr u32 DIAGS_QUEUE_DEPTH = 1u << 26;
+constexpr u32 DIAGS_RETURN_COMMANDS_AT_ONCE = 1u << 28;
+constexpr u32 DIAGS_ALL_MEMBERS_USABLE = 1u << 29;
+constexpr u32 DIAGS_ALWAYS_SCAN = 1u << 30;
+constexpr u32 DIAGS_SKIP_HOST_READS = 1u << 31;
+
+// Values of spare_activation_state.
+constexpr u8 SPARE_ACTIVATION_IDLE = 0;
+constexpr u8 SPARE_ACTIVATION_SPIN_UP = 1;
+constexpr u8 SPARE_ACTIVATION_REQUESTED = 2;
+
+constexpr u32 NO_BACKGROUND_UNIT = 0xFFFFFFFF;
+
+struct io_path_vars {
+    // Host commands.
+    pcie_transport_api_tbl transport;  // a copy of the active one
+    shared<u32> cmds;                  // received and not yet completed
+    shared<u32> average_cmds;          // times 1024
+    shared<u32> logical_io_submitted;
+    shared<u32> logical_io_completed;
+    shared<u32> active_host_read_count;
+    shared<u32> active_write_thru_count;
+    shared<u32> unit_io_count[MAX_UNITS];  // host reads and writes in flight
+    shared<u32> last_host_read_time;       // on the fine timer: when active_host_read_count last fell to 0
+    shared<u32> volume_written;            // by anyone, since the start
+    shared<u8> host_io_seen;               // cleared by the background task
+    shared<u8> host_queue_attributes;      // a command's own queue attribute is passed on
+    shared<u8> host_long_timeouts;
+    shared<u8> unit_attentions_enabled;
+    shared<u32> units_with_attention;
+
+    // The Parse task's work.
+    OS_SpinLock inbound_lock;  // also guards the free command buffers
+    listbuff *inbound_head;
+    listbuff *inbound_tail;
+    shared<u32> parse_signalled;
+    shared<u8> dispatch_needed;            // a retry or a queued request may be waiting
+    shared<logical_request *> retry_head;  // these two lists change under the global lock
+    logical_request *retry_tail;
+    shared<logical_request *> dispatch_head;
+    logical_request *dispatch_tail;
+    shared<u8> spare_activation_state;
+    shared<u8> cache_change_requested;
+
+    // The Complete task's work, under the global lock.
+    preq_struct *complete_head;
+    preq_struct *complete_tail;
+    shared<deferred_block *> deferred_free_lpram_head;
+    bool complete_signalled;
+
+    // The request pools.
+    OS_SpinLock logical_pool_lock;
+    shared<u32> free_logicals;
+    OS_SpinLock physical_pool_lock;
+    preq_struct *free_physicals;
+
+    // Requests at the drives, by expiry. Walk the list with the global lock and preq_timeout_Lock.
+    shared<u32> physicals_outstanding;
+    preq_struct *outstanding_physicals;
+    preq_struct *outstanding_physicals_tail;
+    shared<u8> driver_disabled;  // drive I/O is held while a removal is handled
+    shared<u8> sas_io_is_halted;
+    shared<u8> reset_recovery_active;
+    shared<u32> step_elevator_size;
+    shared<u8> elevator_sort_off;
+
+    // The configuration.
+    shared<u8> abnormal_volume_state;  // the record in memory must not be saved, and volume I/O is refused
+    shared<u8> configuration_changing;
+    shared<u8> encryption_enabled;
+    shared<u8> all_connectors_hba;
+    shared<u8> all_connectors_raid;
+    shared<u8> validate_command_lists;
+    shared<u8> disable_elevator;
+    shared<u16> elevator_trend_count;
+    shared<u32> more_cfg_flags;
+    shared<u8> misc_cfg_flags;
+
+    // Background work.
+    shared<u8> rebuild_running;
+    shared<u8> expand_needed;
+    shared<u8> expand_running;
+    shared<u32> background_unit;
+
+    // Statistics, logs and tests.
+    shared<u8> pms_running;
+    shared<u8> logical_logging;
+    shared<u8> request_logging;  // of physical requests
+    shared<u8> dma_logging;
+    shared<u8> artificial_failure_mode;
+    shared<u8> injected_error_types;
+    shared<u32> diags_options;
+};
+
+extern io_path_vars IoPathVars;
+
+}  // namespace tarvo

@@ -1,0 +1,58 @@
+// The I/O path's way to the host, whatever the interface between them.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+enum host_transport_type : u32 { HOST_TRANSPORT_NONE = 0, HOST_TRANSPORT_CISS = 1 };
+
+// What ties a logical request to the host's command. All zero in a request of the firmware's own.
+struct host_part {
+    u32 transport;        // a host_transport_type
+    bool no_count;        // its completion doesn't count in logical_io_completed
+    bool latency_sample;  // statistics were running when it arrived
+    u32 arrival_time;     // by the low-precision timer
+    listbuff *parent;
+};
+
+struct pcie_transport_api_tbl {
+    u32 type;
+
+    // Makes a logical request of a command; null when the command was refused or has been answered.
+    logical_request *(*parse_request)(listbuff *command);
+
+    // Hands the command back to the host.
+    void (*notify_completion)(host_part *host);
+
+    // Stages a ciss_status and the residual byte count. Does nothing for a request without a host command.
+    void (*set_cmd_status)(host_part *host, u16 status, u32 residual);
+
+    // Stages a SCSI status and returns where the caller writes up to 256 bytes of sense data; null for a request
+    // without a host command. A length of 0 with CHECK CONDITION stands for 18.
+    u8 *(*set_scsi_resp_data)(host_part *host, u8 scsi_status, u8 sense_length);
+
+    int (*init)();
+    int (*shutdown)();
+    void (*heartbeat)();
+    void (*lockup)();
+    void (*notify_host_rescan)();
+};
+
+// Both return 0, or 1 after saying why not.
+int host_transport_initialize(u32 type);
+int host_transport_shutdown();
+
+// The active transport's operations of these names. They do nothing when no transport is active.
+void host_set_cmd_status(host_part *host, u16 status, u32 residual = 0);
+u8 *host_set_scsi_resp_data(host_part *host, u8 scsi_status, u8 sense_length);
+
+// Stages target status, CHECK CONDITION and fixed-format sense data. The request's own status is the caller's to set.
+void host_set_check_condition(host_part *host, u8 sense_key, u8 asc, u8 ascq = 0);
+
+// Any context. Counts the command out and hands it back to whoever sent it.
+void host_transport_notify_completion(host_part *host);
+
+// Host commands that have been passed to execution and not completed.
+u32 logical_io_count();
+
+}  // namespace tarvo

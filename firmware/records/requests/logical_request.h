@@ -1,0 +1,121 @@
+// The logical request, which carries every piece of work done on a volume or on behalf of a task.
+#pragma once
+#include "firmware/base/limits.h"
+#include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/records/requests/dma_status.h"
+#include "firmware/records/requests/host_transport.h"
+#include "firmware/records/requests/request_status.h"
+#include "firmware/records/requests/request_type.h"
+
+namespace tarvo {
+
+// Bits of logical_request::flags.
+constexpr u8 LREQ_RESERVED = 0x01;  // one task's own
+constexpr u8 LREQ_PHYSICAL_IN_USE = 0x02;
+constexpr u8 LREQ_SG_ALLOCATED = 0x08;
+constexpr u8 LREQ_COUNTS_AS_HOST_IO = 0x10;
+
+// The bit of logical_request::recovery_flags.
+constexpr u8 LREQ_IN_RECOVERY = 0x80;
+
+constexpr u8 QUEUE_ATTRIBUTE_SIMPLE = 4;
+constexpr u8 NO_FATAL_DRIVE = 255;
+constexpr u8 LOGICAL_RETRIES = 3;
+constexpr u16 WAKE_NOBODY = 19;
+
+// What a completion callback wants done with its request.
+constexpr int CALLBACK_KEEP = 0;
+constexpr int CALLBACK_FREE = 1;
+constexpr int CALLBACK_CONTINUE = 2;
+
+using logical_callback = int (*)(logical_request *request, void *private_data, u8 status);
+
+constexpr unsigned MAX_REQUEST_CACHE_LINES = 68;
+constexpr unsigned MAX_CACHE_SG_ELEMENTS = 130;
+
+// The write cache's notes on a request.
+struct cache_part {
+    u64 cache_line;  // the tag of its first line
+    u16 cache_set;
+    u8 line_offset;
+    u8 cache_waits;  // bit n: it has had a wait of kind n
+    u32 line_count;
+    u32 first_line_index;
+    u32 blocking_line;
+    u32 cache_lines[MAX_REQUEST_CACHE_LINES];
+
+    // The host's own range, while the request reads a wider one to fill lines.
+    u64 saved_block;
+    u32 saved_count;
+    u32 saved_line_count;
+    u8 saved_offset;
+    u32 fill_slot_index;
+
+    dma_cdb move;
+    sg_element sg[MAX_CACHE_SG_ELEMENTS];
+};
+
+// Owned by the path that holds it. It comes from the pool with whatever sanitize_logical_request doesn't clear.
+struct logical_request {
+    bool is_free;  // under the pool's lock
+    u8 unit;
+    u8 command;         // BMIC_*
+    shared<u8> status;  // STATUS_*
+    u8 retry_count;     // times that the whole request may still be executed again
+    shared<u8> flags;   // LREQ_*
+    u8 lreq_log_enabled;
+    u8 queue_attribute;
+    shared<u8> fatal_phys_drive;
+    shared<u32> request_type;  // RT_*
+    host_part host;
+    preq_struct *physical;  // paired with it for good
+
+    logical_callback callback;
+    void *private_data;
+    void (*second_callback)(logical_request *request, void *user_data);  // runs once, before `callback`
+    void *user_data;
+    shared<u16> wake_id;  // the task that waits for it, or WAKE_NOBODY
+
+    u8 cdb[16];
+    u64 block;        // of a management command: its parameter
+    u32 block_count;  // of a management command: the bytes that the host announced
+
+    // Drive requests still to complete. A mapper that doesn't know their number yet starts at all ones, and adds the
+    // number plus one when it is done.
+    shared<u32> physical_count;
+    logical_data *volume;  // the layout that it is mapped through
+
+    u8 extra_retry_count;
+    u8 QueueByte;
+    u8 msix_vector;
+    shared<u8> recovery_flags;
+    shared<u8> recovery_repeats;  // cleared when a request that is not background work fails
+    u32 start_time;               // on the fine timer; valid with lreq_log_enabled
+
+    u32 buffer_size;
+    void *buffer;  // from the heap; freed with the request
+
+    logical_request *next;        // of a chain that completes together, or in the expansion's list of RT_OLD_LAYOUT
+    logical_request *previous;    // in that list
+    logical_request *retry_link;  // in the retry list, or waiting for the cache
+    logical_request *next_dispatch;
+    logical_request *linked_request;  // the read fill that the cache has taken over, or wants sent instead
+
+    dma_status wcxc_transfer_status;
+
+    u32 sg_count;
+    sg_element *sg;  // simple_array, the host's own list, or a heap block when sg_count is above INLINE_SG_ELEMENTS
+    sg_element simple_array[INLINE_SG_ELEMENTS];
+
+    cache_part cache;
+};
+
+// Makes one of the firmware's own buffers the request's data.
+inline void set_single_sg(logical_request *request, const void *buffer, u32 bytes)
+{
+    request->simple_array[0] = {address_of(buffer), bytes, 0};
+    request->sg = request->simple_array;
+    request->sg_count = 1;
+}
+
+}  // namespace tarvo

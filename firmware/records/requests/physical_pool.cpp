@@ -1,0 +1,182 @@
+// The fixed pool of physical requests.
+#include "firmware/records/requests/physical_pool.h"
+
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/resource/stall_queue.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "platform/memory.h"
+
+namespace tarvo {
+
+preq_struct *physical_pool_start;
+shared<u32> alloc_physical_stall_count;
+shared<u32> preq_sg_free_count;
+
+namespace {
+
+// Guarded by the pool's lock, like the free list.
+stall_queue stalled;
+
+// A free request is poisoned, so that the address sanitizer reports whoever still uses it.
+preq_struct *pop()
+{
+    preq_struct *request = IoPathVars.free_physicals;
+    if (request) {
+        IoPathVars.free_physicals = request->next_free;
+        request->next_free = nullptr;
+        request->is_free = false;
+        unpoison_memory(&request->originator_code, PREQ_COMMAND_BYTES);
+    }
+    return request;
+}
+
+void push(preq_struct *request)
+{
+    poison_memory(&request->originator_code, PREQ_COMMAND_BYTES);
+    request->is_free = true;
+    request->next_free = IoPathVars.free_physicals;
+    IoPathVars.free_physicals = request;
+}
+
+bool has_overflow_list(const preq_struct *request)
+{
+    return request->physical_transfer.sg_count > INLINE_SG_ELEMENTS;
+}
+
+// The port driver may need two elements more than there are.
+void *alloc_port_list(u32 elements)
+{
+    return __mem_alloc(MEM_SHRAM, MEM_WAIT, (elements - INLINE_SG_ELEMENTS + 2) * sizeof(sg_element));
+}
+
+}  // namespace
+
+int init_physical_request_pool()
+{
+    physical_pool_start = mem_alloc_zeroed<preq_struct>(MEM_LPRAM, MEM_NO_WAIT, MAX_PHYSICAL_REQUESTS);
+    if (!physical_pool_start)
+        return -1;
+
+    OS_InitializeSpinLock(&IoPathVars.physical_pool_lock);
+    for (unsigned i = MAX_PHYSICAL_REQUESTS; i-- > 0;)
+        push(&physical_pool_start[i]);
+    return 0;
+}
+
+preq_struct *alloc_physical_request()
+{
+    return pop_or_wait(IoPathVars.physical_pool_lock, stalled, alloc_physical_stall_count, pop);
+}
+
+preq_struct *alloc_physical_startup()
+{
+    {
+        spin_guard guard(IoPathVars.physical_pool_lock);
+        if (preq_struct *request = pop())
+            return request;
+    }
+    LOCKUP(LU_MEM_ALLOC_PHYSICAL_STARTUP, 0, nullptr);
+    return nullptr;
+}
+
+void free_physical_request(preq_struct *request)
+{
+    if (!request)
+        return;
+
+    free_physical_sg(request);
+    if (request->pool_flags & PREQ_PAIRED)
+        return;
+    sanitize_physical(request);
+    push_and_wake(IoPathVars.physical_pool_lock, stalled, request, push);
+}
+
+void alloc_physical_sg(preq_struct *request, u32 elements)
+{
+    transfer_description &transfer = request->physical_transfer;
+    const size_t bytes = sizeof(sg_overflow) + (elements - INLINE_SG_ELEMENTS) * sizeof(sg_element);
+
+    transfer.PAL_sg_ptr = alloc_port_list(elements);
+    transfer.sg_ptr = static_cast<sg_overflow *>(__mem_alloc(MEM_LPRAM, MEM_WAIT, bytes));
+    transfer.sg_ptr->other_users = 0;
+}
+
+void share_physical_sg(preq_struct *copy)
+{
+    if (!has_overflow_list(copy))
+        return;
+
+    transfer_description &transfer = copy->physical_transfer;
+    ++transfer.sg_ptr->other_users;
+    transfer.PAL_sg_ptr = alloc_port_list(transfer.sg_count);
+}
+
+void free_physical_sg(preq_struct *request)
+{
+    if (!request || !has_overflow_list(request))
+        return;
+
+    transfer_description &transfer = request->physical_transfer;
+    sg_overflow *list = transfer.sg_ptr;
+    void *port_list = transfer.PAL_sg_ptr;
+    transfer.sg_ptr = nullptr;
+    transfer.PAL_sg_ptr = nullptr;
+    transfer.sg_count = 0;
+
+    if (list->other_users-- == 0) {
+        ++preq_sg_free_count;
+        __mem_free(MEM_LPRAM, list);
+    }
+    __mem_free(MEM_SHRAM, port_list);
+}
+
+void sanitize_physical(preq_struct *request)
+{
+    if (!request)
+        return;
+
+    dma_status &dma = request->wcxc_transfer_status;
+    dma.status.reset();
+    dma.flags.reset();
+    dma.sequence_count.reset();
+    dma.callback = nullptr;
+
+    transfer_description &transfer = request->physical_transfer;
+    transfer.host_sg_flags = 0;
+    transfer.flags = 0;
+    transfer.buffer_index = nullptr;
+    transfer.datum_staging_buffer_index = nullptr;
+
+    request->request_type = PREQ_TYPE_SCSI;
+    request->q_type = 0;
+    request->priority = SMGR_PRIORITY_NONE;
+    request->scsi_lun = 0;
+    request->next_request = nullptr;
+    request->sequence = nullptr;
+    request->xor_read = 0;
+    request->xor_tag = 0;
+    request->xor_multiply_count = 0;
+}
+
+unsigned physical_requests_available()
+{
+    spin_guard guard(IoPathVars.physical_pool_lock);
+    unsigned count = 0;
+    for (const preq_struct *request = IoPathVars.free_physicals; request; request = request->next_free)
+        count++;
+    return count;
+}
+
+unsigned physical_request_is_free(const preq_struct *request)
+{
+    unsigned place = 1;
+    for (const preq_struct *free = IoPathVars.free_physicals; free; free = free->next_free, place++)
+        if (free == request)
+            return place;
+    return 0;
+}
+
+}  // namespace tarvo

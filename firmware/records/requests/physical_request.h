@@ -1,0 +1,235 @@
+// The physical request: one command to one device.
+#pragma once
+#include "firmware/records/requests/logical_request.h"
+
+namespace tarvo {
+
+struct xrram_desc;
+
+// Values of preq_struct::originator_code.
+constexpr u8 ORIG_HOST_IO = 0;
+constexpr u8 ORIG_PASS_THROUGH = 1;
+constexpr u8 ORIG_TRANSFER = 2;
+constexpr u8 ORIG_INTERNAL_COMMAND = 3;
+constexpr u8 ORIG_ICL_COMPLETION = 4;
+constexpr u8 ORIG_RAPID_PARITY_INIT = 5;
+
+// Values of preq_struct::operation_type.
+constexpr u8 DISK_OPERATION = 0;
+constexpr u8 HOST_BUFFER_OPERATION = 1;
+constexpr u8 ZERO_CHECK_OPERATION = 2;
+constexpr u8 ZERO_CHECK_OPERATION_FIND_MM = 3;
+constexpr u8 RECOVER_OPERATION = 4;
+constexpr u8 RECOVER_OPERATION_POTENTIAL = 5;
+
+// Values of preq_struct::request_type.
+constexpr u8 PREQ_TYPE_SCSI = 0;
+constexpr u8 PREQ_TYPE_SMP = 1;
+constexpr u8 PREQ_TYPE_ATA_PASSTHRU = 2;
+constexpr u8 PREQ_TYPE_ADAPTER = 3;
+
+// Values of pal_phy_req::RequestType.
+constexpr u32 PAL_REQ_TYPE_SAS = 1;
+constexpr u32 PAL_REQ_TYPE_SMP = 2;
+constexpr u32 PAL_REQ_TYPE_ADAPTER = 4;
+constexpr u32 PAL_REQ_TYPE_ATA_PASSTHRU = 8;
+
+// Values of preq_struct::priority.
+constexpr u8 SMGR_PRIORITY_NONE = 0;
+constexpr u8 SMGR_PRIORITY_HIGHEST = 1;
+constexpr u8 SMGR_PRIORITY_LOWEST = 15;
+
+// Values of preq_struct::iop_error: how the port layer saw the command end.
+constexpr u8 IOP_GOOD = 0x00;
+constexpr u8 IOP_ABORTED = 0x02;      // also: the device was pulled
+constexpr u8 IOP_SCSI_STATUS = 0x04;  // see iop_scsi_status and the sense data
+constexpr u8 IOP_SELECTION_TIMEOUT = 0x0A;
+constexpr u8 IOP_COMMAND_TIMEOUT = 0x0B;
+constexpr u8 IOP_BUS_RESET = 0x0E;
+constexpr u8 IOP_PARITY_ERROR = 0x0F;
+constexpr u8 IOP_AUTOSENSE_FAILED = 0x10;
+constexpr u8 IOP_DATA_OVERRUN = 0x12;
+constexpr u8 IOP_SEQUENCE_FAILURE = 0x14;
+constexpr u8 IOP_DEVICE_RESET = 0x17;
+constexpr u8 IOP_DATA_UNDERRUN = 0x22;  // see iop_residual
+constexpr u8 IOP_TERMINATED = 0x27;
+constexpr u8 IOP_UNSOLICITED_ABORT = 0x2E;
+constexpr u8 IOP_NO_CONNECTION = 0x30;
+constexpr u8 IOP_NOT_SENT = 0xFF;
+
+// Bits of preq_struct::pool_flags.
+constexpr u8 PREQ_PAIRED = 0x01;            // belongs to a logical request, and never returns to the free list
+constexpr u8 PREQ_START_TIME_VALID = 0x02;  // the statistics or the log want its latency
+
+// Bits of preq_struct::abort_on_timeout.
+constexpr u8 PREQ_TIMED_OUT = 0x01;
+constexpr u8 PREQ_ABORT_WANTED = 0x02;
+
+// Bits of transfer_description::flags.
+constexpr u32 XFER_WRITE = 0x0001;
+constexpr u32 XFER_READ = 0x0002;
+constexpr u32 XFER_CONTROLLER_BUFFER = 0x0004;  // the Error task doesn't retry these
+constexpr u32 XFER_READ_TO_BUFFER = XFER_READ | XFER_CONTROLLER_BUFFER;
+constexpr u32 XFER_STAGING_COPY = 0x8000;  // after the XORs, element 2 is copied to the host
+
+// transfer_description::host_sg_flags when every element names host memory.
+constexpr u64 ALL_HOST_ELEMENTS = ~u64{0};
+
+// preq_struct::xor_multiply_count once its moves have been started.
+constexpr u8 XOR_MOVES_STARTED = 255;
+
+// The part that the port layer and the port drivers see.
+struct pal_phy_req {
+    pal_root *PALRootPtr;
+    u32 RequestType;
+    preq_struct *UserCmdPtr;
+    u64 Handle;
+    u16 PLErr;
+    u64 WrappedHandle;          // the virtual root's handle, while a child root has the request
+    preq_struct *NextFinished;  // in the port driver's list of requests to hand back
+    u8 VXEER_detail[2];
+};
+
+// The elements that don't fit in a request. They follow this header in one heap block.
+struct sg_overflow {
+    shared<u32> other_users;  // copies of the request that share the block
+
+    sg_element *elements() { return reinterpret_cast<sg_element *>(this + 1); }
+};
+
+struct transfer_description {
+    u16 parity_buffer_offset;  // in blocks
+    u32 buffer_size;           // in blocks
+    xrram_desc *buffer_index;  // freed when the request completes
+    xrram_desc *datum_staging_buffer_index;
+    u32 sg_offset;  // where in the host's data it begins, in bytes
+    sg_overflow *sg_ptr;
+    void *PAL_sg_ptr;  // room in SHRAM for the port driver's form of sg_ptr
+    u32 bytes_to_transfer;
+    u64 host_sg_flags;  // bit n: element n names host memory
+    u32 flags;          // XFER_*
+    u32 sg_count;       // of the drive's data only: XOR and copy targets are elements beyond it
+    sg_element sg[INLINE_SG_ELEMENTS];
+
+    sg_element &element(unsigned index)
+    {
+        return index < INLINE_SG_ELEMENTS ? sg[index] : sg_ptr->elements()[index - INLINE_SG_ELEMENTS];
+    }
+};
+
+constexpr unsigned PREQ_SENSE_BYTES = 56;
+
+// The names are those of fixed-format sense. get_sense_info reads either format.
+struct preq_sense {
+    u8 iop_sense_byte_0;
+    u8 iop_sense_byte_1;
+    u8 iop_sense_key;
+    u8 iop_info_dword[4];
+    u8 iop_sense_addl_length;
+    u8 iop_sense_reserved[4];
+    u8 iop_sense_code;
+    u8 iop_sense_qual;
+    u8 iop_sense_fru_code;
+    u8 iop_sense_bit_pointer;
+    u8 iop_sense_field_pointer;
+    u8 iop_sense_product_unique;
+    u8 iop_sense_align[38];
+
+    u8 *bytes() { return &iop_sense_byte_0; }
+    const u8 *bytes() const { return &iop_sense_byte_0; }
+};
+static_assert(sizeof(preq_sense) == PREQ_SENSE_BYTES);
+
+// Owned by the path that holds it. It comes from the pool with whatever sanitize_physical doesn't clear.
+struct preq_struct {
+    u32 start_time;  // on the fine timer
+    u8 pool_flags;
+    bool is_free;  // under the pool's lock
+    u8 bus_resets_occurred;
+    u8 queue_flags;  // 1 while it counts in its drive's huge_outstanding
+    u8 abort_on_timeout;
+
+    // copy_physical_request copies from here to `sense`.
+    u8 originator_code;
+    u8 operation_type;
+    u8 drive;          // the member that the mapping chose
+    u8 parity_drive;   // the same as `drive` in a parity write
+    u8 driver_status;  // STATUS_*
+    u8 cdb_length;
+    u8 iop_scsi_status;  // the SCSI status byte
+    u8 request_type;
+    logical_request *logical;    // may be null
+    shared<u32> sequence_count;  // members of the sequence that it heads which haven't completed
+    u16 actual_drive;            // the device that it is sent to
+    u8 unlock_count;             // holds that its stripe lock starts with
+    u8 q_type;
+    u8 path;
+    u8 bus_id;
+    u8 stripe_operation;  // 0 only waits for overlapping locks, anything else takes one
+    u8 reject_code;
+    uintptr_t iop;
+    pal_phy_req PALPhyReq;
+    preq_struct *next_request;  // in a chain that is scheduled together
+    preq_struct *sequence;      // the request that waits for it; itself when it has a hold on a stripe lock
+    u8 cdb[16];
+    u8 priority;
+    u8 parity_group_number;
+    u16 stripe_lock_id;
+    u64 stripe;
+    u32 stripe_length;
+    dma_status wcxc_transfer_status;
+    u64 block;
+    u64 parity_buffer_address;
+    u8 xor_read;  // its data is XORed into parity_buffer_address when it arrives
+    u8 xor_rd_count;
+    u32 xor_tag;
+    preq_struct *next_xor;
+    u16 scsi_lun;
+    u8 unrotated_drive_index;
+    u8 xor_multiply_count;  // element 0 is XORed into this many elements after it
+    transfer_description physical_transfer;
+    u8 msix_vector;
+    u8 host_direct_flag;  // the port driver must map its buffers
+    u8 retry_count;
+    u8 reset_count;
+    u8 recover_retry_count;
+    u8 iop_error;
+    u32 iop_residual;
+    u32 timeout_value;  // in seconds, where the originator sets its own
+    preq_sense sense;
+
+    // The lists that it can be on.
+    preq_struct *elevator_down;
+    preq_struct *next_stripe;
+    preq_struct *next_free;  // also forward in the list of requests that wait for DMA
+    preq_struct *prev_dma_wait;
+    preq_struct *next_complete;
+    preq_struct *next_recover;
+    preq_struct *timed_prev;
+    preq_struct *timed_next;
+    u32 timed_stamp;
+    preq_struct *prev_outst;
+    preq_struct *next_outst;
+    u32 timeout_expiry;  // in the count of one_sec_tick
+    physical_routine timeout_handler;
+};
+
+// The part from originator_code to the end of `sense`.
+constexpr size_t PREQ_COMMAND_OFFSET = offsetof(preq_struct, originator_code);
+constexpr size_t PREQ_COMMAND_BYTES = offsetof(preq_struct, sense) + sizeof(preq_sense) - PREQ_COMMAND_OFFSET;
+
+// The RT_* bits of the request's logical request, or 0 when it has none.
+inline u32 logical_type_of(const preq_struct *request)
+{
+    return request->logical ? request->logical->request_type.get() : 0;
+}
+
+// READ (10) or (16), and WRITE (10) or (16).
+bool is_read_command(const preq_struct *request);
+bool is_write_command(const preq_struct *request);
+
+// Copies the command, its transfer and its outcome, but neither the pool's fields nor any list link. A copy that
+// will be freed needs share_physical_sg as well.
+void copy_physical_request(preq_struct *to, const preq_struct *from);
+
+}  // namespace tarvo

@@ -1,0 +1,21 @@
+// The console's displays of requests and their pools.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+void print_logical_request(const logical_request *request);
+void print_physical(const char *title, const preq_struct *request);
+void print_raw(const char *title, const u8 *bytes, unsigned count);
+
+// 0 when the list's lengths add up to the request's blocks, else -1 after printing the request.
+int check_sg_data(const logical_request *request);
+
+// check_sg_data for every request of the pool that moves blocks, or only for the free ones.
+void check_logicals(bool only_free);
+
+int show_logical_request_pool(int argc, char **argv);
+int show_physical_request_pool(int argc, char **argv);
+int cli_print_physical_req(int argc, char **argv);
+
+}  // namespace tarvo

@@ -1,0 +1,336 @@
+// Questions to the configuration record.
+#include "firmware/records/volumes/membership.h"
+
+#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/board/hw/board/board.h"
+#include "firmware/ports/pal/pal_api.h"
+#include "firmware/records/io_path.h"
+
+namespace tarvo {
+namespace {
+
+constexpr u8 NO_SUCH_UNIT = 255;
+
+// Whether `holds` is true of the unit, which must be in use, or with ANY_UNIT of one that is.
+template <typename Predicate>
+bool holds_for(unsigned unit, Predicate holds)
+{
+    if (unit != ANY_UNIT)
+        return unit_in_use(unit) && holds(unit);
+
+    for (unsigned each : units_in_use())
+        if (holds(each))
+            return true;
+    return false;
+}
+
+// The members and the spares that stand in for them.
+u32 data_drives(const logical_data *layout)
+{
+    u32 drives = 0;
+    for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
+        drives |= drive_bit(layout->drive_map[slot]) | drive_bit(layout->occupant(slot));
+    return drives;
+}
+
+struct slot_states {
+    u8 member;
+    u8 occupant;
+    bool has_spare;
+};
+
+template <typename Predicate>
+unsigned count_slots(const logical_data *layout, unsigned first, unsigned slots, Predicate counts)
+{
+    unsigned count = 0;
+    for (unsigned slot = first; slot < first + slots && slot < layout->physical_drive_count; slot++) {
+        const unsigned member = layout->drive_map[slot];
+        const unsigned occupant = layout->spare_map[member];
+        count += counts(slot_states{layout->drive_state[member], layout->drive_state[occupant], occupant != member});
+    }
+    return count;
+}
+
+unsigned count_slots_in_state(const logical_data *layout, unsigned first, unsigned slots, unsigned state)
+{
+    return count_slots(layout, first, slots, [state](slot_states slot) {
+        if (state == MEMBER_REBUILD)
+            return slot.member == state || slot.occupant == state;
+        return (slot.member == MEMBER_FAILED ? slot.occupant : slot.member) == state;
+    });
+}
+
+unsigned count_spared_slots(const logical_data *layout, unsigned group, u8 member_state, u8 spare_state)
+{
+    const unsigned slots = layout->drives_per_parity_group;
+    return count_slots(layout, group * slots, slots, [=](slot_states slot) {
+        return slot.has_spare && slot.member == member_state && slot.occupant == spare_state;
+    });
+}
+
+bool is_changing_keys(u8 state)
+{
+    return state == VOL_PLAINTEXT_CONVERTING || state == VOL_DEK_REKEYING || state == VOL_PLAINTEXT_CONVERSION_QUEUED ||
+           state == VOL_DEK_REKEY_QUEUED;
+}
+
+bool lacks_drives(u8 state)
+{
+    return state == VOL_FAILED || state == VOL_WRONG_REPLACE || state == VOL_LOOSE_CABLE;
+}
+
+}  // namespace
+
+bool unit_in_use(unsigned unit)
+{
+    return get_logical_volume_state(unit) != VOL_UNUSED;
+}
+
+logical_data *get_current_logical_data(unsigned unit)
+{
+    return global_ris && unit < MAX_UNITS ? unit_cfg(unit) : nullptr;
+}
+
+logical_data *get_logical_data(unsigned unit)
+{
+    logical_data *current = get_current_logical_data(unit);
+    return current && expand_pending(unit) ? unit_old_cfg(unit) : current;
+}
+
+u64 ris_blocks_on_volume(unsigned unit)
+{
+    const logical_data *layout = get_current_logical_data(unit);
+    return layout ? layout->blocks_on_volume : 0;
+}
+
+u8 get_logical_volume_state(unsigned unit)
+{
+    const logical_data *layout = get_current_logical_data(unit);
+    return layout ? layout->volume_state.get() : u8{VOL_UNUSED};
+}
+
+bool drive_in_layout(const logical_data *layout, unsigned drive)
+{
+    return drive < MAX_DRIVES && (data_drives(layout) & drive_bit(drive));
+}
+
+bool drive_in_unit(unsigned drive, unsigned unit)
+{
+    return holds_for(unit, [drive](unsigned each) { return drive_in_layout(unit_cfg(each), drive); });
+}
+
+bool drive_in_old_unit(unsigned drive, unsigned unit)
+{
+    return expand_pending(unit) && holds_for(unit, [drive](unsigned each) {
+               return expand_pending(each) && drive_in_layout(unit_old_cfg(each), drive);
+           });
+}
+
+bool spare_for_unit(unsigned drive, unsigned unit)
+{
+    return drive < MAX_DRIVES &&
+           holds_for(unit, [drive](unsigned each) { return unit_cfg(each)->spare_assignment_map.has(drive); });
+}
+
+bool configured(unsigned drive)
+{
+    return drive < MAX_DRIVES && (configured_drives(global_ris) & drive_bit(drive));
+}
+
+u32 member_mask(const logical_data *layout)
+{
+    u32 members = 0;
+    for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
+        members |= drive_bit(layout->drive_map[slot]);
+    return members;
+}
+
+u32 configured_drives(const ris *image)
+{
+    u32 drives = 0;
+    for (unsigned unit : units_in_use(image)) {
+        drives |= image->array_config.logical[unit].cfg.spare_assignment_map.mask();
+        for_each_layout(image, unit, [&](const logical_data &layout) { drives |= data_drives(&layout); });
+    }
+    return drives;
+}
+
+bool data_drive_in_any_unit(unsigned drive)
+{
+    return drive < MAX_DRIVES &&
+           holds_for(ANY_UNIT, [drive](unsigned unit) { return member_mask(unit_cfg(unit)) & drive_bit(drive); });
+}
+
+bool spare_in_use(unsigned drive)
+{
+    return drive < MAX_DRIVES && holds_for(ANY_UNIT, [drive](unsigned unit) {
+               return data_drives(unit_cfg(unit)) & ~member_mask(unit_cfg(unit)) & drive_bit(drive);
+           });
+}
+
+bool matching_drive_map(unsigned unit_a, unsigned unit_b)
+{
+    return unit_in_use(unit_a) && unit_in_use(unit_b) && member_mask(unit_cfg(unit_a)) == member_mask(unit_cfg(unit_b));
+}
+
+bool valid_drive_index_for_configured_drives(const logical_data *layout)
+{
+    for (unsigned slot = 0; slot < layout->physical_drive_count && slot < count_of(layout->drive_map); slot++)
+        if (layout->drive_map[slot] >= MAX_DRIVES)
+            return false;
+    return !layout->spare_assignment_map.any(MAX_DRIVES);
+}
+
+bool overlapping_sectors(const logical_data *layout, u64 first, u64 count)
+{
+    return first < layout->offset_to_data + layout->blocks_per_drive && layout->offset_to_data < first + count;
+}
+
+bool overlapping_volumes(unsigned unit, u32 drives, u64 first, u64 count)
+{
+    return unit_in_use(unit) && (data_drives(unit_cfg(unit)) & drives) &&
+           overlapping_sectors(unit_cfg(unit), first, count);
+}
+
+bool overlaps_expanding_volumes(unsigned unit)
+{
+    return holds_for(ANY_UNIT, [unit](unsigned other) {
+        const logical_data *before = unit_old_cfg(other);
+        return other != unit && expand_pending(other) &&
+               overlapping_volumes(unit, data_drives(before), before->offset_to_data, before->blocks_per_drive);
+    });
+}
+
+unsigned ris_get_volume_id(unsigned drive, u64 block)
+{
+    for (unsigned unit : units_in_use())
+        if (drive_in_layout(unit_cfg(unit), drive) && overlapping_sectors(unit_cfg(unit), block, 1))
+            return unit;
+    return MAX_UNITS;
+}
+
+bool can_expand(unsigned unit)
+{
+    if (!unit_in_use(unit) || !expand_pending(unit))
+        return false;
+
+    const logical_data *before = unit_old_cfg(unit);
+    for (unsigned member : bits_in(member_mask(before))) {
+        const bool being_replaced = before->spare_map[member] != member && before->drive_state[member] == MEMBER_OK;
+        if (being_replaced || PAL_API_GetAllAccelPathIoCount(member) != 0)
+            return false;
+    }
+    return true;
+}
+
+bool is_unit_ssd_only(unsigned unit)
+{
+    const logical_data *layout = get_current_logical_data(unit);
+    if (!layout)
+        return false;
+
+    const u8 rule = layout->drive_type_mix_allowance;
+    return rule == DRIVE_RULE_SSD || rule == DRIVE_RULE_SAS_SSD || rule == DRIVE_RULE_SATA_SSD;
+}
+
+u8 report_unit_encryption_flags(unsigned unit)
+{
+    const logical_data *layout = get_current_logical_data(unit);
+    return layout ? layout->unit_encryption_flags : 0;
+}
+
+bool controller_supports_fault_tolerance(unsigned fault_tolerance)
+{
+    if (fault_tolerance == FT_NWAY_MIRROR)
+        return !(board_get_marketing_restrictions() & RESTRICT_NO_ADVANCED_LEVELS);
+    return fault_tolerance == FT_RAID0 || fault_tolerance == FT_RAID1 || fault_tolerance == FT_RAID5;
+}
+
+bool controller_supports_unit_cfg(unsigned unit)
+{
+    const logical_data *layout = get_current_logical_data(unit);
+    return layout && controller_supports_fault_tolerance(layout->fault_tolerance_mode);
+}
+
+u8 encryption_pseudo_unit_state(const logical_data *layout)
+{
+    const u8 state = layout->volume_state;
+    const u8 flags = layout->unit_encryption_flags;
+    if (flags == 0 || lacks_drives(state) || state == VOL_UNUSED || state == VOL_ERASING)
+        return state;
+
+    if ((flags & (CRYPT_ENCRYPTED | CRYPT_CONVERSION_QUEUED | CRYPT_CONVERTING)) && !IoPathVars.encryption_enabled)
+        return VOL_CIPHERTEXT_LOCKOUT;
+    if (flags & CRYPT_NEEDS_KEY)
+        return VOL_NEED_CRYPTO_KEY;
+    if (flags & CRYPT_REKEY_QUEUED)
+        return VOL_DEK_REKEY_QUEUED;
+    if (flags & CRYPT_REKEYING)
+        return VOL_DEK_REKEYING;
+    if (flags & CRYPT_CONVERSION_QUEUED)
+        return VOL_PLAINTEXT_CONVERSION_QUEUED;
+    if (flags & CRYPT_CONVERTING)
+        return VOL_PLAINTEXT_CONVERTING;
+    return state;
+}
+
+bool valid_unit_state_for_io(const logical_data *layout)
+{
+    if (layout->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED)
+        return false;
+
+    const u8 state = encryption_pseudo_unit_state(layout);
+    return state == VOL_OK || state == VOL_DEGRADED || state == VOL_NEEDS_REBUILD || state == VOL_REBUILDING ||
+           is_changing_keys(state);
+}
+
+u8 get_unit_status(unsigned unit, u8 *state, u8 *raw_state, u32 *state_bits, const logical_data *layout)
+{
+    if (!get_current_logical_data(unit) || !state)
+        return NO_SUCH_UNIT;
+
+    u8 raw = layout->volume_state;
+    *state = encryption_pseudo_unit_state(layout);
+    if (!lacks_drives(*state)) {
+        if (IoPathVars.abnormal_volume_state)
+            *state = raw = VOL_NOT_AVAILABLE;
+        else if (layout->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED)
+            *state = VOL_UNSUPPORTED;
+        else if (expand_pending(unit) && !is_changing_keys(*state))
+            *state = raw = IoPathVars.expand_running && xp.unit == unit ? VOL_EXPANDING : VOL_NEEDS_EXPAND;
+    }
+
+    if (raw_state)
+        *raw_state = raw;
+    if (state_bits)
+        *state_bits = 0;
+    return 0;
+}
+
+unsigned count_drives_in_state(const logical_data *layout, unsigned state)
+{
+    return count_slots_in_state(layout, 0, layout->physical_drive_count, state);
+}
+
+unsigned count_drives_in_group_in_state(const logical_data *layout, unsigned group, unsigned state)
+{
+    return count_slots_in_state(layout, group * layout->drives_per_parity_group, layout->drives_per_parity_group,
+                                state);
+}
+
+unsigned count_spare_replacement_drives_in_group(const logical_data *layout, unsigned group)
+{
+    return count_spared_slots(layout, group, MEMBER_FAILED, MEMBER_REBUILD);
+}
+
+unsigned count_predictive_spare_replacement_drives_in_group(const logical_data *layout, unsigned group)
+{
+    return count_spared_slots(layout, group, MEMBER_OK, MEMBER_REBUILD);
+}
+
+unsigned count_spare_ok_drives_in_group(const logical_data *layout, unsigned group)
+{
+    return count_spared_slots(layout, group, MEMBER_REBUILD, MEMBER_OK);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,457 @@
+// The configuration record: the controller's parameters, its event log, the drives it knows and its volumes. One
+// image lives in memory, and every member and spare keeps two copies of it.
+//
+// The offsets are those of the stored form too; ris_format.h converts between the two. The record changes under the
+// global lock and is read without it. A change reaches the drives with the next save_ris().
+#pragma once
+#include "firmware/base/bit_set.h"
+#include "firmware/base/limits.h"
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
+#include "firmware/protocol/bmic/config_buffer.h"
+#include "firmware/protocol/volume_codes.h"
+#include "firmware/records/volumes/rebuild_progress.h"
+
+namespace tarvo {
+
+// Where a routine takes them, these mean every unit or drive; where it returns them, none.
+constexpr unsigned ANY_UNIT = MAX_UNITS;
+constexpr unsigned ANY_DRIVE = MAX_DRIVES;
+
+constexpr unsigned RIS_BLOCKS = 676;
+constexpr unsigned RIS_DRIVES = 256;  // the format's tables have room for more drives than this controller
+constexpr unsigned RIS_BOXES = 16;
+constexpr unsigned RIS_EVENTS = 128;
+constexpr u32 NO_VOLUME_IDENTIFIER = 0xFFFFFFFF;
+
+inline constexpr char ris_signature[] = "QVVX_RIS";
+
+// A set of drives or units, a bit each.
+template <typename Word, unsigned Bits>
+struct ris_bitmap {
+    static constexpr unsigned WORD_BITS = 8 * sizeof(Word);
+    shared<Word> word[Bits / WORD_BITS];
+
+    bool has(unsigned index) const { return (word[index / WORD_BITS] & bit(index)) != 0; }
+    void add(unsigned index) { word[index / WORD_BITS] |= bit(index); }
+    void remove(unsigned index) { word[index / WORD_BITS] &= ~bit(index); }
+    void set(unsigned index, bool member) { member ? add(index) : remove(index); }
+    void clear() { assign(0); }
+
+    bool any(unsigned from = 0) const
+    {
+        for (unsigned index = from; index < Bits; index++)
+            if (has(index))
+                return true;
+        return false;
+    }
+
+    // The first 32 as a mask, and back; assign() leaves no others in the set.
+    u32 mask() const
+    {
+        u32 bits = 0;
+        for (unsigned i = 0; i < 32 / WORD_BITS; i++)
+            bits |= u32{word[i]} << (i * WORD_BITS);
+        return bits;
+    }
+
+    void assign(u32 bits)
+    {
+        for (unsigned i = 0; i < Bits / WORD_BITS; i++)
+            word[i] = i < 32 / WORD_BITS ? bits >> (i * WORD_BITS) : 0;
+    }
+
+    static constexpr u64 bit(unsigned index) { return u64{1} << (index % WORD_BITS); }
+};
+using drive_bitmap = ris_bitmap<u16, RIS_DRIVES>;
+using unit_bitmap = ris_bitmap<u32, MAX_UNITS>;
+
+// Every section opens with one of these, but only that of the header section is maintained.
+struct ris_entry_header {
+    u32 crc;  // of the stored form, from `signature` up to `valid_length`
+    char signature[8];
+    u16 version;
+    u16 size_in_blks;    // unused
+    u32 update_counter;  // unused: see `save_count`
+    u32 valid_length;
+    u8 reserved[8];
+};
+
+struct ris_header {
+    u8 drive_id;  // in a stored copy, the index that its drive had
+    u8 reserved_1[3];
+    ris_entry_header entry;
+    u8 reserved_36[4060];
+};
+
+// `drive_cfg_flags`
+constexpr u8 DRIVE_CFG_HONOUR_FUA = 0x01;  // also: saved rebuild progress counts despite a drive's write cache
+constexpr u8 DRIVE_CFG_WRITE_CACHE_ON = DRIVE_CFG_HONOUR_FUA;  // of every drive
+constexpr u8 DRIVE_CFG_RETENTION_TEST = 0x02;
+constexpr u8 DRIVE_CFG_NO_ZONE_SKIPPING = 0x08;
+constexpr u8 DRIVE_CFG_SKIP_UNWRITTEN_ZONES = 0x10;  // rather than only those never accessed
+constexpr u8 DRIVE_CFG_WRITE_CACHE_OFF = 0x20;
+constexpr u8 DRIVE_CFG_FAIL_ON_PREDICTION = 0x40;
+constexpr u8 DRIVE_CFG_PREDICTIVE_SPARES = 0x80;
+
+// `misc_cfg_flags`
+constexpr u8 MISC_CFG_DEGRADED_ROW_READS = 0x08;
+constexpr u8 MISC_CFG_REPORT_MIRROR_INCONSISTENCY = 0x10;
+constexpr u8 MISC_CFG_QUIET_PARITY_INCONSISTENCY = 0x20;
+constexpr u8 MISC_CFG_DOUBLE_BUFFER_MIRRORS = 0x40;
+
+// `more_cfg_flags`
+constexpr u32 MORE_CFG_MANUAL_REBUILD = 0x04;
+
+// `cache_flags`
+constexpr u8 CACHE_FLAG_CONFIGURED = 0x01;
+constexpr u8 CACHE_FLAG_DISABLE_CODE_SAVED = 0x02;
+constexpr u8 CACHE_FLAG_WAIT_FOR_CHARGE = 0x04;
+
+// `cache_cfg_flags`
+constexpr u8 CACHE_CFG_WITHOUT_BACKUP_POWER = 0x02;
+
+struct ris_controller {
+    ris_entry_header header;
+    u8 parameter_block[64];  // the host's own, handed back as it came
+    char board_serial_number[15];
+    u8 reserved_111;
+    u8 parameter_byte;
+    shared<u8> disable_elevator;
+    shared<u8> validate_command_lists;
+    shared<u8> auto_drive_slamming;
+    shared<u16> max_drive_queue_depth;  // 0 and 0xFFFF: the default
+    shared<u16> elevator_trend_count;
+    u16 reserved_120;
+    shared<u16> mp_delay;
+    shared<u8> drive_cfg_flags;
+    shared<u8> post_prompt_timeout;
+    shared<u8> rebuild_priority;
+    shared<u8> expand_priority;
+    u8 reserved_128;
+    shared<u8> device_path_selection_method;
+    shared<u8> misc_cfg_flags;
+    u8 import_flags;
+    shared<u32> surface_delay;  // tenths of a second
+    u32 parameter_word;
+    u32 pci_subsystem_id;
+    u16 fw_version;
+    u16 fw_build;
+    shared<u32> more_cfg_flags;
+    shared<u16> fls_setting;
+    shared<u8> scan_limit;
+    u8 reserved_155[357];
+    shared<u16> cache_total_MiB;
+    shared<u16> cache_read_only_MiB;
+    shared<u16> cache_write_MiB;
+    shared<u16> cache_read_MiB;
+    shared<u16> cache_read_ecc_errors;
+    shared<u16> cache_write_ecc_errors;
+    shared<u8> cache_flags;
+    shared<u8> saved_disable_code;
+    u8 reserved_526;
+    shared<u8> cache_cfg_flags;
+    u32 cache_ecc_log[12][2];
+    shared<u32> more_cache_cfg_flags;
+    unit_bitmap uncached_volume_map;
+    u8 reserved_636[24];
+    unit_bitmap lost_cache_volume_map;
+    u8 reserved_668[3428];
+};
+
+struct ris_event_log_entry {
+    u16 event_class;
+    u16 subclass;
+    u16 detail;
+    u16 reserved;
+    u32 parameter[5];
+    u32 rtc_ymd;
+    u32 rtc_hms;
+    u32 time_s;
+    u32 sequence;
+};
+
+struct ris_event_log {
+    ris_entry_header header;
+    u16 count;
+    u16 next;  // the entry that is written next
+    ris_event_log_entry entry[RIS_EVENTS];
+    u8 reserved[2524];
+};
+
+// `ris_device::flags`
+constexpr u8 RIS_DEVICE_DISK_PRESENT = 0x01;
+constexpr u8 RIS_DEVICE_OTHER_PRESENT = 0x02;
+constexpr u8 RIS_DEVICE_CONFIGURED = 0x04;
+constexpr u8 RIS_DEVICE_SPARE = 0x08;
+
+struct ris_device {
+    u8 identity[20];  // a disk's serial number, another device's SAS address
+    u8 device_type;
+    u8 box_index;
+    u8 bay;
+    shared<u8> flags;
+    u8 reserved[4];
+};
+
+// `ris_box::flags`
+constexpr u8 RIS_BOX_REGISTERED = 0x01;
+constexpr u8 RIS_BOX_EXTERNAL = 0x02;
+constexpr u8 RIS_BOX_MISSING = 0x04;
+constexpr u8 RIS_BOX_EXPANDER_ID = 0x08;
+
+struct ris_box {
+    u8 identifier[8];
+    u8 protocol;
+    u8 reserved_9;
+    u16 connector_name;
+    u8 box_on_port;
+    u8 reserved_13;
+    u8 flags;
+    u8 reserved_15[3];
+    u8 first_bay_index;
+    u8 num_drive_entries;
+    u8 reserved_20[4];
+};
+
+struct ris_disk {
+    ris_entry_header header;
+    ris_device device[RIS_DRIVES];
+    shared<u16> erase[RIS_DRIVES];
+    u8 reserved_7712[64];
+    ris_box box[RIS_BOXES];
+    u8 reserved_8160[32];
+};
+
+struct ris_expand_queue {
+    shared<u8> count;
+    shared<u8> in_progress;  // the first unit of the queue is being moved, through cache memory
+    u8 reserved_2[6];
+    shared<u8> queue[MAX_UNITS];
+    u8 reserved_72[64];
+    unit_bitmap failed_expand_volume_map;
+    u8 reserved_144[120];
+};
+
+constexpr unsigned REMAP_SLOTS = 8;
+
+// The journal of a sector's reassignment, so that one cut by a loss of power is finished at the next start.
+struct ris_remap {
+    shared<u16> remapped_blocks[RIS_DRIVES];
+    shared<u8> in_progress;
+    shared<u8> unit;
+    shared<u8> drive;
+    shared<u8> uses_old_cfg;
+    u8 reserved_516[4];
+    shared<u64> listed_block[REMAP_SLOTS];  // the blocks to reassign, ascending
+    shared<u64> saved_block[REMAP_SLOTS];   // whose data each save slot holds; all ones for none
+    shared<u16> saved_count;
+    u8 reserved_650[374];
+};
+
+struct surface_state {
+    shared<u8> control;
+    shared<u8> flags;
+    shared<u8> wait_for_first_write;
+    shared<u8> days_without_pass;
+    shared<u32> repaired_count;
+    shared<u64> position;  // the next drive block to scan
+    shared<u32> last_pass_duration_s;
+    shared<u32> pass_count;
+    shared<u32> starts_this_pass;
+    shared<u32> reassigned_blocks;
+};
+
+// A volume's layout and state. `drive_map` is indexed by member slot; the other tables and maps by drive.
+struct logical_data {
+    u8 reserved_0[3];
+    u8 drive_type_mix_allowance;
+    shared<u8> volume_state;
+    u8 data_distribution_mode;
+    u8 backed_out_write_drives;
+    u8 parity_distribution_mode;
+    shared<u8> unit_flags;
+    u8 physical_drive_count;
+    u8 primary_drive_count;  // data drives in a parity group
+    u8 fault_tolerance_mode;
+    u8 parity_shift_factor;
+    shared<u8> spare_status;
+    u8 additional_information;
+    u8 bios_disable;
+    shared<u8> drive_map[128];
+    drive_bitmap spare_assignment_map;
+    shared<u8> drive_state[RIS_DRIVES];
+    drive_bitmap replaced_marked_ok_map;  // replacements that were taken as good without a rebuild
+    u16 operating_system;
+    u16 reserved_466;
+    u16 distribution_factor;  // the strip, in blocks
+    u16 alignment_adjust;
+    shared<u16> no_access_yet_zones;
+    shared<u16> no_write_yet_zones;
+    u8 num_parity_groups;
+    u8 drives_per_parity_group;
+    u8 parity_drive_count;
+    shared<u8> redundant_path_flags;
+    u64 blocks_on_volume;
+    u32 blocks_per_row;
+    shared<u16> erase;
+    shared<u8> more_unit_flags;
+    u8 blk_size_shift_factor;
+    u64 offset_to_data;
+    u64 blocks_per_drive;
+    u32 bytes_per_group;
+    parameter_table drive_parameter_table;
+    shared<u32> miscellaneous_unit_flags;
+    surface_state surface;
+    u32 configuration_signature;
+    u8 scratch_pad[16];
+    u8 page_83_data[16];
+    u16 roc_flag;
+    u8 controller_order;
+    u8 unit_encryption_flags;
+    u32 split_config_sig;
+    shared<u8> spare_map[RIS_DRIVES];  // the drive that serves a member: itself, unless a spare stands in
+    u8 raid1;                          // the copies that a mirror keeps
+    u8 additional_unit_encryption_flags;
+    u8 reserved_870[2];
+    shared<u64> progress_data;
+    lu_cache_record ris_lu_cache;
+    u8 reserved_912[64];
+
+    bool in_use() const { return volume_state != VOL_UNUSED; }
+
+    // The slot's member, or the spare that stands in for it, whatever their states.
+    unsigned occupant(unsigned slot) const { return spare_map[drive_map[slot]]; }
+
+    // Forgets every drive: none is usable, and no spare stands in.
+    void reset_drives()
+    {
+        for (unsigned drive = 0; drive < RIS_DRIVES; drive++) {
+            drive_state[drive] = MEMBER_FAILED;
+            spare_map[drive] = drive;
+        }
+    }
+
+    // The capacity that a drive needs to serve this volume.
+    u64 drive_blocks_needed() const { return offset_to_data + blocks_per_drive + METADATA_BLOCKS; }
+};
+
+struct unit_expansion {
+    u8 abort_reason;
+    u8 upward;
+    u8 reserved_2[2];
+    u32 value;
+    u8 reserved_8[24];
+};
+
+struct logical {
+    char volume_label[64];
+    u32 volume_identifier;
+    unit_expansion expand;
+    u8 reserved_100[28];
+    logical_data cfg;
+    logical_data old_cfg;  // the layout before an expansion; it counts only while the unit is in the queue
+};
+
+struct ris_array {
+    ris_entry_header header;
+    u32 reserved_32;
+    shared<u32> config_signature;  // changes with every change of the configuration
+    shared<u32> save_count;
+    shared<u8> unit_count;
+    shared<u8> configured_drive_count;
+    shared<u8> last_unit_in_use;
+    u8 reserved_47;
+    shared<u8> drive_status[RIS_DRIVES];
+    shared<u8> drive_failure_reason[RIS_DRIVES];
+    shared<u8> spare_replaces[RIS_DRIVES];  // the member that an active spare stands in for
+    ris_expand_queue expand_stuff;
+    ris_remap remap_data;
+    u8 reserved_2104[8];
+    u32 last_cfg_chg_time[2];                     // the clock's date and time words
+    rebuild_progress_record rebuild_progress[4];  // only the first is used
+    u8 reserved_2376[1728];
+    struct logical logical[MAX_UNITS];
+    u8 reserved_137224[2040];
+};
+
+struct ris {
+    ris_header header;
+    ris_controller ctlr;
+    ris_event_log event_log;
+    ris_disk disk;
+    ris_array array_config;
+    u8 unused[182272];
+};
+
+static_assert(sizeof(ris) == RIS_BLOCKS * BLOCK_BYTES);
+static_assert(sizeof(ris_entry_header) == 32 && sizeof(ris_event_log_entry) == 44);
+static_assert(sizeof(ris_device) == 28 && sizeof(ris_box) == 24 && sizeof(rebuild_progress_record) == 64);
+static_assert(sizeof(logical_data) == 976 && sizeof(logical) == 2080);
+static_assert(offsetof(ris, ctlr.max_drive_queue_depth) == 4212 && offsetof(ris, ctlr.scan_limit) == 4250);
+static_assert(offsetof(ris, ctlr.cache_total_MiB) == 4608 && offsetof(ris, ctlr.lost_cache_volume_map) == 4756);
+static_assert(offsetof(ris, event_log.entry) == 8228);
+static_assert(offsetof(ris, disk.erase) == 23584 && offsetof(ris, disk.box) == 24160);
+static_assert(offsetof(ris, array_config.config_signature) == 24612);
+static_assert(offsetof(ris, array_config.expand_stuff.failed_expand_volume_map) == 25528);
+static_assert(offsetof(ris, array_config.remap_data.saved_count) == 26304);
+static_assert(offsetof(ris, array_config.rebuild_progress) == 26696);
+static_assert(offsetof(ris, array_config.logical) == 28680);
+static_assert(offsetof(logical_data, blocks_on_volume) == 480 && offsetof(logical_data, surface) == 536);
+static_assert(offsetof(logical_data, spare_map) == 612 && offsetof(logical_data, ris_lu_cache) == 880);
+
+// The live record: null until a configuration is loaded or created. Requests and background work point into it, so
+// it is never replaced by another allocation.
+extern shared<ris *> global_ris;
+
+// These need a record and a unit below MAX_UNITS. membership.h has the forms that check.
+inline struct logical *unit_entry(unsigned unit)
+{
+    return &global_ris->array_config.logical[unit];
+}
+
+inline logical_data *unit_cfg(unsigned unit)
+{
+    return &unit_entry(unit)->cfg;
+}
+
+inline logical_data *unit_old_cfg(unsigned unit)
+{
+    return &unit_entry(unit)->old_cfg;
+}
+
+// A zeroed image from the general heap, which the caller frees. Null, after a message, when there is no memory.
+ris *get_ris_memory();
+
+// Makes the image a configuration without volumes, with the default parameters.
+void init_empty_ris(ris *image);
+
+// The units that are in use, lowest first. Without an image there are none.
+bits_in units_in_use(const ris *image = global_ris);
+
+// Sets `unit_count` and `last_unit_in_use` from the units themselves.
+void recount_units(ris *image);
+
+// The unit is in the image's expansion queue.
+bool queued_for_expansion(const ris *image, unsigned unit);
+
+// Calls `visit` with each layout of the unit that counts.
+template <typename Image, typename Visitor>
+void for_each_layout(Image *image, unsigned unit, Visitor visit)
+{
+    visit(image->array_config.logical[unit].cfg);
+    if (queued_for_expansion(image, unit))
+        visit(image->array_config.logical[unit].old_cfg);
+}
+
+// Copies the record or a part of it, while other contexts may be using the shared fields of either side.
+void copy_shared_words(u64 *to, const u64 *from, size_t count);
+
+template <typename T>
+void copy_shared(T *to, const T *from)
+{
+    static_assert(alignof(T) == alignof(u64));
+    copy_shared_words(reinterpret_cast<u64 *>(to), reinterpret_cast<const u64 *>(from), sizeof(T) / sizeof(u64));
+}
+
+}  // namespace tarvo

@@ -1,0 +1,39 @@
+// XRRAM: the transfer and XOR buffers, in sectors of 512 bytes, each with a count of its users.
+#pragma once
+#include "firmware/runtime/resource/mem_heap.h"
+
+namespace tarvo {
+
+extern shared<u32> alloc_xrram_stall_count;
+
+void set_xrram_start_address(u8 *start);
+u32 set_xrram_size_in_bytes(u32 bytes);  // returns the sectors
+u8 *get_xrram_start_address();
+u8 *get_xrram_end_address();
+u32 get_xrram_size_in_bytes();
+u32 get_xrram_size_in_sectors();
+u32 get_xrram_sector_size_in_bytes();
+
+// The most that one caller may ask for: an eighth of the whole.
+u32 get_xrram_max_alloc_size_in_sectors();
+
+void XRRAM_Init();
+
+// Task context: waits until a buffer fits, without the global lock. It takes `references` calls of XRRAM_Free to
+// free it. 0 sectors are a lock-up.
+u8 *XRRAM_Alloc(u32 sectors, xrram_desc **descriptor, u32 references = 1);
+
+// Any context.
+u8 *XRRAM_Alloc_No_Wait(u32 sectors, xrram_desc **descriptor, u32 references = 1);
+void XRRAM_Free(xrram_desc *descriptor);
+
+// In sectors.
+u32 XRRAM_Avail();
+u32 XRRAM_Largest();
+
+bool overlapping_xfer_buffer(const xrram_desc *a, const xrram_desc *b);
+
+void XRRAM_Info();
+int show_xrram_pool(int argc, char **argv);
+
+}  // namespace tarvo

@@ -1,9 +1,0 @@
-// MODE SENSE for the volumes: a row of the command table. No page can be changed or saved.
-#pragma once
-#include "firmware/core/records.h"
-
-namespace tarvo {
-
-int scsi_ModeSense(logical_request *request);
-
-}  // namespace tarvo

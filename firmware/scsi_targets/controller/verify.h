@@ -1,9 +1,0 @@
-// VERIFY, in all four lengths: a row of the command table. It suspends its task while it reads.
-#pragma once
-#include "firmware/core/records.h"
-
-namespace tarvo {
-
-int scsi_VerifyData(logical_request *request);
-
-}  // namespace tarvo

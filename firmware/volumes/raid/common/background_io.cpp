@@ -1,0 +1,223 @@
+// Builds, runs and takes apart the chain of one background operation.
+#include "firmware/volumes/raid/common/background_io.h"
+
+#include "firmware/bkgnd/rebuild/rebuild.h"
+#include "firmware/bkgnd/surface/surface.h"
+#include "firmware/drives/core/request_core.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/drive_statistics.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/physical_pool.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/resource/xrram.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/common/mapping.h"
+#include "firmware/volumes/raid/parity/parity_segment.h"
+
+namespace tarvo {
+namespace {
+
+constexpr lock_policy TAKE_LOCK = {.check = true, .take = true};
+
+// The reads end up in the buffer of the final request, which writes it or checks that it is zero. As internal commands
+// they outlive their completion, and are freed here.
+struct background_chain {
+    preq_struct *first_read;
+    preq_struct *final_request;
+    xrram_desc *buffer_index;
+};
+
+preq_struct *new_internal_request(logical_request *request, const member_range &range, const source_list &sources,
+                                  u8 command)
+{
+    preq_struct *preq = new_drive_request(request);
+    preq->originator_code = ORIG_INTERNAL_COMMAND;
+    preq->parity_group_number = static_cast<u8>(sources.group);
+    preq->block = range.block;
+    preq->stripe = sources.lock_block;
+    preq->stripe_length = sources.lock_count;
+    build_cdb(command, preq, range.block, range.count, 0);
+    return preq;
+}
+
+u8 final_operation_of(u32 mode)
+{
+    if (mode == BKGND_MODE_GENERATE)
+        return DISK_OPERATION;
+    return mode == BKGND_MODE_FIND_MISMATCH ? ZERO_CHECK_OPERATION_FIND_MM : ZERO_CHECK_OPERATION;
+}
+
+// A single read goes straight into the result. Several arrive in any order, and are XORed into it.
+void add_reads(background_chain *chain, const member_range &range, const source_list &sources, u8 *result)
+{
+    const bool plain_copy = sources.count == 1;
+    preq_struct **link = &chain->first_read;
+    for (u32 i = 0; i < sources.count; i++) {
+        preq_struct *read = *link = new_internal_request(chain->final_request->logical, range, sources, BMIC_READ);
+        read->drive = sources.member[i];
+        read->actual_drive = sources.drive[i];
+        read->sequence = chain->final_request;
+        if (plain_copy) {
+            describe_buffer(read, result, range.count);
+        } else {
+            give_own_buffer(read, range.count);
+            read->xor_read = 1;
+            read->parity_buffer_address = address_of(result);
+        }
+        sa.drive_block[sources.drive[i]] = range.block;
+        link = &read->next_request;
+    }
+    if (!plain_copy)
+        zero_xor_target(chain->first_read, result, range.count);
+}
+
+// False, with nothing built, when the operation cannot be done.
+bool build_chain(const member_range &range, source_finder find_sources, u32 mode, u32 request_type,
+                 logical_request *request, background_chain *chain)
+{
+    source_list sources = {};
+    if ((request_type & RT_REBUILD) && range.ld->drive_state[range.target] != MEMBER_REBUILD)
+        return false;
+    if (!find_sources(range, mode, &sources))
+        return false;
+
+    request->unit = range.unit;
+    request->volume = range.ld;
+    request->command = BMIC_READ;
+    request->status = STATUS_GOOD;
+    request->request_type = request_type;
+    request->physical_count = sources.count + 1;
+    request->block = sources.lock_block;
+
+    preq_struct *final_request = chain->final_request = new_internal_request(request, range, sources, BMIC_WRITE);
+    u8 *result = XRRAM_Alloc(range.count, &chain->buffer_index);
+    describe_buffer(final_request, result, range.count);
+    final_request->operation_type = final_operation_of(mode);
+    final_request->actual_drive = final_request->drive = range.target;
+    final_request->sequence = final_request;
+    final_request->sequence_count = sources.count;
+    add_reads(chain, range, sources, result);
+    return true;
+}
+
+void release(logical_request *request, const background_chain &chain)
+{
+    XRRAM_Free(chain.buffer_index);
+    for (preq_struct *read = chain.first_read, *next; read; read = next) {
+        next = read->next_request;
+        free_physical_request(read);
+    }
+    free_physical_request(chain.final_request);
+    finished_with_physical(request);
+}
+
+u32 result_of_failed_read(const preq_struct *read, const member_range &range, u32 mode, u32 request_type)
+{
+    const u8 drive = static_cast<u8>(read->actual_drive);
+    if (!drive_params[drive].drive_present)
+        return BKGND_IO_IMPOSSIBLE;
+    if (drive == range.target)
+        return BKGND_IO_TARGET_READ_ERROR;
+
+    rebuild_set_read_error(drive);
+    if (request_type == RT_REBUILD && mode == BKGND_MODE_GENERATE)
+        mp_add(drive, MP_REBUILD_READ_ERRORS, 1);
+    return BKGND_IO_SOURCE_READ_ERROR;
+}
+
+// Sets `*repeat` when recovery has asked for the whole operation again.
+u32 run_once(logical_request *request, const member_range &range, source_finder find_sources, u32 mode,
+             u32 request_type, bool *repeat)
+{
+    *repeat = false;
+    background_chain chain;
+    if (!build_chain(range, find_sources, mode, request_type, request, &chain))
+        return BKGND_IO_IMPOSSIBLE;
+
+    schedule_chain(chain.first_read, 1, TAKE_LOCK);
+    suspend_until_complete();
+
+    u32 result = BKGND_IO_OK;
+    for (const preq_struct *read = chain.first_read; read; read = read->next_request) {
+        if (!status_succeeded(read->driver_status)) {
+            *repeat |= (read->driver_status & STATUS_RETRY) != 0;
+            result |= result_of_failed_read(read, range, mode, request_type);
+        }
+    }
+    if (result == BKGND_IO_OK && !status_succeeded(chain.final_request->driver_status))
+        result = mode == BKGND_MODE_GENERATE ? BKGND_IO_WRITE_ERROR : BKGND_IO_INCONSISTENT;
+
+    release(request, chain);
+    return result & BKGND_IO_IMPOSSIBLE ? BKGND_IO_IMPOSSIBLE : result;
+}
+
+void report_to_scan(u8 unit, bool clean, bool failed)
+{
+    scan_entry &scan = sa.unit[unit];
+    if (clean)
+        ++scan.good_operations;
+    else
+        scan.good_operations = 0;
+    if (!clean || failed)
+        scan.retry_blocking = true;
+    handle_completing_non_blocking_surface_io(unit);
+}
+
+int surface_io_complete(logical_request *request, void *context, u8 status)
+{
+    const background_chain chain = *static_cast<background_chain *>(context);
+    __mem_free(MEM_LPRAM, context);
+    request->callback = nullptr;
+    request->private_data = nullptr;
+
+    bool failed = !status_succeeded(chain.final_request->driver_status);
+    for (const preq_struct *read = chain.first_read; read; read = read->next_request)
+        failed |= !status_succeeded(read->driver_status);
+
+    release(request, chain);
+    report_to_scan(request->unit, status == STATUS_GOOD, failed);
+    return CALLBACK_FREE;
+}
+
+}  // namespace
+
+u32 run_background_io(const member_range &range, source_finder find_sources, u32 mode, u32 request_type)
+{
+    logical_request *request = alloc_logical_request();
+    request->wake_id = current_task_id();
+
+    bool repeat;
+    u32 result = run_once(request, range, find_sources, mode, request_type, &repeat);
+    for (u32 retries = LOGICAL_RETRIES, single_retries = 1; repeat;) {
+        u32 &allowance = request->status & STATUS_ONE_RETRY ? single_retries : retries;
+        if (allowance-- == 0)
+            break;
+        result = run_once(request, range, find_sources, mode, request_type | RT_BACKGROUND, &repeat);
+    }
+
+    free_logical_request(request);
+    return result;
+}
+
+u32 start_surface_io(const member_range &range, source_finder find_sources, u32 mode)
+{
+    logical_request *request = alloc_logical_request();
+    background_chain chain;
+    if (!build_chain(range, find_sources, mode, RT_SURFACE_ANALYSIS, request, &chain)) {
+        free_logical_request(request);
+        report_to_scan(range.unit, false, true);
+        return BKGND_IO_IMPOSSIBLE;
+    }
+
+    auto *context = mem_alloc_zeroed<background_chain>(MEM_LPRAM, MEM_WAIT);
+    *context = chain;
+    request->retry_count = 0;
+    request->private_data = context;
+    request->callback = surface_io_complete;
+    schedule_chain(chain.first_read, 1, TAKE_LOCK);
+    return BKGND_IO_OK;
+}
+
+}  // namespace tarvo

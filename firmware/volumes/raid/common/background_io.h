@@ -1,0 +1,45 @@
+// The step that rebuild and surface analysis repeat: read a range from some members, XOR it together, and either write
+// the result to one more member or check that it is zero. All of it happens under the range's stripe lock.
+#pragma once
+#include "firmware/volumes/raid/common/raid_api.h"
+
+namespace tarvo {
+
+struct member_range {
+    u8 unit;
+    logical_data *ld;
+    u8 target;         // the drive to write or to check
+    bool second_half;  // of a mirrored parity volume
+    u64 block;         // on the drives
+    u32 count;
+    u8 source;  // of a copy
+};
+
+// The members to read, the drive that serves each, and the volume blocks to lock. A check reads the target too.
+struct source_list {
+    u32 group;
+    u64 lock_block;
+    u32 lock_count;
+    u32 count;
+    u8 member[MAX_DRIVES];
+    u8 drive[MAX_DRIVES];
+
+    void add(u8 of_member, u8 serving_drive)
+    {
+        member[count] = of_member;
+        drive[count++] = serving_drive;
+    }
+};
+
+// Asked anew for every attempt. False when the members' states don't allow the operation.
+using source_finder = bool (*)(const member_range &range, u32 mode, source_list *sources);
+
+// Background task: waits for the drives, and starts over when recovery has mended something. `mode` is a
+// background_mode; returns background_result bits.
+u32 run_background_io(const member_range &range, source_finder find_sources, u32 mode, u32 request_type);
+
+// Starts the same as surface I/O. Its end is reported to the unit's scan, also when it could not be started and the
+// result is BKGND_IO_IMPOSSIBLE.
+u32 start_surface_io(const member_range &range, source_finder find_sources, u32 mode);
+
+}  // namespace tarvo

@@ -1,0 +1,346 @@
+// The mapping of concatenated and striped volumes.
+#include "firmware/volumes/raid/common/mapping.h"
+
+#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/drives/core/request_core.h"
+#include "firmware/drives/core/schedule_drive_request.h"
+#include "firmware/drives/core/sg.h"
+#include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/resource/xrram.h"
+#include "firmware/volumes/raid/mirror/raid1.h"
+
+#include <algorithm>
+
+namespace tarvo {
+
+namespace {
+
+// For each data drive: the blocks of a chunk, and a remainder too small to be worth a chunk of its own.
+constexpr u32 CHUNK_BLOCKS_PER_DRIVE = 1024;
+constexpr u32 CHUNK_SLACK_BLOCKS = 16;
+
+// What the port driver takes in one command.
+constexpr u32 MAX_DRIVE_REQUEST_ELEMENTS = 33;
+
+// The kinds of request whose lists hold bus addresses.
+constexpr u32 RT_BUS_ADDRESSES = RT_HOST_ADDRESSES | RT_CACHE_ADDRESSES | RT_EXPANSION | RT_CACHE_FILL;
+
+// `skip_bytes` of the host's data lie between the drive's strips; with 0 its data is contiguous.
+void describe_host_data(preq_struct *preq, u32 host_offset, u32 blocks, u32 first_strip, u32 strip, u32 skip_bytes)
+{
+    const logical_request *request = preq->logical;
+    transfer_description &transfer = preq->physical_transfer;
+    transfer.bytes_to_transfer = blocks * BLOCK_BYTES;
+    transfer.host_sg_flags = request->request_type & RT_BUS_ADDRESSES ? ALL_HOST_ELEMENTS : 0;
+
+    // Also where the list makes it needless: regenerated data is delivered by this offset.
+    transfer.sg_offset = host_offset * BLOCK_BYTES;
+
+    // A list that is too short must not be taken at its word; build_sg refuses it.
+    const bool one_piece = (skip_bytes == 0 || blocks <= first_strip) && request->sg_count == 1 &&
+                           request->sg[0].address != BIT_BUCKET_ADDRESS &&
+                           transfer.sg_offset + transfer.bytes_to_transfer <= request->sg[0].length;
+    if (one_piece) {
+        transfer.sg[0] = {request->sg[0].address + transfer.sg_offset, transfer.bytes_to_transfer, 0};
+        transfer.sg_count = 1;
+    } else {
+        build_sg(preq, first_strip, strip, skip_bytes);
+    }
+}
+
+bool fits_port_driver(const striped_chunk &chunk)
+{
+    const logical_data *ld = chunk.ld;
+    for (u32 i = 0; i < chunk.map.drive_count; i++) {
+        const mapped_drive &entry = chunk.map.drives[i];
+        const u32 bytes = entry.block_count * BLOCK_BYTES;
+
+        // An element starts with each strip, each element of the host and each filling of the bit bucket.
+        const u32 at_most =
+            (entry.block_count >> strip_shift(ld)) + 1 + chunk.request->sg_count + bytes / BIT_BUCKET_BYTES;
+        if (at_most > MAX_DRIVE_REQUEST_ELEMENTS &&
+            count_sg(chunk.request, entry.sg_offset * BLOCK_BYTES, bytes, entry.initial_strip_offset,
+                     ld->distribution_factor, ld->bytes_per_group) > MAX_DRIVE_REQUEST_ELEMENTS)
+            return false;
+    }
+    return true;
+}
+
+// Maps as many of `count` blocks as leave every drive with a list that the port driver takes.
+void map_chunk(striped_chunk *chunk, u32 count)
+{
+    // Each row costs a drive an element, unless there is no other drive's data in between.
+    const u32 row = chunk->ld->blocks_per_row;
+    if (chunk->ld->primary_drive_count > 1)
+        count = std::min(count, MAX_DRIVE_REQUEST_ELEMENTS * row);
+
+    for (;;) {
+        chunk->count = count;
+        map_logical_request(&chunk->map, chunk->block, count, chunk->host_offset, chunk->ld);
+        if (count == 1 || fits_port_driver(*chunk))
+            return;
+        count = count > row ? count - row : count / 2;
+    }
+}
+
+bool volume_is_expanding(const logical_request *request)
+{
+    return IoPathVars.expand_running && xp.unit == request->unit;
+}
+
+preq_struct *build_physical_request(const mapped_drive &entry, u64 block, const striped_chunk &chunk)
+{
+    preq_struct *preq = new_drive_request(chunk.request);
+    preq->drive = chunk.ld->drive_map[entry.drive_index];
+    preq->block = chunk.ld->offset_to_data + entry.block_address;
+    preq->stripe = block;
+    preq->stripe_length = entry.block_count;
+    preq->sequence = chunk.locks.take ? preq : nullptr;
+    build_cdb(chunk.request->command, preq, preq->block, entry.block_count, 0);
+    return preq;
+}
+
+void schedule_chunk(striped_chunk &chunk, const striped_plan &plan)
+{
+    const mapped_request &map = chunk.map;
+    if (map.one_stripe) {
+        u64 block = chunk.block;
+        for (u32 i = 0; i < map.drive_count; i++) {
+            preq_struct *preq = build_physical_request(map.drives[i], block, chunk);
+            plan.finish_entry(preq, map.drives[i], chunk);
+            schedule_chain(preq, plan.copies, chunk.locks);
+            block += map.drives[i].block_count;
+        }
+        return;
+    }
+
+    // Over several rows a drive's blocks are no range of the volume, so one lock has to cover them all.
+    preq_struct *first = nullptr;
+    preq_struct **link = &first;
+    for (u32 i = 0; i < map.drive_count; i++) {
+        preq_struct *preq = build_physical_request(map.drives[i], chunk.block, chunk);
+        preq->stripe_length = chunk.count;
+        *link = preq;
+        link = &plan.finish_entry(preq, map.drives[i], chunk)->next_request;
+    }
+    schedule_chain(first, map.drive_count * plan.copies, chunk.locks);
+}
+
+}  // namespace
+
+lock_policy background_lock_policy(const logical_request *request)
+{
+    // A member can be copied onto its spare at any moment, and the copy must not overtake a write that is under way.
+    const logical_data *ld = request->volume;
+    if (ld->spare_status != 0 || ld->volume_state != VOL_OK)
+        return redundant_lock_policy(request);
+
+    const bool check = IoPathVars.background_unit == request->unit && !(request->request_type & RT_NO_STRIPE_LOCK);
+    return {check, check && volume_is_expanding(request)};
+}
+
+lock_policy redundant_lock_policy(const logical_request *request)
+{
+    const bool check = !(request->request_type & RT_NO_STRIPE_LOCK);
+    return {check, check && (request->command != BMIC_READ || volume_is_expanding(request))};
+}
+
+void begin_counting_physicals(logical_request *request)
+{
+    request->physical_count = ~u32{0};
+}
+
+void finish_counting_physicals(logical_request *request, u32 total)
+{
+    request->physical_count += total + 1;
+}
+
+preq_struct *new_drive_request(logical_request *request)
+{
+    preq_struct *preq = alloc_or_get_physical_request(request);
+    preq->logical = request;
+    preq->originator_code = ORIG_HOST_IO;
+    preq->operation_type = DISK_OPERATION;
+    preq->driver_status = STATUS_GOOD;
+    preq->iop_error = IOP_GOOD;
+    preq->stripe_operation = 0;
+    preq->sequence_count = 0;
+    return preq;
+}
+
+void describe_host_range(preq_struct *preq, u32 host_offset, u32 blocks)
+{
+    describe_host_data(preq, host_offset, blocks, blocks, blocks, 0);
+}
+
+void describe_buffer(preq_struct *preq, const void *buffer, u32 blocks)
+{
+    transfer_description &transfer = preq->physical_transfer;
+    transfer.buffer_size = blocks;
+    transfer.bytes_to_transfer = blocks * BLOCK_BYTES;
+    transfer.host_sg_flags = 0;
+    transfer.sg[0] = {address_of(buffer), transfer.bytes_to_transfer, 0};
+    transfer.sg_count = 1;
+}
+
+u8 *give_own_buffer(preq_struct *preq, u32 blocks)
+{
+    u8 *buffer = XRRAM_Alloc(blocks, &preq->physical_transfer.buffer_index);
+    describe_buffer(preq, buffer, blocks);
+    return buffer;
+}
+
+void schedule_chain(preq_struct *first, u32 holders, lock_policy locks)
+{
+    first->stripe_operation = locks.take;
+    first->unlock_count = static_cast<u8>(holders);
+    schedule_drive_request(first, locks.check);
+}
+
+void direct_mapper(logical_request *request, logical_data *ld)
+{
+    // Two writes to the same blocks must reach both copies in the same order.
+    const bool mirrored_write = ld->fault_tolerance_mode == FT_RAID1 && request->command != BMIC_READ;
+    const lock_policy locks = mirrored_write ? redundant_lock_policy(request) : background_lock_policy(request);
+    const u32 copies = mirrored_write ? ld->physical_drive_count / ld->primary_drive_count : 1;
+    const u32 count = request->block_count;
+    u32 position = static_cast<u32>(request->block / ld->blocks_per_drive);
+    u64 block = request->block % ld->blocks_per_drive;
+
+    begin_counting_physicals(request);
+    for (u32 done = 0, pieces = 1; done < count; position++, pieces++, block = 0) {
+        const u32 blocks = static_cast<u32>(std::min<u64>(count - done, ld->blocks_per_drive - block));
+        preq_struct *preq = new_drive_request(request);
+        preq->drive = ld->drive_map[position];
+        preq->block = ld->offset_to_data + block;
+        preq->stripe = block;
+        preq->stripe_length = blocks;
+        preq->sequence = locks.take ? preq : nullptr;
+        build_cdb(request->command, preq, preq->block, blocks, 0);
+        describe_host_range(preq, done, blocks);
+        if (mirrored_write)
+            chain_mirrored_write(preq, locks.take, ld, position);
+
+        done += blocks;
+        if (done == count)
+            finish_counting_physicals(request, pieces * copies);
+        schedule_chain(preq, copies, locks);
+    }
+}
+
+u64 map_logical_request(mapped_request *map, u64 block, u32 count, u32 host_offset, const logical_data *ld)
+{
+    const u32 strip = ld->distribution_factor;
+    const u32 data_drives = ld->primary_drive_count;
+    const u32 in_row = static_cast<u32>(block % ld->blocks_per_row);
+    const u32 in_strip = in_row & (strip - 1);
+    u64 row_base = block / ld->blocks_per_row * strip;
+    u32 position = in_row >> strip_shift(ld);
+
+    u32 done = data_drives == 1 ? count : std::min(count, strip - in_strip);
+    map->drives[0] = {position, row_base + in_strip, done, host_offset, done};
+    map->drive_count = 1;
+    map->one_stripe = data_drives == 1 || in_row + count <= ld->blocks_per_row;
+
+    for (u32 entry = 1; done < count; entry = entry + 1 == data_drives ? 0 : entry + 1) {
+        const u32 blocks = std::min(strip, count - done);
+        if (map->drive_count == data_drives) {
+            map->drives[entry].block_count += blocks;
+        } else {
+            if (++position == data_drives) {
+                position = 0;
+                row_base += strip;
+            }
+            map->drives[map->drive_count++] = {position, row_base, blocks, host_offset + done, strip};
+        }
+        done += blocks;
+    }
+    return row_base;
+}
+
+u32 striped_chunk_blocks(const logical_data *ld, u32 count)
+{
+    const u32 usual = ld->primary_drive_count * CHUNK_BLOCKS_PER_DRIVE;
+    return count > usual + CHUNK_SLACK_BLOCKS ? usual : count;
+}
+
+void map_striped_request(logical_request *request, const logical_data *ld, const striped_plan &plan)
+{
+    striped_chunk chunk;
+    chunk.request = request;
+    chunk.ld = ld;
+    chunk.locks = plan.locks;
+    chunk.block = request->block;
+    chunk.host_offset = 0;
+
+    const u32 longest_last_chunk = plan.chunk_blocks + ld->primary_drive_count * CHUNK_SLACK_BLOCKS;
+    u32 total = 0;
+
+    begin_counting_physicals(request);
+    for (u32 left = request->block_count; left != 0;) {
+        map_chunk(&chunk, chunk.host_offset != 0 && left <= longest_last_chunk ? left : plan.chunk_blocks);
+        total += chunk.map.drive_count * plan.copies;
+        left -= chunk.count;
+        if (left == 0)
+            finish_counting_physicals(request, total);
+
+        schedule_chunk(chunk, plan);
+        chunk.block += chunk.count;
+        chunk.host_offset += chunk.count;
+    }
+}
+
+void build_physical_sgl(preq_struct *preq, const mapped_drive &entry, const striped_chunk &chunk)
+{
+    describe_host_data(preq, entry.sg_offset, entry.block_count, entry.initial_strip_offset,
+                       chunk.ld->distribution_factor, chunk.ld->bytes_per_group);
+}
+
+u64 striped_volume_block(const logical_data *ld, u32 position, u64 drive_block)
+{
+    const u32 strip = ld->distribution_factor;
+    return map_physical_block_to_stripe_logical_block(drive_block, ld) + position * strip +
+           ((drive_block - ld->offset_to_data) & (strip - 1));
+}
+
+drive_extent_map *no_req_multiblock_mapper(const logical_data *ld, u64 block, u32 count)
+{
+    auto *extents = mem_alloc_zeroed<drive_extent_map>(MEM_LPRAM, MEM_WAIT);
+    mapped_request map;
+    map_logical_request(&map, block, count, 0, ld);
+
+    for (u32 i = 0; i < map.drive_count; i++) {
+        const mapped_drive &entry = map.drives[i];
+        u32 index = entry.drive_index;
+        do {
+            extents->start_block[ld->drive_map[index]] = ld->offset_to_data + entry.block_address;
+            extents->block_count[ld->drive_map[index]] = entry.block_count;
+        } while (raid1_next_drive_in_mirror(&index, ld) == 0);
+    }
+    return extents;
+}
+
+void print_mapped_request(const mapped_request *map)
+{
+    UART_Print(0, "Mapped Request (%p)\n", static_cast<const void *>(map));
+    UART_Print(0, "  Drive count = %u\n", map->drive_count);
+    UART_Print(0, "  One Stripe  = %u\n", map->one_stripe);
+    for (u32 i = 0; i < std::min(map->drive_count, MAX_DRIVES); i++) {
+        const mapped_drive &entry = map->drives[i];
+        UART_Print(0, "  Drive Data %u\n", i);
+        UART_Print(0, "    Drive                = D%03u\n", entry.drive_index);
+        UART_Print(0, "    Block Address        = 0x%lx\n", entry.block_address);
+        UART_Print(0, "    Block Count          = %u\n", entry.block_count);
+        UART_Print(0, "    SG Offset            = %u\n", entry.sg_offset);
+        UART_Print(0, "    Initial strip offset = %u\n", entry.initial_strip_offset);
+    }
+}
+
+}  // namespace tarvo

@@ -1,0 +1,132 @@
+// The operations of RAID 0. It has nothing to regenerate from, but a member that predicts its failure can still be
+// copied onto a spare.
+#include "firmware/volumes/raid/common/raid0.h"
+
+#include "firmware/bkgnd/rebuild/rebuild.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/ris.h"
+#include "firmware/volumes/raid/common/copy_compare.h"
+#include "firmware/volumes/raid/common/mapping.h"
+
+namespace tarvo {
+
+namespace {
+
+preq_struct *finish_entry(preq_struct *preq, const mapped_drive &entry, striped_chunk &chunk)
+{
+    build_physical_sgl(preq, entry, chunk);
+    return preq;
+}
+
+void multiblock_mapper_raid0(logical_request *request, logical_data *ld)
+{
+    map_striped_request(request, ld,
+                        {.locks = background_lock_policy(request),
+                         .chunk_blocks = striped_chunk_blocks(ld, request->block_count),
+                         .copies = 1,
+                         .finish_entry = finish_entry});
+}
+
+u8 unit_state_raid0(logical_data *ld, bool *accepted)
+{
+    *accepted = false;
+    for (u32 slot = 0; slot < ld->physical_drive_count; slot++)
+        if (ld->drive_state[ld->drive_map[slot]] == MEMBER_FAILED && !member_available(ld, ld->drive_map[slot]))
+            return VOL_FAILED;
+
+    u8 state = VOL_OK;
+    for (u32 slot = 0; slot < ld->physical_drive_count; slot++) {
+        const u8 member = ld->drive_map[slot];
+        const u8 spare = ld->spare_map[member];
+        const u8 member_state = ld->drive_state[member];
+        bool has_source;
+
+        if (spare != member && ld->drive_state[spare] == MEMBER_REBUILD) {
+            has_source = member_state == MEMBER_OK && drive_params[member].predictive_failure_logged;
+        } else if (spare != member && member_state == MEMBER_REBUILD) {
+            has_source = ld->drive_state[spare] == MEMBER_OK;
+        } else {
+            if (member_state == MEMBER_REBUILD) {
+                ld->drive_state[member] = MEMBER_OK;
+                ld->replaced_marked_ok_map.add(member);
+                *accepted = true;
+            }
+            continue;
+        }
+        state = has_source && state != VOL_FAILED ? VOL_NEEDS_PS_REBUILD : VOL_FAILED;
+    }
+    return state;
+}
+
+void rebuild_init_raid0(logical_data *ld)
+{
+    for (u32 slot = 0; slot < ld->physical_drive_count; slot++) {
+        const u8 member = ld->drive_map[slot];
+        const u8 spare = ld->spare_map[member];
+        rp.member_drive = member;
+        rp.spare_entry = spare;
+        if (spare == member)
+            continue;
+
+        if (rebuildable_replacement(member) && ld->drive_state[spare] == MEMBER_OK) {
+            rp.drive_rebuilding = member;
+            rp.source_drive = spare;
+            rp.spare_copy = false;
+            return;
+        }
+        if (rebuildable_replacement(spare) && ld->drive_state[member] == MEMBER_OK) {
+            rp.drive_rebuilding = spare;
+            rp.source_drive = member;
+            rp.spare_copy = true;
+            rp.replaced_drive = member;
+            return;
+        }
+    }
+    rp.drive_rebuilding = REBUILD_NO_DRIVE;
+}
+
+u32 rebuild_iteration_raid0()
+{
+    return rebuild_by_copy(rp.source_drive);
+}
+
+int pba_to_lba_raid0(const logical_data *ld, u32 index, u64 drive_block, u64 *volume_block)
+{
+    *volume_block = striped_volume_block(ld, index, drive_block);
+    return 0;
+}
+
+constexpr raid_operations raid_0_api = {
+    .no_req_mapper = no_req_multiblock_mapper,
+    .mapper = multiblock_mapper_raid0,
+    .unit_state = unit_state_raid0,
+    .regenerate_request = [](preq_struct *failed, u8, logical_data *,
+                             bool *) { failed->driver_status = STATUS_FAILED; },
+    .regen_sector = [](u32, u64, u8, logical_data *, preq_struct *) { return STATUS_FAILED; },
+    .rebuild_init = rebuild_init_raid0,
+    .rebuild_iteration = rebuild_iteration_raid0,
+    .surface_iteration = [](u8, u64, u32, bool) { return SURFACE_ITERATION_FAILED; },
+    .drive_redundancy = [](u32, const logical_data *) { return false; },
+    .pba_to_lba = pba_to_lba_raid0,
+    .ddr_transfers =
+        [](const logical_data *) {
+            return ddr_transfer_counts{{2, 0}, {2, 0}};
+        },
+    .drive_transfers =
+        [](const logical_data *) {
+            return drive_transfer_counts{1, 1};
+        },
+    .num_surface_operations = [](const logical_data *) { return 1u; },
+    .supports_non_blocking_background = [] { return false; },
+};
+
+}  // namespace
+
+void init_raid_0(raid_operations *operations)
+{
+    *operations = raid_0_api;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,315 @@
+// Makes a member's data again from the rest of its parity group.
+#include "firmware/volumes/raid/parity/parity_regen.h"
+
+#include "firmware/board/halapi/dma.h"
+#include "firmware/drives/core/request_retry.h"
+#include "firmware/drives/core/sg.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/protocol/failure_reason.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/volumes/raid/common/mapping.h"
+#include "firmware/volumes/raid/parity/parity_layout.h"
+#include "firmware/volumes/raid/recovery/error_task.h"
+#include "firmware/volumes/raid/recovery/mark_bad.h"
+#include "firmware/volumes/raid/recovery/regen_reads.h"
+#include "firmware/volumes/raid/recovery/regenerate.h"
+#include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/spares.h"
+
+namespace tarvo {
+
+namespace {
+
+constexpr u8 READ_PLAIN = 0;
+constexpr u8 READ_WITH_XOR = 1;
+
+constexpr unsigned BACK_OUT_ATTEMPTS = 2;
+
+// Regenerations into an XOR target are not expected. Some of the first are reported.
+constexpr int XOR_PATH_REPORT_LIMIT = 100;
+constexpr int XOR_PATH_REPORT_INTERVAL = 10;
+int xor_path_count;
+
+u16 wait_for_moves(const dma_status &record)
+{
+    while (record.sequence_count != 0)
+        OS_StallExecution(1);
+    return record.status;
+}
+
+u16 move_now(u32 flags, u64 source, u64 destination, u32 bytes)
+{
+    dma_status record = {};
+    record.sequence_count = 1;
+    DMA_SimpleMove(flags, source, destination, bytes, &record);
+    return wait_for_moves(record);
+}
+
+void clear_recovery_buffer(u32 blocks)
+{
+    dma_status record = {};
+    record.sequence_count = 1;
+    XOR_ZeroFill(address_of(recovery_buffer_address), blocks * BLOCK_BYTES, &record);
+    wait_for_moves(record);
+}
+
+// Links a read of the failed request's blocks from each other member of its group. False when one can't be read.
+bool prepare_source_reads(const preq_struct *failed, const logical_data *ld, u32 blocks)
+{
+    for (u32 index = 0, count = 0; count < ld->primary_drive_count; index++) {
+        const u8 member = group_member(ld, failed->parity_group_number, index);
+        if (member == failed->drive)
+            continue;
+        const u8 source = readable_drive(ld, member);
+        if (source == NO_READABLE_DRIVE)
+            return false;
+
+        preq_struct *read = regen_request[count];
+        prepare_regen_read(read, failed, source);
+        describe_buffer(read, recovery_read_address + count * blocks * BLOCK_BYTES, blocks);
+        read->drive = member;
+        read->physical_transfer.flags = XFER_READ_TO_BUFFER;
+        read->xor_read = 1;
+        read->parity_buffer_address = address_of(recovery_buffer_address);
+        if (count != 0)
+            regen_request[count - 1]->next_request = read;
+        count++;
+    }
+    return true;
+}
+
+// Leaves the failed request's data in the recovery buffer. Sets `*met_unreadable` if a medium error prevented it.
+bool xor_sources(const preq_struct *failed, u8 unit, logical_data *ld, unsigned attempts, bool *met_unreadable)
+{
+    const u32 blocks = get_block_count(failed);
+    while (attempts-- != 0 && prepare_source_reads(failed, ld, blocks)) {
+        clear_recovery_buffer(blocks);
+        run_regen_reads(regen_request[0], ld->primary_drive_count, failed, unit, ld);
+
+        bool complete = true;
+        for (u32 i = 0; i < ld->primary_drive_count; i++) {
+            if (status_succeeded(regen_request[i]->driver_status))
+                continue;
+            complete = false;
+            *met_unreadable |= get_sense_info(regen_request[i]).key == SENSE_MEDIUM_ERROR;
+        }
+        if (complete)
+            return true;
+    }
+    return false;
+}
+
+void report_xor_path(const preq_struct *failed, u8 unit)
+{
+    if (xor_path_count < XOR_PATH_REPORT_LIMIT && xor_path_count % XOR_PATH_REPORT_INTERVAL == 0)
+        UART_Print(0, "\nRRP: XOR path. failed=%p, unit=%d, cnt=%d\n", static_cast<const void *>(failed), unit,
+                   xor_path_count);
+    xor_path_count++;
+    DBGBREAKPOINT();
+}
+
+void deliver(const preq_struct *failed, u8 unit)
+{
+    const transfer_description &transfer = failed->physical_transfer;
+    const u32 bytes = get_block_count(failed) * BLOCK_BYTES;
+    const u64 data = address_of(recovery_buffer_address);
+
+    if (transfer.flags & XFER_CONTROLLER_BUFFER) {
+        move_now(0, data, transfer.sg[0].address, bytes);
+    } else if (transfer.host_sg_flags == 0 && transfer.sg_count == 1) {
+        if (failed->xor_read)
+            report_xor_path(failed, unit);
+        move_now(failed->xor_read ? DMA_XOR : 0, data, transfer.sg[0].address, bytes);
+    } else {
+        MEM_SGHostCopy(failed->logical, recovery_buffer_address, bytes, transfer.sg_offset, SGCOPY_TO_HOST);
+    }
+}
+
+// The old data of a missing member is lost for good. A write that waits for it can still go ahead, with its parity
+// made sector by sector.
+void note_unreadable_source(const preq_struct *failed)
+{
+    recover_status |= RECOVER_MET_UNREADABLE_BLOCK;
+    if (failed->iop_error == IOP_NOT_SENT && !drive_params[failed->actual_drive].drive_present && failed->sequence &&
+        is_write_command(failed->sequence)) {
+        failed->sequence->operation_type = RECOVER_OPERATION;
+        UART_Print(0, "RRP: URE overwrite handling triggered\n");
+    }
+}
+
+u8 regenerate_read(const preq_struct *failed, u8 unit, logical_data *ld)
+{
+    const u32 blocks = get_block_count(failed);
+    const u32 source_blocks = blocks * ld->primary_drive_count;
+    if (source_blocks > recovery_read_buffer_size || blocks > RECOVERY_BUFFER_BLOCKS) {
+        UART_Print(0, "RRP: Insufficient recovery buffer size for RAID 5 regen! (%u > %u)\n", source_blocks,
+                   recovery_read_buffer_size);
+        return STATUS_FAILED;
+    }
+
+    // A read inside a parity sequence that a drive has failed makes the whole request start again instead.
+    const bool for_controller = failed->physical_transfer.flags & XFER_CONTROLLER_BUFFER;
+    if (for_controller && failed->iop_error != IOP_NOT_SENT)
+        return STATUS_FAILED;
+
+    bool met_unreadable = false;
+    if (xor_sources(failed, unit, ld, for_controller ? 1 : 2, &met_unreadable)) {
+        deliver(failed, unit);
+        return STATUS_RECOVERED;
+    }
+    if (met_unreadable)
+        note_unreadable_source(failed);
+    return STATUS_FAILED;
+}
+
+u8 read_member_sector(const logical_data *ld, u32 member, u64 block, u8 how)
+{
+    const u8 source = readable_drive(ld, member);
+    return source == NO_READABLE_DRIVE ? STATUS_FAILED : regen_read_sector(source, block, 0, how);
+}
+
+u8 xor_new_sector(u64 address, const preq_struct *write_sequence)
+{
+    const u32 hint = write_sequence->logical->request_type & RT_CACHE_ADDRESSES ? HAL_DMAXOR_XFER_FROM_PCI_WC : 0;
+    const u16 status = move_now(DMA_XOR | hint, address, address_of(recovery_buffer_address), BLOCK_BYTES);
+    if (status <= STATUS_CONDITIONAL)
+        return STATUS_GOOD;
+
+    UART_Print(0, "XOR DMA error. Status: %X\n", status);
+    LOCKUP(HAL_BAD_DMA_CDB, 0, nullptr);
+    return STATUS_FAILED;
+}
+
+u8 back_out_sector(u32 parity_member, u64 block, const logical_data *ld, const preq_struct *write_sequence)
+{
+    u8 status = read_member_sector(ld, parity_member, block, READ_PLAIN);
+    for (const preq_struct *write = write_sequence; write && !status_failed(status); write = write->next_request) {
+        u64 new_data;
+        if (!is_block_in_write_sequence(write->drive, block, write_sequence, &new_data))
+            continue;
+        status = xor_new_sector(new_data, write_sequence);
+        if (!status_failed(status))
+            status = read_member_sector(ld, write->drive, block, READ_WITH_XOR);
+    }
+    return status;
+}
+
+// The new parity from the old parity, the old data and the new data, for when a strip that is not written can't be
+// read.
+u8 regenerate_parity_sector_using_bow(u32 member, u64 block, u8 group, const logical_data *ld,
+                                      const preq_struct *write_sequence)
+{
+    const u32 parity_index = get_parity_drive_index(ld, (block - ld->offset_to_data) >> strip_shift(ld));
+    if (group_member(ld, group, parity_index) != member) {
+        UART_Print(0, "RPSUBOW: Didn't find drive in volume!!\n");
+        LOCKUP(LU_UNEXPECTED_PROGRAM_ERROR, 0, nullptr);
+        return STATUS_FAILED;
+    }
+
+    u8 status = STATUS_FAILED;
+    for (unsigned attempt = 0; attempt < BACK_OUT_ATTEMPTS && status_failed(status); attempt++)
+        status = back_out_sector(member, block, ld, write_sequence);
+    return status;
+}
+
+// Writes the recovery buffer's sector. Without one the old parity is made unreadable, so that it is never believed.
+void store_parity_sector(const logical_data *ld, u32 drive, u64 block, bool have_sector)
+{
+    if (ld->drive_state[drive] == MEMBER_FAILED)
+        return;
+
+    const u8 status = have_sector ? regen_write_sector(drive, block)
+                                  : mark_bad_permanently(drive, block, 0, 0, recover_logical, recovery_buffer_address);
+    if (status_failed(status))
+        fail_drive(drive, recover_physical, FAIL_REMAP);
+}
+
+void rewrite_parity_sector(const preq_struct *parity_write, logical_data *ld, u64 block)
+{
+    const u8 member = parity_write->drive;
+    const u8 group = parity_write->parity_group_number;
+    preq_struct *data_writes = parity_write->sequence;
+
+    const bool have_sector = !status_failed(regen_sector_parity(member, block, group, ld, data_writes)) ||
+                             !status_failed(regenerate_parity_sector_using_bow(member, block, group, ld, data_writes));
+    if (ld->volume_state == VOL_FAILED)
+        return;
+
+    // While one of a member and its spare is being copied onto the other, both must get it.
+    store_parity_sector(ld, parity_write->actual_drive, block, have_sector);
+    if (member != parity_write->actual_drive)
+        store_parity_sector(ld, member, block, have_sector);
+}
+
+}  // namespace
+
+void regen_request_parity(preq_struct *failed, u8 unit, logical_data *ld, bool *done_if_drive_fails)
+{
+    if (ld->fault_tolerance_mode != FT_RAID4 && ld->fault_tolerance_mode != FT_RAID5)
+        failed->driver_status = STATUS_FAILED;
+    else if (is_read_command(failed))
+        failed->driver_status = regenerate_read(failed, unit, ld);
+    else
+        settle_failed_write(failed, ld, done_if_drive_fails);
+}
+
+u8 regen_sector_parity(u32 drive, u64 block, u8 parity_group, logical_data *ld, preq_struct *write_sequence)
+{
+    if (!in_data_area(ld, block))
+        return STATUS_FAILED;
+
+    const u32 replaced = spare_to_replaced_drive(ld, drive);
+    const u32 wanted = replaced == ANY_DRIVE ? drive : replaced;
+
+    // A member that is being copied back from its spare has the sector there.
+    const u8 holder = readable_drive(ld, wanted);
+    if (!write_sequence && holder != NO_READABLE_DRIVE && holder != wanted && holder != drive) {
+        const u8 status = regen_read_sector(holder, block, 0, READ_PLAIN);
+        if (!status_failed(status))
+            return status;
+    }
+
+    clear_recovery_buffer(1);
+    u8 status = STATUS_GOOD;
+    for (u32 index = 0, count = 0; count < ld->primary_drive_count && !status_failed(status); index++) {
+        const u8 member = group_member(ld, parity_group, index);
+        if (member == wanted)
+            continue;
+
+        u64 new_data;
+        if (write_sequence && is_block_in_write_sequence(member, block, write_sequence, &new_data))
+            status = xor_new_sector(new_data, write_sequence);
+        else
+            status = read_member_sector(ld, member, block, READ_WITH_XOR);
+        count++;
+    }
+    return status;
+}
+
+void regen_parity_strip(preq_struct *parity_write)
+{
+    if (!is_write_command(parity_write) || parity_write->drive != parity_write->parity_drive)
+        return;
+
+    logical_data *ld = parity_write->logical->volume;
+    const u64 end = parity_write->block + get_block_count(parity_write);
+    UART_Print(0, "RPS: Regenerating parity, D%03u phys-strip=0x%lX\n", parity_write->actual_drive,
+               parity_write->block);
+
+    for (u64 block = parity_write->block; block < end && ld->volume_state != VOL_FAILED; block++) {
+        u64 new_data;
+        if (is_block_in_write_sequence(ANY_DRIVE, block, parity_write->sequence, &new_data))
+            rewrite_parity_sector(parity_write, ld, block);
+    }
+
+    parity_write->driver_status = ld->volume_state == VOL_FAILED ? STATUS_FAILED : STATUS_RECOVERED;
+    UART_Print(0, "RPS: Status: %X\n", parity_write->driver_status);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,58 @@
+// The media error list: blocks that drives have had trouble with. A read of one that is known to be bad is answered
+// from here, and one that has been rewritten is tested again in the background. It lives in memory only.
+// Every routine takes the global lock when the caller hasn't.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+constexpr unsigned MEDIA_ERROR_ENTRIES = 100;
+
+enum media_error_flag : u8 {
+    MEF_UNDER_TEST = 0x01,
+    MEF_UNREADABLE = 0x02,
+    MEF_INFO_VALID = 0x04,  // the entry stands for the one block `info`
+    MEF_CANNOT_FIX = 0x08,
+    MEF_KNOWN_BAD = 0x10,
+    MEF_MARKED_BAD = 0x20,
+    MEF_FROM_DRIVE_SCAN = 0x40,
+};
+
+struct media_error {
+    u32 count;  // 0: the entry is free
+    u32 drive;
+    u8 flags;
+    u64 block;  // the first of the failed request
+    u64 info;   // the one that the drive named
+};
+
+// The qualifier of the medium errors that are made up from this list.
+constexpr u8 ASCQ_KNOWN_BAD_BLOCK = 0xEE;
+
+void chkblk_restart();
+
+// For every failed drive request; it knows which of them matter.
+void log_media_error(const preq_struct *failed);
+void log_bad_block(unsigned drive, u64 block, u64 info, u32 count, u8 flags);
+
+bool known_bad_block(unsigned drive, u64 block);
+void mark_media_error_unfixable(unsigned drive, u64 block);
+
+// The blocks have been rewritten.
+void delete_media_errors(unsigned drive, u64 first, u32 count);
+void delete_all_media_errors(unsigned drive);
+
+// Before a request goes to a drive that has entries. True: it reads a known bad block, and has been given a medium
+// error; the caller completes it.
+bool short_circuit_ure(preq_struct *request);
+
+// Background task: tests one entry again.
+void check_media_errors();
+
+// All ones for a unit that cannot exist.
+u32 count_bad_blocks_in_volume(unsigned unit);
+u32 get_media_error_count();
+
+int print_chkblk(int argc, char **argv);
+
+}  // namespace tarvo

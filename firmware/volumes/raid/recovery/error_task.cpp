@@ -1,0 +1,486 @@
+// The Error task. For each failed drive request it goes as far as it must: retry, regenerate the data from redundancy,
+// repair the block, fail the drive.
+#include "firmware/volumes/raid/recovery/error_task.h"
+
+#include <algorithm>
+
+#include "firmware/board/hal_varkel/hal.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/drives/core/complete_task.h"
+#include "firmware/drives/core/request_retry.h"
+#include "firmware/drives/core/stripe_lock.h"
+#include "firmware/drives/drive/drive_cache.h"
+#include "firmware/drives/drive/internal_command.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/drive_statistics.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/physical_pool.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/resource/xrram.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/common/raid_api.h"
+#include "firmware/volumes/raid/parity/parity_regen.h"
+#include "firmware/volumes/raid/recovery/chkblk.h"
+#include "firmware/volumes/raid/recovery/error_log.h"
+#include "firmware/volumes/raid/recovery/regenerate.h"
+#include "firmware/volumes/raid/recovery/remap.h"
+#include "firmware/volumes/raid/recovery/retry.h"
+#include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/write_hold.h"
+
+namespace tarvo {
+
+preq_struct *recover_physical;
+preq_struct *regen_request[MAX_DRIVES];
+u8 *recovery_buffer_address;
+u8 *recovery_read_address;
+u32 recovery_read_buffer_size;
+u8 *recovery_non_xor_buffer;
+preq_struct *ure_physical_block_request;
+u8 *ure_recovery_phys_block_buffer;
+u8 *err_task_vc_registers;
+u8 *err_task_tray_data;
+u8 *err_task_tully_pic_registers;
+u8 recover_status;
+shared<preq_struct *> active_recover_request;
+shared<u32> active_recover_start_time;
+shared<preq_struct *> last_failed_request;
+shared<u32> recover_requests_total;
+
+namespace {
+
+constexpr u32 SMALL_BUFFER_BLOCKS = 6;
+constexpr size_t CARRIER_REGISTER_BYTES = 48;
+constexpr size_t BACKPLANE_REGISTER_BYTES = 48;
+constexpr size_t TRAY_DATA_BYTES = 250;
+
+// Once the task has been busy for this long, it repairs no more than it must: hosts wait for what is in its queue.
+constexpr u32 LEISURE_TICKS = 5 * TICKS_PER_SECOND;
+
+// Under the global lock.
+preq_struct *recover_q_head;
+preq_struct *recover_q_tail;
+
+u32 busy_since;
+
+// The request under recovery, and what has been done for it so far.
+struct recovery {
+    preq_struct *failed;
+    logical_request *logical;
+    logical_data *volume;  // null when it serves none
+    unsigned drive;
+
+    bool stripe_locked;
+    u16 lock_id;
+    bool put_back;             // its stripe was busy: it is on the queue again, and no longer ours
+    bool done_if_drive_fails;  // a write that the other members have taken
+    bool try_again;            // nothing more can be done for it here; its logical request may start over
+    bool block_repaired;
+
+    bool succeeded() const { return status_succeeded(failed->driver_status); }
+    bool redundant() const { return volume->fault_tolerance_mode != FT_RAID0; }
+    bool volume_failed() const { return volume->volume_state == VOL_FAILED; }
+};
+
+u8 *keep_transfer_memory(u32 blocks)
+{
+    xrram_desc *descriptor;
+    return XRRAM_Alloc(blocks, &descriptor);
+}
+
+preq_struct *next_failed_request()
+{
+    interrupts_off lock;
+    preq_struct *request = recover_q_head;
+    if (request)
+        recover_q_head = request->next_recover;
+    active_recover_request = request;
+    return request;
+}
+
+bool is_verify_command(const preq_struct *request)
+{
+    return request->cdb[0] == SCSI_VERIFY_10 || request->cdb[0] == SCSI_VERIFY_16;
+}
+
+bool names_blocks(const preq_struct *request)
+{
+    return is_read_command(request) || is_write_command(request) || is_verify_command(request);
+}
+
+// Other commands of the firmware's own are repeated only when they have not reached the drive's medium at all.
+bool is_recoverable(const preq_struct *request)
+{
+    if (request->actual_drive >= MAX_DRIVES || request->originator_code == ORIG_PASS_THROUGH)
+        return false;
+    return request->originator_code == ORIG_HOST_IO || names_blocks(request) || request->iop_error == IOP_BUS_RESET ||
+           request->iop_error == IOP_UNSOLICITED_ABORT;
+}
+
+bool hold_stripe(recovery &r)
+{
+    if (!r.stripe_locked)
+        r.put_back = regen_lock_stripe(r.failed, r.logical->unit, &r.stripe_locked, &r.lock_id);
+    return !r.put_back;
+}
+
+// A parity write can't read what it needs. It may go ahead all the same, over the unreadable block if that is where it
+// writes, provided that its parity is then computed sector by sector, without this read's data.
+void let_parity_write_go_ahead(const recovery &r)
+{
+    preq_struct *write = r.failed->sequence;
+    const bool for_host_write = r.failed->originator_code == ORIG_HOST_IO &&
+                                (r.logical->command == BMIC_WRITE || r.logical->command == BMIC_WRITE_TO_MEDIA);
+    if (!for_host_write || r.volume_failed() || !is_parity_level(r.volume->fault_tolerance_mode) ||
+        !is_read_command(r.failed) || !write || !is_write_command(write))
+        return;
+
+    const bool unreadable = get_sense_info(r.failed).key == SENSE_MEDIUM_ERROR;
+    if (write->operation_type == DISK_OPERATION) {
+        write->operation_type = unreadable ? RECOVER_OPERATION : RECOVER_OPERATION_POTENTIAL;
+        UART_Print(0, "QPSR: URE overwrite handling triggered.\n");
+    } else if (write->operation_type < RECOVER_OPERATION) {
+        return;
+    } else if (unreadable) {
+        write->operation_type = RECOVER_OPERATION;
+    }
+    r.failed->driver_status = STATUS_RECOVERED;
+}
+
+// Only the host's requests get their data from the other members: background work wants to know of the error.
+void regenerate(recovery &r)
+{
+    if (r.failed->originator_code == ORIG_HOST_IO) {
+        if (!hold_stripe(r))
+            return;
+        if (!is_verify_command(r.failed))
+            raid_api[r.volume->fault_tolerance_mode].regenerate_request(r.failed, r.logical->unit, r.volume,
+                                                                        &r.done_if_drive_fails);
+    }
+    if (r.succeeded() || is_write_command(r.failed) || r.volume_failed())
+        return;
+    if (r.failed->iop_error == IOP_NOT_SENT)
+        let_parity_write_go_ahead(r);
+    else
+        r.try_again = true;
+}
+
+bool is_strict_recovered_error(const recovery &r, const sense_info &sense)
+{
+    return sense.key == SENSE_RECOVERED_ERROR && (r.logical->request_type & RT_STRICT_READ);
+}
+
+bool blames_a_block(const recovery &r, const sense_info &sense)
+{
+    if (r.failed->iop_error != IOP_SCSI_STATUS)
+        return false;
+    if ((sense.key == SENSE_MEDIUM_ERROR || is_strict_recovered_error(r, sense)) && remappable_media_error(sense.asc))
+        return true;
+    return (sense.key == SENSE_ABORTED_COMMAND && sense.asc == ASC_UNRECOVERED_READ_ERROR) ||
+           remappable_track_error(r.drive, sense.key, sense.asc, sense.ascq);
+}
+
+void set_read_ahead(unsigned drive, bool on)
+{
+    drive_params[drive].disable_read_ahead = !on;
+    configure_drive_cache(drive, recovery_non_xor_buffer);
+}
+
+// Reads and throws the data away. The drive's answer is left in recover_physical.
+bool is_unreadable(unsigned drive, u64 block, u32 count = 1)
+{
+    const u8 status = internal_command_wait(
+        recovery_command(read_opcode(block, count), drive, block, recovery_read_address, count * BLOCK_BYTES));
+    const sense_info sense = get_sense_info(recover_physical);
+    return status_failed(status) && sense.key == SENSE_MEDIUM_ERROR && sense.asc == ASC_UNRECOVERED_READ_ERROR;
+}
+
+// Reads the request's blocks one at a time, for a drive that hasn't said which one it is, or can't be trusted to.
+u64 search_unreadable_block(const recovery &r)
+{
+    u64 first, found = NO_BLOCK;
+    u32 count;
+    scsi_cdb_to_lba(r.failed->cdb, &first, &count);
+
+    set_read_ahead(r.drive, false);
+    for (u64 block = first; block < first + count && found == NO_BLOCK; block++)
+        if (is_unreadable(r.drive, block))
+            found = block;
+    if (found != NO_BLOCK) {
+        set_sense_information(r.failed, found);
+        sob_alert("PR 0x%08lx D%03u Unrecovered read LBA=0x%lX\n", address_of(r.failed), r.drive, found);
+    }
+    set_read_ahead(r.drive, true);
+    return found;
+}
+
+u64 locate_bad_block(const recovery &r, const sense_info &sense)
+{
+    const bool doubtful = !sense.valid || sense.key == SENSE_ABORTED_COMMAND ||
+                          (pal_device(r.drive).DeviceType == PAL_DEV_SATA && (r.logical->request_type & RT_BACKGROUND));
+    const bool reads = is_read_command(r.failed) || is_verify_command(r.failed);
+    if (doubtful && reads && sense.asc == ASC_UNRECOVERED_READ_ERROR && sense.ascq != ASCQ_KNOWN_BAD_BLOCK)
+        return search_unreadable_block(r);
+    return sense.valid ? sense.information : NO_BLOCK;
+}
+
+// A block whose data is gone for good stays unreadable: a repair would put something else in its place.
+bool may_repair(const recovery &r, const sense_info &sense)
+{
+    const u8 state = r.volume->drive_state[r.drive];
+    if ((state != MEMBER_OK && state != MEMBER_REBUILD) || !names_blocks(r.failed))
+        return false;
+    return !is_read_command(r.failed) || r.redundant() || r.succeeded() || is_strict_recovered_error(r, sense);
+}
+
+void give_up_drive(recovery &r, u8 reason)
+{
+    fail_drive(r.drive, recover_physical, reason);
+    if (!r.redundant())
+        r.failed->driver_status = STATUS_FAILED;
+    else if (r.done_if_drive_fails && !r.volume_failed() && r.volume->drive_state[r.drive] == MEMBER_FAILED)
+        r.failed->driver_status = STATUS_RECOVERED;
+}
+
+void write_repaired_block_again(recovery &r)
+{
+    if (status_succeeded(retry_request(r.failed, recover_physical))) {
+        r.failed->driver_status = STATUS_RECOVERED;
+        return;
+    }
+    process_errors(r.failed, r.volume, recover_physical);
+    if (!r.succeeded()) {
+        mp_add(r.drive, MP_REMAP_WRITE_ERRORS, 1);
+        give_up_drive(r, FAIL_WRITE_AFTER_REMAP);
+    }
+}
+
+// A drive may take the write and still be unable to read the block, and a request that started over for as long as
+// that goes on would never end.
+remap_result remap_and_check(const recovery &r, u64 block, u64 first, u64 last)
+{
+    begin_remap(r.logical->unit, r.volume, r.drive, block);
+    const remap_result result =
+        remap_listed_sectors(r.failed->cdb[0], r.logical->unit, r.volume, first, last, r.failed->parity_group_number);
+    if (result != REMAP_DONE || !is_read_command(r.failed) || !is_unreadable(r.drive, block))
+        return result;
+    mark_media_error_unfixable(r.drive, block);
+    return REMAP_DATA_LOST;
+}
+
+// With the stripe held. False when the block is as bad as before, or the drive has been failed.
+bool repair_block(recovery &r, u64 block, u64 first, u64 last)
+{
+    const remap_result result = remap_and_check(r, block, first, last);
+    switch (result) {
+    case REMAP_DONE:
+        r.block_repaired = true;
+        if (is_write_command(r.failed))
+            write_repaired_block_again(r);
+        count_reallocation(r.failed);
+
+        // The attempt has brought the request forward, so it doesn't count.
+        if (r.logical->retry_count != UINT8_MAX)
+            r.logical->retry_count++;
+        break;
+    case REMAP_DATA_LOST:
+        if (drive_params[r.drive].drive_present && !r.succeeded())
+            let_parity_write_go_ahead(r);
+        break;
+    case REMAP_FAILED:
+        mp_add(r.drive, MP_REMAP_FAILURES, 1);
+        give_up_drive(r, FAIL_REMAP);
+        break;
+    }
+    return result == REMAP_DONE;
+}
+
+// A drive names only the first bad block of a read. A request that starts over comes upon the others by itself, but
+// one that has its data from the other members would leave them there, without redundancy.
+u64 next_bad_block(const recovery &r, u64 repaired, u64 last)
+{
+    const u32 count = static_cast<u32>(std::min<u64>(last - repaired, recovery_read_buffer_size));
+    if (!is_read_command(r.failed) || !r.succeeded() || count == 0 || OS_time_get() - busy_since > LEISURE_TICKS ||
+        !is_unreadable(r.drive, repaired + 1, count))
+        return NO_BLOCK;
+    const sense_info sense = get_sense_info(recover_physical);
+    return sense.valid && sense.information > repaired && sense.information <= last ? sense.information : NO_BLOCK;
+}
+
+void repair_medium(recovery &r)
+{
+    const sense_info sense = get_sense_info(r.failed);
+    u64 block = blames_a_block(r, sense) ? locate_bad_block(r, sense) : NO_BLOCK;
+    if (block == NO_BLOCK || !may_repair(r, sense))
+        return;
+
+    u64 first;
+    u32 count;
+    scsi_cdb_to_lba(r.failed->cdb, &first, &count);
+    if ((IoPathVars.diags_options & DIAGS_NO_REMAP_ON_READ) || block - first >= count) {
+        r.failed->driver_status = STATUS_FAILED;
+        return;
+    }
+    if (!hold_stripe(r))
+        return;
+
+    const u64 last = first + count - 1;
+    while (block != NO_BLOCK && may_repair(r, sense) && repair_block(r, block, first, last))
+        block = next_bad_block(r, block, last);
+}
+
+void recover(recovery &r)
+{
+    if (r.volume) {
+        const u32 group = map_drive_to_parity_group(r.drive, r.volume).group;
+        r.failed->parity_group_number = static_cast<u8>(group);
+        r.try_again = group == NO_PARITY_GROUP;
+    }
+    r.failed->driver_status = STATUS_FAILED;
+    if (r.failed->operation_type == RECOVER_OPERATION) {
+        regen_parity_strip(r.failed);
+        return;
+    }
+    if (r.try_again || !is_recoverable(r.failed))
+        return;
+
+    if (process_errors(r.failed, r.volume, recover_physical) == 0 || !r.volume)
+        return;
+    if (!r.succeeded())
+        regenerate(r);
+    if (!r.put_back)
+        repair_medium(r);
+    if (r.stripe_locked)
+        unlock_stripe(r.logical->unit, r.lock_id);
+}
+
+// A member that has missed a write must not stay in its volume.
+void write_or_fail_drive(recovery &r)
+{
+    if (device_is_gone(r.drive))
+        return;
+    if (status_succeeded(retry_request(r.failed, recover_physical)))
+        r.failed->driver_status = STATUS_RECOVERED;
+    else if (!device_is_gone(r.drive))
+        fail_drive(r.drive, recover_physical, FAIL_WRITE_RETRY);
+}
+
+// Tells the logical request whether it is worth starting over.
+void settle_failure(recovery &r)
+{
+    r.logical->fatal_phys_drive = r.drive;
+    if (r.try_again) {
+        const bool unreadable =
+            (recover_status & RECOVER_MET_UNREADABLE_BLOCK) || get_sense_info(r.failed).key == SENSE_MEDIUM_ERROR;
+        r.failed->driver_status =
+            STATUS_FAILED | STATUS_RETRY | (unreadable && !r.block_repaired ? STATUS_ONE_RETRY : 0);
+        if (!(r.logical->request_type & RT_BACKGROUND))
+            r.logical->recovery_repeats = 0;
+    } else if (r.volume) {
+        if (is_write_command(r.failed) && r.redundant() && r.failed->operation_type == DISK_OPERATION)
+            write_or_fail_drive(r);
+        if (!r.succeeded() && !r.volume_failed())
+            r.failed->driver_status |= STATUS_RETRY;
+    }
+}
+
+// False when the request is back on the queue.
+bool recover_request(preq_struct *failed)
+{
+    logical_request *logical = failed->logical;
+    last_failed_request = failed;
+    active_recover_start_time = HAL_API_Timer_ReadLPTimer();
+    ++recover_requests_total;
+    recover_status = 0;
+    logical->recovery_flags |= LREQ_IN_RECOVERY;
+
+    recovery r = {.failed = failed,
+                  .logical = logical,
+                  .volume = logical->unit < MAX_UNITS && global_ris ? logical->volume : nullptr,
+                  .drive = failed->actual_drive};
+    recover(r);
+    if (r.put_back)
+        return false;
+    if (!r.succeeded())
+        settle_failure(r);
+    logical->recovery_flags &= ~LREQ_IN_RECOVERY;
+    return true;
+}
+
+}  // namespace
+
+void error_handling_init()
+{
+    recover_logical = alloc_logical_request();
+    recover_physical = get_physical_from_logical(recover_logical);
+    for (preq_struct *&request : regen_request)
+        request = alloc_physical_startup();
+    ure_physical_block_request = alloc_physical_startup();
+
+    recovery_read_buffer_size = get_max_safe_parity_stripe_blocks();
+    recovery_read_address = keep_transfer_memory(recovery_read_buffer_size);
+    recovery_buffer_address = keep_transfer_memory(RECOVERY_BUFFER_BLOCKS);
+    ure_recovery_phys_block_buffer = keep_transfer_memory(PHYSICAL_BLOCK_BUFFER_BLOCKS);
+    recovery_non_xor_buffer = keep_transfer_memory(SMALL_BUFFER_BLOCKS);
+
+    err_task_vc_registers = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, CARRIER_REGISTER_BYTES);
+    err_task_tray_data = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, TRAY_DATA_BYTES);
+    err_task_tully_pic_registers = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, BACKPLANE_REGISTER_BYTES);
+}
+
+void Error_Task()
+{
+    while (!thread_exit()) {
+        preq_struct *request = next_failed_request();
+        if (!request) {
+            OS_event_flags_get(EVENT_ERROR);
+            busy_since = OS_time_get();
+            continue;
+        }
+
+        if (is_held_write(request))
+            save_for_held_write(request);
+        else if (!recover_request(request))
+            continue;
+        interrupts_off lock;
+        to_completion_task(request);
+    }
+}
+
+bool is_error_task_idle()
+{
+    assert_interrupts_off();
+    return !active_recover_request && !recover_q_head;
+}
+
+void queue_recovery(preq_struct *failed)
+{
+    // The task would wait for itself.
+    if (failed->logical == recover_logical) {
+        to_completion_task(failed);
+        return;
+    }
+
+    interrupts_off lock;
+    failed->next_recover = nullptr;
+    if (recover_q_head) {
+        recover_q_tail->next_recover = failed;
+    } else {
+        recover_q_head = failed;
+        OS_event_flags_set(EVENT_ERROR);
+    }
+    recover_q_tail = failed;
+}
+
+int handle_link_fault(preq_struct *, u8)
+{
+    return 0;
+}
+
+}  // namespace tarvo

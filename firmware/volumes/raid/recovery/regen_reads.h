@@ -1,0 +1,18 @@
+// What the redundant levels share when they regenerate a request. All of it runs in the ERROR task.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+// Makes one of the task's own requests a repeat of `failed` on another drive that belongs to no chain or sequence.
+void prepare_regen_read(preq_struct *read, const preq_struct *failed, u8 drive);
+
+// Sends `count` such reads, linked from `first`, and waits for them all.
+void run_regen_reads(preq_struct *first, u32 count, const preq_struct *failed, u8 unit, logical_data *ld);
+
+// A failed write is as good as done once its drive counts as failed, provided that the volume lives on without it.
+void settle_failed_write(preq_struct *failed, const logical_data *ld, bool *done_if_drive_fails);
+
+bool in_data_area(const logical_data *ld, u64 drive_block);
+
+}  // namespace tarvo

@@ -1,0 +1,20 @@
+// What the levels need to regenerate data in the Error task.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+// Takes the stripe lock of a failed host request unless it needs none. True: somebody else holds the stripe, the
+// request is back on the recovery queue, and the caller must leave it alone.
+bool regen_lock_stripe(preq_struct *failed, unsigned unit, bool *locked, u16 *lock_id);
+
+// One block into recovery_buffer_address + `offset`; a non-zero `xor_option` XORs it into what is there.
+// These return the drive's status: below 4 is success.
+u8 regen_read_sector(unsigned drive, u64 block, u32 offset, u8 xor_option);
+u8 regen_write_sector(unsigned drive, u64 block);
+
+// Whether one of the pending writes from `sequence` on covers the block of the drive (MAX_DRIVES: of any drive),
+// and where its new data lies.
+bool is_block_in_write_sequence(unsigned drive, u64 block, const preq_struct *sequence, u64 *address);
+
+}  // namespace tarvo

@@ -1,0 +1,48 @@
+// What a drive's error calls for: another try, a reset, a spin-up, or the end of the drive. And the commands that
+// recovery sends of its own accord.
+#pragma once
+#include "firmware/base/limits.h"
+#include "firmware/drives/drive/internal_command.h"
+#include "firmware/protocol/devices/scsi.h"
+
+namespace tarvo {
+
+// Error task. Retries `failed` through `scratch` for as long as its errors allow, and may fail the drive. `volume` may
+// be null. 0: a retry succeeded, and the request's status is 2. 1: none did; the status is 4, or 2 when the error was
+// only a remark.
+u8 process_errors(preq_struct *failed, logical_data *volume, preq_struct *scratch);
+
+// Error task. One retry. Returns its status; its error and sense are left in `failed`.
+u8 retry_request(preq_struct *failed, preq_struct *scratch);
+
+void recover_spin_up_drive(preq_struct *failed, preq_struct *scratch, u8 *buffer);
+u8 rezero_unit(preq_struct *failed, preq_struct *scratch);
+
+// A command on the Error task's own pair of requests.
+internal_cmd recovery_command(u8 opcode, unsigned drive, u64 block, void *buffer, u32 bytes = BLOCK_BYTES);
+
+// Task context. Sends the command until it succeeds or another attempt is pointless. Returns the last status.
+constexpr unsigned RECOVERY_ATTEMPTS = 3;
+u8 internal_retry(internal_cmd command, unsigned attempts = RECOVERY_ATTEMPTS);
+
+constexpr u8 read_opcode(u64 block, u32 count)
+{
+    return block + count > UINT32_MAX ? SCSI_READ_16 : SCSI_READ_10;
+}
+
+constexpr u8 write_opcode(u64 block, u32 count)
+{
+    return block + count > UINT32_MAX ? SCSI_WRITE_16 : SCSI_WRITE_10;
+}
+
+// Pulled or failed: no command will reach it.
+bool device_is_gone(unsigned drive);
+
+// Not a SATA drive, for which the port driver translates only the common commands.
+bool has_scsi_command_set(unsigned drive);
+
+// Give a request a CHECK CONDITION that names a block; the second keeps the codes that it has.
+void set_block_sense(preq_struct *request, u8 key, u8 asc, u8 ascq, u64 block);
+void set_sense_information(preq_struct *request, u64 block);
+
+}  // namespace tarvo

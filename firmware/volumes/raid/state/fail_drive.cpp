@@ -1,0 +1,389 @@
+// Takes a drive out of service, and what leads up to that or undoes it.
+#include "firmware/volumes/raid/state/fail_drive.h"
+
+#include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/bkgnd/discovery/hot_plug.h"
+#include "firmware/bkgnd/discovery/load_config.h"
+#include "firmware/bkgnd/erase/erase.h"
+#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/rebuild/rebuild.h"
+#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/board/hw/board/controller_mode.h"
+#include "firmware/drives/core/request_core.h"
+#include "firmware/drives/core/request_retry.h"
+#include "firmware/drives/core/reset_recovery.h"
+#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/internal_command.h"
+#include "firmware/drives/drive/tape.h"
+#include "firmware/drives/encl/drive_leds.h"
+#include "firmware/drives/encl/i2c_backplane/backplane.h"
+#include "firmware/drives/encl/ses.h"
+#include "firmware/ports/pal/drive_error_report.h"
+#include "firmware/records/drives/boxes.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/drive_statistics.h"
+#include "firmware/records/events/event_notifier.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/console/cli.h"
+#include "firmware/runtime/resource/buffers.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/recovery/chkblk.h"
+#include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/raid/state/write_hold.h"
+#include "firmware/volumes/ris/ris_update.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+
+shared<u8> dst_running[MAX_DRIVES];
+shared<u32> dst_start_time[MAX_DRIVES];
+
+namespace {
+
+constexpr u8 BACKGROUND_SHORT_SELF_TEST = 0x20;
+
+// The start-up checks of discovery, after which a drive can't be brought back from the console.
+constexpr u8 LAST_START_UP_REASON = 28;
+constexpr u8 OTHER_START_UP_REASONS[] = {34, 35};
+
+void print_failed_request(unsigned drive, const preq_struct *failed)
+{
+    const auto print_value = [](const char *label, u8 value) {
+        UART_Print(0, "%s : 0x%X - %u\n", label, value, value);
+    };
+    const sense_info sense = get_sense_info(failed);
+
+    interrupts_off lock;
+    UART_Print(0, "Drive serial number .. : %16.40s\n", drive_params[drive].serial_number);
+    UART_Print(0, "Drive CDB ............ :");
+    for (const u8 byte : failed->cdb)
+        UART_Print(0, " 0x%X", byte);
+    UART_Print(0, "\n");
+    print_value("Sense code ...........", sense.asc);
+    print_value("Sense key ............", sense.key);
+    print_value("Sense fru code .......", failed->sense.iop_sense_fru_code);
+    print_value("Sense qualifier ......", sense.ascq);
+    print_value("Sense product unique .", failed->sense.iop_sense_product_unique);
+}
+
+void fail_enclosure_processor(unsigned device)
+{
+    const unsigned box = drive_params[device].box_index;
+    if (box < MAX_BOXES) {
+        if (sas_enclosure[box].protocol == BOX_SES)
+            ses_handle_sep_enclosure_hotplug(device, ENCLOSURE_DEVICE_FAILED);
+        return;
+    }
+
+    // The processor of a switch belongs to no box.
+    const unsigned parent = active_path(pal_device(device)).ParentDevIndex;
+    if (parent >= MAX_DRIVES || !(pal_device(parent).Flags & DEV_FLAG_SWITCH_EXPANDER))
+        sob_warning("Fail device: SEP box number exceeded maximum box=%u\n", box);
+}
+
+void mark_absent(unsigned drive, u8 reason)
+{
+    drive_parms &parms = drive_params[drive];
+    if (parms.drive_present) {
+        log_drive_event(EVENT_DRIVE_FAILED, drive, reason);
+        save_vexal_carrier_tray_data(drive, reason, TRAY_SAVE_FAILURE);
+        parms.drive_present = 0;
+        parms.offline = 0;
+        erase_abort(ANY_UNIT, drive, ERASE_DRIVE_FAILED);
+    } else if (tape_drive_present(drive)) {
+        clear_tape_drive_params(drive);
+    } else if (parms.non_disk_device_present.exchange(0) && pal_device(drive).DeviceType == PAL_DEV_SES) {
+        fail_enclosure_processor(drive);
+    }
+}
+
+void ask_for_spares(unsigned drive)
+{
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
+        if (drive_in_unit(drive, unit))
+            activate_spare_needed(unit);
+}
+
+// Tells whether any volume knew the drive. A volume's state follows its member's at once, because a write that finds
+// the member failed and the volume not counts as done.
+bool fail_in_record(unsigned drive, u8 reason)
+{
+    assert_interrupts_off();
+    clear_dev_entry_in_ris(drive);
+    global_ris->array_config.drive_failure_reason[drive] = reason;
+    rebuild_forget_progress(drive, nullptr);
+
+    bool touched = false;
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
+        const bool belongs = drive_in_unit(drive, unit) || spare_for_unit(drive, unit);
+        if (belongs)
+            require_save_before_writes();
+        unit_cfg(unit)->drive_state[drive] = MEMBER_FAILED;
+        unit_old_cfg(unit)->drive_state[drive] = MEMBER_FAILED;
+        if (belongs && unit_cfg(unit)->volume_state != VOL_LOOSE_CABLE)
+            update_logical_unit_state(unit);
+        touched |= belongs;
+    }
+    return touched;
+}
+
+// Certification wants to see what a drive does after its failure, so it stays on line.
+bool certification_keeps(unsigned drive, u8 reason)
+{
+    if (!is_certification_mode() || reason == FAIL_HOT_REMOVED || (pal_device(drive).DevState & DEV_REMOVED))
+        return false;
+
+    UART_Print(0, "HD_CERT: D%03u overriding failure reason 0x%02X\n", drive, reason);
+    drive_params[drive].drive_present = 1;
+    drive_params[drive].init_failure_reason = FAIL_NONE;
+    return true;
+}
+
+bool start_self_test(unsigned drive, u8 reason, logical_request *logical, preq_struct *physical)
+{
+    if (pal_device(drive).DeviceType > PAL_DEV_SAS || dst_running[drive])
+        return false;
+    if (status_failed(save_failed_drive_acl_data(drive, reason)) || reason == FAIL_WITHOUT_SELF_TEST ||
+        !(drive_params[drive].supported_log_page_flags & HAS_LOG_SELF_TEST))
+        return false;
+    if (status_failed(internal_command_wait({.opcode = SCSI_SEND_DIAGNOSTIC,
+                                             .drive = static_cast<u16>(drive),
+                                             .flags = BACKGROUND_SHORT_SELF_TEST,
+                                             .logical = logical,
+                                             .physical = physical})))
+        return false;
+
+    dst_start_time[drive] = OS_time_get();
+    dst_running[drive] = 1;
+    return true;
+}
+
+// Returns whether the port layer should refuse the drive from now on.
+bool examine_for_certification(unsigned drive, const preq_struct *failed, u8 reason)
+{
+    logical_request *logical = get_thread_logical();
+    preq_struct *physical = logical->physical;
+    if (physical != failed)
+        copy_physical_request(get_physical_from_logical(logical), failed);
+
+    const bool testing = start_self_test(drive, reason, logical, physical);
+    if (!testing)
+        stop_failing_drive(drive, logical, physical);
+    finished_with_physical(logical);
+    return !testing && is_device_raid_mode(drive);
+}
+
+bool may_wait_for_drives()
+{
+    return current_task_id() != TASK_NONE && current_task_id() != TASK_CMPLT;
+}
+
+void close_device(unsigned drive, const preq_struct *failed, u8 reason)
+{
+    if (certification_keeps(drive, reason) && failed && !is_ssp_initiator_mode() && may_wait_for_drives() &&
+        !examine_for_certification(drive, failed, reason))
+        return;
+    pal_device(drive).DevState |= DEV_FAILED;
+
+    // What was queued since the drive's requests were ended is refused now, instead of waiting for ever.
+    interrupts_on unlocked;
+    restart_device(drive);
+}
+
+bool serves_alone(const logical_data *volume, unsigned drive)
+{
+    const unsigned spare = volume->spare_map[drive];
+    return spare == drive || volume->drive_state[spare] != MEMBER_OK;
+}
+
+bool can_be_unfailed(unsigned drive)
+{
+    const drive_parms &parms = drive_params[drive];
+    const u8 reason = parms.init_failure_reason;
+    const bool never_started = (reason >= FAIL_HOT_REMOVED && reason <= LAST_START_UP_REASON) ||
+                               reason == OTHER_START_UP_REASONS[0] || reason == OTHER_START_UP_REASONS[1];
+    const bool present = parms.drive_present || parms.non_disk_device_present;
+    const u32 presence = pal_device(drive).DevPresStatus;
+    if (reason != FAIL_NONE && !never_started && presence == 1 && !present)
+        return true;
+
+    UART_Print(0,
+               "D%03u Not a valid device to unfail last_failure_reason=%02X, Presence_status=%04X, "
+               "currently_present=%u\n",
+               drive, reason, presence, present);
+    return false;
+}
+
+int bring_back(unsigned drive, u8 *buffer)
+{
+    UART_Print(0, "Spinning up failed drive D%03u...", drive);
+    restart_drive(drive, buffer);
+    if (!drive_params[drive].drive_present) {
+        pal_device(drive).DevState |= DEV_FAILED;
+        UART_Print(0, "\nSpinning up drive failed.\n");
+        return STATUS_FAILED;
+    }
+
+    UART_Print(0, "Done.\n");
+    update_dev_tbl_in_ris(drive);
+    logical_request *logical = alloc_logical_request();
+    preq_struct *physical = get_physical_from_logical(logical);
+    read_hot_plugged_mp_data(drive, physical, logical);
+    if (configured(drive))
+        insert_configured_drive_into_ris(drive, physical, buffer);
+    free_logical_request(logical);
+    update_drive_leds(drive);
+    UART_Print(0, "\nFinished adding D%03u.\n", drive);
+    return STATUS_GOOD;
+}
+
+}  // namespace
+
+void fail_drive(unsigned drive, preq_struct *failed, u8 reason)
+{
+    if (drive >= MAX_DRIVES) {
+        sob_alert("\n");
+        UART_Print(0, "Fail device: Invalid drive number D%03u\n", drive);
+        return;
+    }
+    if (failed && verbose_drive_failure)
+        print_failed_request(drive, failed);
+    if (reason == FAIL_NONE) {
+        sob_alert("\n");
+        UART_Print(0, "Fail device: Caller did not specify failure reason!\n");
+        reason = FAIL_UNSPECIFIED;
+    }
+    if (IoPathVars.diags_options & DIAGS_NEVER_FAIL_DRIVES)
+        return;
+
+    sob_alert("\n");
+    UART_Print(0, "Fail device: D%03u PR=0x%08lx - reason code 0x%X \n", drive, address_of(failed), reason);
+    mark_absent(drive, reason);
+
+    // The volumes know before the drive's requests come back, so that recovery doesn't send them to it again.
+    interrupts_off lock;
+    drive_params[drive].init_failure_reason = reason;
+    const bool touched = global_ris && fail_in_record(drive, reason);
+    fail_outstanding_drive_requests(drive);
+    delete_all_media_errors(drive);
+    close_device(drive, failed, reason);
+
+    if (touched) {
+        // A spare that failed is no longer in the volumes that it has just left, but these have asked for another.
+        ask_for_spares(drive);
+        RPI_remove_drive(ANY_UNIT);
+        if (ris_load_complete)
+            save_ris();
+        update_drive_leds_in_background();
+    }
+    update_drive_leds(drive);
+}
+
+void predictive_fail_drive(unsigned drive)
+{
+    if (drive >= MAX_DRIVES) {
+        sob_alert("\n");
+        UART_Print(0, "Predictive fail device: Invalid drive number D%03u\n", drive);
+        return;
+    }
+    if (global_ris && (global_ris->ctlr.drive_cfg_flags & DRIVE_CFG_FAIL_ON_PREDICTION)) {
+        fail_drive(drive, nullptr, FAIL_PREDICTED);
+        return;
+    }
+    drive_parms &parms = drive_params[drive];
+    if (!parms.drive_present || parms.predictive_failure_logged.exchange(1))
+        return;
+
+    sob_alert("\n");
+    UART_Print(0, "Predictive fail device: D%03u\n", drive);
+    log_drive_event(EVENT_DRIVE_FAILURE_PREDICTED, drive, FAIL_PREDICTED);
+    ask_for_spares(drive);
+    if (ris_load_complete)
+        save_ris();
+    update_drive_leds_in_background();
+
+    if (parms.predictive_failure_save_tray_data.exchange(0))
+        save_vexal_carrier_tray_data(drive, FAIL_NONE, TRAY_SAVE_PREDICTED_FAILURE);
+}
+
+bool can_mark_drive_failed(unsigned drive)
+{
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
+        if (drive_in_old_unit(drive, unit)) {
+            const logical_data *volume = unit_old_cfg(unit);
+            const bool being_replaced = volume->spare_map[drive] != drive;
+            if (serves_alone(volume, drive) && (being_replaced || volume->drive_state[drive] == MEMBER_OK))
+                return false;
+        } else if (drive_in_unit(drive, unit)) {
+            const logical_data *volume = unit_cfg(unit);
+            if (serves_alone(volume, drive) && volume->drive_state[drive] == MEMBER_OK)
+                return false;
+        }
+    }
+    return true;
+}
+
+void log_drive_event(event_id event, unsigned drive, u8 reason)
+{
+    _log_event(event, drive, reason, configured(drive), spared(drive), drive_bay_word(drive));
+}
+
+void stop_failing_drive(unsigned drive, logical_request *logical, preq_struct *physical)
+{
+    internal_command_wait({.opcode = SCSI_START_STOP_UNIT,
+                           .drive = static_cast<u16>(drive),
+                           .flags = INTERNAL_IMMED,
+                           .logical = logical,
+                           .physical = physical});
+}
+
+int unfail_drive(unsigned drive)
+{
+    const char *refusal = drive >= PALMGR.MaxDrivesOnCtlr ? "Invalid drive number\n"
+                          : !may_wait_for_drives()        ? "Cannot unfail a drive from current thread\n"
+                          : dst_running[drive]            ? "Controller is still waiting for Drive self-test results\n"
+                                                          : nullptr;
+    if (refusal) {
+        UART_Print(0, "%s", refusal);
+        return STATUS_INVALID;
+    }
+    if (!can_be_unfailed(drive))
+        return STATUS_INVALID;
+
+    const owned_buffer buffer = SHRAM_buffer(HOT_PLUG_BUFFER_SECTORS * BLOCK_BYTES, MEM_NO_WAIT);
+    if (!buffer) {
+        UART_Print(0, "Unable to allocate memory\n");
+        return STATUS_FAILED;
+    }
+    {
+        interrupts_off lock;
+        drive_params[drive].drive_spin_state = DRIVE_SPINNING;
+        pal_device(drive).DevState = 0;
+        if ((drive_params[drive].inquiry_data.peripheral & SCSI_TYPE_MASK) != SCSI_TYPE_DISK) {
+            UART_Print(0, "Cannot handle Non-disk devices yet.\n");
+            return STATUS_INVALID;
+        }
+    }
+    return bring_back(drive, buffer);
+}
+
+int cli_set_verbose_failure(int argc, char **argv)
+{
+    if (argc != 1) {
+        UART_Print(0, "   Usage: set verbose_failure <1|0>\n");
+        return -1;
+    }
+    const u8 value = static_cast<u8>(aton(argv[0]));
+    verbose_drive_failure = value;
+    UART_Print(0, "Verbose drive failure logging %s (%u)\n", value ? "ON" : "OFF", value);
+    return 0;
+}
+
+}  // namespace tarvo

@@ -1,0 +1,36 @@
+// Takes a drive out of service, and what leads up to that or undoes it.
+#pragma once
+#include "firmware/base/limits.h"
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
+#include "firmware/protocol/events.h"
+#include "firmware/protocol/failure_reason.h"
+
+namespace tarvo {
+
+// In certification mode a drive that would have been failed runs a self-test, which the background task watches.
+extern shared<u8> dst_running[MAX_DRIVES];
+extern shared<u32> dst_start_time[MAX_DRIVES];
+
+// Ends the drive's outstanding requests, fails it in every volume, asks for spares and saves the record.
+// `failed` may be null. Any context; hold no lock but the global one, which is dropped on the way.
+void fail_drive(unsigned drive, preq_struct *failed, u8 reason);
+
+// Background task: the drive has predicted its own failure.
+void predictive_fail_drive(unsigned drive);
+
+// No volume depends on the drive any longer.
+bool can_mark_drive_failed(unsigned drive);
+
+// For the events whose parameters are those of a drive's failure.
+void log_drive_event(event_id event, unsigned drive, u8 reason);
+
+// Task context. Stops the motor, without waiting for it.
+void stop_failing_drive(unsigned drive, logical_request *logical, preq_struct *physical);
+
+// For the console. 0 the drive is back, 4 it did not start, 16 it is no candidate.
+int unfail_drive(unsigned drive);
+
+int cli_set_verbose_failure(int argc, char **argv);
+
+}  // namespace tarvo

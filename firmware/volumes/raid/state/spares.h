@@ -1,0 +1,53 @@
+// Spares take the place of members that have failed or are about to. An ordinary spare stands in through spare_map
+// until the member is replaced; a roaming spare takes the member's place in drive_map for good.
+#pragma once
+#include "firmware/base/limits.h"
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
+
+namespace tarvo {
+
+// What is kept in memory for each unit and moves with it when units are renumbered.
+struct unit_requests {
+    shared<u8> media_exchanged;  // the unit is held FAILED until the host accepts its new disks
+    shared<u8> activate_spares;
+    shared<u8> spin_up_spares;
+};
+extern unit_requests sldd[MAX_UNITS];
+
+// Any context. The background task spins the unit's spares up, then the Parse task puts them in place between two
+// commands.
+void activate_spare_needed(unsigned unit);
+
+// Each does nothing unless it is its turn.
+void service_spare_drives_spinup();
+void service_activate_spare();
+
+void activate_spare(unsigned unit);
+void activate_roaming_spare(unsigned unit);
+
+constexpr unsigned SPARE_EVEN_IF_FAILING = 1;
+constexpr unsigned SPARE_IN_SAME_BOX = 2;
+
+// `member` may be MAX_DRIVES for any. Returns MAX_DRIVES when there is none.
+unsigned __find_available_spare(const logical_data *volume, unsigned member, unsigned mode);
+
+// With `copy` the member goes on serving until the spare has been written.
+void swap_data_spare_drive(unsigned member, unsigned spare, bool copy);
+
+// From now on `drive` serves `member`; the member itself ends a substitution.
+void map_spare_drive(logical_data *volume, unsigned member, unsigned drive);
+
+// MAX_UNITS: of every unit.
+void update_spare_status(unsigned unit);
+
+bool is_failed_without_substitute(const logical_data *volume, unsigned member);
+
+// The member that the drive stands in for, or MAX_DRIVES.
+unsigned spare_to_replaced_drive(const logical_data *volume, unsigned drive);
+
+// The drive is a spare, and nothing else.
+bool inactive_spare(unsigned drive);
+bool spared(unsigned drive);
+
+}  // namespace tarvo

@@ -1,0 +1,279 @@
+// A volume's state follows from those of its members. The level decides the core of it; here are the rules that are
+// the same for every level.
+#include "firmware/volumes/raid/state/volume_state.h"
+
+#include "firmware/bkgnd/discovery/load_config.h"
+#include "firmware/bkgnd/erase/erase.h"
+#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/rebuild/rebuild.h"
+#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/cache/cache.h"
+#include "firmware/commands/scsi_targets/volume_commands.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/events/event_notifier.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/volumes/raid/common/raid_api.h"
+#include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/raid/state/write_hold.h"
+#include "firmware/volumes/ris/ris_update.h"
+
+namespace tarvo {
+namespace {
+
+u8 drive_status_of(unsigned drive)
+{
+    if (!drive_params[drive].drive_present)
+        return DRIVE_STATUS_MISSING;
+
+    unsigned units = 0, failed_in = 0;
+    bool replaced = false, wrong = false;
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
+        if (!drive_in_unit(drive, unit))
+            continue;
+        const u8 state = unit_cfg(unit)->drive_state[drive];
+        units++;
+        failed_in += state == MEMBER_FAILED;
+        replaced |= state == MEMBER_REBUILD;
+        wrong |= state == MEMBER_WRONG;
+    }
+    if (units != 0 && failed_in == units)
+        return DRIVE_STATUS_MISSING;
+    return replaced ? DRIVE_STATUS_REPLACED : wrong ? DRIVE_STATUS_WRONG : DRIVE_STATUS_NORMAL;
+}
+
+bool is_being_spared_out(unsigned member)
+{
+    return (global_ris->ctlr.drive_cfg_flags & DRIVE_CFG_PREDICTIVE_SPARES) &&
+           drive_params[member].predictive_failure_logged;
+}
+
+// From here on the spare misses the volume's writes, so whatever it holds is worthless.
+void release_substitute(logical_data *volume, unsigned member)
+{
+    const unsigned spare = volume->spare_map[member];
+    map_spare_drive(volume, member, member);
+    if (volume->drive_state[spare] != MEMBER_FAILED)
+        volume->drive_state[spare] = MEMBER_REBUILD;
+    rebuild_forget_progress(spare, volume);
+    require_save_before_writes();
+
+    RPI_remove_drive(spare);
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
+        activate_spare_needed(unit);
+}
+
+// A member has failed, and there is no spare left for it.
+bool is_starved(const logical_data *volume)
+{
+    if (volume->spare_status & SPARE_AVAILABLE)
+        return false;
+    for (unsigned slot = 0; slot < volume->physical_drive_count; slot++)
+        if (is_failed_without_substitute(volume, volume->drive_map[slot]))
+            return true;
+    return false;
+}
+
+bool substitute_can_go(const logical_data *volume, unsigned member, bool starved)
+{
+    const u8 member_state = volume->drive_state[member];
+    const u8 spare_state = volume->drive_state[volume->spare_map[member]];
+    if (volume->volume_state == VOL_FAILED || spare_state == MEMBER_FAILED)
+        return true;
+
+    if (member_state == MEMBER_OK) {
+        const bool roaming = volume->more_unit_flags & UNIT_ROAMING_SPARES;
+        return starved || (spare_state == MEMBER_OK && (roaming || !is_being_spared_out(member)));
+    }
+
+    // Of two drives that both need a rebuild, the member gets it.
+    return member_state == MEMBER_REBUILD && spare_state != MEMBER_OK && !is_being_spared_out(member);
+}
+
+void review_substitutes(logical_data *volume)
+{
+    const bool starved = is_starved(volume);
+    for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
+        const unsigned member = volume->drive_map[slot];
+        if (volume->spare_map[member] == member)
+            continue;
+
+        if (substitute_can_go(volume, member, starved))
+            release_substitute(volume, member);
+        else if (!(volume->more_unit_flags & UNIT_ROAMING_SPARES) && volume->drive_state[member] == MEMBER_REBUILD &&
+                 is_being_spared_out(member) && can_mark_drive_failed(member))
+            fail_drive(member, nullptr, FAIL_PREDICTED);
+    }
+}
+
+void review_drive(logical_data *volume, unsigned drive)
+{
+    if (volume->drive_state[drive] == MEMBER_OK)
+        return;
+    volume->replaced_marked_ok_map.remove(drive);
+    if (volume->drive_state[drive] == MEMBER_WRONG)
+        volume->drive_state[drive] = MEMBER_REBUILD;
+}
+
+void review_members(logical_data *volume)
+{
+    for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
+        const unsigned member = volume->drive_map[slot];
+        if (!drive_params[member].drive_present)
+            volume->drive_state[member] = MEMBER_FAILED;
+        review_drive(volume, member);
+
+        const u8 state = volume->drive_state[member];
+        if (state == MEMBER_FAILED || (state == MEMBER_OK && drive_params[member].predictive_failure_logged))
+            review_drive(volume, volume->spare_map[member]);
+    }
+}
+
+// Work in progress outranks what the members' states alone would say.
+u8 with_running_work(unsigned unit, const logical_data *volume, u8 state)
+{
+    const u8 before = volume->volume_state;
+    if (state == VOL_FAILED)
+        return state;
+    if ((before == VOL_ERASING && erase_pending(unit)) || before == VOL_RPI_ONGOING || before == VOL_RPI_PENDING)
+        return before;
+
+    if (state == VOL_NEEDS_PS_REBUILD)
+        return before == VOL_REBUILDING ? VOL_REBUILDING : VOL_NEEDS_REBUILD;
+
+    // A member that is lost comes before the copy of one that still works: that rebuild has to end.
+    if (state == VOL_NEEDS_REBUILD && before == VOL_REBUILDING) {
+        const bool copying_live_member = rp.spare_copy && volume->drive_state[rp.replaced_drive] != MEMBER_FAILED;
+        return copying_live_member ? VOL_NEEDS_REBUILD : VOL_REBUILDING;
+    }
+    return state;
+}
+
+u8 state_from_members(unsigned unit, logical_data *volume, bool *accepted)
+{
+    review_substitutes(volume);
+    review_members(volume);
+
+    *accepted = false;
+    u8 state = volume->volume_state;
+    if (volume->fault_tolerance_mode < RAID_API_LEVELS)
+        state = raid_api[volume->fault_tolerance_mode].unit_state(volume, accepted);
+    return with_running_work(unit, volume, state);
+}
+
+void give_up_substitutes(logical_data *volume)
+{
+    volume->surface.flags &= ~SURFACE_RPI_REQUESTED;
+    for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
+        const unsigned member = volume->drive_map[slot];
+        RPI_remove_drive(member);
+        if (volume->spare_map[member] != member)
+            release_substitute(volume, member);
+    }
+}
+
+void update_old_layout(unsigned unit)
+{
+    logical_data *volume = unit_old_cfg(unit);
+    bool accepted;
+    const u8 state = state_from_members(unit, volume, &accepted);
+    volume->volume_state = latch_failed_drives && accepted ? u8{VOL_FAILED} : state;
+    if (volume->volume_state == VOL_FAILED)
+        give_up_substitutes(volume);
+}
+
+bool media_can_be_accepted(const logical_data *volume)
+{
+    for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
+        const unsigned member = volume->drive_map[slot];
+        const drive_parms &parms = drive_params[member];
+        if (parms.drive_present && (parms.offline || volume->drive_state[member] == MEMBER_FAILED))
+            return false;
+    }
+    return !(volume->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED);
+}
+
+bool has_no_medium(u8 state)
+{
+    return state == VOL_WRONG_REPLACE || state == VOL_EJECTED || state == VOL_NOT_AVAILABLE || state == VOL_ERASING;
+}
+
+// Drives that could serve a volume don't make its data good: after a loss only the host may bring it back.
+bool must_stay_failed(unsigned unit, bool accepted)
+{
+    return global_ris->ctlr.lost_cache_volume_map.has(unit) ||
+           global_ris->array_config.expand_stuff.failed_expand_volume_map.has(unit) ||
+           (latch_failed_drives && (accepted || sldd[unit].media_exchanged));
+}
+
+void tell_host_of_return(unsigned unit, u8 state)
+{
+    const u8 before = unit_cfg(unit)->volume_state;
+    const bool exchanged = sldd[unit].media_exchanged.exchange(0);
+    if ((exchanged || before == VOL_FAILED || has_no_medium(before)) && !has_no_medium(state)) {
+        drop_clean_blocks_of_volume(unit);
+        SetPendingUAcondition(unit, UA_STATE_CHANGED);
+    }
+}
+
+void update_current_layout(unsigned unit)
+{
+    logical_data *volume = unit_cfg(unit);
+    bool accepted;
+    u8 state = state_from_members(unit, volume, &accepted);
+    update_spare_status(ANY_UNIT);
+
+    bool report_exchange = false;
+    if (state != VOL_FAILED && state != VOL_UNUSED) {
+        if (must_stay_failed(unit, accepted)) {
+            state = VOL_FAILED;
+            report_exchange = latch_failed_drives && accepted && !sldd[unit].media_exchanged;
+        } else {
+            tell_host_of_return(unit, state);
+        }
+    }
+    if (report_exchange && media_can_be_accepted(volume))
+        sldd[unit].media_exchanged = 1;
+
+    // Events give the lock up, so none is logged while accepted members are good in a volume that still takes I/O.
+    change_volume_state(unit, state);
+    if (report_exchange)
+        _log_event(EVENT_MEDIA_EXCHANGED, unit);
+    if (state == VOL_FAILED)
+        give_up_substitutes(volume);
+}
+
+}  // namespace
+
+void update_global_drive_states()
+{
+    interrupts_off lock;
+    if (!global_ris)
+        return;
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        global_ris->array_config.drive_status[drive] = drive_status_of(drive);
+}
+
+void update_logical_unit_state(unsigned unit)
+{
+    interrupts_off lock;
+    if (!unit_in_use(unit) || IoPathVars.abnormal_volume_state)
+        return;
+    update_global_drive_states();
+
+    const logical_data *volume = unit_cfg(unit);
+    const bool waits_for_space = volume->volume_state == VOL_RPI_PENDING || volume->volume_state == VOL_NOT_AVAILABLE;
+    if (waits_for_space && overlaps_expanding_volumes(unit))
+        return;
+
+    if (expand_pending(unit))
+        update_old_layout(unit);
+    update_current_layout(unit);
+    update_global_drive_states();
+
+    if (volume->volume_state != VOL_FAILED && volume->in_use() && cache.write_cache_present)
+        reset_flush_errors();
+}
+
+}  // namespace tarvo

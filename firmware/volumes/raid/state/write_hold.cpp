@@ -1,0 +1,64 @@
+// Holds the answers to the host's writes back while the record on the drives is dangerously old.
+#include "firmware/volumes/raid/state/write_hold.h"
+
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/volumes/raid/recovery/error_task.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+namespace {
+
+shared<bool> save_required;
+
+// Under the global lock. A save raises the count before it takes its copy of the record.
+u32 save_count_at_change;
+
+}  // namespace
+
+void require_save_before_writes()
+{
+    assert_interrupts_off();
+    save_count_at_change = global_ris->array_config.save_count;
+    save_required = true;
+}
+
+bool required_save_pending()
+{
+    if (!save_required)
+        return false;
+    interrupts_off lock;
+    if (!global_ris || IoPathVars.abnormal_volume_state ||
+        (global_ris->array_config.save_count != save_count_at_change && !save_ris_busy))
+        save_required = false;
+    return save_required;
+}
+
+bool hold_write_until_saved(preq_struct *request)
+{
+    if (!required_save_pending() || !is_held_write(request))
+        return false;
+    queue_recovery(request);
+    return true;
+}
+
+bool is_held_write(const preq_struct *request)
+{
+    return request->originator_code == ORIG_HOST_IO && request->operation_type == DISK_OPERATION &&
+           is_write_command(request) && status_succeeded(request->driver_status) && request->logical->unit < MAX_UNITS;
+}
+
+// Another task's save may need the Error task, so it can't be waited for.
+void save_for_held_write(preq_struct *write)
+{
+    if (required_save_pending() && !save_ris_busy)
+        save_ris();
+    if (required_save_pending())
+        OS_sleep(1);
+
+    // The drives that should have got the record may have failed too.
+    if (write->logical->volume->volume_state == VOL_FAILED)
+        write->driver_status = STATUS_FAILED;
+}
+
+}  // namespace tarvo

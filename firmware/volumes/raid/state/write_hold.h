@@ -1,0 +1,23 @@
+// Some changes of the configuration must be on the drives before the host is told that a later write is done. If the
+// power failed in between, the next start would believe a drive that has missed that write.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+// Global lock held, in the same section as the change.
+void require_save_before_writes();
+
+// Any context. No save that began after the latest such change has ended yet.
+bool required_save_pending();
+
+// Any context, for a drive request that is about to complete. True when it is a host's write that has to wait, and
+// the Error task has taken it.
+bool hold_write_until_saved(preq_struct *request);
+
+// Error task. Tells a held write from a failed request, and gets the record saved for it. It is to be completed
+// afterwards, and comes round again if it still has to wait.
+bool is_held_write(const preq_struct *request);
+void save_for_held_write(preq_struct *write);
+
+}  // namespace tarvo

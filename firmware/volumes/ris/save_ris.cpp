@@ -1,0 +1,454 @@
+// Writing the configuration record to the drives.
+//
+// Power may fail at any moment of a save, so the order of a pass matters. The drives that join the configuration are
+// written first, while the old one is still whole. Then the NVRAM names the new signature, the other drives follow,
+// and only then do the drives that left lose their copies. Every pass that raises `save_count` goes to every drive,
+// so a drive that was cut off is exactly one save behind, which is how the load tells it from a stale one.
+// Drives that join have no such count: the load knows them by their serial numbers, and believes that only while
+// a drive that comes later in the pass shows that it was cut.
+#include "firmware/volumes/ris/save_ris.h"
+
+#include <cstring>
+
+#include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/bkgnd/erase/erase.h"
+#include "firmware/bkgnd/rebuild/rebuild.h"
+#include "firmware/board/hal_varkel/pci_identity.h"
+#include "firmware/board/halapi/nv_device.h"
+#include "firmware/board/hw/gb/backup_power.h"
+#include "firmware/board/nvram/local_nvram.h"
+#include "firmware/board/nvram/manufacturing.h"
+#include "firmware/board/nvram/nvram_access.h"
+#include "firmware/cache/cache_memory.h"
+#include "firmware/commands/diags/diagnostics.h"
+#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/drive_bandwidth.h"
+#include "firmware/drives/drive/internal_command.h"
+#include "firmware/drives/drive/metadata.h"
+#include "firmware/drives/drive/spin.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/protocol/failure_reason.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/physical_pool.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/resource/xrram.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/version.h"
+#include "firmware/volumes/raid/recovery/retry.h"
+#include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/ris/ris_format.h"
+
+namespace tarvo {
+
+shared<bool> save_ris_needed;
+shared<bool> save_ris_busy;
+shared<u32> last_save_ris_time;
+drive_bitmap drive_was_configured;
+drive_bitmap possibly_kc_drive;
+drive_bitmap drives_with_old_copy;
+preq_struct *ris_request;
+
+namespace {
+
+constexpr u8 COPIES = 2;
+constexpr u32 OLD_AREA_BLOCKS = 168;
+constexpr unsigned ATTEMPTS = 3;
+constexpr unsigned ATTEMPTS_WHILE_BUSY = 9;
+constexpr u32 BUSY_PAUSE_TICKS = 50;
+
+shared<bool> save_ris_again;  // the record has changed since the running pass began
+
+// In memory that the drives can reach. A drive's copies begin with its entry of `drive_id_buf`.
+ris *save_ris_buffer;
+le16 *drive_id_buf;
+u8 *zero_blocks;
+
+preq_struct *ris_recover_request;
+preq_struct *ris_req[MAX_DRIVES];
+
+// ---- One command to many drives.
+
+struct save_step {
+    void (*send)(unsigned drive, logical_request *lreq);
+    failure_reason reason;  // for a drive that won't do it
+};
+
+template <u8 Opcode>
+void send_without_data(unsigned drive, logical_request *lreq)
+{
+    internal_cmd command{
+        .opcode = Opcode, .drive = static_cast<u16>(drive), .logical = lreq, .physical = ris_req[drive]};
+    internal_command(&command);
+}
+
+template <u32 Block, u8 Copies>
+void send_record(unsigned drive, logical_request *lreq)
+{
+    constexpr u32 ID_BYTES = sizeof *drive_id_buf;
+    u8 *body = reinterpret_cast<u8 *>(save_ris_buffer) + ID_BYTES;
+    metadata_write_no_wait(drive, Block, ID_BYTES, &drive_id_buf[drive], sizeof(ris) - ID_BYTES, body, ris_req[drive],
+                           lreq, Copies);
+}
+
+// The buffer has been cleared.
+void send_zeros(unsigned drive, logical_request *lreq)
+{
+    metadata_write_no_wait(drive, METADATA_RIS, 0, nullptr, sizeof(ris), save_ris_buffer, ris_req[drive], lreq, COPIES);
+}
+
+void send_old_area_zeros(unsigned drive, logical_request *lreq)
+{
+    metadata_write_no_wait(drive, METADATA_OLD_RIS, 0, nullptr, OLD_AREA_BLOCKS * BLOCK_BYTES, zero_blocks,
+                           ris_req[drive], lreq, 0);
+}
+
+constexpr save_step CHECK_READY{send_without_data<SCSI_TEST_UNIT_READY>, FAIL_NOT_READY_FOR_SAVE};
+constexpr save_step FLUSH{send_without_data<SCSI_SYNCHRONIZE_CACHE_10>, FAIL_RIS_WRITE};
+constexpr save_step WRITE_BOTH_COPIES{send_record<METADATA_RIS, COPIES>, FAIL_RIS_WRITE};
+constexpr save_step WRITE_FIRST_COPY{send_record<METADATA_RIS, 1>, FAIL_RIS_WRITE};
+constexpr save_step WRITE_SECOND_COPY{send_record<METADATA_RIS_SECOND_COPY, 1>, FAIL_RIS_WRITE};
+constexpr save_step ERASE_RECORD{send_zeros, FAIL_RIS_ERASE};
+constexpr save_step ERASE_OLD_AREA{send_old_area_zeros, FAIL_RIS_ERASE};
+
+void send_and_wait(const save_step &step, u32 drives)
+{
+    logical_request *lreq = get_thread_logical();
+    lreq->status = STATUS_GOOD;
+    lreq->physical_count = count_bits(drives);
+    for (unsigned drive : bits_in(drives)) {
+        sanitize_physical(ris_req[drive]);
+        step.send(drive, lreq);
+    }
+    suspend_until_complete();
+}
+
+enum outcome { DONE, TRY_AGAIN, TRY_LATER, GIVE_UP };
+
+outcome judge_attempt(const save_step &step, unsigned drive, unsigned attempt)
+{
+    preq_struct *preq = ris_req[drive];
+    const bool checking = &step == &CHECK_READY;
+
+    // A drive that answers the check with a status of its own is there, which is all that the check asks.
+    if (status_succeeded(preq->driver_status) || (checking && preq->iop_error == IOP_SCSI_STATUS))
+        return DONE;
+    if (!drive_params[drive].drive_present)
+        return GIVE_UP;
+
+    // Nobody else can recover a request of the Error task.
+    if (!checking && current_task_id() == TASK_ERROR) {
+        process_errors(preq, nullptr, ris_recover_request);
+        return status_succeeded(preq->driver_status) ? DONE : TRY_AGAIN;
+    }
+
+    const bool busy = preq->iop_scsi_status == SCSI_STATUS_BUSY;
+    if (attempt < (busy ? ATTEMPTS_WHILE_BUSY : ATTEMPTS))
+        return busy ? TRY_LATER : TRY_AGAIN;
+
+    fail_drive(drive, preq, step.reason);
+    if (!drive_params[drive].drive_present)
+        save_ris_again = true;
+    return GIVE_UP;
+}
+
+// Returns the drives that did it.
+u32 run_step(const save_step &step, u32 drives)
+{
+    u32 done = 0;
+    for (unsigned attempt = 1; drives != 0 && attempt <= ATTEMPTS_WHILE_BUSY; attempt++) {
+        send_and_wait(step, drives);
+
+        bool pause = false;
+        for (unsigned drive : bits_in(drives)) {
+            const outcome result = judge_attempt(step, drive, attempt);
+            pause |= result == TRY_LATER;
+            if (result == DONE)
+                done |= drive_bit(drive);
+            if (result == DONE || result == GIVE_UP)
+                drives &= ~drive_bit(drive);
+        }
+        if (pause)
+            OS_sleep(BUSY_PAUSE_TICKS);
+    }
+    return done;
+}
+
+bool caches_writes(unsigned drive)
+{
+    return drive_params[drive].write_cache_is_enabled;
+}
+
+// Returns the drives on which what they have been sent is now safe from a loss of power.
+u32 make_durable(u32 drives)
+{
+    const u32 caching = drives & drives_where(caches_writes);
+    return (drives & ~caching) | run_step(FLUSH, caching);
+}
+
+// A drive's write cache reaches the disk in any order. So it is flushed of the data that the record may speak of, and
+// then of each copy before the next is touched.
+u32 write_copies(u32 drives)
+{
+    u32 caching = drives & drives_where(caches_writes);
+    const u32 written = run_step(WRITE_BOTH_COPIES, drives & ~caching);
+
+    caching = make_durable(caching);
+    caching = make_durable(run_step(WRITE_FIRST_COPY, caching));
+    return written | make_durable(run_step(WRITE_SECOND_COPY, caching));
+}
+
+// ---- Who takes part.
+
+bool is_member(unsigned drive)
+{
+    return drive_in_unit(drive, ANY_UNIT) || drive_in_old_unit(drive, ANY_UNIT);
+}
+
+bool in_service(unsigned drive)
+{
+    return drive_params[drive].drive_present && global_ris->array_config.drive_status[drive] != DRIVE_STATUS_MISSING;
+}
+
+bool is_sleeping_spare(unsigned drive)
+{
+    return drive_params[drive].drive_spin_state == DRIVE_SPUN_DOWN && spare_for_unit(drive, ANY_UNIT) &&
+           !is_member(drive);
+}
+
+bool must_be_ready(unsigned drive)
+{
+    if (!drive_params[drive].drive_present || (is_sleeping_spare(drive) && drive_params[drive].disk_has_RIS_present))
+        return false;
+    return is_device_raid_mode(drive) || spare_for_unit(drive, ANY_UNIT);
+}
+
+bool must_spin(unsigned drive)
+{
+    return in_service(drive) &&
+           (is_member(drive) || (spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present));
+}
+
+bool takes_record(unsigned drive)
+{
+    return in_service(drive) && configured(drive) && !is_sleeping_spare(drive);
+}
+
+bool has_left(unsigned drive)
+{
+    return drive_was_configured.has(drive) && drive_params[drive].drive_present && is_device_raid_mode(drive) &&
+           !configured(drive);
+}
+
+// ---- The pass.
+
+void spin_up(u32 drives)
+{
+    for (unsigned drive : bits_in(drives))
+        if (drive_params[drive].drive_spin_state != DRIVE_SPINNING)
+            RequestDriveSpinUpOrDown(drive, true, ris_request, save_ris_buffer);
+}
+
+void erase_old_area(u32 drives)
+{
+    for (unsigned drive : bits_in(make_durable(run_step(ERASE_OLD_AREA, drives)))) {
+        possibly_kc_drive.remove(drive);
+        drives_with_old_copy.remove(drive);
+    }
+}
+
+// Data restored after a brown-out belongs to the count that the cache has, which therefore stands still.
+void raise_save_count()
+{
+    if (check_fbwc_restore_brownout_state() && get_battery_type() == BATTERY_TYPE_SUPERCAP)
+        return;
+
+    u32 count = ++global_ris->array_config.save_count;
+    if (wcxc_ram_size != 0 && !diag_data_retention_testing() && !diag_cache_memory_testing())
+        local_cache_move(wcxc_ram_start, CACHE_SAVE_COUNT_OFFSET, &count, 1, false);
+}
+
+void stamp_live_record()
+{
+    ris_controller &ctlr = global_ris->ctlr;
+    ctlr.pci_subsystem_id = GetPCISubsystemID();
+    ctlr.fw_version = fw_rev_major * 100 + fw_rev_minor;
+    ctlr.fw_build = fw_build_num;
+    memcpy(ctlr.board_serial_number, get_board_serial_number(), sizeof ctlr.board_serial_number);
+
+    u16 version = is_erase_needed() ? RIS_VERSION_PARITY_GROUPS : RIS_VERSION_BASE;
+    if (IoPathVars.rebuild_running && rp.blocks_left_to_rebuild == REBUILD_BLOCKS_TOO_LARGE)
+        version = RIS_VERSION_LARGE_REBUILD;
+    set_ris_version_and_length(global_ris, version);
+}
+
+// What one pass stores, all taken at the same moment as the image in the buffer.
+struct snapshot {
+    u32 drives;
+    u32 drives_that_left;
+    u32 config_signature;
+    u32 unit_signature[MAX_UNITS];
+};
+
+snapshot take_snapshot()
+{
+    interrupts_off lock;
+    stamp_live_record();
+    copy_shared(save_ris_buffer, global_ris.get());
+
+    snapshot taken{drives_where(takes_record), drives_where(has_left), global_ris->array_config.config_signature};
+    for (unsigned unit : units_in_use())
+        taken.unit_signature[unit] = unit_cfg(unit)->configuration_signature;
+    return taken;
+}
+
+void write_record(u32 drives)
+{
+    for (unsigned drive : bits_in(drives)) {
+        drive_id_buf[drive] = static_cast<u16>(drive);
+        drive_was_configured.add(drive);
+        drive_params[drive].disk_has_RIS_present = true;
+    }
+    erase_old_area(write_copies(drives) & drives_with_old_copy.mask());
+}
+
+void write_signatures_to_nvram(const snapshot &taken)
+{
+    {
+        interrupts_off lock;
+        local_nvram_contents.global_config_sig = taken.config_signature;
+        for (unsigned unit = 0; unit < MAX_UNITS; unit++)
+            local_nvram_contents.config_sigs[unit] = taken.unit_signature[unit];
+    }
+    I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
+}
+
+void erase_record(u32 drives)
+{
+    if (drives == 0)
+        return;
+
+    spin_up(drives);
+    memset(static_cast<void *>(save_ris_buffer), 0, sizeof *save_ris_buffer);
+    for (unsigned drive : bits_in(drives))
+        drive_was_configured.remove(drive);
+
+    erase_old_area(drives & drives_with_old_copy.mask());
+    for (unsigned drive : bits_in(make_durable(run_step(ERASE_RECORD, drives))))
+        drive_params[drive].disk_has_RIS_present = false;
+}
+
+void write_pass()
+{
+    run_step(CHECK_READY, drives_where(must_be_ready));
+    spin_up(drives_where(must_spin));
+    erase_old_area(possibly_kc_drive.mask() & drives_where(in_service) & drives_where(is_member));
+    if (save_ris_again)
+        return;
+
+    raise_save_count();
+    const snapshot taken = take_snapshot();
+    ris_to_stored_form(save_ris_buffer);
+
+    const u32 joining = taken.drives & ~drive_was_configured.mask();
+    write_record(joining);
+    write_signatures_to_nvram(taken);
+    write_record(taken.drives & ~joining);
+    erase_record(taken.drives_that_left & drives_where(has_left));
+}
+
+// The tasks that complete drive commands, or time them out, can't wait for them.
+bool may_wait_for_drives()
+{
+    const int task = current_task_id();
+    return task != TASK_NONE && task != TASK_PAL_EVENT && task != TASK_CMPLT && task != TASK_HEARTBEAT;
+}
+
+// When another task is saving, it is told to go round again.
+bool become_saver()
+{
+    interrupts_off lock;
+    save_ris_again = save_ris_busy.exchange(true);
+    return !save_ris_again;
+}
+
+bool another_pass_needed()
+{
+    interrupts_off lock;
+    save_ris_busy = save_ris_again.exchange(false);
+    return save_ris_busy;
+}
+
+void save(bool now)
+{
+    last_save_ris_time = OS_time_get();
+    if (!global_ris)
+        return;
+    if (IoPathVars.abnormal_volume_state) {
+        UART_Print(0, "SAVE_RIS aborted due to abnormal_volume_state\n");
+        return;
+    }
+
+    save_ris_needed = !now;
+    if (!now || !become_saver())
+        return;
+
+    interrupts_on unlocked;
+    do
+        write_pass();
+    while (another_pass_needed());
+}
+
+}  // namespace
+
+void ris_restart()
+{
+    xrram_desc *descriptor;
+    global_ris = nullptr;
+    save_ris_buffer = reinterpret_cast<ris *>(XRRAM_Alloc_No_Wait(RIS_BLOCKS, &descriptor));
+    zero_blocks = mem_alloc_zeroed<u8>(MEM_SHRAM, MEM_NO_WAIT, OLD_AREA_BLOCKS * BLOCK_BYTES);
+    drive_id_buf = mem_alloc_zeroed<le16>(MEM_SHRAM, MEM_NO_WAIT, MAX_DRIVES);
+    if (!save_ris_buffer || !zero_blocks || !drive_id_buf) {
+        LOCKUP(LU_RIS_MALLOC_ERROR, 0, nullptr);
+        return;
+    }
+
+    ris_request = alloc_physical_startup();
+    ris_recover_request = alloc_physical_startup();
+    for (preq_struct *&preq : ris_req)
+        preq = alloc_physical_startup();
+}
+
+// Nothing is sent to any drive while the port layer has a removal to handle, or a scan has not told the drives apart.
+void save_ris()
+{
+    save(may_wait_for_drives() && !IoPathVars.driver_disabled && !is_device_scan_in_progress() &&
+         !drive_bandwidth_test_running());
+}
+
+void save_ris_and_wait()
+{
+    DEBUG_ASSERT(may_wait_for_drives() && current_task_id() != TASK_ERROR);
+    interrupts_on unlocked;
+    save(true);
+    while (save_ris_busy && !threads_should_stop)
+        OS_sleep(1);
+}
+
+bool repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id)
+{
+    copy_shared(save_ris_buffer, copy);
+    ris_to_stored_form(save_ris_buffer);
+    drive_id_buf[drive] = static_cast<u16>(drive_id);
+
+    const u32 written = write_copies(drive_bit(drive));
+    erase_old_area(written & drives_with_old_copy.mask());
+    return written != 0;
+}
+
+}  // namespace tarvo

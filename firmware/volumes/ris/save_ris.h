@@ -1,0 +1,41 @@
+// Writing the configuration record to the drives.
+#pragma once
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
+#include "firmware/records/volumes/ris.h"
+
+namespace tarvo {
+
+extern shared<bool> save_ris_needed;  // a save was put off: the background task makes it
+extern shared<bool> save_ris_busy;
+extern shared<u32> last_save_ris_time;  // in ticks
+
+// Drives that hold a copy of this configuration, or did until they left it.
+extern drive_bitmap drive_was_configured;
+
+// SATA drives that were plugged in while running, and may carry a record in the older place and form.
+extern drive_bitmap possibly_kc_drive;
+
+// Drives whose copy was found in the older place. It would hide every later save, so the next one clears it.
+extern drive_bitmap drives_with_old_copy;
+
+// For the load's reads too. Only the load and the running save may use it.
+extern preq_struct *ris_request;
+
+// Once at start-up, before discovery: allocates what saving and loading need.
+void ris_restart();
+
+// Writes the live record to every member and spare, and fails those that can't take it. Any context, with or without
+// the global lock, which is given up meanwhile. A context that may not wait only sets `save_ris_needed`,
+// and one that finds another task saving only has that task go round again.
+void save_ris();
+
+// For what must not be answered or begun before the drives have the record: waits for that in either case. Not for
+// the Error task, which the other task's save may need.
+void save_ris_and_wait();
+
+// For the load: gives a drive that missed the last save the copy which the others got then, under the index that the
+// copy knows it by. False when the drive didn't take it.
+bool repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id);
+
+}  // namespace tarvo

@@ -1,0 +1,162 @@
+// What the firmware makes of a host's commands: the forms of reads and writes, and the answers to those it refuses.
+#include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "tests/support/driver_calls.h"
+
+namespace tarvo::test {
+namespace {
+
+using host::volume_lun;
+
+bytes transfer_cdb(u8 opcode, u64 block, u32 count, u8 flags = 0)
+{
+    bytes cdb(opcode < 0x20 ? 6 : opcode < 0x80 ? 10 : opcode < 0xA0 ? 16 : 12);
+    cdb[0] = opcode;
+    cdb[1] = flags;
+    switch (cdb.size()) {
+    case 6:
+        return store_be24(&cdb[1], block), cdb[4] = count, cdb;
+    case 10:
+        return store_be32(&cdb[2], block), store_be16(&cdb[7], count), cdb;
+    case 12:
+        return store_be32(&cdb[2], block), store_be32(&cdb[6], count), cdb;
+    default:
+        return store_be64(&cdb[2], block), store_be32(&cdb[10], count), cdb;
+    }
+}
+
+bytes bmic_cdb(u8 form, u8 opcode, u8 unit = 0, u32 block = 0, u16 count = 0)
+{
+    bytes cdb = cdb_10(form, block, count);
+    cdb[1] = unit;
+    cdb[6] = opcode;
+    return cdb;
+}
+
+TEST(CommandIntake, EveryFormOfReadAndWriteReachesTheBlocksThatItNames)
+{
+    rig r({.disks = 1, .data_blocks = 0x21000});
+    const unsigned unit = visible_volume({.drives = {0}});
+    constexpr u8 FUA = 0x08;
+    constexpr u32 BLOCK = 0x10203, COUNT = 256;
+    const struct {
+        host::lun_address lun;
+        bytes read, write;
+    } forms[] = {
+        {volume_lun(unit), transfer_cdb(SCSI_READ_6, BLOCK, 0), transfer_cdb(SCSI_WRITE_6, BLOCK | 0xE00000, 0)},
+        {volume_lun(unit), transfer_cdb(SCSI_READ_10, BLOCK, COUNT), transfer_cdb(SCSI_WRITE_10, BLOCK, COUNT, FUA)},
+        {volume_lun(unit), transfer_cdb(SCSI_READ_12, BLOCK, COUNT), transfer_cdb(SCSI_WRITE_12, BLOCK, COUNT)},
+        {volume_lun(unit), transfer_cdb(SCSI_READ_16, BLOCK, COUNT), transfer_cdb(SCSI_WRITE_16, BLOCK, COUNT)},
+        {{},
+         bmic_cdb(CISS_BMIC_READ, BMIC_READ, unit, BLOCK, COUNT),
+         bmic_cdb(CISS_BMIC_WRITE, BMIC_WRITE_TO_MEDIA, unit, BLOCK, COUNT)},
+    };
+    for (const auto &form : forms) {
+        const bytes data = random_blocks(COUNT, form.read[0]);
+        EXPECT_TRUE(ok(host::ciss(form.lun, {form.write, 0, data})));
+        EXPECT_TRUE(same_blocks(r.disk(0).peek(host::find_volume(unit)->offset + BLOCK, COUNT), data));
+        EXPECT_TRUE(same_blocks(host::ciss(form.lun, {form.read, data.size()}).data, data));
+    }
+}
+
+TEST(CommandIntake, RefusalsHaveTheStatusTheSenseAndTheFieldThatAHostExpects)
+{
+    rig r({.disks = 2});
+    EXPECT_EQ(host::ciss(volume_lun(0), {transfer_cdb(SCSI_READ_10, 0, 1), 512}).sense_code(), 0x056800u);
+    const unsigned unit = visible_volume({.drives = {0}});
+    const u64 blocks = host::find_volume(unit)->blocks;
+    const bytes spare_drive = r.disk(1).peek(0);
+
+    constexpr u32 INVALID_OPCODE = 0x052000, OUT_OF_RANGE = 0x052100;
+    const host::lun_address volume = volume_lun(unit), controller{};
+    const struct {
+        const char *what;
+        host::lun_address lun;
+        bytes cdb;
+        size_t bytes_of_data;
+        u16 status;
+        u32 detail;  // the sense code, or the offset of the field
+        u8 type = CISS_TYPE_COMMAND;
+    } commands[] = {
+        {"the last block", volume, transfer_cdb(SCSI_WRITE_16, blocks - 1, 1), 512, CMD_SUCCESS, 0},
+        {"one beyond", volume, transfer_cdb(SCSI_WRITE_16, blocks - 1, 2), 1024, CMD_TARGET_STATUS, OUT_OF_RANGE},
+        {"a range that wraps", volume, transfer_cdb(SCSI_WRITE_16, ~u64{0}, 2), 1024, CMD_TARGET_STATUS, OUT_OF_RANGE},
+        {"no blocks", volume, transfer_cdb(SCSI_WRITE_10, 0, 0), 0, CMD_TARGET_STATUS, OUT_OF_RANGE},
+        {"a short buffer", volume, transfer_cdb(SCSI_WRITE_10, 0, 2), 1023, CMD_INVALID, 52},
+        {"a size that wraps", volume, transfer_cdb(SCSI_WRITE_16, 0, 0x800001), 512, CMD_INVALID, 52},
+        {"a long buffer", volume, transfer_cdb(SCSI_WRITE_10, 0, 1), 1024, CMD_SUCCESS, 0},
+        {"a write without a range", volume, {CISS_BMIC_EXT_WRITE, BMIC_WRITE}, 512, CMD_TARGET_STATUS, OUT_OF_RANGE},
+        {"unit 64", volume_lun(64), transfer_cdb(SCSI_WRITE_10, 0, 1), 512, CMD_TARGET_STATUS, INVALID_OPCODE},
+        {"a drive as a volume", volume_lun(0x81), transfer_cdb(SCSI_WRITE_10, 0, 1), 512, CMD_TARGET_STATUS,
+         INVALID_OPCODE},
+        {"a write to the controller", controller, transfer_cdb(SCSI_WRITE_10, 0, 1), 512, CMD_TARGET_STATUS,
+         INVALID_OPCODE},
+        {"an unserved address", {0, 0, 1}, {SCSI_TEST_UNIT_READY}, 0, CMD_TARGET_STATUS, INVALID_OPCODE},
+        {"a volume above 255", {0, 1, 0, 0x40}, {SCSI_TEST_UNIT_READY}, 0, CMD_INVALID, 12},
+        {"an unknown type", controller, {SCSI_TEST_UNIT_READY}, 0, CMD_INVALID, 21, 2},
+        {"an unknown opcode", controller, bmic_cdb(CISS_BMIC_READ, 0x0F), 512, CMD_TARGET_STATUS, INVALID_OPCODE},
+        {"a name without a command", controller, bmic_cdb(CISS_BMIC_READ, 0xFE), 512, CMD_TARGET_STATUS,
+         INVALID_OPCODE},
+        {"an unknown extended opcode", controller, {CISS_BMIC_EXT_READ, 0x50}, 512, CMD_TARGET_STATUS, INVALID_OPCODE},
+        {"a bad unit", controller, bmic_cdb(CISS_BMIC_READ, BMIC_ID_CTLR, 64), 512, CMD_INVALID, 25},
+        {"no buffer", controller, bmic_cdb(CISS_BMIC_READ, BMIC_ID_CTLR), 0, CMD_INVALID, 52},
+        {"a buffer of one byte", controller, bmic_cdb(CISS_BMIC_READ, BMIC_ID_CTLR, 0, 0, 512), 1, CMD_SUCCESS, 0},
+        {"no buffer needed", controller, bmic_cdb(CISS_BMIC_READ, BMIC_NO_OP), 0, CMD_SUCCESS, 0},
+        {"a buffer that is not exact", controller, bmic_cdb(CISS_BMIC_WRITE, BMIC_WRITE, 0, 0, 1), 1024, CMD_INVALID,
+         52},
+        {"a message as a command", controller, bmic_cdb(CISS_BMIC_READ, BMIC_MESSAGE_REQ), 0, CMD_INVALID, 0},
+        {"a bad flush flag", controller, bmic_cdb(CISS_BMIC_WRITE, BMIC_FLUSH_CACHE), 1, CMD_INVALID, 0},
+    };
+    for (const auto &it : commands) {
+        SCOPED_TRACE(it.what);
+        bytes data(it.bytes_of_data, 0x5A);
+        const passthru_error_info answer =
+            pass_through(command_for(it.lun, it.cdb, data.empty() ? CISS_XFER_NONE : CISS_XFER_WRITE, it.type), data);
+        EXPECT_EQ(answer.CommandStatus, it.status);
+
+        // One command record serves them all, and must keep nothing of the last.
+        const u32 sense = answer.SenseData[2] << 16 | answer.SenseData[12] << 8 | answer.SenseData[13];
+        EXPECT_EQ(sense, it.status == CMD_TARGET_STATUS ? it.detail : 0);
+        EXPECT_EQ(answer.ScsiStatus, it.status == CMD_TARGET_STATUS ? SCSI_STATUS_CHECK_CONDITION : 0);
+        if (it.status == CMD_INVALID) {
+            EXPECT_EQ(answer.MoreErrorInfo.invalid.offset, it.detail);
+        }
+    }
+    EXPECT_EQ(r.disk(1).peek(0), spare_drive);
+
+    // The mid-layer gets the same answers in its own terms.
+    EXPECT_EQ(host::scsi(unit, {transfer_cdb(SCSI_READ_16, blocks, 1), 512}).sense_code(), OUT_OF_RANGE);
+    EXPECT_EQ(host::scsi(unit, {transfer_cdb(SCSI_READ_10, 0, 2), 512}).host_byte, DID_NO_CONNECT);
+    r.disk(0).damage(host::find_volume(unit)->offset + 9);
+    EXPECT_EQ(host::scsi(unit, {transfer_cdb(SCSI_READ_10, 9, 1), 512}).sense_code(), 0x031100u);
+}
+
+TEST(CommandIntake, AReadOrWriteThatLiesAboutItsDirectionMovesNothing)
+{
+    rig r({.disks = 2});
+    const unsigned unit = visible_volume({.drives = {0}});
+    const bytes data = random_blocks(1, 1), read = transfer_cdb(SCSI_READ_10, 0, 1),
+                write = transfer_cdb(SCSI_WRITE_10, 0, 1);
+    ASSERT_TRUE(ok(host::write_blocks(unit, 0, data)));
+    ASSERT_TRUE(ok(host::ciss(host::drive_lun(1), {write, 0, data})));
+
+    const passthru_command lies[] = {
+        command_for(volume_lun(unit), write, CISS_XFER_READ),
+        command_for(volume_lun(unit), write, CISS_XFER_NONE),
+        command_for(volume_lun(unit), read, CISS_XFER_WRITE),
+        command_for({}, bmic_cdb(CISS_BMIC_READ, BMIC_WRITE, unit, 0, 1), CISS_XFER_READ),
+        command_for(host::drive_lun(1), write, CISS_XFER_READ),
+    };
+    for (const passthru_command &lie : lies) {
+        bytes buffer(data.size());
+        const passthru_error_info answer = pass_through(lie, buffer);
+        EXPECT_EQ(answer.CommandStatus, CMD_INVALID) << &lie - lies;
+        EXPECT_EQ(answer.MoreErrorInfo.invalid.offset, 21) << &lie - lies;
+    }
+    EXPECT_FALSE(host::scsi(unit, {write, data.size()}));
+    EXPECT_TRUE(volume_holds(unit, 0, data));
+    EXPECT_TRUE(same_blocks(r.disk(1).peek(0), data));
+}
+
+}  // namespace
+}  // namespace tarvo::test

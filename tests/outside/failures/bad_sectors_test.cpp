@@ -1,0 +1,247 @@
+// Sectors that can't be read: the host gets its data or an error, and nothing else.
+#include "firmware/protocol/failure_reason.h"
+#include "tests/support/guarded_volume.h"
+
+namespace tarvo::test {
+namespace {
+
+using machine::ata_command;
+using machine::fault;
+
+// Mirrors choose the copy that they read, so every copy but one has to be bad for a read to be likely to meet one.
+std::vector<guarded_volume::place> damage_all_but_one_copy(guarded_volume &v, u64 block)
+{
+    auto places = v.places_of(block);
+    if (places.size() > 1)
+        places.erase(places.begin() + v.pick(places.size()));
+    for (const auto &place : places)
+        v.in_bay(place.bay).damage(place.block);
+    return places;
+}
+
+// The blocks go bad on whichever disk is asked for them first, as a mirror may choose any of its copies.
+struct ambush {
+    machine::disk *victim = nullptr;
+    u64 block_on_disk;
+
+    // `on_write` sees the victim's writes from then on.
+    ambush(
+        guarded_volume &v, u64 block, u64 count, std::function<fault()> on_write = [] { return fault{}; })
+        : block_on_disk(v.places_of(block).at(0).block), volume(v)
+    {
+        for (const auto &place : v.places_of(block)) {
+            machine::disk *disk = &v.in_bay(place.bay);
+            disk->on_command([=, this](const ata_command &command) {
+                if (!victim && command.is_read() && command.touches(block_on_disk, count))
+                    (victim = disk)->damage(block_on_disk, count);
+                return victim == disk && command.is_write() ? on_write() : fault{};
+            });
+        }
+    }
+
+    ~ambush()
+    {
+        for (unsigned bay = 0; bay < volume.shape.drives; bay++)
+            volume.in_bay(bay).on_command(nullptr);
+    }
+
+    guarded_volume &volume;
+};
+
+using BadSectors = layout_test;
+INSTANTIATE_TEST_SUITE_P(, BadSectors, REDUNDANT_LAYOUTS);
+
+TEST_P(BadSectors, AreRegeneratedAndRepairedAtAnyMomentOfTheHostsWork)
+{
+    for (const u64 seed : seeds(2)) {
+        guarded_volume v(GetParam(), {.seed = seed});
+
+        // On the disk that is read first, a sector of every few reads goes bad just before the disk comes to it.
+        std::atomic<int> bay{-1};
+        std::atomic<unsigned> reads{0};
+        const unsigned every = 2 + v.pick(4);
+        for (int each = 0; each < int(v.shape.drives); each++) {
+            v.on_data_command(v.in_bay(each), [&, each](const ata_command &command, unsigned number) {
+                int none = -1;
+                if (command.is_read() && command.blocks() > 1 &&
+                    (bay.compare_exchange_strong(none, each) || bay == each) && reads++ % every == 0 && number < 60)
+                    v.in_bay(each).damage(command.lba + number % command.blocks());
+                return fault{};
+            });
+        }
+        v.start_load();
+        v.run_load(300);
+        v.stop_load();
+
+        ASSERT_TRUE(v.logged("Logging media error"));
+        EXPECT_TRUE(v.reads_back());
+        EXPECT_TRUE(eventually([&] { return !v.in_bay(bay).is_damaged(0, v.blocks_per_drive); }));
+        EXPECT_TRUE(v.is_redundant());
+        EXPECT_EQ(v.info().state, VOL_OK);
+        EXPECT_NE(host::sense_unit_status(0).remapped_blocks[bay], 0);
+        EXPECT_TRUE(eventually([&] { return v.console("show chkblk").find("count=0") != std::string::npos; }));
+    }
+}
+
+TEST_P(BadSectors, InDifferentBlocksOfOneRequestOnTwoDisksLoseNothing)
+{
+    guarded_volume v(GetParam());
+    const u64 first = 5 * guarded_volume::STRIP;
+    const auto one = damage_all_but_one_copy(v, first + 2);
+    const unsigned other_bay = v.shape.has_parity() ? (one[0].bay + 1) % v.shape.drives : 0;
+    for (const auto &place : v.places_of(first + 9))
+        if (v.shape.has_parity() || !v.in_bay(place.bay).is_damaged(one[0].block))
+            v.in_bay(v.shape.has_parity() ? other_bay : place.bay).damage(place.block);
+
+    EXPECT_TRUE(v.reads_back(first, guarded_volume::STRIP));
+    EXPECT_TRUE(v.reads_back());
+    EXPECT_EQ(v.info().state, VOL_OK);
+}
+
+TEST_P(BadSectors, SideBySideAreAllRepairedByOneRead)
+{
+    guarded_volume v(GetParam());
+    const u64 first = 5 * guarded_volume::STRIP;
+    const ambush bad(v, first + 3, 9);
+    EXPECT_TRUE(v.reads_back(first, guarded_volume::STRIP));
+    ASSERT_TRUE(bad.victim);
+    EXPECT_TRUE(v.is_redundant());
+}
+
+TEST(BadSectorsWithoutRedundancy, GiveAMediumErrorUntilTheHostWritesThem)
+{
+    const struct {
+        layout shape;
+        bool degraded;
+    } cases[] = {{RAID0, false}, {RAID1, false}, {TRIPLE_MIRROR, false}, {RAID5, false}, {RAID10, true}, {RAID5, true}};
+
+    for (const auto &[shape, degraded] : cases) {
+        SCOPED_TRACE(testing::Message() << shape.name << (degraded ? ", degraded" : ""));
+        guarded_volume v(shape);
+        const u64 block = 100;
+        const auto places = v.places_of(block);
+        const unsigned partner = shape.has_parity() ? (places[0].bay + 1) % shape.drives : places.back().bay;
+        for (const auto &place : places)
+            v.in_bay(place.bay).damage(place.block);
+        if (degraded)
+            v.pull(partner);
+        else
+            v.in_bay(partner).damage(places[0].block);
+
+        for (int again = 0; again < 2; again++)
+            EXPECT_EQ(v.sense_key_of_reading(block), MEDIUM_ERROR_SENSE_KEY);
+        EXPECT_TRUE(v.reads_back(block - 1));
+        EXPECT_TRUE(v.reads_back(block + 1));
+        msleep(2000);
+        v.reload();
+        EXPECT_EQ(v.sense_key_of_reading(block), MEDIUM_ERROR_SENSE_KEY);
+        EXPECT_EQ(v.info().state, degraded ? VOL_DEGRADED : VOL_OK);
+
+        EXPECT_TRUE(v.write(block));
+        EXPECT_TRUE(v.reads_back(block));
+
+        // The block beside it in the row was lost with it, and the new parity must not make it up.
+        for (u64 other = block % guarded_volume::STRIP; other < 4 * block; other += guarded_volume::STRIP)
+            EXPECT_TRUE(v.reads_back(other) ||
+                        (shape.has_parity() && v.sense_key_of_reading(other) == MEDIUM_ERROR_SENSE_KEY));
+    }
+}
+
+TEST_P(BadSectors, TakeTheirWholePhysicalBlockWithThemOnADiskWithLargeOnes)
+{
+    guarded_volume v(GetParam(), {.traits = {.physical_sector_exponent = 3}});
+    const ambush bad(v, 200, 8);
+    EXPECT_TRUE(v.reads_back(203));
+    ASSERT_TRUE(bad.victim);
+    EXPECT_TRUE(v.is_redundant());
+    EXPECT_TRUE(v.reads_back());
+}
+
+TEST(BadSectorRepair, IsFinishedAtTheNextStartWhereverThePowerFails)
+{
+    for (const layout &shape : {RAID1, RAID5}) {
+        guarded_volume v(shape);
+        bool finished_one = false;
+        for (unsigned cut_at = 0;; cut_at++) {
+            SCOPED_TRACE(testing::Message() << shape.name << ", cut after write " << cut_at);
+            const u64 block = 7 * cut_at;
+
+            // Every write of the repair: the saved copy, the record, the block itself, the record again.
+            std::optional<ambush> bad(std::in_place, v, block, 1, [&, writes = 0u]() mutable {
+                return writes++ == cut_at ? fault{.after = [&] { v.cut_power(); }} : fault{};
+            });
+            if (!v.run_until_power_cut([&] { EXPECT_TRUE(v.reads_back(block)); }))
+                break;
+            machine::disk &disk = *bad->victim;
+            const u64 on_disk = bad->block_on_disk;
+            bad.reset();
+
+            const bool was_damaged = disk.is_damaged(on_disk);
+            v.boot();
+            finished_one |= was_damaged && !disk.is_damaged(on_disk);
+            EXPECT_TRUE(v.reads_back());
+
+            // Before the record knew of the repair, it takes another read or a write to begin it again.
+            if (cut_at == 0) {
+                EXPECT_TRUE(v.write(block));
+            }
+            EXPECT_TRUE(v.is_redundant());
+        }
+        EXPECT_TRUE(finished_one);
+    }
+}
+
+TEST(BadSectorRepair, ThatTheDiskRefusesFailsTheDiskAndNotTheRead)
+{
+    guarded_volume v(RAID5);
+    const auto place = v.places_of(50).at(0);
+    v.in_bay(place.bay).damage(place.block);
+    v.in_bay(place.bay).on_command([&](const ata_command &command) {
+        const bool repairs = command.is_write() || command.opcode == machine::ata::WRITE_UNCORRECTABLE_EXT;
+        return repairs && command.lba == place.block ? fault{fault::abort} : fault{};
+    });
+
+    EXPECT_TRUE(v.reads_back(50));
+    EXPECT_EQ(v.info().state, VOL_DEGRADED);
+    EXPECT_EQ(v.failure_reason(place.bay), FAIL_REMAP);
+    EXPECT_TRUE(v.reads_back());
+}
+
+TEST(BadSectorRepair, OfALongRunOnASlowDiskDoesNotKeepTheHostWaiting)
+{
+    guarded_volume v(RAID5);
+    const auto place = v.places_of(0).at(0);
+    machine::disk &disk = v.in_bay(place.bay);
+    disk.damage(place.block, guarded_volume::STRIP);
+    v.on_data_command(disk, [&](const ata_command &command, unsigned) {
+        return fault{.delay_ns =
+                         command.is_read() && disk.is_damaged(command.lba, command.blocks()) ? NS_PER_SECOND : 0};
+    });
+
+    const u64 start = clock_ns();
+    EXPECT_TRUE(v.reads_back(0, guarded_volume::STRIP));
+    EXPECT_LT(clock_ns() - start, 15 * NS_PER_SECOND);
+}
+
+// The new parity needs the block from the strip beside the written one, and the write starts over after each repair.
+TEST(BadSectorRepair, ThatDoesNotHelpIsNotRepeatedForEver)
+{
+    guarded_volume v(RAID5);
+    const u64 block = 50;
+    const auto place = v.places_of(block).at(0);
+    machine::disk &disk = v.in_bay(place.bay);
+    std::atomic<unsigned> writes{0};
+    disk.damage(place.block);
+    v.on_data_command(disk, [&](const ata_command &command, unsigned) {
+        const bool relapses = command.is_write() && command.touches(place.block) && ++writes < 20;
+        return relapses ? fault{.after = [&] { disk.damage(place.block); }} : fault{};
+    });
+
+    EXPECT_TRUE(v.write(block + guarded_volume::STRIP));
+    EXPECT_LE(writes, 4u);
+    EXPECT_TRUE(v.reads_back());
+    EXPECT_EQ(v.info().state, VOL_OK);
+}
+
+}  // namespace
+}  // namespace tarvo::test

@@ -1,0 +1,216 @@
+// A disk stops working under the host's hands, and the volume goes on.
+#include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/protocol/failure_reason.h"
+#include "tests/support/guarded_volume.h"
+
+namespace tarvo::test {
+namespace {
+
+using machine::ata_command;
+using machine::fault;
+
+enum class ending { pulled, silent, aborts_everything, aborts_writes, device_fault };
+
+struct way_to_fail {
+    const char *name;
+    ending how;
+    std::vector<u8> reasons;
+};
+
+// A save of the record may be the first to notice.
+const way_to_fail WAYS[] = {
+    {"pulled", ending::pulled, {FAIL_HOT_REMOVED}},
+    {"silent", ending::silent, {FAIL_TIMEOUT, FAIL_REPORTED_BY_PORT}},
+    {"aborts everything", ending::aborts_everything, {FAIL_ABORTED_COMMAND, FAIL_SPIN_UP_IN_RECOVERY}},
+    {"aborts writes", ending::aborts_writes, {FAIL_ABORTED_COMMAND}},
+    {"device fault", ending::device_fault, {FAIL_HARDWARE_ERROR}},
+};
+
+// From one of its next commands on, before or after that one has been carried out.
+void doom(guarded_volume &v, unsigned bay, ending how)
+{
+    machine::disk &disk = v.in_bay(bay);
+    const bool afterwards = v.pick(2);
+    const unsigned first_bad = v.pick(30);
+    const auto strike = [&v, &disk, bay, how] {
+        if (how == ending::pulled)
+            v.pull(bay);
+        else
+            disk.go_silent(machine::disk::silence::for_good);
+    };
+
+    disk.on_command([=, seen = std::make_shared<std::atomic<unsigned>>(0)](const ata_command &command) -> fault {
+        const unsigned number = (*seen)++;
+        if (number < first_bad || (how == ending::aborts_writes && !command.is_write()))
+            return {};
+        if (how != ending::pulled && how != ending::silent) {
+            if (command.opcode == machine::ata::READ_LOG_EXT || command.opcode == machine::ata::READ_LOG_DMA_EXT)
+                return {};
+            return {how == ending::device_fault ? fault::device_fault : fault::abort};
+        }
+        if (number != first_bad)
+            return {};
+        if (afterwards)
+            return {.after = strike};
+        strike();
+        return {fault::lost};
+    });
+}
+
+using DriveFailure = layout_test;
+INSTANTIATE_TEST_SUITE_P(, DriveFailure, REDUNDANT_LAYOUTS);
+
+TEST_P(DriveFailure, AtAnyMomentOfARequestCostsTheHostNothing)
+{
+    for (const way_to_fail &way : WAYS) {
+        for (const u64 seed : seeds(way.how == ending::pulled ? 3 : 1)) {
+            SCOPED_TRACE(way.name);
+            guarded_volume v(GetParam(), {.seed = seed, .spares = seed % 2 == 0});
+            const unsigned bay = v.pick(v.shape.drives);
+            doom(v, bay, way.how);
+            v.start_load();
+            v.run_load(200);
+            ASSERT_TRUE(seed % 2 == 0 ? v.reaches_state_with_spare() : v.reaches(VOL_DEGRADED));
+            v.run_load(30);
+            v.stop_load();
+
+            EXPECT_EQ(v.info().failed_drives, std::vector{bay});
+            EXPECT_EQ(std::ranges::count(way.reasons, v.failure_reason(bay)), 1) << int(v.failure_reason(bay));
+            EXPECT_EQ(v.count_events(EVENT_DRIVE_FAILED), 1u);
+            EXPECT_TRUE(v.reads_back());
+            if (seed % 2 == 0) {
+                EXPECT_TRUE(v.is_redundant());
+            }
+            ASSERT_FALSE(HasFailure());
+        }
+    }
+}
+
+TEST_P(DriveFailure, IsNotDeclaredOverAPassingTrouble)
+{
+    for (const u64 seed : seeds(1)) {
+        guarded_volume v(GetParam(), {.seed = seed});
+        machine::disk &disk = v.in_bay(v.pick(v.shape.drives));
+        v.on_data_command(disk, [&, offset = v.pick(20)](const ata_command &, unsigned number) -> fault {
+            constexpr fault::kind_type TROUBLES[] = {fault::abort, fault::link_error, fault::lost};
+            return number % 20 == offset && number < 60 ? fault{TROUBLES[number / 20]} : fault{};
+        });
+        v.start_load();
+        v.run_load(400);
+        v.stop_load();
+
+        EXPECT_EQ(v.info().state, VOL_OK);
+        EXPECT_TRUE(v.reads_back());
+        EXPECT_TRUE(v.is_redundant());
+    }
+}
+
+// The disk is there again when the power returns, with data that is old and a record that calls it good.
+TEST_P(DriveFailure, IsOnTheOtherDisksBeforeAWriteThatItMissedIsAnswered)
+{
+    for (const u64 seed : seeds(2)) {
+        guarded_volume v(GetParam(), {.seed = seed, .spares = seed % 2 == 0});
+        const auto place = v.places_of(0).at(0);
+        machine::disk &disk = v.in_bay(place.bay);
+        v.pull(place.bay);
+        ASSERT_TRUE(v.write(0, 4));
+        v.cut_power();
+
+        v.plug(place.bay, disk);
+        v.boot();
+        EXPECT_TRUE(v.reads_back());
+        ASSERT_TRUE(v.reaches(VOL_OK));
+        EXPECT_TRUE(v.reads_back());
+        EXPECT_TRUE(v.is_redundant());
+    }
+}
+
+// More may go wrong at once than the volume can bear. Then the host gets errors, but never wrong data.
+TEST_P(DriveFailure, InAnyMixWithReturnsBadSectorsAndPowerCutsYieldsNoWrongData)
+{
+    for (const u64 seed : seeds(1)) {
+        const u8 unit_flags = seed % 4 == 3 ? UNIT_ROAMING_SPARES : 0;
+        guarded_volume v(GetParam(), {.seed = seed,
+                                      .spares = unsigned(seed % 3),
+                                      .blocks_per_drive = 512,
+                                      .scans = true,
+                                      .alter = [=](config_buffer &buffer) { buffer.more_unit_flags = unit_flags; }});
+        const unsigned bays = v.shape.drives + seed % 3;
+        std::map<unsigned, machine::disk *> pulled;
+        const auto plug_back = [&](bool may_be_new) {
+            const auto [bay, disk] = *pulled.begin();
+            pulled.erase(bay);
+            v.plug(bay, may_be_new && v.pick(3) == 0 ? v.new_disk() : *disk);
+        };
+        v.allow_errors();
+        v.start_load();
+
+        const auto alive = [] {
+            const std::optional<host::volume_info> volume = host::find_volume(0);
+            return volume && volume->state != VOL_FAILED;
+        };
+        for (unsigned step = 0; step < 12 && !HasFailure() && alive(); step++) {
+            v.hurry_load(20);
+            sleep_ns(v.pick(10 * NS_PER_MS));
+            const unsigned bay = v.pick(bays), what = v.pick(10);
+            if (what < 3 && !pulled.contains(bay) && pulled.size() <= v.pick(2)) {
+                pulled[bay] = &v.in_bay(bay);
+                v.pull(bay);
+            } else if (what < 6 && !pulled.empty()) {
+                plug_back(true);
+            } else if (what < 8 && !pulled.contains(bay)) {
+                for (int sectors = 0; sectors < 4; sectors++)
+                    v.in_bay(bay).damage(v.pick(v.blocks_per_drive));
+            } else if (what == 9) {
+                // A parity write that is cut in half leaves its row wrong, and nothing on this board remembers it.
+                if (v.shape.has_parity())
+                    v.stop_load();
+                v.cut_power();
+                while (!pulled.empty())
+                    plug_back(false);
+                v.boot();
+                v.start_load();
+            }
+
+            // A disk takes ten seconds to come back, and then a rebuild begins.
+            constexpr unsigned PAUSES_MS[] = {0, 0, 20, 10'000, 11'000};
+            msleep(PAUSES_MS[v.pick(std::size(PAUSES_MS))] + v.pick(20));
+        }
+        v.stop_load();
+        for (u64 block = 0; block < v.blocks(); block += guarded_volume::STRIP)
+            ASSERT_TRUE(v.reads_back(block, guarded_volume::STRIP));
+    }
+}
+
+TEST(LossOfAVolume, FailsEveryRequestAndOnlyTheHostBringsItBack)
+{
+    for (const layout &shape : {RAID0, RAID1, RAID5}) {
+        SCOPED_TRACE(shape.name);
+        guarded_volume v(shape);
+        const unsigned lost = shape.data_drives == shape.drives ? 1 : 2;
+        for (unsigned bay = 0; bay < lost; bay++)
+            v.pull(bay);
+        EXPECT_FALSE(v.write(0, 64));
+        ASSERT_TRUE(v.reaches(VOL_FAILED));
+        EXPECT_FALSE(v.write(0, 64));
+        EXPECT_FALSE(v.reads_back(64, 64));
+
+        // Blank disks make it complete, but not good.
+        for (unsigned bay = 0; bay < lost; bay++)
+            v.plug(bay, v.new_disk());
+        ASSERT_TRUE(eventually(
+            [] { return host::sense_unit_status(0).media_exchanged && !host::sense_unit_status(0).failed_map; }));
+        EXPECT_EQ(v.info().state, VOL_FAILED);
+        v.reload();
+        EXPECT_EQ(v.info().state, VOL_FAILED);
+
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+        ASSERT_TRUE(v.reaches(VOL_OK));
+        ASSERT_TRUE(ok(host::rescan()));
+        EXPECT_TRUE(v.write(0, v.blocks()));
+        EXPECT_TRUE(v.reads_back());
+    }
+}
+
+}  // namespace
+}  // namespace tarvo::test

@@ -1,0 +1,183 @@
+// Resets and task management from the host: by message, and by the error handler for commands that are overdue.
+#include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "host/block_queue.h"
+#include "host/dma_buffer.h"
+#include "tests/support/driver_calls.h"
+
+namespace tarvo::test {
+namespace {
+
+using host::drive_lun;
+using host::raid_level;
+using host::volume_lun;
+
+TEST(HostResets, EachMessageGetsItsStatus)
+{
+    rig r({.disks = 2});
+    visible_volume({.drives = {0}});
+    const host::lun_address controller{}, bad_path{0, 0, 0, 0xC0, 0, 0x84, 0, 1}, second_lun{0, 0, 0, 0xC0, 1, 0, 0, 1};
+    const struct {
+        host::lun_address lun;
+        bytes cdb;
+        u16 status;
+    } messages[] = {
+        {controller, {CISS_MSG_NO_OP}, CMD_SUCCESS},
+        {controller, {4}, CMD_INVALID},
+        {controller, {CISS_MSG_SCAN, CISS_SCAN_ALL}, CMD_SUCCESS},
+        {controller, {CISS_MSG_SCAN, CISS_SCAN_BUS}, CMD_INVALID},
+        {controller, {CISS_MSG_RESET, 2}, CMD_INVALID},
+        {controller, {CISS_MSG_RESET, CISS_RESET_BUS, 0, 0, 0, 0, 0, 2}, CMD_INVALID},
+        {controller, {CISS_MSG_RESET, CISS_RESET_TARGET, 0, 0, 0, 0, 0xFF, 0xFF}, CMD_INVALID},
+        {controller, {CISS_MSG_TASK_MANAGEMENT, CISS_TMF_QUERY_TASK}, CMD_INVALID},
+        {volume_lun(0), {CISS_MSG_NO_OP}, CMD_INVALID},
+        {volume_lun(0), {CISS_MSG_RESET, CISS_RESET_CONTROLLER}, CMD_INVALID},
+        {volume_lun(1), {CISS_MSG_RESET, CISS_RESET_LUN}, CMD_TARGET_STATUS},
+        {volume_lun(200), {CISS_MSG_RESET, CISS_RESET_LUN}, CMD_TARGET_STATUS},
+        {drive_lun(5), {CISS_MSG_RESET, CISS_RESET_TARGET}, CMD_INVALID},
+        {drive_lun(32), {CISS_MSG_RESET, CISS_RESET_NEXUS}, CMD_INVALID},
+        {bad_path, {CISS_MSG_RESET, CISS_RESET_TARGET}, CMD_INVALID},
+        {second_lun, {CISS_MSG_RESET, CISS_RESET_LUN}, CMD_INVALID},
+        {drive_lun(0), {CISS_MSG_TASK_MANAGEMENT, CISS_TMF_ABORT_TASK_SET}, CMD_INVALID},
+        {drive_lun(0), {CISS_MSG_TASK_MANAGEMENT, CISS_TMF_CLEAR_ACA}, CMD_INVALID},
+        {drive_lun(0), {CISS_MSG_TASK_MANAGEMENT, 0x0E}, CMD_INVALID},
+        {drive_lun(0), {CISS_MSG_TASK_MANAGEMENT, CISS_TMF_ABORT_TASK}, CMD_INVALID},
+        {drive_lun(0), {CISS_MSG_TASK_MANAGEMENT, CISS_TMF_ABORT_TASK, 0, 0, 0x10}, CMD_SUCCESS},
+        {drive_lun(0), {CISS_MSG_TASK_MANAGEMENT, CISS_TMF_QUERY_TASK, 0, 0, 0x10}, CMD_SUCCESS},
+        {drive_lun(0), {CISS_MSG_TASK_MANAGEMENT, CISS_TMF_QUERY_ASYNC_EVENT}, CMD_SUCCESS},
+    };
+    for (const auto &it : messages) {
+        SCOPED_TRACE(&it - messages);
+        const passthru_error_info answer = send_message(it.lun, it.cdb);
+        EXPECT_EQ(answer.CommandStatus, it.status);
+        if (it.status == CMD_INVALID) {
+            EXPECT_EQ(answer.MoreErrorInfo.invalid.offset, offsetof(CommandList_struct, Cdb));
+        } else if (it.status == CMD_TARGET_STATUS) {
+            EXPECT_EQ(answer.SenseData[12], ASC_LUN_NOT_SUPPORTED);
+        }
+    }
+}
+
+TEST(HostResets, AScanMessageFindsTheDiskWhoseArrivalWasDropped)
+{
+    rig r({.disks = 1});
+    const unsigned unit = visible_volume({.drives = {0}});
+    const bytes data = random_blocks(8, 1);
+    EXPECT_TRUE(ok(host::write_blocks(unit, 0, data)));
+
+    constexpr u8 HOT_PLUG_TOO = 1;
+    EXPECT_TRUE(ok(host::ciss({}, {{CISS_BMIC_WRITE, 0, 0, 0, 0, HOT_PLUG_TOO, BMIC_BKGND_DISABLE}})));
+    r.plug(1, r.new_disk());
+    msleep(3000);
+    EXPECT_FALSE(host::identify_drive(1));
+
+    EXPECT_EQ(send_message({}, {CISS_MSG_SCAN, CISS_SCAN_ALL}).CommandStatus, CMD_SUCCESS);
+    EXPECT_TRUE(host::identify_drive(1));
+    EXPECT_TRUE(ok(host::ciss({}, {{CISS_BMIC_WRITE, 0, 0, 0, 0, 0, BMIC_BKGND_ENABLE}})));
+    EXPECT_TRUE(volume_holds(unit, 0, data));
+}
+
+TEST(HostResets, ACommandAtASataDiskIsFoundByItsTagAndCannotBeAborted)
+{
+    rig r({.disks = 1});
+    const unsigned unit = visible_volume({.drives = {0}});
+    const host::dma_buffer buffer(512);
+    host::block_queue queue(unit);
+    r.disk(0).answer_late(500 * NS_PER_MS);
+    queue.submit(queue.reading, 0, buffer.span(), 0);
+
+    constexpr u8 FIRST_SLOT_TAG = 0x10;
+    EXPECT_EQ(send_message(drive_lun(0), {0, CISS_TMF_ABORT_TASK, 0, 0, FIRST_SLOT_TAG}).CommandStatus,
+              CMD_UNABORTABLE);
+    EXPECT_EQ(send_message(drive_lun(0), {0, CISS_TMF_QUERY_TASK, 0, 0, FIRST_SLOT_TAG}).CommandStatus, CMD_SUCCESS);
+    EXPECT_TRUE(ok(queue.wait()));
+    r.disk(0).answer_late(0);
+}
+
+TEST(HostResets, ResetsInTheMiddleOfWritesLoseNoCommandNoDataAndNoDrive)
+{
+    const struct {
+        host::lun_address lun;
+        u8 kind;
+    } resets[] = {
+        {volume_lun(0), CISS_RESET_LUN}, {volume_lun(0), CISS_RESET_TARGET}, {drive_lun(0), CISS_RESET_TARGET},
+        {drive_lun(1), CISS_RESET_LUN},  {drive_lun(2), CISS_RESET_NEXUS},   {host::CONTROLLER_LUN, CISS_RESET_BUS},
+    };
+    for (const u64 seed : seeds(3)) {
+        rig r({.disks = 3, .seed = seed});
+        const unsigned unit = visible_volume({.level = raid_level::raid5, .drives = {0, 1, 2}, .strip_blocks = 16});
+        constexpr unsigned WRITES = 60, BLOCKS = 20;
+        const host::dma_buffer buffer(WRITES * BLOCKS * 512);
+        host::block_queue queue(unit);
+
+        for (const auto &reset : resets) {
+            SCOPED_TRACE(&reset - resets);
+            const bytes data = random_blocks(WRITES * BLOCKS, seed * 10 + (&reset - resets));
+            std::ranges::copy(data, buffer.data());
+            for (unsigned n = 0; n < 3; n++)
+                r.disk(n).answer_late(2 * NS_PER_MS);
+            for (unsigned i = 0; i < WRITES; i++)
+                queue.submit(queue.writing, i * BLOCKS, buffer.span().subspan(i * BLOCKS * 512, BLOCKS * 512), i);
+            msleep(random_below(20));
+
+            EXPECT_EQ(send_message(reset.lun, {CISS_MSG_RESET, reset.kind}).CommandStatus, CMD_SUCCESS);
+            if (reset.lun == volume_lun(unit)) {
+                EXPECT_EQ(attribute_of_host("commands_outstanding"), "0\n");
+            }
+            for (unsigned i = 0; i < WRITES; i++)
+                EXPECT_TRUE(ok(queue.wait()));
+            EXPECT_TRUE(volume_holds(unit, 0, data));
+            EXPECT_EQ(host::find_volume(unit)->state, VOL_OK);
+        }
+    }
+}
+
+// A read with a time-out of one second.
+struct impatient_read {
+    explicit impatient_read(unsigned unit) : device(scsi_find_device(0, 0, unit))
+    {
+        command = {device.get(), {SCSI_READ_10, 0, 0, 0, 0, 0, 0, 0, 1}, 10, DMA_FROM_DEVICE, &list, 1, 1};
+    }
+
+    scsi_device_ref device;
+    host::dma_buffer buffer{512};
+    scatterlist list{buffer.data(), 512};
+    scsi_cmnd command;
+};
+
+TEST(HostResets, AnOverdueCommandThatComesByItselfIsNotReset)
+{
+    rig r({.disks = 1});
+    const unsigned unit = visible_volume({.drives = {0}});
+    const bytes data = random_blocks(1, 1);
+    EXPECT_TRUE(ok(host::write_blocks(unit, 0, data)));
+
+    impatient_read read(unit);
+    r.disk(0).answer_late(3500 * NS_PER_MS);
+    scsi_execute(&read.command);
+    r.disk(0).answer_late(0);
+    EXPECT_EQ(read.command.result, 0u);
+    EXPECT_TRUE(same_blocks(read.buffer.span(), data));
+    EXPECT_TRUE(r.logged("abort for overdue command 0x28 failed"));
+    EXPECT_FALSE(r.logged("LUN Reset from host"));
+}
+
+TEST(HostResets, CommandsToAControllerThatHasLockedUpAreGivenUp)
+{
+    rig r({.disks = 1});
+    impatient_read read(visible_volume({.drives = {0}}));
+    r.expect_lockup();
+    EXPECT_FALSE(host::ciss(host::CONTROLLER_LUN, {{SCSI_DROP_DEAD, 0, 0, 0, 0, 0}}));
+
+    scsi_execute(&read.command);
+    EXPECT_EQ(read.command.host_byte(), DID_TIME_OUT);
+    EXPECT_TRUE(read.command.abandoned);
+
+    // The unload comes back, and has freed nothing under the tasks that are stuck.
+    EXPECT_NE(unload_module(), "");
+    EXPECT_TRUE(r.logged("leaving their memory allocated"));
+    EXPECT_EQ(take_kernel_faults().size(), 1u);
+}
+
+}  // namespace
+}  // namespace tarvo::test

@@ -1,0 +1,460 @@
+// Spares, new disks and disks that come back are rebuilt while the host works, whatever happens meanwhile.
+#include "firmware/records/volumes/ris.h"
+#include "tests/support/filled_volume.h"
+#include "tests/support/guarded_volume.h"
+#include "tests/support/stored_record.h"
+
+namespace tarvo::test {
+namespace {
+
+using machine::ata_command;
+using machine::fault;
+
+constexpr u64 ITERATION_BLOCKS = 2048;
+constexpr u64 THREE_ITERATIONS = 2 * ITERATION_BLOCKS + 512;
+
+bool is_rebuild_command(const ata_command &command)
+{
+    return command.blocks() >= 512;
+}
+
+// Each of the rebuild's commands at this disk takes long, and the host is busy meanwhile: before, behind and inside its
+// range. `event` happens at one of them.
+void slow_down_rebuild(guarded_volume &v, machine::disk &disk, std::function<fault(const ata_command &)> event = {})
+{
+    v.on_data_command(disk, [&v, event](const ata_command &command, unsigned) {
+        if (!is_rebuild_command(command))
+            return fault{};
+        v.hurry_load(30);
+        fault outcome = event ? event(command) : fault{};
+        outcome.delay_ns = 20 * NS_PER_MS;
+        return outcome;
+    });
+}
+
+// Once, at the write of the iteration that begins at `block`.
+std::function<fault(const ata_command &)> at_write_of(u64 block, std::function<void()> event)
+{
+    return [=, done = std::make_shared<std::atomic<bool>>(false)](const ata_command &command) {
+        return command.is_write() && command.lba == block && !done->exchange(true) ? fault{.after = event} : fault{};
+    };
+}
+
+// The proof of a rebuild: the disks agree, and the volume is whole without another of them.
+void expect_whole(guarded_volume &v, unsigned rebuilt_member)
+{
+    v.stop_load();
+    EXPECT_TRUE(v.is_redundant());
+    const unsigned other = v.shape.has_parity() ? rebuilt_member + 1 : rebuilt_member + v.shape.data_drives;
+    v.pull(other % v.shape.drives);
+    EXPECT_TRUE(v.reads_back());
+}
+
+using Rebuild = layout_test;
+INSTANTIATE_TEST_SUITE_P(, Rebuild, REDUNDANT_LAYOUTS);
+
+TEST_P(Rebuild, FillsASpareAndThenTheNewDiskAndKeepsEveryWrite)
+{
+    for (const u64 seed : seeds(1)) {
+        guarded_volume v(GetParam(), {.seed = seed, .spares = 1, .blocks_per_drive = THREE_ITERATIONS});
+        const unsigned member = v.pick(v.shape.drives), spare = v.shape.drives;
+        slow_down_rebuild(v, v.in_bay(spare));
+        v.start_load();
+        v.pull(member);
+        ASSERT_TRUE(v.reaches_state_with_spare());
+        EXPECT_EQ(v.info().active_spares, std::vector{spare});
+        v.stop_load();
+        EXPECT_TRUE(v.is_redundant());
+
+        v.start_load();
+        machine::disk &fresh = v.new_disk();
+        slow_down_rebuild(v, fresh);
+        v.plug(member, fresh);
+        ASSERT_TRUE(eventually([&] { return v.info().state == VOL_OK && v.info().active_spares.empty(); }));
+        v.pull(spare);
+        expect_whole(v, member);
+    }
+}
+
+TEST_P(Rebuild, ThatFreesASpareIsOnTheDisksBeforeAWriteThatTheSpareMissedIsAnswered)
+{
+    guarded_volume v(GetParam(), {.spares = 1});
+    v.pull(0);
+    ASSERT_TRUE(v.reaches_state_with_spare());
+
+    // Every save begins by asking all drives whether they are ready, and the spare is slow to answer.
+    v.in_bay(v.shape.drives).on_command([](const ata_command &command) {
+        return fault{.delay_ns = command.opcode == machine::ata::CHECK_POWER_MODE ? 2 * NS_PER_SECOND : 0};
+    });
+    v.plug(0, v.new_disk());
+    ASSERT_TRUE(eventually([&] { return v.info().active_spares.empty(); }));
+
+    ASSERT_TRUE(v.write(0, 200));
+    v.cut_power();
+    v.in_bay(v.shape.drives).on_command(nullptr);
+    v.boot();
+    ASSERT_TRUE(v.reaches(VOL_OK));
+    EXPECT_TRUE(v.reads_back());
+    expect_whole(v, 0);
+}
+
+TEST_P(Rebuild, ComesBeforeAnyReadOfADiskThatReturnsWithOldContents)
+{
+    enum absence { while_running, returns_while_off, leaves_while_off };
+    for (const absence how : {while_running, returns_while_off, leaves_while_off}) {
+        for (const u64 seed : seeds(1)) {
+            SCOPED_TRACE(how);
+            guarded_volume v(GetParam(), {.seed = seed + 100 * how});
+            const unsigned member = v.pick(v.shape.drives);
+            machine::disk &disk = v.in_bay(member);
+            if (how == leaves_while_off)
+                v.cut_power();
+            v.pull(member);
+            if (how == leaves_while_off)
+                v.boot();
+            ASSERT_TRUE(v.write(0, v.blocks()));
+
+            // The rebuild is slow to write, and the host reads everything meanwhile.
+            v.on_data_command(disk, [](const ata_command &command, unsigned) {
+                return fault{.delay_ns = command.is_write() && is_rebuild_command(command) ? NS_PER_SECOND : 0};
+            });
+            if (how != while_running)
+                v.cut_power();
+            v.plug(member, disk);
+            if (how != while_running)
+                v.boot();
+            v.start_load();
+            ASSERT_TRUE(eventually([&] { return v.info().state != VOL_DEGRADED; }));
+            EXPECT_TRUE(v.reads_back());
+            ASSERT_TRUE(v.reaches(VOL_OK));
+            EXPECT_TRUE(v.logged("Starting rebuild"));
+            expect_whole(v, member);
+        }
+    }
+}
+
+TEST_P(Rebuild, SurvivesAPowerCutAndARestart)
+{
+    for (const u64 seed : seeds(2)) {
+        guarded_volume v(GetParam(), {.seed = seed, .spares = 1, .blocks_per_drive = THREE_ITERATIONS});
+        const unsigned member = v.pick(v.shape.drives);
+        machine::disk &spare = v.in_bay(v.shape.drives);
+        const u64 position = ITERATION_BLOCKS * v.pick(3);
+
+        std::atomic<bool> reached{false};
+        v.on_data_command(spare, [&](const ata_command &command, unsigned) -> fault {
+            if (is_rebuild_command(command) && !reached)
+                v.hurry_load(30);
+            if (is_rebuild_command(command) && command.is_write() && command.lba == position)
+                reached = true;
+            return {.delay_ns = is_rebuild_command(command) ? NS_PER_SECOND * 4 / 3 : 0};
+        });
+        v.start_load();
+        v.pull(member);
+        ASSERT_TRUE(eventually([&] { return reached.load(); }));
+        ASSERT_EQ(v.info().state, VOL_REBUILDING);
+
+        if (seed % 2) {
+            sleep_ns(v.pick(NS_PER_SECOND));
+
+            // With a member missing, a parity write that is cut in half takes that member's blocks in its row with it,
+            // and nothing on this board could remember such a write.
+            if (v.shape.has_parity())
+                v.stop_load();
+            v.cut_power();
+            slow_down_rebuild(v, spare);
+            v.boot();
+        } else {
+            v.stop_load();
+            v.unload();
+            slow_down_rebuild(v, spare);
+            v.load();
+        }
+        v.start_load();
+        ASSERT_TRUE(v.reaches_state_with_spare());
+        expect_whole(v, member);
+    }
+}
+
+TEST_P(Rebuild, GoesToTheNextSpareWhenItsTargetIsLost)
+{
+    for (const u64 seed : seeds(2)) {
+        guarded_volume v(GetParam(), {.seed = seed, .spares = 2, .blocks_per_drive = THREE_ITERATIONS});
+        const unsigned member = v.pick(v.shape.drives), first_spare = v.shape.drives;
+        const u64 position = ITERATION_BLOCKS * v.pick(3);
+        if (seed % 2)
+            slow_down_rebuild(v, v.in_bay(first_spare), at_write_of(position, [&] { v.pull(first_spare); }));
+        else
+            slow_down_rebuild(v, v.in_bay(first_spare), [=](const ata_command &command) {
+                return command.is_write() && command.lba == position ? fault{fault::abort} : fault{};
+            });
+        slow_down_rebuild(v, v.in_bay(first_spare + 1));
+        v.start_load();
+        v.pull(member);
+
+        ASSERT_TRUE(v.reaches_state_with_spare());
+        EXPECT_EQ(v.info().active_spares, std::vector{first_spare + 1});
+        expect_whole(v, member);
+    }
+}
+
+TEST_P(Rebuild, MakesUpNothingForBlocksThatItsSourcesCannotRead)
+{
+    guarded_volume v(GetParam(), {.spares = 1, .blocks_per_drive = 256});
+    const u64 block = 77;
+    const auto places = v.places_of(block);
+    const unsigned member = places[0].bay, spare = v.shape.drives;
+    const unsigned source = v.shape.has_parity() ? (member + 1) % v.shape.drives : places[1].bay;
+    v.in_bay(source).damage(places[0].block);
+    v.pull(member);
+    ASSERT_TRUE(v.reaches_state_with_spare());
+
+    // A third copy makes up for it.
+    if (places.size() == 3) {
+        EXPECT_TRUE(v.reads_back());
+        EXPECT_TRUE(v.is_redundant());
+        return;
+    }
+    EXPECT_EQ(v.count_events(EVENT_REBUILD_UNREADABLE), 1u);
+    EXPECT_TRUE(v.in_bay(spare).is_damaged(places[0].block));
+    v.reload();
+    EXPECT_EQ(v.sense_key_of_reading(block), MEDIUM_ERROR_SENSE_KEY);
+
+    unsigned lost = 0;
+    for (u64 each = 0; each < v.blocks(); each++) {
+        if (each % guarded_volume::STRIP == block % guarded_volume::STRIP && v.sense_key_of_reading(each) != 0) {
+            lost++;
+            EXPECT_TRUE(v.write(each));
+        }
+    }
+    EXPECT_LE(lost, v.shape.has_parity() ? 2u : 1u);
+    EXPECT_TRUE(v.reads_back());
+}
+
+TEST_P(Rebuild, ThatLosesItsLastSourceFailsTheVolumeInsteadOfServingHalfADisk)
+{
+    for (const u64 seed : seeds(2)) {
+        const bool onto_spare = seed % 2 == 0;
+        guarded_volume v(GetParam(), {.seed = seed, .spares = onto_spare});
+        machine::disk &target = onto_spare ? v.in_bay(v.shape.drives) : v.new_disk();
+        v.on_data_command(target, [](const ata_command &command, unsigned) {
+            return fault{is_rebuild_command(command) ? fault::lost : fault::none};
+        });
+        v.pull(0);
+        ASSERT_TRUE(eventually([&] { return v.info().state != VOL_OK; }));
+        if (!onto_spare)
+            v.plug(0, target);
+        ASSERT_TRUE(v.reaches(VOL_REBUILDING));
+
+        // These reads wait for the rebuild's lock or for their disk while the volume fails.
+        v.allow_errors();
+        v.start_load();
+        msleep(10);
+        for (unsigned bay = 1; bay < v.shape.drives; bay++)
+            if (v.shape.has_parity() ? bay == 1 : bay % v.shape.data_drives == 0)
+                v.pull(bay);
+        ASSERT_TRUE(v.reaches(VOL_FAILED));
+        target.on_command(nullptr);
+        v.run_load(20);
+        v.stop_load();
+
+        v.restart();
+        for (const host::volume_info &volume : host::list_volumes())
+            EXPECT_EQ(volume.state, VOL_FAILED);
+    }
+}
+
+TEST_P(Rebuild, LeavesOutUnusedZonesAndStillProtectsWhatIsWrittenToThemMeanwhile)
+{
+    guarded_volume v(GetParam(), {.spares = 1, .blocks_per_drive = 8 * ITERATION_BLOCKS, .filled = false});
+    const unsigned member = 1;
+    for (unsigned bay = 0; bay <= v.shape.drives; bay++)
+        v.in_bay(bay).poke(2 * ITERATION_BLOCKS, random_blocks(64, bay));
+    ASSERT_TRUE(v.write(0, 100));
+    ASSERT_TRUE(v.write(v.blocks() - 100, 100));
+
+    std::atomic<unsigned> iterations{0};
+    std::atomic<bool> at_last_zone{false};
+    for (unsigned bay = 0; bay <= v.shape.drives; bay++) {
+        v.on_data_command(v.in_bay(bay), [&](const ata_command &command, unsigned) -> fault {
+            if (!is_rebuild_command(command))
+                return {};
+            iterations += command.is_write();
+            at_last_zone = at_last_zone || command.touches(v.blocks_per_drive - 1);
+            return {.delay_ns = at_last_zone ? NS_PER_SECOND : 0};
+        });
+    }
+    v.pull(member);
+    ASSERT_TRUE(eventually([&] { return at_last_zone.load(); }));
+    const u64 skipped = 2 * ITERATION_BLOCKS * v.shape.data_drives;
+    for (u64 block = skipped; block < skipped + 64 * v.shape.data_drives; block += 23)
+        ASSERT_TRUE(v.write(block));
+    ASSERT_TRUE(v.reaches_state_with_spare());
+    EXPECT_LE(iterations, 4u);
+
+    v.pull(v.shape.has_parity() ? 2 : (member + v.shape.data_drives) % v.shape.drives);
+    EXPECT_TRUE(v.reads_back());
+}
+
+// The rebuild onto the spare has left out the unused zones, and the copy from the spare builds no parity.
+TEST(CopyFromASpare, DoesNotMakeParityPassForBuilt)
+{
+    guarded_volume v(RAID5, {.spares = 1, .blocks_per_drive = 4 * ITERATION_BLOCKS, .filled = false});
+    for (unsigned bay = 0; bay <= v.shape.drives; bay++)
+        v.in_bay(bay).poke(2 * ITERATION_BLOCKS, random_blocks(256, bay));
+    ASSERT_TRUE(v.write(0, 100));
+    v.pull(1);
+    ASSERT_TRUE(v.reaches_state_with_spare());
+
+    machine::disk &fresh = v.new_disk();
+    v.on_data_command(fresh, [](const ata_command &command, unsigned) {
+        return fault{.delay_ns = is_rebuild_command(command) && command.lba == 0 ? 10 * NS_PER_SECOND : 0};
+    });
+    v.plug(1, fresh);
+    ASSERT_TRUE(v.reaches(VOL_REBUILDING));
+    const u64 unused = 2 * ITERATION_BLOCKS * v.shape.data_drives;
+    for (u64 block = unused; block < unused + 256 * v.shape.data_drives; block += 67)
+        ASSERT_TRUE(v.write(block));
+    ASSERT_TRUE(v.reaches(VOL_OK));
+
+    v.pull(v.shape.drives);
+    v.pull(2);
+    EXPECT_TRUE(v.reads_back());
+}
+
+// Progress is saved every ten minutes, and kept only for a drive whose cache is off.
+TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetHasBeenAway)
+{
+    for (const bool target_away : {false, true}) {
+        guarded_volume v(target_away ? RAID1 : RAID5, {.blocks_per_drive = 8 * ITERATION_BLOCKS});
+        v.unload();
+        for (unsigned bay = 0; bay < v.shape.drives; bay++) {
+            stored_record record(v.in_bay(bay));
+            record.set(offsetof(ris, ctlr.drive_cfg_flags), DRIVE_CFG_WRITE_CACHE_OFF);
+            record.seal();
+            record.write_both_copies(v.in_bay(bay));
+        }
+        v.load();
+
+        v.pull(0);
+        ASSERT_TRUE(v.reaches(VOL_DEGRADED));
+        machine::disk &target = v.new_disk();
+        v.plug(0, target);
+        const auto delay_rebuild = [&](u64 delay_ns) {
+            for (unsigned bay = 0; bay < 2; bay++)
+                v.on_data_command(v.in_bay(bay), [=](const ata_command &command, unsigned) {
+                    return fault{.delay_ns = is_rebuild_command(command) ? delay_ns : 0};
+                });
+        };
+        delay_rebuild(55 * NS_PER_SECOND);
+        ASSERT_TRUE(v.wait_for_log("(will continue if reset)", 1000));
+        delay_rebuild(NS_PER_SECOND);
+        ASSERT_TRUE(eventually(
+            [&] { return stored_record(target).get(offsetof(ris, array_config.rebuild_progress) + 56, 8) != 0; }));
+        EXPECT_GT(v.info().rebuild_percent.value_or(0), 50u);
+
+        if (target_away)
+            v.pull(0);
+        ASSERT_TRUE(v.write(0, 200));
+        v.cut_power();
+        if (target_away)
+            v.plug(0, target);
+        delay_rebuild(0);
+        v.clear_log();
+        v.boot();
+        ASSERT_TRUE(v.reaches(VOL_OK));
+        EXPECT_EQ(v.logged("Resuming rebuild of U00 D000"), !target_away);
+        EXPECT_EQ(v.logged("Starting rebuild"), target_away);
+        expect_whole(v, 0);
+    }
+}
+
+TEST(VolumesOnTheSameDisks, ShareOneSpareAndAreRebuiltInTurnWhereverThePowerFails)
+{
+    for (const u64 seed : seeds(4)) {
+        rig r({.disks = 5, .data_blocks = 2 * ITERATION_BLOCKS, .seed = seed});
+        const bytes data[] = {random_blocks(2 * ITERATION_BLOCKS, 1), random_blocks(3 * ITERATION_BLOCKS, 2)};
+        for (unsigned unit = 0; unit < 2; unit++) {
+            host::create_volume({.level = unit == 0 ? host::raid_level::raid1 : host::raid_level::raid5,
+                                 .drives = {0, 1, 2, 3},
+                                 .strip_blocks = 32,
+                                 .blocks = data[unit].size() / BLOCK_BYTES,
+                                 .spares = {4}});
+            ASSERT_TRUE(ok(host::write_blocks(unit, 0, data[unit])));
+        }
+
+        // At one of the commands of the two rebuilds, or of the saves around them.
+        r.disk(4).on_command([&, left = (13 * seed) % 25](const ata_command &) mutable {
+            return left-- == 0 ? fault{.after = [&] { r.cut_power(); }} : fault{};
+        });
+        r.pull(1);
+        const auto both_on_spare = [] {
+            return std::ranges::count_if(host::list_volumes(), [](const host::volume_info &volume) {
+                       return volume.state == VOL_OK && volume.active_spares == std::vector{4u};
+                   }) == 2;
+        };
+        r.run_until_power_cut([&] { EXPECT_TRUE(eventually(both_on_spare)); });
+        r.disk(4).on_command(nullptr);
+        r.restart();
+
+        ASSERT_TRUE(eventually(both_on_spare));
+        r.pull(3);
+        for (unsigned unit = 0; unit < 2; unit++)
+            EXPECT_TRUE(volume_holds(unit, 0, data[unit]));
+    }
+}
+
+TEST(RoamingSpare, TakesTheMembersPlaceForGood)
+{
+    for (const layout &shape : {RAID1, RAID5}) {
+        guarded_volume v(shape,
+                         {.spares = 1, .alter = [](config_buffer &b) { b.more_unit_flags = UNIT_ROAMING_SPARES; }});
+        v.start_load();
+        v.hurry_load(100);
+        v.pull(0);
+        ASSERT_TRUE(eventually([&] { return v.info().members[0] == shape.drives && v.info().state == VOL_OK; }));
+        v.stop_load();
+        v.reload();
+        EXPECT_EQ(v.info().members[0], shape.drives);
+        expect_whole(v, 0);
+    }
+}
+
+// Beyond block 2^32 the commands and the sense data have other forms, and a block number cut short is somebody's data.
+TEST(DisksOfMoreThanTwoTebibytes, AreRepairedAndRebuiltAcrossTheLimit)
+{
+    constexpr u64 LIMIT = u64{1} << 32, SIDE = 128;
+    for (const layout &shape : {RAID1, RAID5}) {
+        SCOPED_TRACE(shape.name);
+        const unsigned spare = shape.drives;
+        rig r({.disks = spare + 1, .data_blocks = LIMIT + SIDE});
+        host::volume_request request{
+            .level = shape.level, .blocks = 2 * SIDE * shape.data_drives, .spares = {spare}, .offset = LIMIT - SIDE};
+        for (unsigned drive = 0; drive < shape.drives; drive++)
+            request.drives.push_back(drive);
+        const filled_volume volume(request);
+
+        r.disk(1).damage(LIMIT - 2, 4);
+        r.disk(0).damage(LIMIT + 40);
+        EXPECT_TRUE(volume.is_whole());
+        ASSERT_TRUE(
+            eventually([&] { return !r.disk(0).is_damaged(0, 2 * LIMIT) && !r.disk(1).is_damaged(0, 2 * LIMIT); }));
+
+        const bytes contents = r.disk(0).peek(LIMIT - SIDE, 2 * SIDE);
+        r.disk(1).damage(LIMIT + SIDE - 1);
+        r.pull(0);
+        ASSERT_TRUE(r.wait_for_log("Ending rebuild U00"));
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        EXPECT_TRUE(same_blocks(r.disk(spare).peek(LIMIT - SIDE, 2 * SIDE - 1),
+                                std::span(contents).first(contents.size() - BLOCK_BYTES)));
+        EXPECT_TRUE(r.disk(spare).is_damaged(LIMIT + SIDE - 1));
+
+        for (unsigned disk = 0; disk <= spare; disk++) {
+            EXPECT_FALSE(r.disk(disk).is_damaged(0, SIDE));
+            EXPECT_TRUE(same_blocks(r.disk(disk).peek(0, SIDE), bytes(SIDE * BLOCK_BYTES)));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace tarvo::test
