@@ -338,14 +338,14 @@ void background_resume_on_cfg_tbl_update()
     host_background_pause = 0;
 }
 
-int bmic_background_suspend(logical_request *request)
+int bmic_background_suspend(logical_request *lreq)
 {
     {
         interrupts_off lock;
         host_background_pause = 1;
     }
     wait_for_pause(host_background_paused);
-    if (load_be32(&request->cdb[SUSPEND_OPTION_BYTE]) == SUSPEND_HOT_PLUG_TOO) {
+    if (load_be32(&lreq->cdb[SUSPEND_OPTION_BYTE]) == SUSPEND_HOT_PLUG_TOO) {
         // A member may now lose its power and stay one, so it must have nothing to lose with it.
         keep_drive_caches_off(true);
         disable_hot_plug_events |= HOT_PLUG_SUSPENDED;  // a second hold must not forget what the first has dropped

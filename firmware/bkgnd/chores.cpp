@@ -168,29 +168,29 @@ void check_backup_power(u32 now)
     check_for_bit_bucket_writes();
 }
 
-void follow_self_test(unsigned drive, u32 now, logical_request *logical)
+void follow_self_test(unsigned drive, u32 now, logical_request *lreq)
 {
     const sector_buffer page = XRRAM_buffer(1);
-    preq_struct *physical = get_physical_from_logical(logical);
+    preq_struct *preq = get_physical_from_logical(lreq);
     const u8 status = internal_command_wait({.opcode = SCSI_LOG_SENSE,
                                              .drive = static_cast<u16>(drive),
                                              .flags = SELF_TEST_LOG_CUMULATIVE,
                                              .buffer = page,
                                              .length = SELF_TEST_LOG_BYTES,
-                                             .logical = logical,
-                                             .physical = physical});
+                                             .logical = lreq,
+                                             .physical = preq});
     if (status_failed(status)) {
         dst_running[drive] = 0;
         return;
     }
 
-    const bool in_progress = physical->physical_transfer.bytes_to_transfer > SELF_TEST_RESULT_BYTE &&
+    const bool in_progress = preq->physical_transfer.bytes_to_transfer > SELF_TEST_RESULT_BYTE &&
                              (page[SELF_TEST_RESULT_BYTE] & SELF_TEST_IN_PROGRESS) == SELF_TEST_IN_PROGRESS;
     if (in_progress && now - dst_start_time[drive] <= SELF_TEST_LIMIT_TICKS)
         return;
 
     dst_running[drive] = 0;
-    stop_failing_drive(drive, logical, physical);
+    stop_failing_drive(drive, lreq, preq);
     if (!drive_is_exposed_to_host(drive))
         pal_device(drive).DevState |= DEV_FAILED;
 }
@@ -202,9 +202,9 @@ void poll_one_self_test()
     if (!dst_running[drive])
         return;
 
-    logical_request *logical = alloc_logical_request();
-    follow_self_test(drive, OS_time_get(), logical);
-    free_logical_request(logical);
+    logical_request *lreq = alloc_logical_request();
+    follow_self_test(drive, OS_time_get(), lreq);
+    free_logical_request(lreq);
     if (!dst_running[drive])
         update_drive_leds(drive);
 }
@@ -294,22 +294,22 @@ void copy_sep_log_to_console(unsigned device, unsigned buffer_id, char *text)
     UART_Print(1, "End SEP SOB\n");
 }
 
-bool read_sep_log(enclosure_io_module &module, unsigned buffer_id, logical_request *logical)
+bool read_sep_log(enclosure_io_module &module, unsigned buffer_id, logical_request *lreq)
 {
     const sector_buffer text = XRRAM_buffer(SEP_LOG_BYTES / BLOCK_BYTES);
     text.clear();
-    preq_struct *physical = get_physical_from_logical(logical);
+    preq_struct *preq = get_physical_from_logical(lreq);
     const u8 status = internal_command_wait({.opcode = SCSI_READ_BUFFER,
                                              .drive = module.sep_index,
                                              .flags = READ_BUFFER_DATA_MODE,
                                              .buffer = text,
                                              .block = buffer_id << READ_BUFFER_ID_SHIFT,
                                              .length = SEP_LOG_BYTES,
-                                             .logical = logical,
-                                             .physical = physical});
+                                             .logical = lreq,
+                                             .physical = preq});
 
-    if (status_failed(status) && physical->iop_error != IOP_DATA_UNDERRUN) {
-        if (buffer_id == 1 && get_sense_info(physical).key == SENSE_ILLEGAL_REQUEST)
+    if (status_failed(status) && preq->iop_error != IOP_DATA_UNDERRUN) {
+        if (buffer_id == 1 && get_sense_info(preq).key == SENSE_ILLEGAL_REQUEST)
             pal_device(module.sep_index).Flags |= DEV_FLAG_SEP_ONE_LOG;
         else
             module.fatal_cmd_errors++;
@@ -327,10 +327,10 @@ void read_sep_logs(enclosure_io_module &module)
         !(pal_device(device).Flags & DEV_FLAG_SEP_LOG))
         return;
 
-    logical_request *logical = alloc_logical_request();
-    if (read_sep_log(module, 0, logical) && !(pal_device(device).Flags & DEV_FLAG_SEP_ONE_LOG))
-        read_sep_log(module, 1, logical);
-    free_logical_request(logical);
+    logical_request *lreq = alloc_logical_request();
+    if (read_sep_log(module, 0, lreq) && !(pal_device(device).Flags & DEV_FLAG_SEP_ONE_LOG))
+        read_sep_log(module, 1, lreq);
+    free_logical_request(lreq);
 }
 
 void collect_enclosure_logs(u32 now)

@@ -58,10 +58,10 @@ constexpr u8 CACHE_OP_COMPLETED = 0x02;
 constexpr u8 CACHE_OP_PARKED = 0x04;
 constexpr u8 CACHE_OP_USE_LINKED_REQUEST = 0x08;
 
-u8 cache_process_host_request(logical_request *request, logical_data *ld);
-void cache_write_through_complete(logical_request *request);
-void cache_dma_complete(logical_request *request);
-void read_fill_complete(logical_request *request);
+u8 cache_process_host_request(logical_request *lreq, logical_data *ld);
+void cache_write_through_complete(logical_request *lreq);
+void cache_dma_complete(logical_request *lreq);
+void read_fill_complete(logical_request *lreq);
 void dispatch_cache_retries();
 void dispatch_flush_retries();
 
@@ -83,9 +83,9 @@ void invalidate_cache_for_volume(u8 unit);
 void drop_clean_blocks_of_volume(u8 unit);
 
 // Notes in the request which lines it spans, and returns their number.
-u32 fill_lreq_cache_info(logical_request *request);
+u32 fill_lreq_cache_info(logical_request *lreq);
 // False when lines of the range hold data that could not be written.
-bool invalidate_cache_for_big_request(logical_request *request, u32 line_count);
+bool invalidate_cache_for_big_request(logical_request *lreq, u32 line_count);
 
 // Gives lines whose flush has failed another try.
 void reset_flush_errors();

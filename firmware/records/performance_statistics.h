@@ -32,10 +32,10 @@ struct pms_counters {
 extern pms_counters pms_record;
 extern shared<u32> pms_latency_wraps;  // of command_latency
 
-void pms_count_logicals(const logical_request *request);
+void pms_count_logicals(const logical_request *lreq);
 void pms_calculate_cmdlist_latency(const host_part *host);
-void pms_calculate_logical_latency(const logical_request *request);
-void pms_calculate_physical_latency(const preq_struct *request);
+void pms_calculate_logical_latency(const logical_request *lreq);
+void pms_calculate_physical_latency(const preq_struct *preq);
 
 // Once in each pass of the heartbeat.
 void pms_timer_tick();
@@ -44,8 +44,8 @@ void pms_timer_tick();
 void pms_update_vol_flags();
 
 // Management commands.
-int bmic_pms_start(logical_request *request);
-int bmic_pms_read_record(logical_request *request);
-int bmic_pms_stop(logical_request *request);
+int bmic_pms_start(logical_request *lreq);
+int bmic_pms_read_record(logical_request *lreq);
+int bmic_pms_stop(logical_request *lreq);
 
 }  // namespace tarvo

@@ -5,14 +5,14 @@
 
 namespace tarvo {
 
-int bmic_sense_bus_parameters(logical_request *request)
+int bmic_sense_bus_parameters(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
-int bmic_sense_subsystem_info(logical_request *request)
+int bmic_sense_subsystem_info(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 }  // namespace tarvo

@@ -5,9 +5,9 @@
 
 namespace tarvo {
 
-int diag_main(logical_request *request)
+int diag_main(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 void process_diag_tests() {}

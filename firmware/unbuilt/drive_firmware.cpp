@@ -7,9 +7,9 @@ namespace tarvo {
 
 void ddff_scan_drives() {}
 
-int bmic_sense_deferred_update_status(logical_request *request)
+int bmic_sense_deferred_update_status(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 }  // namespace tarvo

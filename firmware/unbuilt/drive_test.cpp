@@ -18,14 +18,14 @@ u64 rand64()
     return state;
 }
 
-int bmic_blink_drive_leds(logical_request *request)
+int bmic_blink_drive_leds(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
-int bmic_sense_blinking_drive_leds(logical_request *request)
+int bmic_sense_blinking_drive_leds(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 }  // namespace tarvo

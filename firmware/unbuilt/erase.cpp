@@ -44,14 +44,14 @@ bool erase_kcq_sanitize_in_progress(u8 key, u8 asc, u8 ascq)
     return key == SENSE_NOT_READY && asc == ASC_NOT_READY && ascq == ASCQ_SANITIZE_IN_PROGRESS;
 }
 
-int bmic_erase_invoke(logical_request *request)
+int bmic_erase_invoke(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
-int bmic_erase_sense(logical_request *request)
+int bmic_erase_sense(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 bool drive_is_being_overwritten(unsigned)

@@ -64,14 +64,14 @@ void expand_abort(unsigned unit, u8 reason)
     expand_update_status();
 }
 
-logical_data *logical_request_to_logical_data(logical_request *request)
+logical_data *logical_request_to_logical_data(logical_request *lreq)
 {
-    return expand_pending(request->unit) ? unit_old_cfg(request->unit) : unit_cfg(request->unit);
+    return expand_pending(lreq->unit) ? unit_old_cfg(lreq->unit) : unit_cfg(lreq->unit);
 }
 
-int bmic_expand_sense_capability(logical_request *request)
+int bmic_expand_sense_capability(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 bool drive_is_in_expanding_unit(unsigned)

@@ -5,29 +5,29 @@
 
 namespace tarvo {
 
-int bmic_read_deferred_update(logical_request *request)
+int bmic_read_deferred_update(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
-int bmic_write_deferred_update(logical_request *request)
+int bmic_write_deferred_update(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
-int bmic_set_deferred_update_status(logical_request *request)
+int bmic_set_deferred_update_status(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
-int bmic_component_flash(logical_request *request)
+int bmic_component_flash(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
-int bmic_firmware_debug(logical_request *request)
+int bmic_firmware_debug(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 }  // namespace tarvo

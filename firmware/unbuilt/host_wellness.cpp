@@ -8,9 +8,9 @@ namespace tarvo {
 bios_drive bios_drive_map[9];
 bool bios_drive_map_valid;
 
-int bmic_write_host_wellness(logical_request *request)
+int bmic_write_host_wellness(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 }  // namespace tarvo

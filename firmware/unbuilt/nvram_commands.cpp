@@ -5,24 +5,24 @@
 
 namespace tarvo {
 
-int bmic_SenseNVRAM(logical_request *request)
+int bmic_SenseNVRAM(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
-int bmic_SetNVRAM(logical_request *request)
+int bmic_SetNVRAM(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
-int bmic_i2c_nvram_passthru(logical_request *request)
+int bmic_i2c_nvram_passthru(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
-int bmic_clear_controller_config(logical_request *request)
+int bmic_clear_controller_config(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 }  // namespace tarvo

@@ -7,25 +7,25 @@
 
 namespace tarvo {
 
-int bmic_cli_pass_through(logical_request *request)
+int bmic_cli_pass_through(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 // Only the function that the drive layer serves by itself.
-int bmic_csmi_pass_thru(logical_request *request)
+int bmic_csmi_pass_thru(logical_request *lreq)
 {
-    return request->block == CSMI_CODE_SMP_PASS_THROUGH ? bmic_CissScsiMapper(request) : scsi_invalid_command(request);
+    return lreq->block == CSMI_CODE_SMP_PASS_THROUGH ? bmic_CissScsiMapper(lreq) : scsi_invalid_command(lreq);
 }
 
-int bmic_pal_pass_thru(logical_request *request)
+int bmic_pal_pass_thru(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
-int bmic_get_request_sense_data(logical_request *request)
+int bmic_get_request_sense_data(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 }  // namespace tarvo

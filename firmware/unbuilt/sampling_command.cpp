@@ -5,9 +5,9 @@
 
 namespace tarvo {
 
-int bmic_initiate_period_sampling(logical_request *request)
+int bmic_initiate_period_sampling(logical_request *lreq)
 {
-    return scsi_invalid_command(request);
+    return scsi_invalid_command(lreq);
 }
 
 }  // namespace tarvo

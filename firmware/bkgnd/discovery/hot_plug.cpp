@@ -142,14 +142,14 @@ u8 start_device(const drive_commands &commands)
     return start_motor(commands) ? FAIL_NONE : FAIL_SPIN_UP_AT_HOT_PLUG;
 }
 
-void set_up_started_disk(unsigned drive, logical_request *logical, void *buffer)
+void set_up_started_disk(unsigned drive, logical_request *lreq, void *buffer)
 {
     drive_parms &params = drive_params[drive];
 
     params.drive_present = 1;
-    get_drive_params_post_spinup(drive, logical, buffer);
+    get_drive_params_post_spinup(drive, lreq, buffer);
     params.disk_has_RIS_present =
-        params.drive_present && !is_drive_sanitizing(drive) && drive_has_orlan_metadata(drive, logical, buffer);
+        params.drive_present && !is_drive_sanitizing(drive) && drive_has_orlan_metadata(drive, lreq, buffer);
     if (!is_device_raid_mode(drive))
         update_hba_raid_offload();
     if (global_ris)
@@ -568,8 +568,8 @@ void fail_drives_missed_too_long()
 
 void restart_drive(unsigned drive, void *buffer)
 {
-    logical_request *logical = current_task_id() == TASK_PAL_EVENT ? hot_logical : get_thread_logical();
-    const drive_commands commands(drive, logical, buffer);
+    logical_request *lreq = current_task_id() == TASK_PAL_EVENT ? hot_logical : get_thread_logical();
+    const drive_commands commands(drive, lreq, buffer);
     drive_parms &params = drive_params[drive];
 
     drive_led_initialize(drive);
@@ -578,7 +578,7 @@ void restart_drive(unsigned drive, void *buffer)
         // On a mixed connector this makes it a RAID drive, with its cache off, until it has been looked at.
         params.disk_has_RIS_present = 1;
         if (!params.non_disk_device_present)
-            set_up_started_disk(drive, logical, buffer);
+            set_up_started_disk(drive, lreq, buffer);
     } else if (params.init_failure_reason == FAIL_NONE) {
         params.init_failure_reason = reason;
     }
@@ -592,14 +592,14 @@ void restart_drive(unsigned drive, void *buffer)
         fail_drive(drive, commands.physical, params.init_failure_reason);
 }
 
-void insert_configured_drive_into_ris(unsigned drive, preq_struct *physical, void *buffer)
+void insert_configured_drive_into_ris(unsigned drive, preq_struct *preq, void *buffer)
 {
     u64 blocks_needed;
     if (!valid_replacement_type(drive))
-        fail_drive(drive, physical, FAIL_WRONG_TYPE_AT_HOT_PLUG);
+        fail_drive(drive, preq, FAIL_WRONG_TYPE_AT_HOT_PLUG);
     else if (!valid_replacement_size(drive, &blocks_needed) &&
-             status_failed(set_drive_capacity(drive, blocks_needed, physical, buffer)))
-        fail_drive(drive, physical, FAIL_TOO_SMALL_AT_HOT_PLUG);
+             status_failed(set_drive_capacity(drive, blocks_needed, preq, buffer)))
+        fail_drive(drive, preq, FAIL_TOO_SMALL_AT_HOT_PLUG);
 
     if (!global_ris || !drive_params[drive].drive_present ||
         global_ris->array_config.drive_status[drive] != DRIVE_STATUS_MISSING)

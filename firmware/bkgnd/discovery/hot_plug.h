@@ -37,6 +37,6 @@ void fail_drives_missed_too_long();
 void restart_drive(unsigned drive, void *buffer);
 
 // Takes a drive at a configured index back into its volumes, to be rebuilt, or fails it when it doesn't fit them.
-void insert_configured_drive_into_ris(unsigned drive, preq_struct *physical, void *buffer);
+void insert_configured_drive_into_ris(unsigned drive, preq_struct *preq, void *buffer);
 
 }  // namespace tarvo

@@ -8,6 +8,6 @@ namespace tarvo {
 void ddff_scan_drives();
 
 // Management commands.
-int bmic_sense_deferred_update_status(logical_request *request);
+int bmic_sense_deferred_update_status(logical_request *lreq);
 
 }  // namespace tarvo

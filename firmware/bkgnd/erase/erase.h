@@ -31,12 +31,12 @@ bool is_sanitize_in_progress();
 bool is_drive_sanitizing(unsigned drive);
 bool erase_kcq_sanitize_in_progress(u8 key, u8 asc, u8 ascq);
 void set_drive_sanitizing(unsigned drive, u8 type);
-void check_drive_sanitizing(logical_request *request, unsigned drive);
-void update_sanitize_support(logical_request *request, unsigned drive);
+void check_drive_sanitizing(logical_request *lreq, unsigned drive);
+void update_sanitize_support(logical_request *lreq, unsigned drive);
 void erase_clear_sanitize_params(unsigned drive);
 
 // Management commands.
-int bmic_erase_invoke(logical_request *request);
-int bmic_erase_sense(logical_request *request);
+int bmic_erase_invoke(logical_request *lreq);
+int bmic_erase_sense(logical_request *lreq);
 
 }  // namespace tarvo

@@ -61,10 +61,10 @@ constexpr u8 EXPAND_PROGRESS_LOST = 2;
 void expand_abort(unsigned unit, u8 reason);
 
 // The layout that holds the request's blocks.
-logical_data *logical_request_to_logical_data(logical_request *request);
-void expand_dequeue_req_for_old_cfg(logical_request *request);
+logical_data *logical_request_to_logical_data(logical_request *lreq);
+void expand_dequeue_req_for_old_cfg(logical_request *lreq);
 
 // Management commands.
-int bmic_expand_sense_capability(logical_request *request);
+int bmic_expand_sense_capability(logical_request *lreq);
 
 }  // namespace tarvo

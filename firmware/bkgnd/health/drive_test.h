@@ -16,7 +16,7 @@ void background_drive_test();
 u64 rand64();
 
 // Management commands.
-int bmic_blink_drive_leds(logical_request *request);
-int bmic_sense_blinking_drive_leds(logical_request *request);
+int bmic_blink_drive_leds(logical_request *lreq);
+int bmic_sense_blinking_drive_leds(logical_request *lreq);
 
 }  // namespace tarvo

@@ -294,9 +294,9 @@ u32 level_iteration()
 u32 mark_block_lost()
 {
     const sector_buffer buffer = XRRAM_buffer(MARK_BAD_BUFFER_BLOCKS);
-    logical_request *logical = alloc_logical_request();
-    const u8 status = mark_bad_permanently(rp.drive_rebuilding, rp.large_current_block, 0, 0, logical, buffer);
-    free_logical_request(logical);
+    logical_request *lreq = alloc_logical_request();
+    const u8 status = mark_bad_permanently(rp.drive_rebuilding, rp.large_current_block, 0, 0, lreq, buffer);
+    free_logical_request(lreq);
     if (status_failed(status))
         return BKGND_IO_SOURCE_READ_ERROR;
     rp_logical->surface.flags |= SURFACE_UNREADABLE_BLOCKS | SURFACE_UNREADABLE_THIS_PASS;
@@ -593,16 +593,16 @@ bool rebuildable_replacement(unsigned drive)
     return rp_logical->drive_state[drive] == MEMBER_REBUILD && !(rebuild_aborted_map >> drive & 1);
 }
 
-bool reading_from_rebuilt_blocks(const preq_struct *request, unsigned drive)
+bool reading_from_rebuilt_blocks(const preq_struct *preq, unsigned drive)
 {
-    if (rp.drive_rebuilding != drive || rp.unit != request->logical->unit || rp.big_blocks_left_to_rebuild == 0 ||
-        target_has_been_away || (rp.spare_copy && request->drive != rp.replaced_drive))
+    if (rp.drive_rebuilding != drive || rp.unit != preq->logical->unit || rp.big_blocks_left_to_rebuild == 0 ||
+        target_has_been_away || (rp.spare_copy && preq->drive != rp.replaced_drive))
         return true;
 
     u64 first;
     u32 count;
-    scsi_cdb_to_lba(request->cdb, &first, &count);
-    return is_read_command(request) && first + count > rp.large_current_block;
+    scsi_cdb_to_lba(preq->cdb, &first, &count);
+    return is_read_command(preq) && first + count > rp.large_current_block;
 }
 
 bool rebuild_fua_check(unsigned unit, u64 block, u32 count)

@@ -32,7 +32,7 @@ bool drive_being_rebuilt(unsigned drive);
 bool rebuildable_replacement(unsigned drive);
 
 // For a read of a drive that is to be rebuilt. Mind the sense: *true* means that the drive must NOT serve the read.
-bool reading_from_rebuilt_blocks(const preq_struct *request, unsigned drive);
+bool reading_from_rebuilt_blocks(const preq_struct *preq, unsigned drive);
 
 // The range lies below the position that a restart would resume from.
 bool rebuild_fua_check(unsigned unit, u64 block, u32 count);
@@ -42,6 +42,6 @@ void rebuild_set_read_error(u8 drive);
 // Percent done.
 unsigned rebuild_get_unit_progress(unsigned unit);
 
-int bmic_start_rebuild(logical_request *request);
+int bmic_start_rebuild(logical_request *lreq);
 
 }  // namespace tarvo

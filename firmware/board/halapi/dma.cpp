@@ -30,10 +30,10 @@ void CallbackDMA_Logical(dma_status *record)
 void CallbackDMA_Physical(dma_status *record)
 {
     const physical_routine routine = std::exchange(record->callback_sub, nullptr);
-    preq_struct *request = std::exchange(record->dma_sequence_request, nullptr);
+    preq_struct *preq = std::exchange(record->dma_sequence_request, nullptr);
     record->callback = nullptr;
     record->flags &= ~(DMA_CALL_WITH_REQUEST | DMA_CALL_WITHOUT_REQUEST);
-    routine(request);
+    routine(preq);
 }
 
 }  // namespace
@@ -79,23 +79,23 @@ int XOR_ZeroFill(u64 address, u32 bytes, dma_status *record, u32 flags)
     return DMA_PatternFill(flags, 0, 0, address, bytes, record);
 }
 
-void SetDMACallback_Physical(physical_routine routine, preq_struct *request, u16 flags)
+void SetDMACallback_Physical(physical_routine routine, preq_struct *preq, u16 flags)
 {
     const bool with_request = flags & DMA_CALL_WITH_REQUEST;
     if (!with_request && !(flags & DMA_CALL_WITHOUT_REQUEST))
         return;
 
     const bool of_sequence = with_request && (flags & DMA_RECORD_OF_SEQUENCE);
-    dma_status &record = (of_sequence ? request->sequence : request)->wcxc_transfer_status;
+    dma_status &record = (of_sequence ? preq->sequence : preq)->wcxc_transfer_status;
     record.callback_sub = routine;
-    record.dma_sequence_request = with_request ? request : nullptr;
+    record.dma_sequence_request = with_request ? preq : nullptr;
     record.callback = CallbackDMA_Physical;
     record.flags |= with_request ? flags & (DMA_CALL_WITH_REQUEST | DMA_RECORD_OF_SEQUENCE) : DMA_CALL_WITHOUT_REQUEST;
 }
 
-void SetDMACallback_Logical(logical_request *request)
+void SetDMACallback_Logical(logical_request *lreq)
 {
-    dma_status &record = request->wcxc_transfer_status;
+    dma_status &record = lreq->wcxc_transfer_status;
     record.callback_sub = nullptr;
     record.callback = CallbackDMA_Logical;
     record.flags |= CACHE_DMA_NO_WAIT;

@@ -18,9 +18,9 @@ int XOR_ZeroFill(u64 address, u32 bytes, dma_status *record, u32 flags = 0);
 // only if the count isn't 0 yet. The routine runs once, with the global lock held.
 // `flags` is DMA_CALL_WITH_REQUEST or DMA_CALL_WITHOUT_REQUEST; with DMA_RECORD_OF_SEQUENCE beside the first, the
 // record armed is that of the request's `sequence`.
-void SetDMACallback_Physical(physical_routine routine, preq_struct *request, u16 flags = DMA_CALL_WITH_REQUEST);
+void SetDMACallback_Physical(physical_routine routine, preq_struct *preq, u16 flags = DMA_CALL_WITH_REQUEST);
 
 // The host is answered when the request's pending count reaches 0.
-void SetDMACallback_Logical(logical_request *request);
+void SetDMACallback_Logical(logical_request *lreq);
 
 }  // namespace tarvo

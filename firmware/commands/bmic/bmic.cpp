@@ -147,15 +147,15 @@ constexpr auto bmic_cmd_table = [] {
 
 }  // namespace
 
-int execute_bmic_request(logical_request *request)
+int execute_bmic_request(logical_request *lreq)
 {
-    return bmic_cmd_table[request->command].handler(request);
+    return bmic_cmd_table[lreq->command].handler(lreq);
 }
 
-bool valid_bmic_unit(const logical_request *request)
+bool valid_bmic_unit(const logical_request *lreq)
 {
-    return request->unit < MAX_UNITS || (request->unit & PHYSICAL_UNIT_FLAG) ||
-           request->command == BMIC_NOTIFY_ON_EVENT || request->command == BMIC_FIRMWARE_DEBUG;
+    return lreq->unit < MAX_UNITS || (lreq->unit & PHYSICAL_UNIT_FLAG) || lreq->command == BMIC_NOTIFY_ON_EVENT ||
+           lreq->command == BMIC_FIRMWARE_DEBUG;
 }
 
 bool bmic_command_supported(unsigned opcode)
@@ -202,17 +202,17 @@ bool bmic_is_transfer_length_correct(u8 opcode, u32 subcommand, u16 given_bytes,
     return given_bytes >= needed_bytes;
 }
 
-void bmic_set_cmd_error(logical_request *request, u8 sense_key, u8 asc, u8 ascq)
+void bmic_set_cmd_error(logical_request *lreq, u8 sense_key, u8 asc, u8 ascq)
 {
-    host_set_check_condition(&request->host, sense_key, asc, ascq);
-    host_set_cmd_status(&request->host, CMD_INVALID);
-    request->status = STATUS_INVALID;
+    host_set_check_condition(&lreq->host, sense_key, asc, ascq);
+    host_set_cmd_status(&lreq->host, CMD_INVALID);
+    lreq->status = STATUS_INVALID;
 }
 
-int bmic_fetch_parse_data(logical_request *request, void *buffer, u32 bytes)
+int bmic_fetch_parse_data(logical_request *lreq, void *buffer, u32 bytes)
 {
     memset(buffer, 0, bytes);
-    MEM_SGHostCopy(request, buffer, bytes, 0, SGCOPY_FROM_HOST);
+    MEM_SGHostCopy(lreq, buffer, bytes, 0, SGCOPY_FROM_HOST);
     return 0;
 }
 

@@ -4,9 +4,9 @@
 
 namespace tarvo {
 
-int bmic_set_controller_parameters(logical_request *request);
-int bmic_sense_controller_parameters(logical_request *request);
-int bmic_set_cache_configuration(logical_request *request);
-int bmic_sense_cache_status(logical_request *request);
+int bmic_set_controller_parameters(logical_request *lreq);
+int bmic_sense_controller_parameters(logical_request *lreq);
+int bmic_set_cache_configuration(logical_request *lreq);
+int bmic_sense_cache_status(logical_request *lreq);
 
 }  // namespace tarvo

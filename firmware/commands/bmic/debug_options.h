@@ -4,8 +4,8 @@
 
 namespace tarvo {
 
-int bmic_debug_set_diags_options(logical_request *request);
-int bmic_debug_sense_diags_options(logical_request *request);
-int bmic_get_non_expander_bp_inventory(logical_request *request);
+int bmic_debug_set_diags_options(logical_request *lreq);
+int bmic_debug_sense_diags_options(logical_request *lreq);
+int bmic_get_non_expander_bp_inventory(logical_request *lreq);
 
 }  // namespace tarvo

@@ -4,10 +4,10 @@
 
 namespace tarvo {
 
-int bmic_read_deferred_update(logical_request *request);
-int bmic_write_deferred_update(logical_request *request);
-int bmic_set_deferred_update_status(logical_request *request);
-int bmic_component_flash(logical_request *request);
-int bmic_firmware_debug(logical_request *request);
+int bmic_read_deferred_update(logical_request *lreq);
+int bmic_write_deferred_update(logical_request *lreq);
+int bmic_set_deferred_update_status(logical_request *lreq);
+int bmic_component_flash(logical_request *lreq);
+int bmic_firmware_debug(logical_request *lreq);
 
 }  // namespace tarvo

@@ -60,21 +60,21 @@ void take_power_action(const flush_cache_buffer &asked)
 
 }  // namespace
 
-int bmic_flush_dirty_cache_buffers(logical_request *request)
+int bmic_flush_dirty_cache_buffers(logical_request *lreq)
 {
     flush_cache_buffer asked;
-    bmic_fetch_parse_data(request, &asked, sizeof(asked));
+    bmic_fetch_parse_data(lreq, &asked, sizeof(asked));
     if (asked.disable_flag > 1) {
-        request->status = STATUS_INVALID;
+        lreq->status = STATUS_INVALID;
         return HANDLER_FINISHED;
     }
 
     // A power action ends the work of the drives whatever they are doing, and half a write would tear its stripe.
     if (asked.system_power_action != POWER_ACTION_NONE)
-        quiesce_other_host_requests(request, false);
+        quiesce_other_host_requests(lreq, false);
 
     if (!flush_everything(asked.disable_flag))
-        request->status = STATUS_FAILED;
+        lreq->status = STATUS_FAILED;
     take_power_action(asked);
     return HANDLER_FINISHED;
 }

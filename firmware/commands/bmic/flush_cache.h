@@ -16,6 +16,6 @@ struct flush_cache_buffer {
 };
 static_assert(sizeof(flush_cache_buffer) == 32);
 
-int bmic_flush_dirty_cache_buffers(logical_request *request);
+int bmic_flush_dirty_cache_buffers(logical_request *lreq);
 
 }  // namespace tarvo

@@ -49,9 +49,9 @@ struct message_target {
     u8 path;  // PAL_ACTIVE_PATH when the address names none
 };
 
-const ciss_lun &lun_of(const logical_request *request)
+const ciss_lun &lun_of(const logical_request *lreq)
 {
-    return request->host.parent->command->LunAddrBytes;
+    return lreq->host.parent->command->LunAddrBytes;
 }
 
 // False for a path that no device can have.
@@ -98,44 +98,44 @@ bool TMF_QueryWait(const State &state, u32 busy_bit)
 
 // ---- Resets
 
-u16 refuse(logical_request *request)
+u16 refuse(logical_request *lreq)
 {
-    request->status = STATUS_INVALID;
+    lreq->status = STATUS_INVALID;
     return CMD_INVALID;
 }
 
-u16 fail(logical_request *request)
+u16 fail(logical_request *lreq)
 {
-    request->status = STATUS_FAILED;
+    lreq->status = STATUS_FAILED;
     return CMD_HARDWARE_ERR;
 }
 
 // Nothing of a volume can be reset but the commands in flight, and those are let run to their end.
-u16 reset_volume(logical_request *request)
+u16 reset_volume(logical_request *lreq)
 {
-    const ciss_lun &lun = lun_of(request);
+    const ciss_lun &lun = lun_of(lreq);
     const u32 unit = (lun[1] & CISS_LUN_ADDRESS_MASK) << 8 | lun[0];
-    request->unit = lun[0];
-    UART_Print(0, "LUN Reset from host for unit U%02u (cmds=%u, logical_io_count=%u)\n", request->unit,
+    lreq->unit = lun[0];
+    UART_Print(0, "LUN Reset from host for unit U%02u (cmds=%u, logical_io_count=%u)\n", lreq->unit,
                IoPathVars.cmds.get(), logical_io_count());
 
     if (!global_ris || unit >= MAX_UNITS || global_ris->array_config.unit_count == 0 || !unit_cfg(unit)->in_use()) {
-        request->status = STATUS_INVALID;
-        host_set_check_condition(&request->host, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_SUPPORTED);
+        lreq->status = STATUS_INVALID;
+        host_set_check_condition(&lreq->host, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_SUPPORTED);
         return CMD_TARGET_STATUS;
     }
 
-    quiesce_other_host_requests(request, false);
+    quiesce_other_host_requests(lreq, false);
     quiesce_unit_accel_path_io(unit);
     SetPendingUAcondition(unit, UA_LUN_RESET);
     return CMD_SUCCESS;
 }
 
 // Bus 0 stands for the first root, as bus 1 does.
-u16 reset_bus(logical_request *request, u32 bus)
+u16 reset_bus(logical_request *lreq, u32 bus)
 {
     if (bus > PALMGR.PALRootCount)
-        return refuse(request);
+        return refuse(lreq);
     if (PALMGR.PALRootCount == 0)
         return CMD_SUCCESS;
 
@@ -144,7 +144,7 @@ u16 reset_bus(logical_request *request, u32 bus)
     if (PAL_API_ResetAllPorts(root) == 0)
         return CMD_SUCCESS;
     sob_passfail(true, "vScsiReset: PAL_API_ResetAllPorts for %sbus=%u\n", bus == 0 ? "" : "one ", root);
-    return fail(request);
+    return fail(lreq);
 }
 
 bool accepts_target_reset(u32 drive)
@@ -157,69 +157,69 @@ bool accepts_target_reset(u32 drive)
     return pal_device(drive).DeviceType == PAL_DEV_SES || type == SCSI_TYPE_TAPE || type == SCSI_TYPE_OPTICAL;
 }
 
-u16 reset_target(logical_request *request, const message_target &target)
+u16 reset_target(logical_request *lreq, const message_target &target)
 {
     if (!accepts_target_reset(target.drive)) {
         sob_passfail(true, "vScsiReset: RESET_TARGET drive and LUN check\n");
-        return refuse(request);
+        return refuse(lreq);
     }
     if (PAL_API_ResetDevice(target.drive, target.path) == 0)
         return CMD_SUCCESS;
     sob_passfail(true, "vScsiReset: PAL_API_ResetDevice failure on D%03u\n", target.drive);
-    return fail(request);
+    return fail(lreq);
 }
 
-u16 reset_logical_unit(logical_request *request, const message_target &target)
+u16 reset_logical_unit(logical_request *lreq, const message_target &target)
 {
     const bool exists = is_other_device(target.drive) ? target.lun < drive_params[target.drive].lun_cnt
                                                       : is_disk(target.drive) && target.lun == 0;
     if (!exists || !is_capable(target, CISS_TMF_CAN_RESET_LUN)) {
         sob_passfail(true, "vScsiReset: RESET_LOGUNIT Drive and LUN check\n");
-        return refuse(request);
+        return refuse(lreq);
     }
     if (PAL_API_ResetLU(target.drive, target.path, target.lun) == 0)
         return CMD_SUCCESS;
     sob_passfail(true, "vScsiReset: PAL_API_ResetLU failure on D%03u LUN=%u\n", target.drive, target.lun);
-    return fail(request);
+    return fail(lreq);
 }
 
-u16 reset_nexus(logical_request *request, const message_target &target)
+u16 reset_nexus(logical_request *lreq, const message_target &target)
 {
     if ((!is_disk(target.drive) && !is_other_device(target.drive)) || !is_capable(target, CISS_TMF_CAN_RESET_NEXUS))
-        return refuse(request);
+        return refuse(lreq);
     if (PAL_API_DeviceITNexusReset(target.drive, target.path) != 0) {
         sob_passfail(true, "vScsiReset: PAL_API_DeviceITNexusReset D%03u\n", target.drive);
-        return fail(request);
+        return fail(lreq);
     }
 
     const PALDeviceInfo &device = pal_device(target.drive);
     const bool ended = TMF_QueryWait(device.DevState, DEV_RESETTING);
     if (device.ExtdDevState & DEV_NEXUS_RESET_FAILED)
-        return fail(request);
+        return fail(lreq);
     return ended ? CMD_SUCCESS : CMD_TIMEOUT;
 }
 
-u16 reset_device(logical_request *request)
+u16 reset_device(logical_request *lreq)
 {
-    const ciss_lun &lun = lun_of(request);
+    const ciss_lun &lun = lun_of(lreq);
     message_target target;
     if (!decode_target(lun, &target))
-        return refuse(request);
+        return refuse(lreq);
     if (!lun.names_physical_device())
-        target.drive = load_be16(request->cdb + 6);
+        target.drive = load_be16(lreq->cdb + 6);
 
-    switch (request->cdb[1]) {
+    switch (lreq->cdb[1]) {
     case CISS_RESET_BUS:
-        return reset_bus(request, target.drive);
+        return reset_bus(lreq, target.drive);
     case CISS_RESET_TARGET:
-        return reset_target(request, target);
+        return reset_target(lreq, target);
     case CISS_RESET_LUN:
-        return reset_logical_unit(request, target);
+        return reset_logical_unit(lreq, target);
     case CISS_RESET_NEXUS:
-        return reset_nexus(request, target);
+        return reset_nexus(lreq, target);
     default:
-        sob_passfail(true, "vScsiReset: Bad reset type=%u\n", request->cdb[1]);
-        return refuse(request);
+        sob_passfail(true, "vScsiReset: Bad reset type=%u\n", lreq->cdb[1]);
+        return refuse(lreq);
     }
 }
 
@@ -272,9 +272,9 @@ u64 significant_bits(u64 tag)
     return HAL_cfg_table->task_management & CISS_TMF_HAS_TAG_MASK ? tag & ~HAL_cfg_table->tag_mask : tag;
 }
 
-u64 wanted_tag(const logical_request *request)
+u64 wanted_tag(const logical_request *lreq)
 {
-    return significant_bits(load_le64(request->cdb + 4));
+    return significant_bits(load_le64(lreq->cdb + 4));
 }
 
 // Global lock held, which keeps the request from completing.
@@ -289,13 +289,13 @@ preq_struct *find_task(u32 drive, u64 tag)
     return nullptr;
 }
 
-u16 abort_task(const logical_request *request, const message_target &target)
+u16 abort_task(const logical_request *lreq, const message_target &target)
 {
-    if (wanted_tag(request) == 0)
+    if (wanted_tag(lreq) == 0)
         return CMD_INVALID;
 
     interrupts_off lock;
-    preq_struct *preq = find_task(target.drive, wanted_tag(request));
+    preq_struct *preq = find_task(target.drive, wanted_tag(lreq));
     if (!preq) {
         UART_Print(0, "TAG not match D%03u! :", target.drive);
         return CMD_SUCCESS;
@@ -319,12 +319,12 @@ u16 await_query(const char *name, u32 refusal, u32 drive, u32 busy_bit)
     return query_response != 0 ? CMD_TMF_STATUS : CMD_SUCCESS;
 }
 
-u16 query_task(const logical_request *request, const message_target &target)
+u16 query_task(const logical_request *lreq, const message_target &target)
 {
     u32 refusal;
     {
         interrupts_off lock;
-        preq_struct *preq = find_task(target.drive, wanted_tag(request));
+        preq_struct *preq = find_task(target.drive, wanted_tag(lreq));
         if (!preq) {
             UART_Print(0, "Tag not found D%03u\n", target.drive);
             return CMD_SUCCESS;
@@ -340,14 +340,14 @@ u16 query_task_set(const message_target &target)
     return await_query("PAL_API_QueryTaskSet", refusal, target.drive, DEV_QUERYING_TASK_SET);
 }
 
-u16 query_async_event(logical_request *request, const message_target &target)
+u16 query_async_event(logical_request *lreq, const message_target &target)
 {
     query_sense = {};
     const u32 refusal =
         PAL_API_QueryAsyncEvent(target.drive, target.path, target.lun, &query_response, &query_sense.response_code);
     const u16 result = await_query("PAL_API_QueryAsyncEvent", refusal, target.drive, DEV_QUERYING_ASYNC_EVENT);
 
-    u8 *sense = host_set_scsi_resp_data(&request->host, query_response, sizeof(fixed_sense));
+    u8 *sense = host_set_scsi_resp_data(&lreq->host, query_response, sizeof(fixed_sense));
     build_internal_scsi_response_data(sense, query_response, query_sense.asc, query_sense.ascq);
     return result;
 }
@@ -376,11 +376,11 @@ u32 capability_for(u8 function)
     }
 }
 
-u16 manage_tasks(logical_request *request)
+u16 manage_tasks(logical_request *lreq)
 {
-    const u8 function = request->cdb[1];
+    const u8 function = lreq->cdb[1];
     message_target target;
-    if (!decode_target(lun_of(request), &target) || (!is_disk(target.drive) && !is_other_device(target.drive)) ||
+    if (!decode_target(lun_of(lreq), &target) || (!is_disk(target.drive) && !is_other_device(target.drive)) ||
         !is_capable(target, capability_for(function)))
         return CMD_INVALID;
 
@@ -391,13 +391,13 @@ u16 manage_tasks(logical_request *request)
     case CISS_TMF_CLEAR_TASK_SET:
         return PAL_API_ClearTaskSet(target.drive, target.path, target.lun) == 0 ? CMD_SUCCESS : CMD_ABORT_FAILED;
     case CISS_TMF_QUERY_TASK:
-        return query_task(request, target);
+        return query_task(lreq, target);
     case CISS_TMF_QUERY_TASK_SET:
         return query_task_set(target);
     case CISS_TMF_QUERY_ASYNC_EVENT:
-        return query_async_event(request, target);
+        return query_async_event(lreq, target);
     case CISS_TMF_ABORT_TASK:
-        return abort_task(request, target);
+        return abort_task(lreq, target);
     default:
         sob_passfail(true, "CLEAR ACA not implemented\n");
         return CMD_INVALID;
@@ -406,20 +406,20 @@ u16 manage_tasks(logical_request *request)
 
 // ---- Every message
 
-u16 serve_message(logical_request *request)
+u16 serve_message(logical_request *lreq)
 {
-    const u8 message = request->cdb[0];
-    const u8 kind = request->cdb[1];
-    if (lun_of(request).mode() == CISS_ADDRESS_VOLUME) {
+    const u8 message = lreq->cdb[0];
+    const u8 kind = lreq->cdb[1];
+    if (lun_of(lreq).mode() == CISS_ADDRESS_VOLUME) {
         const bool resets_it = message == CISS_MSG_RESET && (kind == CISS_RESET_LUN || kind == CISS_RESET_TARGET);
-        return resets_it ? reset_volume(request) : u16{CMD_INVALID};
+        return resets_it ? reset_volume(lreq) : u16{CMD_INVALID};
     }
 
     switch (message) {
     case CISS_MSG_TASK_MANAGEMENT:
-        return manage_tasks(request);
+        return manage_tasks(lreq);
     case CISS_MSG_RESET:
-        return reset_device(request);
+        return reset_device(lreq);
     case CISS_MSG_SCAN:
         return scan(kind);
     case CISS_MSG_NO_OP:
@@ -431,37 +431,37 @@ u16 serve_message(logical_request *request)
 
 }  // namespace
 
-int bmic_MessageRequest(logical_request *request)
+int bmic_MessageRequest(logical_request *lreq)
 {
-    if (!(request->request_type & RT_MESSAGE) || request->host.transport != HOST_TRANSPORT_CISS) {
-        request->status = STATUS_INVALID;
+    if (!(lreq->request_type & RT_MESSAGE) || lreq->host.transport != HOST_TRANSPORT_CISS) {
+        lreq->status = STATUS_INVALID;
         return HANDLER_FINISHED;
     }
 
-    const u8 *cdb = request->cdb;
-    if (cdb[0] == CISS_MSG_RESET && cdb[1] == CISS_RESET_CONTROLLER && lun_of(request).mode() != CISS_ADDRESS_VOLUME)
-        return bmic_reset_command(request);
+    const u8 *cdb = lreq->cdb;
+    if (cdb[0] == CISS_MSG_RESET && cdb[1] == CISS_RESET_CONTROLLER && lun_of(lreq).mode() != CISS_ADDRESS_VOLUME)
+        return bmic_reset_command(lreq);
 
-    const u16 result = serve_message(request);
+    const u16 result = serve_message(lreq);
     if (result != CMD_SUCCESS && result != CMD_TARGET_STATUS) {
         UART_Print(0, "Failed Message Request: Opcode=0x%02X Message_type=0x%02X status=0x%02X\n", cdb[0], cdb[1],
                    result);
-        BuildInvalidCISSCmdInfo("Message Request failed", request->host.parent, offsetof(CommandList_struct, Cdb), 1,
+        BuildInvalidCISSCmdInfo("Message Request failed", lreq->host.parent, offsetof(CommandList_struct, Cdb), 1,
                                 cdb[0]);
     }
-    host_set_cmd_status(&request->host, result);
+    host_set_cmd_status(&lreq->host, result);
     return HANDLER_FINISHED;
 }
 
-int bmic_reset_command(logical_request *request)
+int bmic_reset_command(logical_request *lreq)
 {
     reset_command_pending = 1;
     background_suspend();
 
-    quiesce_other_host_requests(request, false);
+    quiesce_other_host_requests(lreq, false);
     while (locked_stripes != 0) {
         OS_sleep(1);
-        quiesce_other_host_requests(request, false);
+        quiesce_other_host_requests(lreq, false);
     }
 
     // A tool that waits for an event gets its command back.
@@ -469,8 +469,8 @@ int bmic_reset_command(logical_request *request)
         _log_event(EVENT_CONTROLLER_RESET);
 
     ciss_close_intake();
-    if (!(request->request_type & RT_TASK_WAITS))
-        host_transport_notify_completion(&request->host);
+    if (!(lreq->request_type & RT_TASK_WAITS))
+        host_transport_notify_completion(&lreq->host);
     reset_controller(HARD_RESET, false);
     return HANDLER_IN_FLIGHT;
 }

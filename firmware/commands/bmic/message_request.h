@@ -8,9 +8,9 @@ namespace tarvo {
 // Set for good when a controller reset begins.
 extern shared<u8> reset_command_pending;
 
-int bmic_MessageRequest(logical_request *request);
+int bmic_MessageRequest(logical_request *lreq);
 
 // RESET_CONTROLLER. Answers the host, stops the controller and comes back only when the tasks are told to end.
-int bmic_reset_command(logical_request *request);
+int bmic_reset_command(logical_request *lreq);
 
 }  // namespace tarvo

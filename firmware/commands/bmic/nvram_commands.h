@@ -4,9 +4,9 @@
 
 namespace tarvo {
 
-int bmic_SenseNVRAM(logical_request *request);
-int bmic_SetNVRAM(logical_request *request);
-int bmic_i2c_nvram_passthru(logical_request *request);
-int bmic_clear_controller_config(logical_request *request);
+int bmic_SenseNVRAM(logical_request *lreq);
+int bmic_SetNVRAM(logical_request *lreq);
+int bmic_i2c_nvram_passthru(logical_request *lreq);
+int bmic_clear_controller_config(logical_request *lreq);
 
 }  // namespace tarvo

@@ -4,9 +4,9 @@
 
 namespace tarvo {
 
-int bmic_cli_pass_through(logical_request *request);
-int bmic_csmi_pass_thru(logical_request *request);
-int bmic_pal_pass_thru(logical_request *request);
-int bmic_get_request_sense_data(logical_request *request);
+int bmic_cli_pass_through(logical_request *lreq);
+int bmic_csmi_pass_thru(logical_request *lreq);
+int bmic_pal_pass_thru(logical_request *lreq);
+int bmic_get_request_sense_data(logical_request *lreq);
 
 }  // namespace tarvo

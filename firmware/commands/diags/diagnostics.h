@@ -5,7 +5,7 @@
 namespace tarvo {
 
 // Serves DIAGS_PASS_THRU, by the contract of a BMIC handler.
-int diag_main(logical_request *request);
+int diag_main(logical_request *lreq);
 
 // Once in each pass of the background task: runs the queued tests.
 void process_diag_tests();

@@ -23,22 +23,22 @@ constexpr u32 CDB_6_BLOCK_MASK = 0x1FFFFF;
 constexpr u32 CDB_6_ZERO_COUNT = 256;
 constexpr int UNIT_ATTENTION_REPORTED = 2;
 
-bool refuse(logical_request *request, const char *why, size_t offset, size_t width, u32 value)
+bool refuse(logical_request *lreq, const char *why, size_t offset, size_t width, u32 value)
 {
-    BuildInvalidCISSCmdInfo(why, request->host.parent, offset, width, value);
+    BuildInvalidCISSCmdInfo(why, lreq->host.parent, offset, width, value);
     return false;
 }
 
-void classify(logical_request *request, u8 command, u32 type)
+void classify(logical_request *lreq, u8 command, u32 type)
 {
-    request->command = command;
-    request->request_type = RT_HOST_COMMAND | type;
+    lreq->command = command;
+    lreq->request_type = RT_HOST_COMMAND | type;
 }
 
-void set_range(logical_request *request, u64 block, u32 count)
+void set_range(logical_request *lreq, u64 block, u32 count)
 {
-    request->block = block;
-    request->block_count = count;
+    lreq->block = block;
+    lreq->block_count = count;
 }
 
 // ---- Volumes
@@ -61,55 +61,55 @@ u8 write_command(const u8 *cdb)
     return honoured ? BMIC_WRITE_TO_MEDIA : BMIC_WRITE;
 }
 
-void decode_range(logical_request *request)
+void decode_range(logical_request *lreq)
 {
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = lreq->cdb;
     switch (cdb[0]) {
     case SCSI_READ_6:
     case SCSI_WRITE_6:
-        return set_range(request, load_be24(cdb + 1) & CDB_6_BLOCK_MASK, cdb[4] ? cdb[4] : CDB_6_ZERO_COUNT);
+        return set_range(lreq, load_be24(cdb + 1) & CDB_6_BLOCK_MASK, cdb[4] ? cdb[4] : CDB_6_ZERO_COUNT);
     case SCSI_READ_10:
     case SCSI_WRITE_10:
     case SCSI_VERIFY_10:
-        return set_range(request, load_be32(cdb + 2), load_be16(cdb + 7));
+        return set_range(lreq, load_be32(cdb + 2), load_be16(cdb + 7));
     case SCSI_READ_12:
     case SCSI_WRITE_12:
     case SCSI_VERIFY_12:
-        return set_range(request, load_be32(cdb + 2), load_be32(cdb + 6));
+        return set_range(lreq, load_be32(cdb + 2), load_be32(cdb + 6));
     case SCSI_READ_16:
     case SCSI_WRITE_16:
     case SCSI_VERIFY_16:
-        return set_range(request, load_be64(cdb + 2), load_be32(cdb + 10));
+        return set_range(lreq, load_be64(cdb + 2), load_be32(cdb + 10));
     }
 }
 
-void decode_volume_command(logical_request *request)
+void decode_volume_command(logical_request *lreq)
 {
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = lreq->cdb;
     switch (cdb[0]) {
     case SCSI_READ_6:
     case SCSI_READ_10:
     case SCSI_READ_12:
     case SCSI_READ_16:
-        return classify(request, BMIC_READ, RT_READ_WRITE);
+        return classify(lreq, BMIC_READ, RT_READ_WRITE);
     case SCSI_WRITE_6:
-        return classify(request, BMIC_WRITE, RT_READ_WRITE);
+        return classify(lreq, BMIC_WRITE, RT_READ_WRITE);
     case SCSI_WRITE_10:
     case SCSI_WRITE_12:
     case SCSI_WRITE_16:
-        return classify(request, write_command(cdb), RT_READ_WRITE);
+        return classify(lreq, write_command(cdb), RT_READ_WRITE);
     case CISS_BMIC_EXT_READ:
     case CISS_BMIC_EXT_WRITE:
-        return classify(request, cdb[1], 0);
+        return classify(lreq, cdb[1], 0);
     default:
-        return classify(request, BMIC_SCSI_OP, RT_READ_WRITE);
+        return classify(lreq, BMIC_SCSI_OP, RT_READ_WRITE);
     }
 }
 
 // The target's other commands look at the unit themselves, and have an answer for one that can't exist.
-bool trusts_its_unit(const logical_request *request)
+bool trusts_its_unit(const logical_request *lreq)
 {
-    switch (request->cdb[0]) {
+    switch (lreq->cdb[0]) {
     case SCSI_VERIFY_6:
     case SCSI_VERIFY_10:
     case SCSI_VERIFY_12:
@@ -120,76 +120,76 @@ bool trusts_its_unit(const logical_request *request)
     case CISS_BMIC_EXT_WRITE:
         return true;
     default:
-        return request->command != BMIC_SCSI_OP;
+        return lreq->command != BMIC_SCSI_OP;
     }
 }
 
-bool answered_with_unit_attention(logical_request *request)
+bool answered_with_unit_attention(logical_request *lreq)
 {
-    return IoPathVars.unit_attentions_enabled && (IoPathVars.units_with_attention != 0 || request->unit >= MAX_UNITS) &&
-           ProcessPendingUAcondition(request) == UNIT_ATTENTION_REPORTED;
+    return IoPathVars.unit_attentions_enabled && (IoPathVars.units_with_attention != 0 || lreq->unit >= MAX_UNITS) &&
+           ProcessPendingUAcondition(lreq) == UNIT_ATTENTION_REPORTED;
 }
 
-bool parse_for_volume(logical_request *request, const CommandList_struct *list)
+bool parse_for_volume(logical_request *lreq, const CommandList_struct *list)
 {
-    request->unit = list->LunAddrBytes[0];
-    decode_volume_command(request);
-    decode_range(request);
-    if (request->unit >= MAX_UNITS && trusts_its_unit(request))
-        classify(request, BMIC_UNSERVED_LUN, RT_UNSERVED_LUN);
+    lreq->unit = list->LunAddrBytes[0];
+    decode_volume_command(lreq);
+    decode_range(lreq);
+    if (lreq->unit >= MAX_UNITS && trusts_its_unit(lreq))
+        classify(lreq, BMIC_UNSERVED_LUN, RT_UNSERVED_LUN);
 
-    if (answered_with_unit_attention(request)) {
-        request->host.parent->answered_by_parser = true;
+    if (answered_with_unit_attention(lreq)) {
+        lreq->host.parent->answered_by_parser = true;
         return false;
     }
     if (IoPathVars.validate_command_lists)
-        return sanity_check_sg(request);
-    return !bmic_command_is_read_or_write(request->command) || sg_list_holds_blocks(request);
+        return sanity_check_sg(lreq);
+    return !bmic_command_is_read_or_write(lreq->command) || sg_list_holds_blocks(lreq);
 }
 
 // ---- The controller, and what lies behind it
 
-bool decode_bmic(logical_request *request)
+bool decode_bmic(logical_request *lreq)
 {
-    const u8 *cdb = request->cdb;
-    request->unit = cdb[1];
-    classify(request, cdb[6], bmic_command_is_read_or_write(cdb[6]) ? RT_READ_WRITE : 0);
-    set_range(request, load_be32(cdb + 2), load_be16(cdb + 7));
-    return valid_bmic_unit(request) ||
-           refuse(request, "Invalid BMIC unit", offsetof(CommandList_struct, Cdb) + 1, 1, request->unit);
+    const u8 *cdb = lreq->cdb;
+    lreq->unit = cdb[1];
+    classify(lreq, cdb[6], bmic_command_is_read_or_write(cdb[6]) ? RT_READ_WRITE : 0);
+    set_range(lreq, load_be32(cdb + 2), load_be16(cdb + 7));
+    return valid_bmic_unit(lreq) ||
+           refuse(lreq, "Invalid BMIC unit", offsetof(CommandList_struct, Cdb) + 1, 1, lreq->unit);
 }
 
-void decode_extended_bmic(logical_request *request)
+void decode_extended_bmic(logical_request *lreq)
 {
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = lreq->cdb;
     const bool carried = cdb[1] == BMIC_NOTIFY_ON_EVENT || cdb[1] == BMIC_ASYNC_EVENT_NOTIFY;
-    classify(request, carried ? cdb[1] : u8{BMIC_UNKNOWN_EXTENDED}, 0);
-    set_range(request, load_be32(cdb + 4), load_be32(cdb + 8));
+    classify(lreq, carried ? cdb[1] : u8{BMIC_UNKNOWN_EXTENDED}, 0);
+    set_range(lreq, load_be32(cdb + 4), load_be32(cdb + 8));
 }
 
-bool decode_other_address(logical_request *request, const CommandList_struct *list)
+bool decode_other_address(logical_request *lreq, const CommandList_struct *list)
 {
     const ciss_lun &lun = list->LunAddrBytes;
     const u8 type = ciss_type_of(list->TypeAttrDir);
-    const u8 opcode = request->cdb[0];
+    const u8 opcode = lreq->cdb[0];
 
-    request->unit = CONTROLLER_UNIT;
+    lreq->unit = CONTROLLER_UNIT;
     if (lun[2] != 0 || (lun[3] & CISS_LUN_ADDRESS_MASK) != 0)
-        classify(request, BMIC_UNSERVED_LUN, RT_UNSERVED_LUN);
+        classify(lreq, BMIC_UNSERVED_LUN, RT_UNSERVED_LUN);
     else if (type == CISS_TYPE_MESSAGE)
-        classify(request, BMIC_MESSAGE_REQ, RT_MESSAGE);
+        classify(lreq, BMIC_MESSAGE_REQ, RT_MESSAGE);
     else if (lun.mode() == CISS_ADDRESS_VOLUME)
-        return refuse(request, "Invalid LUN", offsetof(CommandList_struct, LunAddrBytes), sizeof(lun), load_le32(&lun));
+        return refuse(lreq, "Invalid LUN", offsetof(CommandList_struct, LunAddrBytes), sizeof(lun), load_le32(&lun));
     else if (lun.names_physical_device())
-        classify(request, BMIC_SCSI_OP, RT_PHYSICAL_DEVICE);
+        classify(lreq, BMIC_SCSI_OP, RT_PHYSICAL_DEVICE);
     else if (type != CISS_TYPE_COMMAND)
-        return refuse(request, "Invalid CISS ReqType", offsetof(CommandList_struct, TypeAttrDir), 1, type);
+        return refuse(lreq, "Invalid CISS ReqType", offsetof(CommandList_struct, TypeAttrDir), 1, type);
     else if (opcode == CISS_BMIC_READ || opcode == CISS_BMIC_WRITE)
-        return decode_bmic(request);
+        return decode_bmic(lreq);
     else if (opcode == CISS_BMIC_EXT_READ || opcode == CISS_BMIC_EXT_WRITE)
-        decode_extended_bmic(request);
+        decode_extended_bmic(lreq);
     else
-        classify(request, BMIC_SCSI_OP, RT_CONTROLLER_SCSI);
+        classify(lreq, BMIC_SCSI_OP, RT_CONTROLLER_SCSI);
     return true;
 }
 
@@ -206,45 +206,45 @@ logical_request *new_host_request(listbuff *record)
     const CommandList_struct *list = record->command;
     const u8 attribute = IoPathVars.host_queue_attributes ? ciss_attribute_of(list->TypeAttrDir) : 0;
 
-    logical_request *request = alloc_logical_request();
-    request->host = {.transport = HOST_TRANSPORT_CISS, .parent = record};
-    request->status = STATUS_GOOD;
-    request->retry_count = LOGICAL_RETRIES;
-    request->fatal_phys_drive = NO_FATAL_DRIVE;
-    request->queue_attribute = std::max(attribute, QUEUE_ATTRIBUTE_SIMPLE);
-    request->QueueByte = list->QueueByte;
-    memcpy(request->cdb, list->Cdb, sizeof(request->cdb));
-    set_range(request, 0, 0);
-    return request;
+    logical_request *lreq = alloc_logical_request();
+    lreq->host = {.transport = HOST_TRANSPORT_CISS, .parent = record};
+    lreq->status = STATUS_GOOD;
+    lreq->retry_count = LOGICAL_RETRIES;
+    lreq->fatal_phys_drive = NO_FATAL_DRIVE;
+    lreq->queue_attribute = std::max(attribute, QUEUE_ATTRIBUTE_SIMPLE);
+    lreq->QueueByte = list->QueueByte;
+    memcpy(lreq->cdb, list->Cdb, sizeof(lreq->cdb));
+    set_range(lreq, 0, 0);
+    return lreq;
 }
 
-bool writes_blocks_of_a_device(const logical_request *request)
+bool writes_blocks_of_a_device(const logical_request *lreq)
 {
-    const u8 opcode = request->cdb[0];
-    return (request->request_type & RT_PHYSICAL_DEVICE) &&
+    const u8 opcode = lreq->cdb[0];
+    return (lreq->request_type & RT_PHYSICAL_DEVICE) &&
            (opcode == SCSI_WRITE_6 || opcode == SCSI_WRITE_10 || opcode == SCSI_WRITE_12 || opcode == SCSI_WRITE_16);
 }
 
 // The host fills and maps a buffer by the direction. A write that claims to read would store whatever the buffer
 // happened to hold, and a read that claims to write would change memory that was only lent for reading.
-bool direction_agrees(logical_request *request, const CommandList_struct *list)
+bool direction_agrees(logical_request *lreq, const CommandList_struct *list)
 {
-    const bool moves_blocks = bmic_command_is_read_or_write(request->command) || writes_blocks_of_a_device(request);
-    if (!moves_blocks || request->sg_count == 0)
+    const bool moves_blocks = bmic_command_is_read_or_write(lreq->command) || writes_blocks_of_a_device(lreq);
+    if (!moves_blocks || lreq->sg_count == 0)
         return true;
 
     const u8 direction = ciss_direction_of(list->TypeAttrDir);
-    return (direction & (request->command == BMIC_READ ? CISS_XFER_READ : CISS_XFER_WRITE)) ||
-           refuse(request, "Invalid data direction", offsetof(CommandList_struct, TypeAttrDir), 1, direction);
+    return (direction & (lreq->command == BMIC_READ ? CISS_XFER_READ : CISS_XFER_WRITE)) ||
+           refuse(lreq, "Invalid data direction", offsetof(CommandList_struct, TypeAttrDir), 1, direction);
 }
 
-bool parse_into(logical_request *request, CommandList_struct *list)
+bool parse_into(logical_request *lreq, CommandList_struct *list)
 {
-    if (!take_host_sg_list(request))
+    if (!take_host_sg_list(lreq))
         return false;
-    const bool decoded = addresses_volume(list) ? parse_for_volume(request, list)
-                                                : decode_other_address(request, list) && sanity_check_sg(request);
-    return decoded && direction_agrees(request, list);
+    const bool decoded = addresses_volume(list) ? parse_for_volume(lreq, list)
+                                                : decode_other_address(lreq, list) && sanity_check_sg(lreq);
+    return decoded && direction_agrees(lreq, list);
 }
 
 }  // namespace
@@ -257,10 +257,10 @@ logical_request *parse_ciss_request(listbuff *record)
     if (record->answered_by_parser)
         return nullptr;
 
-    logical_request *request = new_host_request(record);
-    if (parse_into(request, record->command))
-        return request;
-    free_logical_request(request);
+    logical_request *lreq = new_host_request(record);
+    if (parse_into(lreq, record->command))
+        return lreq;
+    free_logical_request(lreq);
     return nullptr;
 }
 

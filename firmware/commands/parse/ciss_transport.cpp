@@ -275,14 +275,14 @@ void BuildInvalidCISSCmdInfo(const char *text, listbuff *record, u8 offset, u8 w
               u32(record->host_address >> 32), u32(record->host_address), u32(tag >> 32), u32(tag));
 }
 
-void Update_VXEER_ErrorInfo(const preq_struct *preq, logical_request *request)
+void Update_VXEER_ErrorInfo(const preq_struct *preq, logical_request *lreq)
 {
     const bool for_the_host = preq->originator_code == ORIG_HOST_IO || preq->originator_code == ORIG_PASS_THROUGH;
     if (IoPathVars.transport.type != HOST_TRANSPORT_CISS || !for_the_host ||
-        preq->iop_scsi_status <= SCSI_STATUS_TASK_ABORTED || !request->host.parent)
+        preq->iop_scsi_status <= SCSI_STATUS_TASK_ABORTED || !lreq->host.parent)
         return;
 
-    ErrorInfo &staged = request->host.parent->error_info;
+    ErrorInfo &staged = lreq->host.parent->error_info;
     const u8 *detail = preq->PALPhyReq.VXEER_detail;
     staged.MoreErrorInfo.vxeer = {
         .detail = {detail[0] ? detail[0] : preq->iop_scsi_status, detail[0] ? detail[1] : VXEER_NO_DETAIL},
@@ -291,7 +291,7 @@ void Update_VXEER_ErrorInfo(const preq_struct *preq, logical_request *request)
     };
 
     if (verbose_VXEER_output) {
-        UART_Print(0, "VXEER: lreq=0x%08lX, preq=0x%08lX\nErrorInfo:\n", address_of(request), address_of(preq));
+        UART_Print(0, "VXEER: lreq=0x%08lX, preq=0x%08lX\nErrorInfo:\n", address_of(lreq), address_of(preq));
         dump_hex(&staged, sizeof(staged), DUMP_OFFSETS);
         UART_Print(0, "MoreErrorInfo:\n");
         dump_hex(&staged.MoreErrorInfo, sizeof(staged.MoreErrorInfo), DUMP_OFFSETS);

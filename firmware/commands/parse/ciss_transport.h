@@ -65,7 +65,7 @@ void update_ciss_req_error_data(host_part *host);
 void BuildInvalidCISSCmdInfo(const char *text, listbuff *record, u8 offset, u8 width, u32 value);
 
 // Stages the detail of a failed drive request for the host command behind the logical request.
-void Update_VXEER_ErrorInfo(const preq_struct *preq, logical_request *request);
+void Update_VXEER_ErrorInfo(const preq_struct *preq, logical_request *lreq);
 
 // Derives the switches above from the configuration table.
 void HAL_CO_CISS_ConfigTableUpdate();

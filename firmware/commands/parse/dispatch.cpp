@@ -21,41 +21,40 @@ shared<u32> total_logical_retries;
 
 namespace {
 
-int run_handler(logical_request *request)
+int run_handler(logical_request *lreq)
 {
-    if (!(request->request_type & RT_SCSI_MASK))
-        return execute_bmic_request(request);
-    return bmic_command_is_read_or_write(request->command) ? logical_read_write(request)
-                                                           : execute_scsi_request(request);
+    if (!(lreq->request_type & RT_SCSI_MASK))
+        return execute_bmic_request(lreq);
+    return bmic_command_is_read_or_write(lreq->command) ? logical_read_write(lreq) : execute_scsi_request(lreq);
 }
 
 // Global lock held.
 template <typename Head>
-void append_retry(Head &head, logical_request *&tail, logical_request *request)
+void append_retry(Head &head, logical_request *&tail, logical_request *lreq)
 {
-    request->retry_link = nullptr;
+    lreq->retry_link = nullptr;
     if (head)
-        tail->retry_link = request;
+        tail->retry_link = lreq;
     else
-        head = request;
-    tail = request;
+        head = lreq;
+    tail = lreq;
 }
 
 logical_request *take_retry()
 {
     interrupts_off lock;
-    logical_request *request = IoPathVars.retry_head;
-    if (request)
-        IoPathVars.retry_head = request->retry_link;
-    return request;
+    logical_request *lreq = IoPathVars.retry_head;
+    if (lreq)
+        IoPathVars.retry_head = lreq->retry_link;
+    return lreq;
 }
 
-void wait_for_cache_move(const logical_request *request)
+void wait_for_cache_move(const logical_request *lreq)
 {
-    const dma_status &move = request->wcxc_transfer_status;
+    const dma_status &move = lreq->wcxc_transfer_status;
     while ((move.flags & CACHE_DMA_NO_WAIT) && move.sequence_count != 0) {
-        sob_warning("RT: NO_WAIT DMA xfer still pending can't retry yet! cmd=0x%X lba=0x%lX\n", request->command,
-                    request->block);
+        sob_warning("RT: NO_WAIT DMA xfer still pending can't retry yet! cmd=0x%X lba=0x%lX\n", lreq->command,
+                    lreq->block);
         OS_sleep(1);
     }
 }
@@ -74,28 +73,28 @@ bool work_waits()
 
 }  // namespace
 
-void execute_logical_request(logical_request *request)
+void execute_logical_request(logical_request *lreq)
 {
-    start_request_log_timer(request);
-    if (run_handler(request) == HANDLER_FINISHED)
-        logical_request_complete(request);
+    start_request_log_timer(lreq);
+    if (run_handler(lreq) == HANDLER_FINISHED)
+        logical_request_complete(lreq);
 }
 
-void start_request_log_timer(logical_request *request)
+void start_request_log_timer(logical_request *lreq)
 {
-    request->lreq_log_enabled = IoPathVars.logical_logging;
-    if (request->lreq_log_enabled)
-        request->start_time = HAL_API_Timer_ReadLPTimer();
+    lreq->lreq_log_enabled = IoPathVars.logical_logging;
+    if (lreq->lreq_log_enabled)
+        lreq->start_time = HAL_API_Timer_ReadLPTimer();
 }
 
 void dispatch_retries()
 {
     interrupts_on unlocked;
-    while (logical_request *request = take_retry()) {
-        wait_for_cache_move(request);
-        request->request_type &= ~(RT_OLD_LAYOUT | RT_CACHE_RETRY);
-        request->request_type |= RT_BACKGROUND;
-        execute_logical_request(request);
+    while (logical_request *lreq = take_retry()) {
+        wait_for_cache_move(lreq);
+        lreq->request_type &= ~(RT_OLD_LAYOUT | RT_CACHE_RETRY);
+        lreq->request_type |= RT_BACKGROUND;
+        execute_logical_request(lreq);
     }
 }
 
@@ -113,8 +112,8 @@ void dispatch_ready_logicals()
         dispatch_cache_retries();
     if (IoPathVars.dispatch_head)
         dispatch_queued_logicals();
-    if (logical_request *request = background_logical_queued_for_parse.exchange(nullptr))
-        execute_logical_request(request);
+    if (logical_request *lreq = background_logical_queued_for_parse.exchange(nullptr))
+        execute_logical_request(lreq);
 
     // Cleared before the look, because whoever queues work sets the flag after queuing it.
     IoPathVars.dispatch_needed = 0;
@@ -129,35 +128,35 @@ void request_dispatch_round()
         OS_event_flags_set(EVENT_PARSE);
 }
 
-void Retry_SubmitRequest(logical_request *request)
+void Retry_SubmitRequest(logical_request *lreq)
 {
-    request->retry_count--;
+    lreq->retry_count--;
 
     interrupts_off lock;
-    request->status = STATUS_RECOVERED;
-    if ((request->request_type & (RT_CACHE_FLUSH | RT_PLAIN_COMPLETION)) == RT_CACHE_FLUSH) {
+    lreq->status = STATUS_RECOVERED;
+    if ((lreq->request_type & (RT_CACHE_FLUSH | RT_PLAIN_COMPLETION)) == RT_CACHE_FLUSH) {
         total_flush_logical_retries++;
-        append_retry(cache.Flush_Retry_QHead, cache.Flush_Retry_QTail, request);
+        append_retry(cache.Flush_Retry_QHead, cache.Flush_Retry_QTail, lreq);
     } else {
         // The next attempt counts itself among the reads or writes in flight again.
-        if (request->callback == write_thru_complete_cb || request->callback == host_read_complete_cb) {
-            request->callback(request, request->private_data, STATUS_RECOVERED);
-            request->callback = nullptr;
-            request->second_callback = nullptr;
+        if (lreq->callback == write_thru_complete_cb || lreq->callback == host_read_complete_cb) {
+            lreq->callback(lreq, lreq->private_data, STATUS_RECOVERED);
+            lreq->callback = nullptr;
+            lreq->second_callback = nullptr;
         }
         total_logical_retries++;
-        append_retry(IoPathVars.retry_head, IoPathVars.retry_tail, request);
+        append_retry(IoPathVars.retry_head, IoPathVars.retry_tail, lreq);
     }
     request_dispatch_round();
 }
 
-bool quiesce_other_host_requests(logical_request *request, bool flush)
+bool quiesce_other_host_requests(logical_request *lreq, bool flush)
 {
     interrupts_on unlocked;
-    quiesce_waiting_logical = request;
+    quiesce_waiting_logical = lreq;
 
     // A request of the firmware's own is not among the host's, and makes no room for one of them.
-    const u32 allowed = request && request->host.parent ? 1 : 0;
+    const u32 allowed = lreq && lreq->host.parent ? 1 : 0;
     while (logical_io_count() > allowed && !threads_should_stop) {
         dispatch_ready_logicals();
         if (flush)

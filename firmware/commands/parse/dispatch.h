@@ -14,10 +14,10 @@ extern shared<logical_request *> quiesce_waiting_logical;
 extern shared<u32> total_logical_retries;
 
 // Task context. On return the request is complete or in flight.
-void execute_logical_request(logical_request *request);
+void execute_logical_request(logical_request *lreq);
 
 // Notes whether the request log is on, and if so the time.
-void start_request_log_timer(logical_request *request);
+void start_request_log_timer(logical_request *lreq);
 
 // Task context. Whoever waits in the Parse task for other requests must keep calling it.
 void dispatch_ready_logicals();
@@ -29,10 +29,10 @@ void dispatch_retries();
 void request_dispatch_round();
 
 // Any context. Uses up one of the request's retries and queues it for another attempt.
-void Retry_SubmitRequest(logical_request *request);
+void Retry_SubmitRequest(logical_request *lreq);
 
 // Task context. Waits until no host request is outstanding but this one, which may be null. With `flush` it drains
 // the cache too and returns whether that succeeded.
-bool quiesce_other_host_requests(logical_request *request, bool flush);
+bool quiesce_other_host_requests(logical_request *lreq, bool flush);
 
 }  // namespace tarvo

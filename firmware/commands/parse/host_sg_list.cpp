@@ -17,21 +17,21 @@
 namespace tarvo {
 namespace {
 
-bool refuse_list(const logical_request *request, const char *why)
+bool refuse_list(const logical_request *lreq, const char *why)
 {
-    BuildInvalidCISSCmdInfo(why, request->host.parent, offsetof(CommandList_struct, SgList), 0, 0);
+    BuildInvalidCISSCmdInfo(why, lreq->host.parent, offsetof(CommandList_struct, SgList), 0, 0);
     return false;
 }
 
-std::span<const sg_element> elements_of(const logical_request *request)
+std::span<const sg_element> elements_of(const logical_request *lreq)
 {
-    return {request->sg, request->sg_count};
+    return {lreq->sg, lreq->sg_count};
 }
 
-u64 list_bytes(const logical_request *request)
+u64 list_bytes(const logical_request *lreq)
 {
     u64 bytes = 0;
-    for (const sg_element &element : elements_of(request))
+    for (const sg_element &element : elements_of(lreq))
         bytes += element.length;
     return bytes;
 }
@@ -56,17 +56,17 @@ sg_element *alloc_list(u32 count)
 }
 
 // Fetches each chained list over the element that points to it. Returns the final number of elements, or 0.
-u32 follow_chains(const logical_request *request, sg_element *list, u32 count, u32 chained)
+u32 follow_chains(const logical_request *lreq, sg_element *list, u32 count, u32 chained)
 {
     while (chained > 0) {
         const sg_element chain = list[count - 1];
         const u32 fetched = chain.length / sizeof(sg_element);
         if (!(chain.flags & CISS_SG_CHAIN) || fetched == 0)
-            return refuse_list(request, "Missing SG chain ptr");
+            return refuse_list(lreq, "Missing SG chain ptr");
         if (fetched > chained)
-            return refuse_list(request, "SG chain exceeds sg_total");
+            return refuse_list(lreq, "SG chain exceeds sg_total");
         if (!fetch_elements(&list[count - 1], chain.address, fetched))
-            return refuse_list(request, "Chained SGL fetch error");
+            return refuse_list(lreq, "Chained SGL fetch error");
         count += fetched - 1;
         chained -= fetched;
     }
@@ -74,60 +74,60 @@ u32 follow_chains(const logical_request *request, sg_element *list, u32 count, u
 }
 
 // Gathers the list into `copy`, which has room for all of it. Returns its number of elements, or 0.
-u32 gather_into(const logical_request *request, sg_element *copy)
+u32 gather_into(const logical_request *lreq, sg_element *copy)
 {
-    const listbuff *record = request->host.parent;
+    const listbuff *record = lreq->host.parent;
     const CommandList_struct *list = record->command;
     const u32 in_record = std::min<u32>(list->SgInList, CISS_MAX_SG_IN_LIST);
     const u32 behind_record = list->SgInList - in_record;
 
     std::copy_n(list->SgList, in_record, copy);
     if (behind_record && !fetch_elements(copy + in_record, record->host_address + sizeof(*list), behind_record))
-        return refuse_list(request, "Contig SG fetch error");
-    return follow_chains(request, copy, list->SgInList, list->sg_total - list->SgInList);
+        return refuse_list(lreq, "Contig SG fetch error");
+    return follow_chains(lreq, copy, list->SgInList, list->sg_total - list->SgInList);
 }
 
-bool take_long_list(logical_request *request, CommandList_struct *list)
+bool take_long_list(logical_request *lreq, CommandList_struct *list)
 {
     sg_element *copy = alloc_list(list->sg_total);
-    request->sg_count = gather_into(request, copy);
-    if (request->sg_count > CISS_MAX_SG_IN_LIST) {
-        request->sg = copy;
-        request->flags |= LREQ_SG_ALLOCATED;
+    lreq->sg_count = gather_into(lreq, copy);
+    if (lreq->sg_count > CISS_MAX_SG_IN_LIST) {
+        lreq->sg = copy;
+        lreq->flags |= LREQ_SG_ALLOCATED;
         return true;
     }
-    std::copy_n(copy, request->sg_count, list->SgList);
+    std::copy_n(copy, lreq->sg_count, list->SgList);
     __mem_free(MEM_LPRAM, copy);
-    return request->sg_count != 0;
+    return lreq->sg_count != 0;
 }
 
-bool take_list(logical_request *request, CommandList_struct *list)
+bool take_list(logical_request *lreq, CommandList_struct *list)
 {
     const u32 in_list = list->SgInList;
     const u32 total = list->sg_total;
-    request->sg = list->SgList;
-    request->sg_count = 0;
+    lreq->sg = list->SgList;
+    lreq->sg_count = 0;
 
     if (in_list > total || total > CISS_MAX_SG_TOTAL || (in_list == 0 && total > 0)) {
-        BuildInvalidCISSCmdInfo("Invalid SG total", request->host.parent, offsetof(CommandList_struct, sg_total),
+        BuildInvalidCISSCmdInfo("Invalid SG total", lreq->host.parent, offsetof(CommandList_struct, sg_total),
                                 sizeof(list->sg_total), total);
         return false;
     }
 
     // The total counts the element that a chain overwrites, so one more than the record holds still fits.
     if (in_list > CISS_MAX_SG_IN_LIST || total > CISS_MAX_SG_IN_LIST + 1)
-        return take_long_list(request, list);
-    request->sg_count = follow_chains(request, list->SgList, in_list, total - in_list);
-    return request->sg_count != 0 || total == 0;
+        return take_long_list(lreq, list);
+    lreq->sg_count = follow_chains(lreq, list->SgList, in_list, total - in_list);
+    return lreq->sg_count != 0 || total == 0;
 }
 
 // ---- Checking
 
-bool refuse_size(const logical_request *request)
+bool refuse_size(const logical_request *lreq)
 {
-    refuse_list(request, "SGL size inconsistent with CDB blocks");
-    UART_Print(0, "(Bad Command lreq_ptr=0x%08lx, block_count=0x%X, sum_sg_byte_count=0x%lX)\n", address_of(request),
-               request->block_count, list_bytes(request));
+    refuse_list(lreq, "SGL size inconsistent with CDB blocks");
+    UART_Print(0, "(Bad Command lreq_ptr=0x%08lx, block_count=0x%X, sum_sg_byte_count=0x%lX)\n", address_of(lreq),
+               lreq->block_count, list_bytes(lreq));
     return false;
 }
 
@@ -147,51 +147,51 @@ bool needs_data(const u8 *cdb)
 
 }  // namespace
 
-bool take_host_sg_list(logical_request *request)
+bool take_host_sg_list(logical_request *lreq)
 {
-    if (!take_list(request, request->host.parent->command))
+    if (!take_list(lreq, lreq->host.parent->command))
         return false;
-    if (request->sg_count != 0)
-        request->sg[request->sg_count - 1].flags = 0;
+    if (lreq->sg_count != 0)
+        lreq->sg[lreq->sg_count - 1].flags = 0;
 
-    for (const sg_element &element : elements_of(request)) {
+    for (const sg_element &element : elements_of(lreq)) {
         if (element.flags & CISS_SG_CHAIN)
-            return refuse_list(request, "Unexpected SG chain ptr");
+            return refuse_list(lreq, "Unexpected SG chain ptr");
         if (element.length != 0 && element.address != BIT_BUCKET_ADDRESS &&
             !is_host_memory(element.address, element.length))
-            return refuse_list(request, "Invalid SG address");
+            return refuse_list(lreq, "Invalid SG address");
     }
     return true;
 }
 
-bool sg_list_holds_blocks(logical_request *request)
+bool sg_list_holds_blocks(logical_request *lreq)
 {
-    return list_bytes(request) >= u64{request->block_count} * BLOCK_BYTES || refuse_size(request);
+    return list_bytes(lreq) >= u64{lreq->block_count} * BLOCK_BYTES || refuse_size(lreq);
 }
 
-bool sanity_check_sg(logical_request *request)
+bool sanity_check_sg(logical_request *lreq)
 {
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = lreq->cdb;
     if (list_is_unchecked(cdb[0]))
         return true;
 
-    for (u32 i = 1; i < request->sg_count; i++) {
-        if (request->sg[i].length == 0) {
-            refuse_list(request, "Unexpected zero-length SG");
+    for (u32 i = 1; i < lreq->sg_count; i++) {
+        if (lreq->sg[i].length == 0) {
+            refuse_list(lreq, "Unexpected zero-length SG");
             UART_Print(0, "  Opcode: %02X, BMIC_Cmd: %02X\n", cdb[0], cdb[6]);
             return false;
         }
     }
 
-    const u64 bytes = list_bytes(request);
-    const bool moves_blocks = (request->request_type & RT_READ_WRITE) && request->block_count != 0;
-    if (moves_blocks && bytes != u64{request->block_count} * BLOCK_BYTES)
-        return refuse_size(request);
+    const u64 bytes = list_bytes(lreq);
+    const bool moves_blocks = (lreq->request_type & RT_READ_WRITE) && lreq->block_count != 0;
+    if (moves_blocks && bytes != u64{lreq->block_count} * BLOCK_BYTES)
+        return refuse_size(lreq);
 
     if (bytes == 0 && needs_data(cdb)) {
-        refuse_list(request, "transfer size is 0");
+        refuse_list(lreq, "transfer size is 0");
         UART_Print(0, "(Bad Command lreq_ptr=0x%08lx, BMIC=0x%02X, block_count=0x%X, sum_sg_byte_count=0x%lX)\n",
-                   address_of(request), cdb[6], request->block_count, bytes);
+                   address_of(lreq), cdb[6], lreq->block_count, bytes);
         return false;
     }
     return true;

@@ -144,16 +144,16 @@ void run_command(listbuff *record)
     const u32 now = HAL_API_Timer_ReadLPTimer();
     count_arrival(sampled, now);
 
-    logical_request *request = IoPathVars.transport.parse_request(record);
-    if (!request) {
+    logical_request *lreq = IoPathVars.transport.parse_request(record);
+    if (!lreq) {
         host_part host{.transport = HOST_TRANSPORT_CISS, .parent = record};
         return handle_invalid_ciss_request(&host);
     }
 
-    request->host.latency_sample = sampled;
-    request->host.arrival_time = now;
+    lreq->host.latency_sample = sampled;
+    lreq->host.arrival_time = now;
     IoPathVars.logical_io_submitted++;
-    execute_logical_request(request);
+    execute_logical_request(lreq);
 }
 
 void wait_for_logical_requests()

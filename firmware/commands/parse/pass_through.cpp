@@ -76,9 +76,9 @@ struct device_command {
     u32 smp_request_bytes;
 };
 
-int finish(logical_request *request, u8 status)
+int finish(logical_request *lreq, u8 status)
 {
-    request->status = status;
+    lreq->status = status;
     return HANDLER_FINISHED;
 }
 
@@ -98,31 +98,31 @@ u32 find_by_sas_address(const u8 *address)
 }
 
 // The device moves an SMP request and its response in place, so both must lie in the first piece of the buffer.
-bool csmi_buffer_holds(const logical_request *request, u32 bytes)
+bool csmi_buffer_holds(const logical_request *lreq, u32 bytes)
 {
-    return request->block_count >= bytes && request->sg_count != 0 && request->sg[0].length >= bytes;
+    return lreq->block_count >= bytes && lreq->sg_count != 0 && lreq->sg[0].length >= bytes;
 }
 
 // Takes target and command from the host's buffer, and makes the command list address that target.
-u8 unwrap_csmi(logical_request *request, device_command &command)
+u8 unwrap_csmi(logical_request *lreq, device_command &command)
 {
     constexpr u32 least = sizeof(csmi_header::ioctl_header);
-    if (request->block_count < least)
+    if (lreq->block_count < least)
         UART_Print(0, "WARNING: CSMI buffer size requested not as large as expected (%u, %u)\n", least,
-                   request->block_count);
-    if (!csmi_buffer_holds(request, sizeof(csmi_header)))
+                   lreq->block_count);
+    if (!csmi_buffer_holds(lreq, sizeof(csmi_header)))
         return STATUS_INVALID;
 
     const owned_buffer buffer = SHRAM_buffer(sizeof(csmi_header), MEM_NO_WAIT);
     if (!buffer)
         return STATUS_FAILED;
-    MEM_SGHostCopy(request, buffer, sizeof(csmi_header), 0, SGCOPY_FROM_HOST);
+    MEM_SGHostCopy(lreq, buffer, sizeof(csmi_header), 0, SGCOPY_FROM_HOST);
 
     const auto &csmi = buffer.as<csmi_header>();
     command.device = find_by_sas_address(csmi.sas_address);
     if (command.device == PAL_NO_DEVICE)
         return STATUS_INVALID;
-    set_lun_address(&request->host.parent->command->LunAddrBytes[LUN_TARGET_BYTE], command.device);
+    set_lun_address(&lreq->host.parent->command->LunAddrBytes[LUN_TARGET_BYTE], command.device);
 
     memcpy(command.cdb, csmi.cdb, sizeof(command.cdb));
     command.cdb_length = static_cast<u8>(csmi.length);
@@ -150,18 +150,18 @@ bool reachable_although_unusable(u32 index)
 }
 
 // Decides whether the device may have this command, and on which path.
-bool admit(logical_request *request, const ciss_lun &lun, device_command &command)
+bool admit(logical_request *lreq, const ciss_lun &lun, device_command &command)
 {
     const PALDeviceInfo &device = pal_device(command.device);
     const bool usable = device_is_present(command.device);
 
     if (!usable && !reachable_although_unusable(command.device)) {
-        host_set_check_condition(&request->host, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_SUPPORTED);
+        host_set_check_condition(&lreq->host, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_SUPPORTED);
         return false;
     }
     if (command.by_csmi ? drive_params[command.device].drive_present != 0 : is_expander(device))
         return false;
-    if (is_smp(command) && !csmi_buffer_holds(request, CSMI_SMP_RESPONSE_OFFSET + CSMI_SMP_RESPONSE_BYTES))
+    if (is_smp(command) && !csmi_buffer_holds(lreq, CSMI_SMP_RESPONSE_OFFSET + CSMI_SMP_RESPONSE_BYTES))
         return false;
 
     if (!(lun[LUN_PATH_BYTE] & LUN_NAMES_PATH)) {
@@ -172,9 +172,9 @@ bool admit(logical_request *request, const ciss_lun &lun, device_command &comman
     return command.path < PAL_MAX_PATHS && path_is_present(device, command.path);
 }
 
-bool bit_bucket_suffices(const logical_request *request)
+bool bit_bucket_suffices(const logical_request *lreq)
 {
-    return std::none_of(request->sg, request->sg + request->sg_count, [](const sg_element &element) {
+    return std::none_of(lreq->sg, lreq->sg + lreq->sg_count, [](const sg_element &element) {
         return element.address == BIT_BUCKET_ADDRESS && element.length > BIT_BUCKET_BYTES;
     });
 }
@@ -208,32 +208,32 @@ u8 cdb_length_of(const device_command &command)
                                                : std::min<u8>(command.cdb_length, SCSI_MAX_CDB_BYTES);
 }
 
-u8 queue_type_of(const logical_request *request, u32 device)
+u8 queue_type_of(const logical_request *lreq, u32 device)
 {
-    if (request->queue_attribute == CISS_ATTR_HEAD_OF_QUEUE && !RPI_undergoing_in_drive(device))
+    if (lreq->queue_attribute == CISS_ATTR_HEAD_OF_QUEUE && !RPI_undergoing_in_drive(device))
         return QUEUE_HEAD;
-    return request->queue_attribute == CISS_ATTR_ORDERED ? QUEUE_ORDERED : QUEUE_SIMPLE;
+    return lreq->queue_attribute == CISS_ATTR_ORDERED ? QUEUE_ORDERED : QUEUE_SIMPLE;
 }
 
 // What every request on the host's behalf starts with.
-void prepare(preq_struct *physical, logical_request *request, u32 device, u8 path)
+void prepare(preq_struct *preq, logical_request *lreq, u32 device, u8 path)
 {
-    request->physical_count = 1;
-    request->wake_id = WAKE_NOBODY;
+    lreq->physical_count = 1;
+    lreq->wake_id = WAKE_NOBODY;
 
-    physical->logical = request;
-    physical->originator_code = ORIG_PASS_THROUGH;
-    physical->operation_type = DISK_OPERATION;
-    physical->actual_drive = static_cast<u16>(device);
-    physical->path = path;
-    physical->stripe_operation = 0;
-    physical->block = 0;
-    physical->retry_count = 0;
-    physical->reset_count = 0;
-    physical->physical_transfer.sg_offset = 0;
-    physical->physical_transfer.sg_count = 0;
-    physical->physical_transfer.bytes_to_transfer = 0;
-    physical->physical_transfer.host_sg_flags = ALL_HOST_ELEMENTS;
+    preq->logical = lreq;
+    preq->originator_code = ORIG_PASS_THROUGH;
+    preq->operation_type = DISK_OPERATION;
+    preq->actual_drive = static_cast<u16>(device);
+    preq->path = path;
+    preq->stripe_operation = 0;
+    preq->block = 0;
+    preq->retry_count = 0;
+    preq->reset_count = 0;
+    preq->physical_transfer.sg_offset = 0;
+    preq->physical_transfer.sg_count = 0;
+    preq->physical_transfer.bytes_to_transfer = 0;
+    preq->physical_transfer.host_sg_flags = ALL_HOST_ELEMENTS;
 }
 
 void add_element(transfer_description &transfer, u64 address, u32 bytes)
@@ -246,124 +246,123 @@ void add_element(transfer_description &transfer, u64 address, u32 bytes)
     transfer.bytes_to_transfer += bytes;
 }
 
-void describe_smp(preq_struct *physical, const device_command &command)
+void describe_smp(preq_struct *preq, const device_command &command)
 {
-    transfer_description &transfer = physical->physical_transfer;
-    const u64 buffer = physical->logical->sg[0].address;
+    transfer_description &transfer = preq->physical_transfer;
+    const u64 buffer = preq->logical->sg[0].address;
 
-    physical->request_type = PREQ_TYPE_SMP;
-    physical->cdb_length = static_cast<u8>(std::min<u32>(command.smp_request_bytes, SCSI_MAX_CDB_BYTES));
+    preq->request_type = PREQ_TYPE_SMP;
+    preq->cdb_length = static_cast<u8>(std::min<u32>(command.smp_request_bytes, SCSI_MAX_CDB_BYTES));
     if (pal_device(command.device).Flags & DEV_FLAG_EXPANDER)
         add_element(transfer, buffer + offsetof(csmi_header, cdb), command.smp_request_bytes);
     add_element(transfer, buffer + CSMI_SMP_RESPONSE_OFFSET, CSMI_SMP_RESPONSE_BYTES);
 }
 
 // A list of the first `bytes` of the host's buffer, however many pieces that has.
-void map_host_buffer(preq_struct *physical, u32 bytes)
+void map_host_buffer(preq_struct *preq, u32 bytes)
 {
-    physical->physical_transfer.bytes_to_transfer = bytes;
-    build_sg(physical, 0, 0, 0);
+    preq->physical_transfer.bytes_to_transfer = bytes;
+    build_sg(preq, 0, 0, 0);
 }
 
-void describe_scsi(preq_struct *physical, const device_command &command)
+void describe_scsi(preq_struct *preq, const device_command &command)
 {
-    const logical_request *request = physical->logical;
-    physical->cdb_length = cdb_length_of(command);
+    const logical_request *lreq = preq->logical;
+    preq->cdb_length = cdb_length_of(command);
 
-    if (request->sg_count <= INLINE_SG_ELEMENTS) {
-        for (unsigned i = 0; i < request->sg_count; i++)
-            add_element(physical->physical_transfer, request->sg[i].address, request->sg[i].length);
+    if (lreq->sg_count <= INLINE_SG_ELEMENTS) {
+        for (unsigned i = 0; i < lreq->sg_count; i++)
+            add_element(preq->physical_transfer, lreq->sg[i].address, lreq->sg[i].length);
         return;
     }
 
-    map_host_buffer(physical, sg_total_bytes(request));
+    map_host_buffer(preq, sg_total_bytes(lreq));
 }
 
-int send_to_device(preq_struct *physical)
+int send_to_device(preq_struct *preq)
 {
-    const unsigned device = physical->actual_drive;
-    if (drive_params[device].drive_spin_state != DRIVE_SPINNING && physical->cdb[0] != SCSI_START_STOP_UNIT)
+    const unsigned device = preq->actual_drive;
+    if (drive_params[device].drive_spin_state != DRIVE_SPINNING && preq->cdb[0] != SCSI_START_STOP_UNIT)
         RequestDriveSpinUpOrDown(device, true, nullptr, nullptr);
 
-    queue_elevator_request(physical, false);
+    queue_elevator_request(preq, false);
     return HANDLER_IN_FLIGHT;
 }
 
 }  // namespace
 
-int bmic_CissScsiMapper(logical_request *request)
+int bmic_CissScsiMapper(logical_request *lreq)
 {
     // Only a host's command has an address.
-    if (!request->host.parent || !request->host.parent->command)
-        return finish(request, STATUS_INVALID);
-    const CommandList_struct &list = *request->host.parent->command;
+    if (!lreq->host.parent || !lreq->host.parent->command)
+        return finish(lreq, STATUS_INVALID);
+    const CommandList_struct &list = *lreq->host.parent->command;
 
     device_command command = {};
-    command.by_csmi = request->command == BMIC_CSMI_PASS_THRU && request->block == CSMI_CODE_SMP_PASS_THROUGH;
+    command.by_csmi = lreq->command == BMIC_CSMI_PASS_THRU && lreq->block == CSMI_CODE_SMP_PASS_THROUGH;
     if (!command.by_csmi) {
-        memcpy(command.cdb, request->cdb, sizeof(command.cdb));
+        memcpy(command.cdb, lreq->cdb, sizeof(command.cdb));
         command.cdb_length = list.CdbLength;
-    } else if (const u8 status = unwrap_csmi(request, command); status != STATUS_GOOD) {
-        return finish(request, status);
+    } else if (const u8 status = unwrap_csmi(lreq, command); status != STATUS_GOOD) {
+        return finish(lreq, status);
     }
 
     command.device = addressed_device(list.LunAddrBytes);
-    if (command.device == MAX_DRIVES || !admit(request, list.LunAddrBytes, command) || !bit_bucket_suffices(request))
-        return finish(request, STATUS_INVALID);
+    if (command.device == MAX_DRIVES || !admit(lreq, list.LunAddrBytes, command) || !bit_bucket_suffices(lreq))
+        return finish(lreq, STATUS_INVALID);
 
     IoPathVars.host_io_seen = 1;
-    preq_struct *physical = get_physical_from_logical(request);
-    prepare(physical, request, command.device, command.path);
-    memcpy(physical->cdb, command.cdb, sizeof(physical->cdb));
-    physical->scsi_lun = list.LunAddrBytes[LUN_UNIT_BYTE];
-    physical->timeout_value = timeout_in_seconds(list.Timeout);
-    physical->q_type = queue_type_of(request, command.device);
-    physical->physical_transfer.flags = direction_of(command);
+    preq_struct *preq = get_physical_from_logical(lreq);
+    prepare(preq, lreq, command.device, command.path);
+    memcpy(preq->cdb, command.cdb, sizeof(preq->cdb));
+    preq->scsi_lun = list.LunAddrBytes[LUN_UNIT_BYTE];
+    preq->timeout_value = timeout_in_seconds(list.Timeout);
+    preq->q_type = queue_type_of(lreq, command.device);
+    preq->physical_transfer.flags = direction_of(command);
     if (is_smp(command))
-        describe_smp(physical, command);
+        describe_smp(preq, command);
     else
-        describe_scsi(physical, command);
-    return send_to_device(physical);
+        describe_scsi(preq, command);
+    return send_to_device(preq);
 }
 
-int direct_scsi_access(logical_request *request)
+int direct_scsi_access(logical_request *lreq)
 {
-    const unsigned drive = request->unit & DIRECT_DRIVE_MASK;
+    const unsigned drive = lreq->unit & DIRECT_DRIVE_MASK;
     if (drive >= MAX_DRIVES || !drive_params[drive].drive_present ||
         (configured(drive) && !(IoPathVars.diags_options & DIAGS_DIRECT_ACCESS)))
-        return finish(request, STATUS_INVALID);
+        return finish(lreq, STATUS_INVALID);
 
-    preq_struct *physical = alloc_physical_request();
-    prepare(physical, request, drive, pal_device(drive).ActivePath);
-    build_cdb(request->command, physical, request->block, request->block_count, 0);
-    physical->block = request->block;
-    physical->timeout_value =
-        request->block_count < LONG_TRANSFER_BLOCKS ? SHORT_TRANSFER_TIMEOUT_S : LONG_TRANSFER_TIMEOUT_S;
+    preq_struct *preq = alloc_physical_request();
+    prepare(preq, lreq, drive, pal_device(drive).ActivePath);
+    build_cdb(lreq->command, preq, lreq->block, lreq->block_count, 0);
+    preq->block = lreq->block;
+    preq->timeout_value = lreq->block_count < LONG_TRANSFER_BLOCKS ? SHORT_TRANSFER_TIMEOUT_S : LONG_TRANSFER_TIMEOUT_S;
 
-    const u32 bytes = request->block_count * BLOCK_BYTES;
-    if (request->sg_count == 1 && request->sg[0].address != BIT_BUCKET_ADDRESS)
-        add_element(physical->physical_transfer, request->sg[0].address, bytes);
+    const u32 bytes = lreq->block_count * BLOCK_BYTES;
+    if (lreq->sg_count == 1 && lreq->sg[0].address != BIT_BUCKET_ADDRESS)
+        add_element(preq->physical_transfer, lreq->sg[0].address, bytes);
     else
-        map_host_buffer(physical, bytes);
-    return send_to_device(physical);
+        map_host_buffer(preq, bytes);
+    return send_to_device(preq);
 }
 
-int bmic_reset_device(logical_request *request)
+int bmic_reset_device(logical_request *lreq)
 {
     struct {
         u8 reserved_0;
         le16 device;
         u8 reserved_3;
     } parameters;
-    bmic_fetch_parse_data(request, &parameters, sizeof(parameters));
+    bmic_fetch_parse_data(lreq, &parameters, sizeof(parameters));
 
     const unsigned device = parameters.device;
     if (device >= MAX_DRIVES || !device_is_present(device) || !(pal_device(device).Flags & DEV_FLAG_TARGET))
-        return finish(request, STATUS_INVALID);
+        return finish(lreq, STATUS_INVALID);
 
     IoPathVars.host_io_seen = 1;
     if (PAL_API_ResetDevice(device, PAL_ACTIVE_PATH) != PAL_SUCCESS)
-        request->status = STATUS_FAILED;
+        lreq->status = STATUS_FAILED;
     return HANDLER_FINISHED;
 }
 

@@ -9,11 +9,11 @@ namespace tarvo {
 constexpr u32 CSMI_CODE_SMP_PASS_THROUGH = 23;
 
 // A SCSI command for a physical LUN, or an SMP or SSP command wrapped in CSMI.
-int bmic_CissScsiMapper(logical_request *request);
+int bmic_CissScsiMapper(logical_request *lreq);
 
 // A BMIC read or write of unit 0x80 + drive.
-int direct_scsi_access(logical_request *request);
+int direct_scsi_access(logical_request *lreq);
 
-int bmic_reset_device(logical_request *request);
+int bmic_reset_device(logical_request *lreq);
 
 }  // namespace tarvo

@@ -30,35 +30,35 @@ constexpr u8 ASC_INCOMPATIBLE_MEDIUM = 0x30;
 // The cache's tags have no room for blocks from here on.
 constexpr u64 CACHEABLE_BLOCKS = u64{1} << 61;
 
-bool is_from_host(const logical_request *request)
+bool is_from_host(const logical_request *lreq)
 {
-    return request->request_type & RT_HOST;
+    return lreq->request_type & RT_HOST;
 }
 
-bool is_write(const logical_request *request)
+bool is_write(const logical_request *lreq)
 {
-    return request->command != BMIC_READ;
+    return lreq->command != BMIC_READ;
 }
 
-int refuse(logical_request *request, u8 sense_key, u8 asc)
+int refuse(logical_request *lreq, u8 sense_key, u8 asc)
 {
-    request->status = STATUS_INVALID;
-    host_set_check_condition(&request->host, sense_key, asc);
+    lreq->status = STATUS_INVALID;
+    host_set_check_condition(&lreq->host, sense_key, asc);
     return HANDLER_FINISHED;
 }
 
-int refuse_in_state(logical_request *request, u8 state)
+int refuse_in_state(logical_request *lreq, u8 state)
 {
-    build_volume_state_specific_sense_data(request, state);
+    build_volume_state_specific_sense_data(lreq, state);
     return HANDLER_FINISHED;
 }
 
 // The adapters move whole words. They refuse any other list, and a drive whose writes are refused is failed.
-bool data_lies_in_words(const logical_request *request)
+bool data_lies_in_words(const logical_request *lreq)
 {
-    u64 left = u64{request->block_count} * BLOCK_BYTES;
-    for (u32 i = 0; i < request->sg_count && left != 0; i++) {
-        const sg_element &element = request->sg[i];
+    u64 left = u64{lreq->block_count} * BLOCK_BYTES;
+    for (u32 i = 0; i < lreq->sg_count && left != 0; i++) {
+        const sg_element &element = lreq->sg[i];
         const u64 used = std::min<u64>(element.length, left);
         if (used % 2 != 0 || (used != 0 && element.address % 2 != 0 && element.address != BIT_BUCKET_ADDRESS))
             return false;
@@ -86,18 +86,18 @@ bool state_allows_io(u8 state)
     }
 }
 
-u8 state_for(const logical_request *request, const logical_data *ld)
+u8 state_for(const logical_request *lreq, const logical_data *ld)
 {
     const bool encrypted = ld->unit_encryption_flags != 0 || IoPathVars.encryption_enabled;
-    return encrypted && is_from_host(request) ? encryption_pseudo_unit_state(ld) : ld->volume_state.get();
+    return encrypted && is_from_host(lreq) ? encryption_pseudo_unit_state(ld) : ld->volume_state.get();
 }
 
 // ---- To the drives
 
 // Rebuild and surface analysis pass over what has never been written, so the drives learn of it before the data comes.
-void note_write(const logical_request *request, logical_data *ld)
+void note_write(const logical_request *lreq, logical_data *ld)
 {
-    const u32 zones = ld->no_write_yet_zones ? map_lba_range_to_nwy_zones(ld, request->block, request->block_count) : 0;
+    const u32 zones = ld->no_write_yet_zones ? map_lba_range_to_nwy_zones(ld, lreq->block, lreq->block_count) : 0;
     if (!(zones & ld->no_write_yet_zones) && IoPathVars.volume_written && !ld->surface.wait_for_first_write)
         return;
 
@@ -109,11 +109,11 @@ void note_write(const logical_request *request, logical_data *ld)
     save_ris_and_wait();
 }
 
-void note_read(const logical_request *request, logical_data *ld)
+void note_read(const logical_request *lreq, logical_data *ld)
 {
-    if (ld->no_access_yet_zones == 0 || (request->request_type & RT_EXPANSION))
+    if (ld->no_access_yet_zones == 0 || (lreq->request_type & RT_EXPANSION))
         return;
-    const u32 zones = map_lba_range_to_nwy_zones(ld, request->block, request->block_count);
+    const u32 zones = map_lba_range_to_nwy_zones(ld, lreq->block, lreq->block_count);
     if (!(zones & ld->no_access_yet_zones))
         return;
 
@@ -122,21 +122,21 @@ void note_read(const logical_request *request, logical_data *ld)
         save_ris();
 }
 
-void count_in_flight(logical_request *request)
+void count_in_flight(logical_request *lreq)
 {
-    const bool from_host = is_from_host(request);
-    if (!from_host && !(request->flags & LREQ_COUNTS_AS_HOST_IO))
+    const bool from_host = is_from_host(lreq);
+    if (!from_host && !(lreq->flags & LREQ_COUNTS_AS_HOST_IO))
         return;
 
-    const bool write = is_write(request);
-    request->request_type |= write ? RT_COUNTED_WRITE : RT_COUNTED_READ;
+    const bool write = is_write(lreq);
+    lreq->request_type |= write ? RT_COUNTED_WRITE : RT_COUNTED_READ;
     ++(write ? IoPathVars.active_write_thru_count : IoPathVars.active_host_read_count);
-    ++IoPathVars.unit_io_count[request->unit];
+    ++IoPathVars.unit_io_count[lreq->unit];
     if (from_host)
-        request->callback = write ? write_thru_complete_cb : host_read_complete_cb;
+        lreq->callback = write ? write_thru_complete_cb : host_read_complete_cb;
 }
 
-using mapper_routine = void (*)(logical_request *request, logical_data *ld);
+using mapper_routine = void (*)(logical_request *lreq, logical_data *ld);
 
 mapper_routine mapper_of(const logical_data *ld)
 {
@@ -147,49 +147,49 @@ mapper_routine mapper_of(const logical_data *ld)
     return striped && ld->fault_tolerance_mode < RAID_API_LEVELS ? raid_api[ld->fault_tolerance_mode].mapper : nullptr;
 }
 
-int send_to_drives(logical_request *request, logical_data *ld)
+int send_to_drives(logical_request *lreq, logical_data *ld)
 {
-    if (is_write(request)) {
-        request->command = BMIC_WRITE;
+    if (is_write(lreq)) {
+        lreq->command = BMIC_WRITE;
         if (ld->surface.control & SURFACE_WRITES_REFUSED)
-            return refuse(request, SENSE_DATA_PROTECT, ASC_WRITE_PROTECTED);
-        note_write(request, ld);
+            return refuse(lreq, SENSE_DATA_PROTECT, ASC_WRITE_PROTECTED);
+        note_write(lreq, ld);
     } else {
         if (ld->surface.control & SURFACE_READS_REFUSED)
-            return refuse(request, SENSE_DATA_PROTECT, ASC_INCOMPATIBLE_MEDIUM);
-        note_read(request, ld);
+            return refuse(lreq, SENSE_DATA_PROTECT, ASC_INCOMPATIBLE_MEDIUM);
+        note_read(lreq, ld);
     }
 
     const mapper_routine mapper = mapper_of(ld);
     if (!mapper)
-        return refuse(request, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_CONFIGURED);
-    count_in_flight(request);
-    mapper(request, ld);
+        return refuse(lreq, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_CONFIGURED);
+    count_in_flight(lreq);
+    mapper(lreq, ld);
     return HANDLER_IN_FLIGHT;
 }
 
 // ---- Through the cache
 
-void complete_for_cache(logical_request *request, u8 result)
+void complete_for_cache(logical_request *lreq, u8 result)
 {
     if (!(result & CACHE_OP_FAILED))
-        return cache_logical_complete(request);
+        return cache_logical_complete(lreq);
 
-    const u16 move_flags = request->wcxc_transfer_status.flags;
-    request->status = STATUS_FAILED;
+    const u16 move_flags = lreq->wcxc_transfer_status.flags;
+    lreq->status = STATUS_FAILED;
     sob_alert("Cache Request Failed, cache_op_status=0x%X CacheDMAStatus=0x%X\n", result, move_flags);
     if (move_flags & CACHE_DMA_NO_WAIT)
-        cache_logical_complete(request);
+        cache_logical_complete(lreq);
     else
-        logical_request_complete(request);
+        logical_request_complete(lreq);
 }
 
 // The cache has taken the request, and may want a read fill or a write-through of its own sent in its place.
-void follow_cache(logical_request *request, logical_data *ld, u8 result)
+void follow_cache(logical_request *lreq, logical_data *ld, u8 result)
 {
-    logical_request *companion = result & CACHE_OP_USE_LINKED_REQUEST ? request->linked_request : nullptr;
+    logical_request *companion = result & CACHE_OP_USE_LINKED_REQUEST ? lreq->linked_request : nullptr;
     if (result & CACHE_OP_COMPLETED)
-        complete_for_cache(request, result);
+        complete_for_cache(lreq, result);
     if (!companion)
         return;
 
@@ -200,60 +200,60 @@ void follow_cache(logical_request *request, logical_data *ld, u8 result)
 }
 
 // A cache that is off can still hold dirty lines, which are newer than the drives' data and would later overwrite it.
-bool clear_dirty_lines(logical_request *request)
+bool clear_dirty_lines(logical_request *lreq)
 {
     if (DirtyQLength() == 0 && cache.flush_write_reqs_pending == 0 && cache.lines_perm_locked == 0)
         return true;
-    return invalidate_cache_for_big_request(request, fill_lreq_cache_info(request));
+    return invalidate_cache_for_big_request(lreq, fill_lreq_cache_info(lreq));
 }
 
-int serve_host(logical_request *request, logical_data *ld)
+int serve_host(logical_request *lreq, logical_data *ld)
 {
     if (!IoPathVars.host_io_seen)
         IoPathVars.host_io_seen = 1;
-    if (request->host.latency_sample && IoPathVars.pms_running)
-        pms_count_logicals(request);
+    if (lreq->host.latency_sample && IoPathVars.pms_running)
+        pms_count_logicals(lreq);
     serve_cache_invalidation(false);
 
-    if (cache.enabled && request->block + request->block_count < CACHEABLE_BLOCKS) {
-        if (const u8 result = cache_process_host_request(request, ld)) {
-            follow_cache(request, ld, result);
+    if (cache.enabled && lreq->block + lreq->block_count < CACHEABLE_BLOCKS) {
+        if (const u8 result = cache_process_host_request(lreq, ld)) {
+            follow_cache(lreq, ld, result);
             return HANDLER_IN_FLIGHT;
         }
-    } else if (!clear_dirty_lines(request)) {
-        request->status = STATUS_FAILED;
+    } else if (!clear_dirty_lines(lreq)) {
+        lreq->status = STATUS_FAILED;
         return HANDLER_FINISHED;
     }
-    return send_to_drives(request, ld);
+    return send_to_drives(lreq, ld);
 }
 
 }  // namespace
 
-int logical_read_write(logical_request *request)
+int logical_read_write(logical_request *lreq)
 {
-    if (request->request_type & RT_CONTROLLER_SCSI)
-        return scsi_invalid_command(request);
-    if (request->unit & PHYSICAL_UNIT_FLAG)
-        return direct_scsi_access(request);
-    if (!global_ris || IoPathVars.abnormal_volume_state || request->unit >= MAX_UNITS)
-        return refuse(request, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_CONFIGURED);
+    if (lreq->request_type & RT_CONTROLLER_SCSI)
+        return scsi_invalid_command(lreq);
+    if (lreq->unit & PHYSICAL_UNIT_FLAG)
+        return direct_scsi_access(lreq);
+    if (!global_ris || IoPathVars.abnormal_volume_state || lreq->unit >= MAX_UNITS)
+        return refuse(lreq, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_CONFIGURED);
 
-    logical_data *ld = IoPathVars.expand_needed ? logical_request_to_logical_data(request) : unit_cfg(request->unit);
-    request->volume = ld;
+    logical_data *ld = IoPathVars.expand_needed ? logical_request_to_logical_data(lreq) : unit_cfg(lreq->unit);
+    lreq->volume = ld;
     if (ld->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED)
-        return refuse_in_state(request, VOL_UNSUPPORTED);
+        return refuse_in_state(lreq, VOL_UNSUPPORTED);
 
-    const u64 end = request->block + request->block_count;
-    if (end <= request->block || end > ld->blocks_on_volume)
-        return refuse(request, SENSE_ILLEGAL_REQUEST, ASC_LBA_OUT_OF_RANGE);
-    if (!data_lies_in_words(request))
-        return refuse(request, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
+    const u64 end = lreq->block + lreq->block_count;
+    if (end <= lreq->block || end > ld->blocks_on_volume)
+        return refuse(lreq, SENSE_ILLEGAL_REQUEST, ASC_LBA_OUT_OF_RANGE);
+    if (!data_lies_in_words(lreq))
+        return refuse(lreq, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
 
-    const u8 state = state_for(request, ld);
+    const u8 state = state_for(lreq, ld);
     if (!state_allows_io(state))
-        return refuse_in_state(request, ld->unit_flags & UNIT_EJECTED ? u8{VOL_EJECTED} : state);
+        return refuse_in_state(lreq, ld->unit_flags & UNIT_EJECTED ? u8{VOL_EJECTED} : state);
 
-    return is_from_host(request) ? serve_host(request, ld) : send_to_drives(request, ld);
+    return is_from_host(lreq) ? serve_host(lreq, ld) : send_to_drives(lreq, ld);
 }
 
 void serve_cache_invalidation(bool send_retries)

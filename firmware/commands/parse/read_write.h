@@ -5,7 +5,7 @@
 namespace tarvo {
 
 // HANDLER_FINISHED when the request was refused, else HANDLER_IN_FLIGHT.
-int logical_read_write(logical_request *request);
+int logical_read_write(logical_request *lreq);
 
 // Parse task. Empties the cache if that has been asked for and it can be drained, and lets it come back on.
 void serve_cache_invalidation(bool send_retries);

@@ -130,34 +130,34 @@ constexpr u8 volume_pages[] = {VPD_SUPPORTED_PAGES, VPD_SERIAL_NUMBER,         V
                                VPD_VOLUME_OFFLOAD,  VPD_VOLUME_STATUS};
 constexpr u8 controller_pages[] = {VPD_SUPPORTED_PAGES, VPD_SERIAL_NUMBER, VPD_DEVICE_IDENTIFICATION};
 
-const inquiry_cdb &inquiry_of(const logical_request *request)
+const inquiry_cdb &inquiry_of(const logical_request *lreq)
 {
-    return *reinterpret_cast<const inquiry_cdb *>(request->cdb);
+    return *reinterpret_cast<const inquiry_cdb *>(lreq->cdb);
 }
 
 template <typename Page>
-int return_page(logical_request *request, const Page &page, u8 peripheral = SCSI_TYPE_DISK)
+int return_page(logical_request *lreq, const Page &page, u8 peripheral = SCSI_TYPE_DISK)
 {
-    const inquiry_cdb &cdb = inquiry_of(request);
+    const inquiry_cdb &cdb = inquiry_of(lreq);
     const vpd_header header = {peripheral, cdb.page_code, sizeof(page)};
     u8 reply[sizeof(header) + sizeof(page)];
     memcpy(reply, &header, sizeof(header));
     memcpy(reply + sizeof(header), &page, sizeof(page));
-    return scsi_return_data(request, reply, sizeof(reply), cdb.allocation_length);
+    return scsi_return_data(lreq, reply, sizeof(reply), cdb.allocation_length);
 }
 
-int return_standard_data(logical_request *request, standard_inquiry data)
+int return_standard_data(logical_request *lreq, standard_inquiry data)
 {
     scsi_strncpy(data.revision, fw_version_string, sizeof(data.revision));
-    return scsi_return_data(request, &data, sizeof(data), inquiry_of(request).allocation_length);
+    return scsi_return_data(lreq, &data, sizeof(data), inquiry_of(lreq).allocation_length);
 }
 
-int refuse_page_code(logical_request *request)
+int refuse_page_code(logical_request *lreq)
 {
     constexpr u8 page_code_offset = offsetof(CommandList_struct, Cdb) + offsetof(inquiry_cdb, page_code);
-    if (request->host.transport == HOST_TRANSPORT_CISS)
-        BuildInvalidCISSCmdInfo(nullptr, request->host.parent, page_code_offset, 1, inquiry_of(request).page_code);
-    return scsi_refuse(request, ASC_INVALID_FIELD_IN_CDB);
+    if (lreq->host.transport == HOST_TRANSPORT_CISS)
+        BuildInvalidCISSCmdInfo(nullptr, lreq->host.parent, page_code_offset, 1, inquiry_of(lreq).page_code);
+    return scsi_refuse(lreq, ASC_INVALID_FIELD_IN_CDB);
 }
 
 serial_number_page board_serial_number()
@@ -235,45 +235,45 @@ status_page volume_status(unsigned unit, const logical_data *volume)
     return page;
 }
 
-int return_volume_page(logical_request *request, const logical_data *volume)
+int return_volume_page(logical_request *lreq, const logical_data *volume)
 {
-    switch (inquiry_of(request).page_code) {
+    switch (inquiry_of(lreq).page_code) {
     case VPD_SUPPORTED_PAGES:
-        return return_page(request, volume_pages);
+        return return_page(lreq, volume_pages);
     case VPD_SERIAL_NUMBER:
-        return return_page(request, board_serial_number());
+        return return_page(lreq, board_serial_number());
     case VPD_DEVICE_IDENTIFICATION:
-        return return_page(request, volume_identification(request->unit, volume));
+        return return_page(lreq, volume_identification(lreq->unit, volume));
     case VPD_BLOCK_LIMITS:
-        return return_page(request, block_limits_page{.optimal_granularity = volume->distribution_factor,
-                                                      .maximum_transfer = MAX_TRANSFER_BLOCKS,
-                                                      .optimal_transfer = volume->blocks_per_row});
+        return return_page(lreq, block_limits_page{.optimal_granularity = volume->distribution_factor,
+                                                   .maximum_transfer = MAX_TRANSFER_BLOCKS,
+                                                   .optimal_transfer = volume->blocks_per_row});
     case VPD_BLOCK_CHARACTERISTICS:
-        return return_page(request, volume_characteristics(volume));
+        return return_page(lreq, volume_characteristics(volume));
     case VPD_VOLUME_GEOMETRY:
-        return return_page(request, volume_geometry(volume));
+        return return_page(lreq, volume_geometry(volume));
     case VPD_VOLUME_OFFLOAD:
-        return return_page(request, volume_offload(request->unit));
+        return return_page(lreq, volume_offload(lreq->unit));
     case VPD_VOLUME_STATUS:
-        return return_page(request, volume_status(request->unit, volume));
+        return return_page(lreq, volume_status(lreq->unit, volume));
     default:
-        return refuse_page_code(request);
+        return refuse_page_code(lreq);
     }
 }
 
-int scsi_VolumeInquiry(logical_request *request)
+int scsi_VolumeInquiry(logical_request *lreq)
 {
-    const inquiry_cdb &cdb = inquiry_of(request);
-    const logical_data *volume = get_logical_data(request->unit);
+    const inquiry_cdb &cdb = inquiry_of(lreq);
+    const logical_data *volume = get_logical_data(lreq->unit);
 
     // A unit without a volume says so in its standard data, whatever it is asked for.
     if (volume && volume->in_use()) {
         if (cdb.flags & INQUIRY_EVPD)
-            return return_volume_page(request, volume);
+            return return_volume_page(lreq, volume);
         if (cdb.page_code != 0)
-            return refuse_page_code(request);
+            return refuse_page_code(lreq);
     }
-    return return_standard_data(request, volume_standard_data(request->unit, volume));
+    return return_standard_data(lreq, volume_standard_data(lreq->unit, volume));
 }
 
 // ---- The controller.
@@ -289,23 +289,22 @@ standard_inquiry controller_standard_data()
     return data;
 }
 
-int scsi_ControllerInquiry(logical_request *request)
+int scsi_ControllerInquiry(logical_request *lreq)
 {
-    const inquiry_cdb &cdb = inquiry_of(request);
+    const inquiry_cdb &cdb = inquiry_of(lreq);
     if (!(cdb.flags & INQUIRY_EVPD))
-        return cdb.page_code == 0 ? return_standard_data(request, controller_standard_data())
-                                  : refuse_page_code(request);
+        return cdb.page_code == 0 ? return_standard_data(lreq, controller_standard_data()) : refuse_page_code(lreq);
 
     switch (cdb.page_code) {
     case VPD_SUPPORTED_PAGES:
-        return return_page(request, controller_pages, SCSI_TYPE_RAID_CONTROLLER);
+        return return_page(lreq, controller_pages, SCSI_TYPE_RAID_CONTROLLER);
     case VPD_SERIAL_NUMBER:
-        return return_page(request, board_serial_number(), SCSI_TYPE_RAID_CONTROLLER);
+        return return_page(lreq, board_serial_number(), SCSI_TYPE_RAID_CONTROLLER);
     case VPD_DEVICE_IDENTIFICATION:
-        return return_page(request, identification_page<serial_number_page>{
-                                        {.code_set = CODE_SET_ASCII, .value = board_serial_number()}});
+        return return_page(lreq, identification_page<serial_number_page>{
+                                     {.code_set = CODE_SET_ASCII, .value = board_serial_number()}});
     default:
-        return refuse_page_code(request);
+        return refuse_page_code(lreq);
     }
 }
 
@@ -376,79 +375,79 @@ struct reported_identifier {
 static_assert(sizeof(reported_identifier) == 72);
 
 // The volume, when the command is for one and `fields_valid`; else null, with the command refused.
-logical_data *volume_for_service_action(logical_request *request, u8 service_action, bool fields_valid = true)
+logical_data *volume_for_service_action(logical_request *lreq, u8 service_action, bool fields_valid = true)
 {
-    if (is_for_controller(request) || ((request->cdb[1] & SCSI_SERVICE_ACTION_MASK) == service_action && fields_valid))
-        return volume_or_refuse(request);
-    scsi_check_condition(request, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
+    if (is_for_controller(lreq) || ((lreq->cdb[1] & SCSI_SERVICE_ACTION_MASK) == service_action && fields_valid))
+        return volume_or_refuse(lreq);
+    scsi_check_condition(lreq, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
     return nullptr;
 }
 
 }  // namespace
 
-int scsi_Inquiry(logical_request *request)
+int scsi_Inquiry(logical_request *lreq)
 {
-    return is_for_controller(request) ? scsi_ControllerInquiry(request) : scsi_VolumeInquiry(request);
+    return is_for_controller(lreq) ? scsi_ControllerInquiry(lreq) : scsi_VolumeInquiry(lreq);
 }
 
-int scsi_ReadCapacity(logical_request *request)
+int scsi_ReadCapacity(logical_request *lreq)
 {
-    const auto &cdb = *reinterpret_cast<const read_capacity_10_cdb *>(request->cdb);
-    const logical_data *volume = volume_or_refuse(request);
+    const auto &cdb = *reinterpret_cast<const read_capacity_10_cdb *>(lreq->cdb);
+    const logical_data *volume = volume_or_refuse(lreq);
     if (!volume)
         return HANDLER_FINISHED;
     if (cdb.flags & PARTIAL_MEDIUM_INDICATOR || cdb.lba != 0)
-        return scsi_refuse(request, ASC_INVALID_FIELD_IN_CDB);
+        return scsi_refuse(lreq, ASC_INVALID_FIELD_IN_CDB);
 
     const capacity_10 reply = {static_cast<u32>(std::min<u64>(last_lba(volume), UINT32_MAX)), block_length(volume)};
-    return scsi_return_data(request, &reply, sizeof(reply), sizeof(reply));
+    return scsi_return_data(lreq, &reply, sizeof(reply), sizeof(reply));
 }
 
-int scsi_ServiceActionIn(logical_request *request)
+int scsi_ServiceActionIn(logical_request *lreq)
 {
-    const auto &cdb = *reinterpret_cast<const read_capacity_16_cdb *>(request->cdb);
-    const logical_data *volume = volume_for_service_action(request, SCSI_SA_READ_CAPACITY_16);
+    const auto &cdb = *reinterpret_cast<const read_capacity_16_cdb *>(lreq->cdb);
+    const logical_data *volume = volume_for_service_action(lreq, SCSI_SA_READ_CAPACITY_16);
     if (!volume)
         return HANDLER_FINISHED;
     if (cdb.flags & PARTIAL_MEDIUM_INDICATOR || cdb.lba != 0)
-        return scsi_refuse(request, ASC_INVALID_FIELD_IN_CDB);
+        return scsi_refuse(lreq, ASC_INVALID_FIELD_IN_CDB);
 
     const capacity_16 reply = {.last_block = last_lba(volume),
                                .block_bytes = block_length(volume),
                                .physical_exponent = physical_block_exponent(volume)};
-    return scsi_return_data(request, &reply, sizeof(reply), cdb.allocation_length);
+    return scsi_return_data(lreq, &reply, sizeof(reply), cdb.allocation_length);
 }
 
 // Every error has gone out with the command that met it, so there is never anything left to tell.
-int scsi_RequestSense(logical_request *request)
+int scsi_RequestSense(logical_request *lreq)
 {
     u8 reply[round_up(sizeof(fixed_sense), sizeof(u32))] = {};
     build_internal_scsi_response_data(reply, SENSE_NO_SENSE, ASC_NONE, ASCQ_NONE);
-    return scsi_return_data(request, reply, sizeof(reply), sizeof(reply));
+    return scsi_return_data(lreq, reply, sizeof(reply), sizeof(reply));
 }
 
-int scsi_MaintenanceIn(logical_request *request)
+int scsi_MaintenanceIn(logical_request *lreq)
 {
-    const auto &cdb = *reinterpret_cast<const maintenance_cdb *>(request->cdb);
-    if (!volume_for_service_action(request, SCSI_SA_REPORT_DEVICE_IDENTIFIER))
+    const auto &cdb = *reinterpret_cast<const maintenance_cdb *>(lreq->cdb);
+    if (!volume_for_service_action(lreq, SCSI_SA_REPORT_DEVICE_IDENTIFIER))
         return HANDLER_FINISHED;
 
-    const logical *entry = unit_entry(request->unit);
+    const logical *entry = unit_entry(lreq->unit);
     reported_identifier reply = {.number = entry->volume_identifier};
     memcpy(reply.label, entry->volume_label, sizeof(reply.label));
-    return scsi_return_data(request, &reply, sizeof(reply), cdb.length);
+    return scsi_return_data(lreq, &reply, sizeof(reply), cdb.length);
 }
 
-int scsi_MaintenanceOut(logical_request *request)
+int scsi_MaintenanceOut(logical_request *lreq)
 {
-    const auto &cdb = *reinterpret_cast<const maintenance_cdb *>(request->cdb);
+    const auto &cdb = *reinterpret_cast<const maintenance_cdb *>(lreq->cdb);
     identifier_to_set identifier = {};
-    if (!volume_for_service_action(request, SCSI_SA_SET_DEVICE_IDENTIFIER, cdb.length == sizeof(identifier)))
+    if (!volume_for_service_action(lreq, SCSI_SA_SET_DEVICE_IDENTIFIER, cdb.length == sizeof(identifier)))
         return HANDLER_FINISHED;
-    MEM_SGHostCopy(request, &identifier, sizeof(identifier), 0, SGCOPY_FROM_HOST);
+    MEM_SGHostCopy(lreq, &identifier, sizeof(identifier), 0, SGCOPY_FROM_HOST);
 
     interrupts_off lock;
-    logical *entry = unit_entry(request->unit);
+    logical *entry = unit_entry(lreq->unit);
     entry->volume_identifier = identifier.number;
     memcpy(entry->volume_label, identifier.label, sizeof(entry->volume_label));
     save_ris();

@@ -4,11 +4,11 @@
 
 namespace tarvo {
 
-int scsi_Inquiry(logical_request *request);
-int scsi_ReadCapacity(logical_request *request);
-int scsi_ServiceActionIn(logical_request *request);
-int scsi_RequestSense(logical_request *request);
-int scsi_MaintenanceIn(logical_request *request);
-int scsi_MaintenanceOut(logical_request *request);
+int scsi_Inquiry(logical_request *lreq);
+int scsi_ReadCapacity(logical_request *lreq);
+int scsi_ServiceActionIn(logical_request *lreq);
+int scsi_RequestSense(logical_request *lreq);
+int scsi_MaintenanceIn(logical_request *lreq);
+int scsi_MaintenanceOut(logical_request *lreq);
 
 }  // namespace tarvo

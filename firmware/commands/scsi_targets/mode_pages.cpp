@@ -206,29 +206,29 @@ u8 append_block_descriptor(mode_reply &reply, bool long_lba)
 }
 
 // Unlike the other commands, this one measures its underrun by the host's buffer.
-int return_mode_data(logical_request *request, const mode_reply &reply, u32 allocation_length)
+int return_mode_data(logical_request *lreq, const mode_reply &reply, u32 allocation_length)
 {
-    return scsi_return_data(request, reply.bytes, std::min(reply.length, allocation_length), sg_total_bytes(request));
+    return scsi_return_data(lreq, reply.bytes, std::min(reply.length, allocation_length), sg_total_bytes(lreq));
 }
 
 }  // namespace
 
-int scsi_ModeSense(logical_request *request)
+int scsi_ModeSense(logical_request *lreq)
 {
-    const u8 *cdb = request->cdb;
-    const logical_data *volume = volume_or_refuse(request);
+    const u8 *cdb = lreq->cdb;
+    const logical_data *volume = volume_or_refuse(lreq);
     if (!volume)
         return HANDLER_FINISHED;
     const u8 values = cdb[2] & MODE_VALUES_MASK;
     if (values == MODE_VALUES_SAVED)
-        return scsi_check_condition(request, SENSE_ILLEGAL_REQUEST, ASC_SAVING_NOT_SUPPORTED);
+        return scsi_check_condition(lreq, SENSE_ILLEGAL_REQUEST, ASC_SAVING_NOT_SUPPORTED);
 
     const bool long_form = cdb[0] == SCSI_MODE_SENSE_10;
     const bool long_lba = long_form && cdb[1] & LONG_LBA_ACCEPTED;
     mode_reply reply = {.length = long_form ? u32{sizeof(mode_header_10)} : u32{sizeof(mode_header_6)}};
     const u8 descriptor_length = cdb[1] & DISABLE_BLOCK_DESCRIPTORS ? 0 : append_block_descriptor(reply, long_lba);
     if (!append_pages(reply, volume, cdb[2] & MODE_PAGE_CODE_MASK, values == MODE_VALUES_CHANGEABLE))
-        return scsi_check_condition(request, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
+        return scsi_check_condition(lreq, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
 
     const u8 device_flags = volume->surface.control & SURFACE_WRITES_REFUSED ? WRITE_PROTECTED : 0;
     if (long_form)
@@ -236,7 +236,7 @@ int scsi_ModeSense(logical_request *request)
             mode_header_10{.device_flags = device_flags, .long_lba = long_lba, .descriptor_length = descriptor_length});
     else
         reply.finish(mode_header_6{.device_flags = device_flags, .descriptor_length = descriptor_length});
-    return return_mode_data(request, reply, long_form ? load_be16(cdb + 7) : cdb[4]);
+    return return_mode_data(lreq, reply, long_form ? load_be16(cdb + 7) : cdb[4]);
 }
 
 }  // namespace tarvo

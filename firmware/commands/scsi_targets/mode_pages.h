@@ -4,6 +4,6 @@
 
 namespace tarvo {
 
-int scsi_ModeSense(logical_request *request);
+int scsi_ModeSense(logical_request *lreq);
 
 }  // namespace tarvo

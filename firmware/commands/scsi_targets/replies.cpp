@@ -32,47 +32,47 @@ int scsi_strncpy(void *field, const char *text, size_t width)
     return 0;
 }
 
-int scsi_check_condition(logical_request *request, u8 key, u8 asc, u8 ascq)
+int scsi_check_condition(logical_request *lreq, u8 key, u8 asc, u8 ascq)
 {
-    host_set_check_condition(&request->host, key, asc, ascq);
+    host_set_check_condition(&lreq->host, key, asc, ascq);
     return HANDLER_FINISHED;
 }
 
-int scsi_fail(logical_request *request, u8 status, u8 key, u8 asc, u8 ascq)
+int scsi_fail(logical_request *lreq, u8 status, u8 key, u8 asc, u8 ascq)
 {
-    request->status = status;
-    return scsi_check_condition(request, key, asc, ascq);
+    lreq->status = status;
+    return scsi_check_condition(lreq, key, asc, ascq);
 }
 
-int scsi_refuse(logical_request *request, u8 asc)
+int scsi_refuse(logical_request *lreq, u8 asc)
 {
-    return scsi_fail(request, STATUS_INVALID, SENSE_ILLEGAL_REQUEST, asc);
+    return scsi_fail(lreq, STATUS_INVALID, SENSE_ILLEGAL_REQUEST, asc);
 }
 
-int scsi_return_data(logical_request *request, const void *reply, u32 length, u32 allocation_length)
+int scsi_return_data(logical_request *lreq, const void *reply, u32 length, u32 allocation_length)
 {
     // A host takes the residual off the length of its buffer, which may be shorter than its CDB says.
-    const u32 room = std::min(allocation_length, sg_total_bytes(request));
-    MEM_SGHostCopy(request, reply, std::min(length, room), 0, SGCOPY_TO_HOST);
+    const u32 room = std::min(allocation_length, sg_total_bytes(lreq));
+    MEM_SGHostCopy(lreq, reply, std::min(length, room), 0, SGCOPY_TO_HOST);
     if (room > length)
-        host_set_cmd_status(&request->host, CMD_DATA_UNDERRUN, room - length);
+        host_set_cmd_status(&lreq->host, CMD_DATA_UNDERRUN, room - length);
     return HANDLER_FINISHED;
 }
 
-logical_data *sanity_check_logical_unit(logical_request *request)
+logical_data *sanity_check_logical_unit(logical_request *lreq)
 {
-    logical_data *volume = get_logical_data(request->unit);
+    logical_data *volume = get_logical_data(lreq->unit);
     if (volume && volume->in_use())
         return volume;
-    scsi_refuse(request, ASC_LUN_NOT_SUPPORTED);
+    scsi_refuse(lreq, ASC_LUN_NOT_SUPPORTED);
     return nullptr;
 }
 
-logical_data *volume_or_refuse(logical_request *request)
+logical_data *volume_or_refuse(logical_request *lreq)
 {
-    if (!is_for_controller(request))
-        return sanity_check_logical_unit(request);
-    scsi_invalid_command(request);
+    if (!is_for_controller(lreq))
+        return sanity_check_logical_unit(lreq);
+    scsi_invalid_command(lreq);
     return nullptr;
 }
 

@@ -6,27 +6,27 @@
 
 namespace tarvo {
 
-inline bool is_for_controller(const logical_request *request)
+inline bool is_for_controller(const logical_request *lreq)
 {
-    return request->request_type & RT_CONTROLLER_SCSI;
+    return lreq->request_type & RT_CONTROLLER_SCSI;
 }
 
 // Makes the host see CHECK CONDITION with this sense, and leaves the request's own status alone.
-int scsi_check_condition(logical_request *request, u8 key, u8 asc, u8 ascq = ASCQ_NONE);
+int scsi_check_condition(logical_request *lreq, u8 key, u8 asc, u8 ascq = ASCQ_NONE);
 
 // The same with a status for the request.
-int scsi_fail(logical_request *request, u8 status, u8 key, u8 asc, u8 ascq = ASCQ_NONE);
+int scsi_fail(logical_request *lreq, u8 status, u8 key, u8 asc, u8 ascq = ASCQ_NONE);
 
 // Refuses the command as an illegal request.
-int scsi_refuse(logical_request *request, u8 asc);
+int scsi_refuse(logical_request *lreq, u8 asc);
 
 // Sends as much of the reply as the allocation length allows, and reports what the reply leaves of it as an underrun.
-int scsi_return_data(logical_request *request, const void *reply, u32 length, u32 allocation_length);
+int scsi_return_data(logical_request *lreq, const void *reply, u32 length, u32 allocation_length);
 
 // The layout of the request's volume. Null, with the command refused, when there is no such volume.
-logical_data *sanity_check_logical_unit(logical_request *request);
+logical_data *sanity_check_logical_unit(logical_request *lreq);
 
 // The same for the commands that the controller's own LUN doesn't have.
-logical_data *volume_or_refuse(logical_request *request);
+logical_data *volume_or_refuse(logical_request *lreq);
 
 }  // namespace tarvo

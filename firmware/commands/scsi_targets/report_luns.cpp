@@ -38,9 +38,9 @@ constexpr u32 MAX_PHYSICAL_ENTRIES = 6546;
 constexpr u32 PHYSICAL_REPORT_BYTES = sizeof(lun_list_header) + MAX_PHYSICAL_ENTRIES * sizeof(physical_lun_details);
 
 // Bytes 6 to 9 of all three commands.
-u32 allocation_length(const logical_request *request)
+u32 allocation_length(const logical_request *lreq)
 {
-    return load_be32(request->cdb + 6);
+    return load_be32(lreq->cdb + 6);
 }
 
 // An entry in any of its forms. The short form is the address alone.
@@ -482,16 +482,16 @@ bool names_a_form(u8 ext_flags)
 
 }  // namespace
 
-int scsi_ReportLuns(logical_request *request)
+int scsi_ReportLuns(logical_request *lreq)
 {
-    u8 flags = request->cdb[1];
+    u8 flags = lreq->cdb[1];
     if (flags & ~(REPORT_LOGICAL_EXTENDED | REPORT_LOGICAL_ECHOED))
         flags &= REPORT_LOGICAL_ECHOED;
 
     u8 reply[sizeof(lun_list_header) + MAX_UNITS * sizeof(lun_entry)];
     lun_list list = {reply, sizeof(reply), flags & REPORT_LOGICAL_EXTENDED ? UNIQUE_IDS : ADDRESS_ONLY};
     add_volumes(list);
-    return scsi_return_data(request, reply, list.finish(flags), allocation_length(request));
+    return scsi_return_data(lreq, reply, list.finish(flags), allocation_length(lreq));
 }
 
 u8 get_device_addressing_mode(u32 device)
@@ -519,12 +519,12 @@ u32 fillout_report_physical_luns(u8 *buffer, u32 size, u8 ext_flags)
     return length;
 }
 
-int ciss_report_physical_luns(logical_request *request)
+int ciss_report_physical_luns(logical_request *lreq)
 {
-    const u8 ext_flags = request->cdb[1];
+    const u8 ext_flags = lreq->cdb[1];
     if (!names_a_form(ext_flags)) {
-        host_set_cmd_status(&request->host, CMD_INVALID);
-        u8 *sense = host_set_scsi_resp_data(&request->host, SCSI_STATUS_CHECK_CONDITION, sizeof(fixed_sense));
+        host_set_cmd_status(&lreq->host, CMD_INVALID);
+        u8 *sense = host_set_scsi_resp_data(&lreq->host, SCSI_STATUS_CHECK_CONDITION, sizeof(fixed_sense));
         build_internal_scsi_response_data(sense, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB, ASCQ_NONE);
         return HANDLER_FINISHED;
     }
@@ -533,7 +533,7 @@ int ciss_report_physical_luns(logical_request *request)
         UART_Print(0, "CISS RPL DATA (ExtFlags=0x%X):\n", ext_flags);
     const owned_buffer reply = heap_buffer(PHYSICAL_REPORT_BYTES);
     const u32 length = fillout_report_physical_luns(reply, PHYSICAL_REPORT_BYTES, ext_flags);
-    return scsi_return_data(request, reply, length, allocation_length(request));
+    return scsi_return_data(lreq, reply, length, allocation_length(lreq));
 }
 
 int cli_show_report_physical_luns(int argc, char **argv)

@@ -6,8 +6,8 @@
 namespace tarvo {
 
 // Rows of the command table.
-int scsi_ReportLuns(logical_request *request);
-int ciss_report_physical_luns(logical_request *request);
+int scsi_ReportLuns(logical_request *lreq);
+int ciss_report_physical_luns(logical_request *lreq);
 
 // Returns the length of the reply, or 0 for flags that name no form. What doesn't fit is left out.
 u32 fillout_report_physical_luns(u8 *buffer, u32 size, u8 ext_flags);

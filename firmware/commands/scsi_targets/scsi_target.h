@@ -8,10 +8,10 @@ namespace tarvo {
 void scsi_init();
 
 // Runs the command's handler. 1: the caller completes the request now; anything else: the handler has passed it on.
-int execute_scsi_request(logical_request *request);
+int execute_scsi_request(logical_request *lreq);
 
 // Refuses the command as an unknown one, and returns 1.
-int scsi_invalid_command(logical_request *request);
+int scsi_invalid_command(logical_request *lreq);
 
 // ---- The opcodes. Any context.
 
@@ -53,6 +53,6 @@ void build_internal_scsi_response_data(void *sense, u8 key, u8 asc, u8 ascq);
 int scsi_strncpy(void *field, const char *text, size_t width);
 
 // Succeeds without doing anything, and returns 1.
-int scsi_no_op(logical_request *request);
+int scsi_no_op(logical_request *lreq);
 
 }  // namespace tarvo

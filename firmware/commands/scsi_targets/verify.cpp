@@ -95,71 +95,71 @@ bool chunk_equals(const verify_chunk &chunk, const sector_buffer &expected)
     return record.status == 0 && XOR_ZeroCheck(chunk.buffer.address(), bytes);
 }
 
-int report_failed_read(logical_request *request)
+int report_failed_read(logical_request *lreq)
 {
-    const logical_data *volume = unit_cfg(request->unit);
+    const logical_data *volume = unit_cfg(lreq->unit);
     if (valid_unit_state_for_io(volume))
-        return scsi_fail(request, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_UNRECOVERED_READ_ERROR);
-    build_volume_state_specific_sense_data(request, volume->volume_state);
+        return scsi_fail(lreq, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_UNRECOVERED_READ_ERROR);
+    build_volume_state_specific_sense_data(lreq, volume->volume_state);
     return HANDLER_FINISHED;
 }
 
-int verify_blocks(logical_request *request, logical_request *read)
+int verify_blocks(logical_request *lreq, logical_request *read)
 {
-    const byte_check check = byte_check_of(request->cdb);
-    const u32 chunk_blocks = check == COMPARE_WITH_ONE_BLOCK ? 1 : request->block_count;
+    const byte_check check = byte_check_of(lreq->cdb);
+    const u32 chunk_blocks = check == COMPARE_WITH_ONE_BLOCK ? 1 : lreq->block_count;
     const sector_buffer actual = XRRAM_buffer(chunk_blocks);
     sector_buffer expected;
     if (check != READ_ONLY) {
         expected = XRRAM_buffer(chunk_blocks);
         expected.clear();
-        MEM_SGHostCopy(request, expected, chunk_blocks * BLOCK_BYTES, 0, SGCOPY_FROM_HOST);
+        MEM_SGHostCopy(lreq, expected, chunk_blocks * BLOCK_BYTES, 0, SGCOPY_FROM_HOST);
     }
 
     // A host takes a recovered error for success, so it is reported only when every block has been looked at.
     bool recovered = false;
-    for (u32 done = 0; done < request->block_count; done += chunk_blocks) {
-        const verify_chunk chunk = {request->unit, request->block + done, chunk_blocks, actual};
+    for (u32 done = 0; done < lreq->block_count; done += chunk_blocks) {
+        const verify_chunk chunk = {lreq->unit, lreq->block + done, chunk_blocks, actual};
         const u8 status = read_under_stripe_lock(read, chunk);
         if (status_failed(status))
-            return report_failed_read(request);
+            return report_failed_read(lreq);
         if (check != READ_ONLY && !chunk_equals(chunk, expected))
-            return scsi_fail(request, STATUS_FAILED, SENSE_MISCOMPARE, ASC_MISCOMPARE_DURING_VERIFY);
+            return scsi_fail(lreq, STATUS_FAILED, SENSE_MISCOMPARE, ASC_MISCOMPARE_DURING_VERIFY);
         recovered |= status != STATUS_GOOD;
     }
     if (recovered)
-        return scsi_fail(request, STATUS_RECOVERED, SENSE_RECOVERED_ERROR, ASC_RECOVERED_WITH_CORRECTION);
+        return scsi_fail(lreq, STATUS_RECOVERED, SENSE_RECOVERED_ERROR, ASC_RECOVERED_WITH_CORRECTION);
     return HANDLER_FINISHED;
 }
 
 }  // namespace
 
-int scsi_VerifyData(logical_request *request)
+int scsi_VerifyData(logical_request *lreq)
 {
-    if (is_for_controller(request))
-        return scsi_invalid_command(request);
-    const logical_data *volume = get_current_logical_data(request->unit);
+    if (is_for_controller(lreq))
+        return scsi_invalid_command(lreq);
+    const logical_data *volume = get_current_logical_data(lreq->unit);
     if (!volume)
-        return scsi_refuse(request, ASC_LUN_NOT_SUPPORTED);
+        return scsi_refuse(lreq, ASC_LUN_NOT_SUPPORTED);
     if (!valid_unit_state_for_io(volume)) {
-        build_volume_state_specific_sense_data(request, volume->volume_state);
+        build_volume_state_specific_sense_data(lreq, volume->volume_state);
         return HANDLER_FINISHED;
     }
 
-    scsi_cdb_to_lba(request->cdb, &request->block, &request->block_count);
-    if (request->block > volume->blocks_on_volume || request->block_count > volume->blocks_on_volume - request->block)
-        return scsi_refuse(request, ASC_LBA_OUT_OF_RANGE);
-    request->status = STATUS_GOOD;
-    if (request->block_count == 0)
+    scsi_cdb_to_lba(lreq->cdb, &lreq->block, &lreq->block_count);
+    if (lreq->block > volume->blocks_on_volume || lreq->block_count > volume->blocks_on_volume - lreq->block)
+        return scsi_refuse(lreq, ASC_LBA_OUT_OF_RANGE);
+    lreq->status = STATUS_GOOD;
+    if (lreq->block_count == 0)
         return HANDLER_FINISHED;
-    if (has_unsupported_fields(request->cdb) || request->block_count > get_xrram_max_alloc_size_in_sectors() / 2)
-        return scsi_refuse(request, ASC_INVALID_FIELD_IN_CDB);
+    if (has_unsupported_fields(lreq->cdb) || lreq->block_count > get_xrram_max_alloc_size_in_sectors() / 2)
+        return scsi_refuse(lreq, ASC_INVALID_FIELD_IN_CDB);
 
     // It is the drives that are to be verified, not the cache.
-    invalidate_cache_for_big_request(request, fill_lreq_cache_info(request));
+    invalidate_cache_for_big_request(lreq, fill_lreq_cache_info(lreq));
 
     logical_request *read = alloc_logical_request();
-    const int result = verify_blocks(request, read);
+    const int result = verify_blocks(lreq, read);
     free_logical_request(read);
     return result;
 }

@@ -4,6 +4,6 @@
 
 namespace tarvo {
 
-int scsi_VerifyData(logical_request *request);
+int scsi_VerifyData(logical_request *lreq);
 
 }  // namespace tarvo

@@ -74,19 +74,19 @@ u32 take_attentions(u32 unit)
     return conditions;
 }
 
-void report_attentions(logical_request *request, u32 conditions)
+void report_attentions(logical_request *lreq, u32 conditions)
 {
     const attention_sense code = sense_for_attention(conditions);
-    host_set_cmd_status(&request->host, CMD_TARGET_STATUS);
-    if (u8 *sense = host_set_scsi_resp_data(&request->host, SCSI_STATUS_CHECK_CONDITION, sizeof(fixed_sense))) {
+    host_set_cmd_status(&lreq->host, CMD_TARGET_STATUS);
+    if (u8 *sense = host_set_scsi_resp_data(&lreq->host, SCSI_STATUS_CHECK_CONDITION, sizeof(fixed_sense))) {
         build_internal_scsi_response_data(sense, SENSE_UNIT_ATTENTION, code.asc, code.ascq);
         store_le32(sense + offsetof(fixed_sense, information), conditions);
     }
 
-    if (request->host.transport != HOST_TRANSPORT_CISS)
+    if (lreq->host.transport != HOST_TRANSPORT_CISS)
         return;
-    const u64 tag = request->host.parent->command->Tag;
-    UART_Print(0, "Returning Unit Attention, U%02u uabm=0x%02X tag=0x%X%08X cmds=%u\n", request->unit, conditions,
+    const u64 tag = lreq->host.parent->command->Tag;
+    UART_Print(0, "Returning Unit Attention, U%02u uabm=0x%02X tag=0x%X%08X cmds=%u\n", lreq->unit, conditions,
                static_cast<u32>(tag >> 32), static_cast<u32>(tag), IoPathVars.cmds.get());
 }
 
@@ -110,15 +110,15 @@ bool await_failure_of_gone_drive(unsigned drive, unsigned unit)
 }
 
 // A drive that was failed for its error no longer counts: the volume's state then tells what the error has cost.
-int synchronize_members(logical_request *request)
+int synchronize_members(logical_request *lreq)
 {
     bool drive_lost = false;
     bool data_in_doubt = false;
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        if (!drive_in_unit(drive, request->unit) && !drive_in_old_unit(drive, request->unit))
+        if (!drive_in_unit(drive, lreq->unit) && !drive_in_old_unit(drive, lreq->unit))
             continue;
         const bool flushed = !status_failed(synchronize_drive_cache(drive, 0, 0));
-        if (!await_failure_of_gone_drive(drive, request->unit) || (!flushed && drive_params[drive].drive_present))
+        if (!await_failure_of_gone_drive(drive, lreq->unit) || (!flushed && drive_params[drive].drive_present))
             data_in_doubt = true;
         drive_lost |= !drive_params[drive].drive_present;
     }
@@ -127,24 +127,24 @@ int synchronize_members(logical_request *request)
     if (required_save_pending())
         save_ris_and_wait();
 
-    const logical_data *volume = get_logical_data(request->unit);
+    const logical_data *volume = get_logical_data(lreq->unit);
     if (drive_lost && volume && !valid_unit_state_for_io(volume))
-        build_volume_state_specific_sense_data(request, volume->volume_state);
+        build_volume_state_specific_sense_data(lreq, volume->volume_state);
     else if (data_in_doubt)
-        scsi_fail(request, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_WRITE_ERROR);
+        scsi_fail(lreq, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_WRITE_ERROR);
     return HANDLER_FINISHED;
 }
 
 }  // namespace
 
-void build_volume_state_specific_sense_data(logical_request *request, u32 volume_state)
+void build_volume_state_specific_sense_data(logical_request *lreq, u32 volume_state)
 {
-    request->status = STATUS_FAILED;
-    if (!(request->request_type & RT_HOST))
+    lreq->status = STATUS_FAILED;
+    if (!(lreq->request_type & RT_HOST))
         return;
     for (const state_sense &row : vol_state_to_sense_data)
         if (row.volume_state == volume_state)
-            scsi_fail(request, row.status, row.key, row.asc, row.ascq);
+            scsi_fail(lreq, row.status, row.key, row.asc, row.ascq);
 }
 
 int SetPendingUAcondition(u32 unit, u32 conditions)
@@ -169,29 +169,29 @@ int ClearPendingUAconditions(u32 unit)
     return 0;
 }
 
-int ProcessPendingUAcondition(logical_request *request)
+int ProcessPendingUAcondition(logical_request *lreq)
 {
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = lreq->cdb;
     if (cdb[0] == SCSI_INQUIRY || (cdb[0] == SCSI_CISS_DATA_IN && cdb[1] == BMIC_GET_RAID_LAYOUT_MAP))
         return EXECUTE_COMMAND;
 
-    if (request->unit >= MAX_UNITS) {
-        scsi_check_condition(request, SENSE_NOT_READY, ASC_NOT_READY);
+    if (lreq->unit >= MAX_UNITS) {
+        scsi_check_condition(lreq, SENSE_NOT_READY, ASC_NOT_READY);
         return COMMAND_ANSWERED;
     }
 
-    const u32 conditions = take_attentions(request->unit);
+    const u32 conditions = take_attentions(lreq->unit);
     if (conditions == 0)
         return EXECUTE_COMMAND;
-    report_attentions(request, conditions);
+    report_attentions(lreq, conditions);
     return COMMAND_ANSWERED;
 }
 
-int scsi_TestUnitReady(logical_request *request)
+int scsi_TestUnitReady(logical_request *lreq)
 {
-    if (is_for_controller(request))
+    if (is_for_controller(lreq))
         return HANDLER_FINISHED;
-    const logical_data *volume = sanity_check_logical_unit(request);
+    const logical_data *volume = sanity_check_logical_unit(lreq);
     if (!volume)
         return HANDLER_FINISHED;
 
@@ -200,52 +200,52 @@ int scsi_TestUnitReady(logical_request *request)
     case VOL_WRONG_REPLACE:
     case VOL_LOOSE_CABLE:
     case VOL_NOT_AVAILABLE:
-        return scsi_fail(request, STATUS_INVALID, SENSE_NOT_READY, ASC_LOGICAL_UNIT_FAILURE, ASCQ_LOGICAL_UNIT_FAILURE);
+        return scsi_fail(lreq, STATUS_INVALID, SENSE_NOT_READY, ASC_LOGICAL_UNIT_FAILURE, ASCQ_LOGICAL_UNIT_FAILURE);
     case VOL_ERASING:
     case VOL_RPI_ONGOING:
     case VOL_RPI_PENDING:
-        return scsi_fail(request, STATUS_INVALID, SENSE_NOT_READY, ASC_NOT_READY, ASCQ_FORMAT_IN_PROGRESS);
+        return scsi_fail(lreq, STATUS_INVALID, SENSE_NOT_READY, ASC_NOT_READY, ASCQ_FORMAT_IN_PROGRESS);
     default:
         return HANDLER_FINISHED;
     }
 }
 
-int scsi_StartUnit(logical_request *request)
+int scsi_StartUnit(logical_request *lreq)
 {
     constexpr u8 START = 0x01;
 
     // A volume is never spun down.
-    if (!is_for_controller(request)) {
-        sanity_check_logical_unit(request);
+    if (!is_for_controller(lreq)) {
+        sanity_check_logical_unit(lreq);
         return HANDLER_FINISHED;
     }
-    if (request->cdb[4] & START) {
+    if (lreq->cdb[4] & START) {
         UART_Print(0, "Start-Unit cmd rcvd for controller LUN\n");
         return HANDLER_FINISHED;
     }
     UART_Print(0, "Shut-Down cmd rcvd for controller LUN\n");
-    return bmic_flush_dirty_cache_buffers(request);
+    return bmic_flush_dirty_cache_buffers(lreq);
 }
 
 // Only the drives' caches are at risk when power fails, so the controller's own is left alone.
-int scsi_SynchronizeCache(logical_request *request)
+int scsi_SynchronizeCache(logical_request *lreq)
 {
-    if (!volume_or_refuse(request))
+    if (!volume_or_refuse(lreq))
         return HANDLER_FINISHED;
-    quiesce_other_host_requests(request, false);
-    return synchronize_members(request);
+    quiesce_other_host_requests(lreq, false);
+    return synchronize_members(lreq);
 }
 
 // There is one initiator, so no reservation needs keeping.
-int scsi_ReserveUnit(logical_request *request)
+int scsi_ReserveUnit(logical_request *lreq)
 {
-    volume_or_refuse(request);
+    volume_or_refuse(lreq);
     return HANDLER_FINISHED;
 }
 
-int scsi_ReleaseUnit(logical_request *request)
+int scsi_ReleaseUnit(logical_request *lreq)
 {
-    return scsi_ReserveUnit(request);
+    return scsi_ReserveUnit(lreq);
 }
 
 }  // namespace tarvo

@@ -5,7 +5,7 @@
 namespace tarvo {
 
 // Fails a request for a volume that can't do I/O, with the sense data that tells a host why.
-void build_volume_state_specific_sense_data(logical_request *request, u32 volume_state);
+void build_volume_state_specific_sense_data(logical_request *lreq, u32 volume_state);
 
 enum unit_attention : u32 {
     UA_INTERNAL_RESET = 0x01,
@@ -20,13 +20,13 @@ int SetPendingUAcondition(u32 unit, u32 conditions);
 int ClearPendingUAconditions(u32 unit);
 
 // 0: execute the command. 2: it has been answered with sense data instead.
-int ProcessPendingUAcondition(logical_request *request);
+int ProcessPendingUAcondition(logical_request *lreq);
 
 // Rows of the command table.
-int scsi_TestUnitReady(logical_request *request);
-int scsi_StartUnit(logical_request *request);
-int scsi_SynchronizeCache(logical_request *request);
-int scsi_ReserveUnit(logical_request *request);
-int scsi_ReleaseUnit(logical_request *request);
+int scsi_TestUnitReady(logical_request *lreq);
+int scsi_StartUnit(logical_request *lreq);
+int scsi_SynchronizeCache(logical_request *lreq);
+int scsi_ReserveUnit(logical_request *lreq);
+int scsi_ReleaseUnit(logical_request *lreq);
 
 }  // namespace tarvo

@@ -66,15 +66,15 @@ void signal_complete_task()
 }
 
 // Tells whether the caller goes on with the request.
-bool run_callback(logical_request *request)
+bool run_callback(logical_request *lreq)
 {
-    const logical_callback callback = request->callback;
+    const logical_callback callback = lreq->callback;
     if (!callback)
         return true;
 
-    const int result = callback(request, request->private_data, request->status);
+    const int result = callback(lreq, lreq->private_data, lreq->status);
     if (result == CALLBACK_FREE) {
-        free_logical_request(request);
+        free_logical_request(lreq);
     } else if (result != CALLBACK_KEEP && result != CALLBACK_CONTINUE) {
         UART_Print(0, "Callback function %p returned invalid value 0x%X\n", reinterpret_cast<void *>(callback), result);
         LOCKUP(LU_ASSERTION_ERROR, 0, nullptr);
@@ -82,28 +82,28 @@ bool run_callback(logical_request *request)
     return result == CALLBACK_CONTINUE;
 }
 
-void run_second_callback(logical_request *request)
+void run_second_callback(logical_request *lreq)
 {
-    if (const auto callback = std::exchange(request->second_callback, nullptr))
-        callback(request, request->user_data);
+    if (const auto callback = std::exchange(lreq->second_callback, nullptr))
+        callback(lreq, lreq->user_data);
 }
 
 // ---- Physical requests
 
-bool wants_recovery(const preq_struct *request)
+bool wants_recovery(const preq_struct *preq)
 {
-    const u32 type = logical_type_of(request);
-    if (!status_failed(request->driver_status) || (type & RT_RAW_ERRORS) || request->operation_type != DISK_OPERATION)
+    const u32 type = logical_type_of(preq);
+    if (!status_failed(preq->driver_status) || (type & RT_RAW_ERRORS) || preq->operation_type != DISK_OPERATION)
         return false;
 
-    switch (request->originator_code) {
+    switch (preq->originator_code) {
     case ORIG_PASS_THROUGH:
     case ORIG_TRANSFER:
     case ORIG_RAPID_PARITY_INIT:
         return false;
     case ORIG_INTERNAL_COMMAND:
         // The Error task can't wait for itself, nor for the PAL_EVENT task or a scan, which it may be waiting for.
-        return request->logical && request->logical->wake_id > TASK_ERROR && !is_command_of_scan(request) &&
+        return preq->logical && preq->logical->wake_id > TASK_ERROR && !is_command_of_scan(preq) &&
                !(type & (RT_RESET_RECOVERY | RT_NO_RECOVERY));
     default:
         return true;
@@ -111,76 +111,75 @@ bool wants_recovery(const preq_struct *request)
 }
 
 // A write that went to the drive which is to replace a member must reach the member too, as long as that one works.
-bool member_needs_write_too(const preq_struct *request)
+bool member_needs_write_too(const preq_struct *preq)
 {
-    return request->actual_drive != request->drive && request->originator_code == ORIG_HOST_IO &&
-           request->operation_type == DISK_OPERATION && is_write_command(request) &&
-           status_succeeded(request->driver_status) &&
-           request->logical->volume->drive_state[request->drive] != MEMBER_FAILED;
+    return preq->actual_drive != preq->drive && preq->originator_code == ORIG_HOST_IO &&
+           preq->operation_type == DISK_OPERATION && is_write_command(preq) && status_succeeded(preq->driver_status) &&
+           preq->logical->volume->drive_state[preq->drive] != MEMBER_FAILED;
 }
 
-bool can_complete_inline(const preq_struct *request)
+bool can_complete_inline(const preq_struct *preq)
 {
-    const logical_request *logical = request->logical;
-    return request->driver_status == STATUS_GOOD && request->originator_code != ORIG_INTERNAL_COMMAND && logical &&
-           request->physical_transfer.sg_count <= INLINE_SG_ELEMENTS && logical->sg_count <= INLINE_SG_ELEMENTS &&
-           !(logical->request_type & RT_NEEDS_COMPLETE_TASK);
+    const logical_request *lreq = preq->logical;
+    return preq->driver_status == STATUS_GOOD && preq->originator_code != ORIG_INTERNAL_COMMAND && lreq &&
+           preq->physical_transfer.sg_count <= INLINE_SG_ELEMENTS && lreq->sg_count <= INLINE_SG_ELEMENTS &&
+           !(lreq->request_type & RT_NEEDS_COMPLETE_TASK);
 }
 
 // Tells whether that was the last one. If not, another context may complete and free the request at any moment, so
 // everything else comes first.
-bool count_physical_out(logical_request *logical)
+bool count_physical_out(logical_request *lreq)
 {
-    const u32 left = --logical->physical_count;
+    const u32 left = --lreq->physical_count;
     if (left == ~u32{0})
         LOCKUP(LU_REQ_EXCESS_COMPLETIONS, 0, nullptr);
     return left == 0;
 }
 
-void Complete_Inline(preq_struct *request)
+void Complete_Inline(preq_struct *preq)
 {
-    logical_request *logical = request->logical;
-    free_physical_request(request);
-    if (count_physical_out(logical))
-        logical_request_complete(logical);
+    logical_request *lreq = preq->logical;
+    free_physical_request(preq);
+    if (count_physical_out(lreq))
+        logical_request_complete(lreq);
 }
 
 // The physical request of an internal command stays with its sender, who reads the outcome from it.
-void complete_internal_command(preq_struct *request)
+void complete_internal_command(preq_struct *preq)
 {
-    logical_request *logical = request->logical;
-    if (logical->request_type & RT_RESET_RECOVERY) {
-        count_physical_out(logical);
-        reset_recovery_request_complete(request);
+    logical_request *lreq = preq->logical;
+    if (lreq->request_type & RT_RESET_RECOVERY) {
+        count_physical_out(lreq);
+        reset_recovery_request_complete(preq);
         return;
     }
-    if (!count_physical_out(logical) || !run_callback(logical))
+    if (!count_physical_out(lreq) || !run_callback(lreq))
         return;
 
-    if (logical->request_type & RT_FREE_AT_COMPLETION) {
-        free_physical_request(request);
-        free_logical_request(logical);
+    if (lreq->request_type & RT_FREE_AT_COMPLETION) {
+        free_physical_request(preq);
+        free_logical_request(lreq);
     } else {
-        wake_suspended_task(logical->wake_id);
+        wake_suspended_task(lreq->wake_id);
     }
 }
 
-void complete_in_task(preq_struct *request)
+void complete_in_task(preq_struct *preq)
 {
-    if (!request->logical) {
-        free_physical_request(request);
+    if (!preq->logical) {
+        free_physical_request(preq);
         return;
     }
-    if (request->driver_status != STATUS_GOOD)
-        complete_task_process_error(request);
+    if (preq->driver_status != STATUS_GOOD)
+        complete_task_process_error(preq);
 
-    if (request->originator_code == ORIG_INTERNAL_COMMAND) {
-        complete_internal_command(request);
-    } else if (request->originator_code == ORIG_RAPID_PARITY_INIT) {
-        count_physical_out(request->logical);
+    if (preq->originator_code == ORIG_INTERNAL_COMMAND) {
+        complete_internal_command(preq);
+    } else if (preq->originator_code == ORIG_RAPID_PARITY_INIT) {
+        count_physical_out(preq->logical);
         RPI_complete_request();
     } else {
-        Complete_Inline(request);
+        Complete_Inline(preq);
     }
 }
 
@@ -193,10 +192,10 @@ void process_completions()
             const errand next = errands[errands_taken++ % MAX_ERRANDS];
             interrupts_on unlocked;
             next.routine(next.request);
-        } else if (preq_struct *request = IoPathVars.complete_head) {
-            IoPathVars.complete_head = request->next_complete;
+        } else if (preq_struct *preq = IoPathVars.complete_head) {
+            IoPathVars.complete_head = preq->next_complete;
             interrupts_on unlocked;
-            complete_in_task(request);
+            complete_in_task(preq);
         } else if (deferred_block *block = IoPathVars.deferred_free_lpram_head) {
             IoPathVars.deferred_free_lpram_head = block->next;
             __mem_free(MEM_LPRAM, block);
@@ -209,209 +208,207 @@ void process_completions()
 
 // ---- Logical requests
 
-void hand_to_waiting_task(logical_request *request)
+void hand_to_waiting_task(logical_request *lreq)
 {
-    if (request->request_type & RT_CALLBACK_BEFORE_WAKE) {
-        run_second_callback(request);
-    } else if ((request->status & STATUS_RETRY) && request->retry_count != 0 && request->wake_id != TASK_PARSE) {
+    if (lreq->request_type & RT_CALLBACK_BEFORE_WAKE) {
+        run_second_callback(lreq);
+    } else if ((lreq->status & STATUS_RETRY) && lreq->retry_count != 0 && lreq->wake_id != TASK_PARSE) {
         // Retries are the Parse task's work, so it can't wait for one: it repeats its own requests itself.
-        Retry_SubmitRequest(request);
+        Retry_SubmitRequest(lreq);
         return;
     }
-    wake_suspended_task(request->wake_id);
+    wake_suspended_task(lreq->wake_id);
 }
 
 // Tells whether the request has been dealt with.
-bool complete_special_request(logical_request *request)
+bool complete_special_request(logical_request *lreq)
 {
-    if (request->request_type & RT_OLD_LAYOUT)
-        expand_dequeue_req_for_old_cfg(request);
+    if (lreq->request_type & RT_OLD_LAYOUT)
+        expand_dequeue_req_for_old_cfg(lreq);
 
-    if ((request->request_type & (RT_TASK_WAITS | RT_PLAIN_COMPLETION)) == RT_TASK_WAITS) {
-        hand_to_waiting_task(request);
+    if ((lreq->request_type & (RT_TASK_WAITS | RT_PLAIN_COMPLETION)) == RT_TASK_WAITS) {
+        hand_to_waiting_task(lreq);
         return true;
     }
 
-    if (request->request_type & RT_READ_FILL) {
-        read_fill_complete(request);
-        if (request->linked_request) {
-            free_logical_request(request);
+    if (lreq->request_type & RT_READ_FILL) {
+        read_fill_complete(lreq);
+        if (lreq->linked_request) {
+            free_logical_request(lreq);
             return true;
         }
         // The fill read more than the host asked for, and may have failed in the rest.
-        request->request_type &= ~RT_READ_FILL;
-        if (request->status & STATUS_FAILED)
-            request->status |= STATUS_RETRY;
+        lreq->request_type &= ~RT_READ_FILL;
+        if (lreq->status & STATUS_FAILED)
+            lreq->status |= STATUS_RETRY;
     }
     return false;
 }
 
-bool take_retry(logical_request *request)
+bool take_retry(logical_request *lreq)
 {
-    const bool is_flush = (request->request_type & (RT_CACHE_FLUSH | RT_PLAIN_COMPLETION)) == RT_CACHE_FLUSH;
-    if (!((request->status & STATUS_RETRY) || is_flush) || request->retry_count == 0)
+    const bool is_flush = (lreq->request_type & (RT_CACHE_FLUSH | RT_PLAIN_COMPLETION)) == RT_CACHE_FLUSH;
+    if (!((lreq->status & STATUS_RETRY) || is_flush) || lreq->retry_count == 0)
         return false;
-    return !(request->status & STATUS_ONE_RETRY) || request->extra_retry_count++ == 0;
+    return !(lreq->status & STATUS_ONE_RETRY) || lreq->extra_retry_count++ == 0;
 }
 
-void report_failure(logical_request *request)
+void report_failure(logical_request *lreq)
 {
-    const u8 status = request->status &= STATUS_BITS_FOR_HOST;
-    if (request->host.parent && request->host.transport == HOST_TRANSPORT_CISS)
-        request->host.parent->error_data_flags |= status;
+    const u8 status = lreq->status &= STATUS_BITS_FOR_HOST;
+    if (lreq->host.parent && lreq->host.transport == HOST_TRANSPORT_CISS)
+        lreq->host.parent->error_data_flags |= status;
 
-    if ((status & STATUS_FAILED) && (request->request_type & RT_HOST) && request->fatal_phys_drive != NO_FATAL_DRIVE)
-        _log_event(EVENT_FATAL_DRIVE_ERROR, request->unit, request->fatal_phys_drive,
-                   static_cast<u32>(request->block >> 32), static_cast<u32>(request->block),
-                   (u32{request->command} << 24) + request->block_count);
+    if ((status & STATUS_FAILED) && (lreq->request_type & RT_HOST) && lreq->fatal_phys_drive != NO_FATAL_DRIVE)
+        _log_event(EVENT_FATAL_DRIVE_ERROR, lreq->unit, lreq->fatal_phys_drive, static_cast<u32>(lreq->block >> 32),
+                   static_cast<u32>(lreq->block), (u32{lreq->command} << 24) + lreq->block_count);
 }
 
-void record_latency(const logical_request *request)
+void record_latency(const logical_request *lreq)
 {
-    if (request->host.latency_sample && IoPathVars.pms_running)
-        pms_calculate_logical_latency(request);
+    if (lreq->host.latency_sample && IoPathVars.pms_running)
+        pms_calculate_logical_latency(lreq);
 }
 
 // Returns the next request of its chain, if it heads one.
-logical_request *complete_one(logical_request *request)
+logical_request *complete_one(logical_request *lreq)
 {
     if (IoPathVars.logical_logging)
-        log_lreq(request);
-    if ((request->request_type & (RT_READ_FILL | RT_TASK_WAITS | RT_OLD_LAYOUT)) && complete_special_request(request))
+        log_lreq(lreq);
+    if ((lreq->request_type & (RT_READ_FILL | RT_TASK_WAITS | RT_OLD_LAYOUT)) && complete_special_request(lreq))
         return nullptr;
-    record_latency(request);
+    record_latency(lreq);
 
-    if (status_failed(request->status)) {
-        if (take_retry(request)) {
-            Retry_SubmitRequest(request);
+    if (status_failed(lreq->status)) {
+        if (take_retry(lreq)) {
+            Retry_SubmitRequest(lreq);
             return nullptr;
         }
-        report_failure(request);
+        report_failure(lreq);
     }
 
-    run_second_callback(request);
-    if (!run_callback(request))
+    run_second_callback(lreq);
+    if (!run_callback(lreq))
         return nullptr;
-    if (request->host.parent)
-        host_transport_notify_completion(&request->host);
+    if (lreq->host.parent)
+        host_transport_notify_completion(&lreq->host);
 
     constexpr u32 chained = RT_RESET_RECOVERY | RT_RAW_ERRORS;
-    logical_request *next =
-        (request->request_type & chained) == chained ? std::exchange(request->next, nullptr) : nullptr;
-    free_logical_request(request);
+    logical_request *next = (lreq->request_type & chained) == chained ? std::exchange(lreq->next, nullptr) : nullptr;
+    free_logical_request(lreq);
     return next;
 }
 
 // Says that one side is done with a request that the cache holds, and frees it if the other is too.
-void leave_cached_request(logical_request *request, u16 this_side, u16 other_side)
+void leave_cached_request(logical_request *lreq, u16 this_side, u16 other_side)
 {
     {
         interrupts_off lock;
-        shared<u16> &flags = request->wcxc_transfer_status.flags;
+        shared<u16> &flags = lreq->wcxc_transfer_status.flags;
         if ((flags & (CACHE_DMA_NO_WAIT | other_side)) == CACHE_DMA_NO_WAIT) {
             flags |= this_side;
             return;
         }
     }
-    free_logical_request(request);
+    free_logical_request(lreq);
 }
 
 logical_request *take_queued_logical()
 {
     interrupts_off lock;
-    logical_request *request = IoPathVars.dispatch_head;
-    if (request)
-        IoPathVars.dispatch_head = request->next_dispatch;
-    return request;
+    logical_request *lreq = IoPathVars.dispatch_head;
+    if (lreq)
+        IoPathVars.dispatch_head = lreq->next_dispatch;
+    return lreq;
 }
 
 }  // namespace
 
-void physical_request_complete(preq_struct *request)
+void physical_request_complete(preq_struct *preq)
 {
-    if (request->originator_code == ORIG_INTERNAL_COMMAND)
-        update_start_unit_time(request);
+    if (preq->originator_code == ORIG_INTERNAL_COMMAND)
+        update_start_unit_time(preq);
 
-    if (wants_recovery(request))
-        queue_recovery(request);
+    if (wants_recovery(preq))
+        queue_recovery(preq);
     else
-        to_completion_task(request);
+        to_completion_task(preq);
 }
 
-void to_completion_task(preq_struct *request)
+void to_completion_task(preq_struct *preq)
 {
-    if (member_needs_write_too(request)) {
-        request->actual_drive = request->drive;
-        request->retry_count = RESEND_RETRIES;
-        queue_elevator_request(request, false);
+    if (member_needs_write_too(preq)) {
+        preq->actual_drive = preq->drive;
+        preq->retry_count = RESEND_RETRIES;
+        queue_elevator_request(preq, false);
         return;
     }
-    if (hold_write_until_saved(request))
+    if (hold_write_until_saved(preq))
         return;
 
-    if (request->xor_multiply_count != 0 && send_dma_xor_sequence(request))
+    if (preq->xor_multiply_count != 0 && send_dma_xor_sequence(preq))
         return;
-    if (request->xor_read && send_dma_rxor_sequence(request))
+    if (preq->xor_read && send_dma_rxor_sequence(preq))
         return;
-    if (xrram_desc *buffer = std::exchange(request->physical_transfer.buffer_index, nullptr))
+    if (xrram_desc *buffer = std::exchange(preq->physical_transfer.buffer_index, nullptr))
         XRRAM_Free(buffer);
 
-    if (!request->sequence || check_for_sequence(request))
-        queue_completion(request);
+    if (!preq->sequence || check_for_sequence(preq))
+        queue_completion(preq);
 }
 
-void queue_completion(preq_struct *request)
+void queue_completion(preq_struct *preq)
 {
-    if (can_complete_inline(request)) {
-        Complete_Inline(request);
+    if (can_complete_inline(preq)) {
+        Complete_Inline(preq);
         return;
     }
 
     interrupts_off lock;
-    request->next_complete = nullptr;
+    preq->next_complete = nullptr;
     if (IoPathVars.complete_head)
-        IoPathVars.complete_tail->next_complete = request;
+        IoPathVars.complete_tail->next_complete = preq;
     else
-        IoPathVars.complete_head = request;
-    IoPathVars.complete_tail = request;
+        IoPathVars.complete_head = preq;
+    IoPathVars.complete_tail = preq;
     signal_complete_task();
 }
 
-void logical_request_complete(logical_request *request)
+void logical_request_complete(logical_request *lreq)
 {
-    while (request)
-        request = complete_one(request);
+    while (lreq)
+        lreq = complete_one(lreq);
 }
 
-void cache_logical_complete_isr(logical_request *request)
+void cache_logical_complete_isr(logical_request *lreq)
 {
-    cache_dma_complete(request);
+    cache_dma_complete(lreq);
     if (IoPathVars.logical_logging)
-        log_lreq(request);
-    record_latency(request);
-    host_transport_notify_completion(&request->host);
-    leave_cached_request(request, CACHE_DMA_HOST_ANSWERED, CACHE_DMA_FINISHED);
+        log_lreq(lreq);
+    record_latency(lreq);
+    host_transport_notify_completion(&lreq->host);
+    leave_cached_request(lreq, CACHE_DMA_HOST_ANSWERED, CACHE_DMA_FINISHED);
 }
 
-void cache_logical_complete(logical_request *request)
+void cache_logical_complete(logical_request *lreq)
 {
-    leave_cached_request(request, CACHE_DMA_FINISHED, CACHE_DMA_HOST_ANSWERED);
+    leave_cached_request(lreq, CACHE_DMA_FINISHED, CACHE_DMA_HOST_ANSWERED);
 }
 
-int write_thru_complete_cb(logical_request *request, void *, u8)
+int write_thru_complete_cb(logical_request *lreq, void *, u8)
 {
     if (cache.enabled)
-        cache_write_through_complete(request);
+        cache_write_through_complete(lreq);
     --IoPathVars.active_write_thru_count;
-    --IoPathVars.unit_io_count[request->unit];
+    --IoPathVars.unit_io_count[lreq->unit];
     return CALLBACK_CONTINUE;
 }
 
-int host_read_complete_cb(logical_request *request, void *, u8)
+int host_read_complete_cb(logical_request *lreq, void *, u8)
 {
     if (--IoPathVars.active_host_read_count == 0)
         IoPathVars.last_host_read_time = HAL_API_Timer_ReadLPTimer();
-    --IoPathVars.unit_io_count[request->unit];
+    --IoPathVars.unit_io_count[lreq->unit];
     return CALLBACK_CONTINUE;
 }
 
@@ -424,37 +421,37 @@ void queue_free_lpram(void *block)
     signal_complete_task();
 }
 
-bool give_errand_to_complete_task(physical_routine routine, preq_struct *request)
+bool give_errand_to_complete_task(physical_routine routine, preq_struct *preq)
 {
     // Errands go first, and none is accepted while the task's own work waits: so neither can starve the other.
     interrupts_off lock;
     if (errands_given - errands_taken == MAX_ERRANDS || IoPathVars.complete_head || IoPathVars.deferred_free_lpram_head)
         return false;
-    errands[errands_given++ % MAX_ERRANDS] = {routine, request};
+    errands[errands_given++ % MAX_ERRANDS] = {routine, preq};
     signal_complete_task();
     return true;
 }
 
-void queue_logical_for_dispatch(logical_request *request)
+void queue_logical_for_dispatch(logical_request *lreq)
 {
-    if (!request)
+    if (!lreq)
         return;
 
     interrupts_off lock;
-    request->next_dispatch = nullptr;
+    lreq->next_dispatch = nullptr;
     if (IoPathVars.dispatch_head)
-        IoPathVars.dispatch_tail->next_dispatch = request;
+        IoPathVars.dispatch_tail->next_dispatch = lreq;
     else
-        IoPathVars.dispatch_head = request;
-    IoPathVars.dispatch_tail = request;
+        IoPathVars.dispatch_head = lreq;
+    IoPathVars.dispatch_tail = lreq;
     IoPathVars.dispatch_needed = 1;
 }
 
 void dispatch_queued_logicals()
 {
     interrupts_on unlocked;
-    while (logical_request *request = take_queued_logical())
-        execute_logical_request(request);
+    while (logical_request *lreq = take_queued_logical())
+        execute_logical_request(lreq);
 }
 
 void Complete_Task()

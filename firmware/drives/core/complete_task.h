@@ -7,34 +7,34 @@ namespace tarvo {
 // Any context, with or without the global lock. When one of these returns, the request may be gone.
 
 // A drive request has ended. A failed one goes to the Error task when that can help.
-void physical_request_complete(preq_struct *request);
+void physical_request_complete(preq_struct *preq);
 
 // Its outcome is final: does its XOR work, frees its buffer, lets its sequence go on, and completes it.
-void to_completion_task(preq_struct *request);
+void to_completion_task(preq_struct *preq);
 
 // Only the last of these steps.
-void queue_completion(preq_struct *request);
+void queue_completion(preq_struct *preq);
 
 // Runs the callbacks, answers the host and frees the request; or retries it, or wakes the task that waits for it.
-void logical_request_complete(logical_request *request);
+void logical_request_complete(logical_request *lreq);
 
 // A request that the cache serves is freed by whichever of these two comes last. The first answers the host.
-void cache_logical_complete_isr(logical_request *request);
-void cache_logical_complete(logical_request *request);
+void cache_logical_complete_isr(logical_request *lreq);
+void cache_logical_complete(logical_request *lreq);
 
 // The callbacks of host reads and writes that go to the drives.
-int write_thru_complete_cb(logical_request *request, void *private_data, u8 status);
-int host_read_complete_cb(logical_request *request, void *private_data, u8 status);
+int write_thru_complete_cb(logical_request *lreq, void *private_data, u8 status);
+int host_read_complete_cb(logical_request *lreq, void *private_data, u8 status);
 
 // Has the Complete task free a heap block of at least 8 bytes, for a context that must not.
 void queue_free_lpram(void *block);
 
 // Has the Complete task run a routine that never waits. False when that task has enough to do: the caller is then
 // quicker to do the work itself.
-bool give_errand_to_complete_task(physical_routine routine, preq_struct *request);
+bool give_errand_to_complete_task(physical_routine routine, preq_struct *preq);
 
 // Queues a request for the next dispatch round, which the caller asks for. Null is allowed.
-void queue_logical_for_dispatch(logical_request *request);
+void queue_logical_for_dispatch(logical_request *lreq);
 
 // Task context. Executes what has been queued, without the global lock.
 void dispatch_queued_logicals();

@@ -325,9 +325,9 @@ void prioritize_area(u8 unit, u64 first_block, u64 end_block)
     });
 }
 
-void prioritize_logical_request(const logical_request *request)
+void prioritize_logical_request(const logical_request *lreq)
 {
-    prioritized_lp_reqs_lock_wait += promote_flushes([=](const logical_request *flush) { return flush == request; });
+    prioritized_lp_reqs_lock_wait += promote_flushes([=](const logical_request *flush) { return flush == lreq; });
 }
 
 void set_request_timer(preq_struct *preq)

@@ -45,7 +45,7 @@ preq_struct *elevator_dequeue(u32 drive);
 
 // Move cache flushes from the low-priority queues into the sweeps.
 void prioritize_area(u8 unit, u64 first_block, u64 end_block);
-void prioritize_logical_request(const logical_request *request);
+void prioritize_logical_request(const logical_request *lreq);
 
 // Start and end the latency watch on an outstanding request.
 void set_request_timer(preq_struct *preq);

@@ -25,19 +25,19 @@ constexpr u8 IOP_ADAPTER_FAILED = 0x31;
 preq_struct *first_outstanding_request(u32 drive)
 {
     spin_guard guard(preq_timeout_Lock);
-    preq_struct *request = IoPathVars.outstanding_physicals;
-    while (request && request->actual_drive != drive)
-        request = request->next_outst;
-    return request;
+    preq_struct *preq = IoPathVars.outstanding_physicals;
+    while (preq && preq->actual_drive != drive)
+        preq = preq->next_outst;
+    return preq;
 }
 
 // A failed adapter hands nothing back, so it is done in its place.
 void complete_for_failed_adapter(u32 drive, pal_root *root)
 {
-    while (preq_struct *request = first_outstanding_request(drive)) {
-        request->driver_status = STATUS_FAILED;
-        request->iop_error = IOP_ADAPTER_FAILED;
-        PAL_HISR(root, &request->PALPhyReq);
+    while (preq_struct *preq = first_outstanding_request(drive)) {
+        preq->driver_status = STATUS_FAILED;
+        preq->iop_error = IOP_ADAPTER_FAILED;
+        PAL_HISR(root, &preq->PALPhyReq);
     }
 }
 
@@ -69,7 +69,7 @@ void init_core()
     adapter_restart_init();
 }
 
-void build_cdb(u8 command, preq_struct *physical, u64 block, u32 block_count, u32 flags)
+void build_cdb(u8 command, preq_struct *preq, u64 block, u32 block_count, u32 flags)
 {
     const bool read = command == BMIC_READ || command == SCSI_READ_10;
     if (!read && command != BMIC_WRITE && command != BMIC_WRITE_TO_MEDIA && command != SCSI_WRITE_10) {
@@ -77,28 +77,28 @@ void build_cdb(u8 command, preq_struct *physical, u64 block, u32 block_count, u3
         return;
     }
 
-    u8 *cdb = physical->cdb;
-    __builtin_memset(cdb, 0, sizeof(physical->cdb));
+    u8 *cdb = preq->cdb;
+    __builtin_memset(cdb, 0, sizeof(preq->cdb));
     if (block <= UINT32_MAX && block + block_count <= UINT32_MAX && block_count <= UINT16_MAX) {
         cdb[0] = read ? SCSI_READ_10 : SCSI_WRITE_10;
         store_be32(&cdb[2], static_cast<u32>(block));
         store_be16(&cdb[7], static_cast<u16>(block_count));
-        physical->cdb_length = 10;
+        preq->cdb_length = 10;
     } else {
         cdb[0] = read ? SCSI_READ_16 : SCSI_WRITE_16;
         store_be64(&cdb[2], block);
         store_be32(&cdb[10], block_count);
-        physical->cdb_length = 16;
+        preq->cdb_length = 16;
     }
-    physical->physical_transfer.flags = flags | (read ? XFER_READ : XFER_WRITE);
+    preq->physical_transfer.flags = flags | (read ? XFER_READ : XFER_WRITE);
 }
 
 void fail_outstanding_drive_requests(u32 drive)
 {
-    while (preq_struct *request = elevator_dequeue(drive)) {
-        request->driver_status = STATUS_FAILED;
-        request->iop_error = IOP_NOT_SENT;
-        physical_request_complete(request);
+    while (preq_struct *preq = elevator_dequeue(drive)) {
+        preq->driver_status = STATUS_FAILED;
+        preq->iop_error = IOP_NOT_SENT;
+        physical_request_complete(preq);
     }
 
     interrupts_off lock;

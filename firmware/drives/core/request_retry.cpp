@@ -47,50 +47,49 @@ constexpr u8 RESET_TESTS_ALLOWED_AMID_RESETS = 5;
 
 constexpr u32 FIRMWARE_FLASH_REST_TICKS = 300;
 
-u8 response_code(const preq_struct *request)
+u8 response_code(const preq_struct *preq)
 {
-    return request->sense.iop_sense_byte_0 & SENSE_RESPONSE_MASK;
+    return preq->sense.iop_sense_byte_0 & SENSE_RESPONSE_MASK;
 }
 
-bool has_scsi_status(const preq_struct *request, u8 status)
+bool has_scsi_status(const preq_struct *preq, u8 status)
 {
-    return request->iop_error == IOP_SCSI_STATUS && request->iop_scsi_status == status;
+    return preq->iop_error == IOP_SCSI_STATUS && preq->iop_scsi_status == status;
 }
 
 // ---- The retry
 
-void freeze_if_port_asks(const preq_struct *request)
+void freeze_if_port_asks(const preq_struct *preq)
 {
-    const u8 status = request->iop_scsi_status;
+    const u8 status = preq->iop_scsi_status;
     if (status < PORT_STATUS_FREEZE_FIRST || status > PORT_STATUS_FREEZE_LAST ||
-        request->actual_drive >= PALMGR.MaxDrivesOnCtlr)
+        preq->actual_drive >= PALMGR.MaxDrivesOnCtlr)
         return;
 
-    const PALDeviceInfo &device = pal_device(request->actual_drive);
+    const PALDeviceInfo &device = pal_device(preq->actual_drive);
     if (device.DeviceType == PAL_DEV_SAS && device.DevState == 0 && !(device.ExtdDevState & FREEZE_AFTER_ERROR))
-        PAL_API_DeviceForceIoFreeze(request->PALPhyReq.PALRootPtr->RootIndex, request->PALPhyReq.Handle,
-                                    FREEZE_AFTER_ERROR);
+        PAL_API_DeviceForceIoFreeze(preq->PALPhyReq.PALRootPtr->RootIndex, preq->PALPhyReq.Handle, FREEZE_AFTER_ERROR);
 }
 
-bool retry_is_forbidden(const preq_struct *request, const PALDeviceInfo &device)
+bool retry_is_forbidden(const preq_struct *preq, const PALDeviceInfo &device)
 {
-    if (request->originator_code == ORIG_PASS_THROUGH && nvram_certification_flag() && IoPathVars.all_connectors_raid)
+    if (preq->originator_code == ORIG_PASS_THROUGH && nvram_certification_flag() && IoPathVars.all_connectors_raid)
         return true;
-    if (request->iop_error == IOP_COMMAND_TIMEOUT && device.DeviceType != PAL_DEV_SES)
+    if (preq->iop_error == IOP_COMMAND_TIMEOUT && device.DeviceType != PAL_DEV_SES)
         return true;
-    return logical_type_of(request) & RT_NO_RETRY_MASK;
+    return logical_type_of(preq) & RT_NO_RETRY_MASK;
 }
 
 // The drive would only say the same again.
-bool answer_is_final(const preq_struct *request, const sense_info &sense, bool sata)
+bool answer_is_final(const preq_struct *preq, const sense_info &sense, bool sata)
 {
-    if (sense_is_deferred(request))
+    if (sense_is_deferred(preq))
         return true;
     if (sata && sense.key == SENSE_HARDWARE_ERROR && sense.asc == ASC_INTERNAL_TARGET_FAILURE &&
         sense.ascq == ASCQ_NONE)
         return true;
 
-    switch (request->cdb[0]) {
+    switch (preq->cdb[0]) {
     case SCSI_TEST_UNIT_READY:
         return sense.key == SENSE_NOT_READY;
     case SCSI_START_STOP_UNIT:
@@ -99,9 +98,9 @@ bool answer_is_final(const preq_struct *request, const sense_info &sense, bool s
                 (sense.ascq == ASCQ_BECOMING_READY || sense.ascq == ASCQ_SPIN_UP_REQUIRED));
     case SCSI_READ_10:
     case SCSI_READ_16:
-        return request->retry_count != INITIAL_RETRIES && sense.key == SENSE_MEDIUM_ERROR && (sense.valid || sata);
+        return preq->retry_count != INITIAL_RETRIES && sense.key == SENSE_MEDIUM_ERROR && (sense.valid || sata);
     case SCSI_INQUIRY:
-        return (request->cdb[1] & INQUIRY_EVPD) && request->cdb[2] == VPD_BLOCK_CHARACTERISTICS &&
+        return (preq->cdb[1] & INQUIRY_EVPD) && preq->cdb[2] == VPD_BLOCK_CHARACTERISTICS &&
                sense.key == SENSE_ILLEGAL_REQUEST;
     default:
         return false;
@@ -110,57 +109,57 @@ bool answer_is_final(const preq_struct *request, const sense_info &sense, bool s
 
 enum class retry { none, counted, free };
 
-retry decide_retry(const preq_struct *request, const sense_info &sense)
+retry decide_retry(const preq_struct *preq, const sense_info &sense)
 {
-    const unsigned drive = request->actual_drive;
+    const unsigned drive = preq->actual_drive;
     const PALDeviceInfo &device = pal_device(drive);
-    if (retry_is_forbidden(request, device))
+    if (retry_is_forbidden(preq, device))
         return retry::none;
 
-    const bool queue_full = has_scsi_status(request, SCSI_STATUS_TASK_SET_FULL);
+    const bool queue_full = has_scsi_status(preq, SCSI_STATUS_TASK_SET_FULL);
     const bool enclosure = device.DeviceType == PAL_DEV_SES;
-    if (enclosure && device.DevPresStatus && device.DevState == 0 && request->retry_count > 1)
+    if (enclosure && device.DevPresStatus && device.DevState == 0 && preq->retry_count > 1)
         return queue_full ? retry::free : retry::counted;
 
-    if (!drive_params[drive].drive_present || answer_is_final(request, sense, device.DeviceType == PAL_DEV_SATA))
+    if (!drive_params[drive].drive_present || answer_is_final(preq, sense, device.DeviceType == PAL_DEV_SATA))
         return retry::none;
 
     // A full queue is no fault while there is something in it.
     if (queue_full && (pdd[drive].pdd_outstanding != 0 || drive_params[drive].accel_io_path_enabled))
         return retry::free;
-    if (request->retry_count == 0)
+    if (preq->retry_count == 0)
         return retry::none;
     return queue_full && enclosure ? retry::free : retry::counted;
 }
 
-bool prepare_retry(preq_struct *request)
+bool prepare_retry(preq_struct *preq)
 {
-    const unsigned drive = request->actual_drive;
+    const unsigned drive = preq->actual_drive;
     if (drive >= MAX_DRIVES)
         return false;
 
     interrupts_off lock;
-    freeze_if_port_asks(request);
+    freeze_if_port_asks(preq);
 
-    const sense_info sense = get_sense_info(request);
+    const sense_info sense = get_sense_info(preq);
     if (erase_kcq_sanitize_in_progress(sense.key, sense.asc, sense.ascq)) {
         if (!is_drive_sanitizing(drive))
             set_drive_sanitizing(drive, SANITIZE_TYPE_RESUMED);
         return false;
     }
 
-    switch (decide_retry(request, sense)) {
+    switch (decide_retry(preq, sense)) {
     case retry::none:
         return false;
     case retry::free:
-        request->driver_status = STATUS_GOOD;
+        preq->driver_status = STATUS_GOOD;
         if (drive < PALMGR.MaxDrivesOnCtlr && !is_device_raid_mode(drive))
             last_hba_wce_status_check_time = 0;
         return true;
     case retry::counted:
-        request->driver_status = STATUS_RECOVERED;
-        update_parent_status(request);
-        request->retry_count--;
+        preq->driver_status = STATUS_RECOVERED;
+        update_parent_status(preq);
+        preq->retry_count--;
         return true;
     }
     return false;
@@ -168,12 +167,12 @@ bool prepare_retry(preq_struct *request)
 
 // ---- The report to the host
 
-bool host_wants_details(const preq_struct *request)
+bool host_wants_details(const preq_struct *preq)
 {
-    const u32 type = request->logical->request_type;
-    if (request->originator_code == ORIG_PASS_THROUGH)
+    const u32 type = preq->logical->request_type;
+    if (preq->originator_code == ORIG_PASS_THROUGH)
         return type & (RT_RAW_ERRORS | RT_PHYSICAL_DEVICE);
-    return request->originator_code != ORIG_INTERNAL_COMMAND && (type & RT_RAW_ERRORS);
+    return preq->originator_code != ORIG_INTERNAL_COMMAND && (type & RT_RAW_ERRORS);
 }
 
 ciss_status command_status_of(u8 iop_error)
@@ -204,25 +203,25 @@ ciss_status command_status_of(u8 iop_error)
 }
 
 // This model restarts with its new firmware before it has answered the command that carried it.
-bool is_flash_without_answer(const preq_struct *request)
+bool is_flash_without_answer(const preq_struct *preq)
 {
     constexpr char model[] = "Maxtor 6H500F0";
-    return request->cdb[0] == SCSI_WRITE_BUFFER && request->actual_drive < MAX_DRIVES &&
-           memcmp(drive_params[request->actual_drive].inquiry_data.product, model, sizeof model - 1) == 0;
+    return preq->cdb[0] == SCSI_WRITE_BUFFER && preq->actual_drive < MAX_DRIVES &&
+           memcmp(drive_params[preq->actual_drive].inquiry_data.product, model, sizeof model - 1) == 0;
 }
 
 void report_scsi_response(const preq_struct *request)
 {
-    logical_request *logical = request->logical;
+    logical_request *lreq = request->logical;
     if (is_flash_without_answer(request)) {
         UART_Print(0, "Flashing Maxtor drive\n");
-        host_set_cmd_status(&logical->host, CMD_SUCCESS);
-        logical->status = STATUS_GOOD;
+        host_set_cmd_status(&lreq->host, CMD_SUCCESS);
+        lreq->status = STATUS_GOOD;
         OS_sleep(FIRMWARE_FLASH_REST_TICKS);
         return;
     }
     if (request->iop_scsi_status != SCSI_STATUS_CHECK_CONDITION) {
-        host_set_scsi_resp_data(&logical->host, request->iop_scsi_status, 0);
+        host_set_scsi_resp_data(&lreq->host, request->iop_scsi_status, 0);
         return;
     }
 
@@ -230,27 +229,27 @@ void report_scsi_response(const preq_struct *request)
     const size_t bytes =
         ata ? ATA_PASS_THROUGH_SENSE_BYTES
             : std::min(sizeof(descriptor_sense) + request->sense.iop_sense_addl_length, sizeof request->sense);
-    if (u8 *staged = host_set_scsi_resp_data(&logical->host, SCSI_STATUS_CHECK_CONDITION, static_cast<u8>(bytes)))
+    if (u8 *staged = host_set_scsi_resp_data(&lreq->host, SCSI_STATUS_CHECK_CONDITION, static_cast<u8>(bytes)))
         memcpy(staged, request->sense.bytes(), std::max(bytes, sizeof(fixed_sense)));
 }
 
-void report_to_host(const preq_struct *request)
+void report_to_host(const preq_struct *preq)
 {
-    host_part *host = &request->logical->host;
+    host_part *host = &preq->logical->host;
     if (!host->parent || host->transport != HOST_TRANSPORT_CISS)
         return;
 
     host_set_scsi_resp_data(host, SCSI_STATUS_GOOD, 0);
-    if (request->iop_error == IOP_GOOD)
+    if (preq->iop_error == IOP_GOOD)
         return;
 
-    const ciss_status status = command_status_of(request->iop_error);
+    const ciss_status status = command_status_of(preq->iop_error);
     const bool has_residual = status == CMD_TARGET_STATUS || status == CMD_DATA_UNDERRUN;
-    host_set_cmd_status(host, status, has_residual ? request->iop_residual : 0);
+    host_set_cmd_status(host, status, has_residual ? preq->iop_residual : 0);
 
     if (status == CMD_TARGET_STATUS || status == CMD_TIMEOUT ||
-        (status == CMD_DATA_UNDERRUN && (request->logical->request_type & RT_RAW_ERRORS)))
-        report_scsi_response(request);
+        (status == CMD_DATA_UNDERRUN && (preq->logical->request_type & RT_RAW_ERRORS)))
+        report_scsi_response(preq);
 }
 
 // Global lock held. Tells whether the drive may have I/O again.
@@ -273,13 +272,13 @@ bool judge_reset_test(preq_struct *test)
 
 }  // namespace
 
-sense_info get_sense_info(const preq_struct *request)
+sense_info get_sense_info(const preq_struct *preq)
 {
-    if (!has_scsi_status(request, SCSI_STATUS_CHECK_CONDITION))
+    if (!has_scsi_status(preq, SCSI_STATUS_CHECK_CONDITION))
         return {.asc = NO_SENSE_CODE, .ascq = NO_SENSE_CODE};
 
-    const u8 *bytes = request->sense.bytes();
-    const u8 format = response_code(request);
+    const u8 *bytes = preq->sense.bytes();
+    const u8 format = response_code(preq);
     if (format == SENSE_DESCRIPTOR_CURRENT || format == SENSE_DESCRIPTOR_DEFERRED) {
         const auto &sense = *reinterpret_cast<const descriptor_sense *>(bytes);
         const bool valid = bytes[DESCRIPTOR_VALID_BYTE] & SENSE_INFORMATION_VALID;
@@ -293,49 +292,49 @@ sense_info get_sense_info(const preq_struct *request)
             valid ? sense.information.get() : 0};
 }
 
-bool sense_is_deferred(const preq_struct *request)
+bool sense_is_deferred(const preq_struct *preq)
 {
-    const u8 format = response_code(request);
-    return has_scsi_status(request, SCSI_STATUS_CHECK_CONDITION) &&
+    const u8 format = response_code(preq);
+    return has_scsi_status(preq, SCSI_STATUS_CHECK_CONDITION) &&
            (format == SENSE_FIXED_DEFERRED || format == SENSE_DESCRIPTOR_DEFERRED);
 }
 
-bool drive_request_retry(preq_struct *request)
+bool drive_request_retry(preq_struct *preq)
 {
-    if (!prepare_retry(request))
+    if (!prepare_retry(preq))
         return false;
-    queue_elevator_request(request, true);
+    queue_elevator_request(preq, true);
     return true;
 }
 
-void update_parent_status(const preq_struct *request)
+void update_parent_status(const preq_struct *preq)
 {
-    if (!request->logical)
+    if (!preq->logical)
         return;
 
     interrupts_off lock;
-    shared<u8> &status = request->logical->status;
-    if ((status |= request->driver_status) & STATUS_FAILED)
+    shared<u8> &status = preq->logical->status;
+    if ((status |= preq->driver_status) & STATUS_FAILED)
         status &= ~STATUS_RECOVERED;
 }
 
-void complete_task_process_error(preq_struct *request)
+void complete_task_process_error(preq_struct *preq)
 {
-    update_parent_status(request);
-    if (host_wants_details(request))
-        report_to_host(request);
+    update_parent_status(preq);
+    if (host_wants_details(preq))
+        report_to_host(preq);
     if (VXEER_enabled)
-        Update_VXEER_ErrorInfo(request, request->logical);
+        Update_VXEER_ErrorInfo(preq, preq->logical);
 }
 
-void reset_recovery_request_complete(preq_struct *request)
+void reset_recovery_request_complete(preq_struct *preq)
 {
-    const unsigned drive = request->actual_drive;
+    const unsigned drive = preq->actual_drive;
     {
         interrupts_off lock;
         pdd[drive].reset_check_pending = false;
         check_reset_recovery_complete();
-        if (!judge_reset_test(request))
+        if (!judge_reset_test(preq))
             return;
     }
     restart_device(drive);

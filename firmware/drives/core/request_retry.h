@@ -15,21 +15,21 @@ struct sense_info {
 };
 
 // Reads fixed and descriptor format alike. Without a CHECK CONDITION: key 0 and NO_SENSE_CODE twice.
-sense_info get_sense_info(const preq_struct *request);
+sense_info get_sense_info(const preq_struct *preq);
 
 // The sense data tells of an earlier command.
-bool sense_is_deferred(const preq_struct *request);
+bool sense_is_deferred(const preq_struct *preq);
 
 // Any context. True when the request has been queued for its drive again.
-bool drive_request_retry(preq_struct *request);
+bool drive_request_retry(preq_struct *preq);
 
 // ORs the request's driver_status into its logical request's status.
-void update_parent_status(const preq_struct *request);
+void update_parent_status(const preq_struct *preq);
 
 // Complete task. Records the error in the logical request and, for a pass-through, in the host's command.
-void complete_task_process_error(preq_struct *request);
+void complete_task_process_error(preq_struct *preq);
 
 // A drive has answered, or not, the command that follows a bus reset: restarts it or fails it.
-void reset_recovery_request_complete(preq_struct *request);
+void reset_recovery_request_complete(preq_struct *preq);
 
 }  // namespace tarvo

@@ -22,15 +22,15 @@ namespace {
 // In a request with XFER_STAGING_COPY: the part of the staging buffer that the host has asked for.
 constexpr unsigned STAGED_HOST_ELEMENT = 2;
 
-void release_stripe_hold(const preq_struct *request)
+void release_stripe_hold(const preq_struct *preq)
 {
-    unlock_stripe(request->logical->unit, request->stripe_lock_id);
+    unlock_stripe(preq->logical->unit, preq->stripe_lock_id);
 }
 
-void mark_not_sent(preq_struct *request)
+void mark_not_sent(preq_struct *preq)
 {
-    request->driver_status = STATUS_FAILED;
-    request->iop_error = IOP_NOT_SENT;
+    preq->driver_status = STATUS_FAILED;
+    preq->iop_error = IOP_NOT_SENT;
 }
 
 struct chain {
@@ -47,10 +47,10 @@ struct chain {
     }
 };
 
-bool is_plain_write(const preq_struct *request)
+bool is_plain_write(const preq_struct *preq)
 {
-    const u8 operation = request->operation_type;
-    return is_write_command(request) && operation != HOST_BUFFER_OPERATION && operation != ZERO_CHECK_OPERATION &&
+    const u8 operation = preq->operation_type;
+    return is_write_command(preq) && operation != HOST_BUFFER_OPERATION && operation != ZERO_CHECK_OPERATION &&
            operation != ZERO_CHECK_OPERATION_FIND_MM;
 }
 
@@ -94,27 +94,27 @@ void recheck_sequence_on_dma_completion(preq_struct *member)
 
 // A request can't be given up while a move still uses its buffer. Its sequence is then left to fail when the move
 // ends, with `member` as the one that it waits for.
-bool fail_after_moves(preq_struct *request, preq_struct *member)
+bool fail_after_moves(preq_struct *preq, preq_struct *member)
 {
     interrupts_off lock;
-    if (request->wcxc_transfer_status.sequence_count == 0)
+    if (preq->wcxc_transfer_status.sequence_count == 0)
         return false;
 
-    member->sequence = request;
-    request->sequence_count = 1;
-    request->driver_status = STATUS_FAILED;
+    member->sequence = preq;
+    preq->sequence_count = 1;
+    preq->driver_status = STATUS_FAILED;
     SetDMACallback_Physical(recheck_sequence_on_dma_completion, member, DMA_CALL_WITH_REQUEST | DMA_RECORD_OF_SEQUENCE);
     return true;
 }
 
 bool fail_chain(preq_struct *head, preq_struct *member)
 {
-    for (preq_struct *request = head, *next; request; request = next) {
-        if (fail_after_moves(request, member))
+    for (preq_struct *preq = head, *next; preq; preq = next) {
+        if (fail_after_moves(preq, member))
             return false;
-        next = request->next_request;
-        mark_not_sent(request);
-        to_completion_task(request);
+        next = preq->next_request;
+        mark_not_sent(preq);
+        to_completion_task(preq);
     }
     return true;
 }
@@ -154,12 +154,12 @@ bool continue_sequence(preq_struct *head, preq_struct *last_member)
     return true;
 }
 
-void start_xor_moves(preq_struct *request)
+void start_xor_moves(preq_struct *preq)
 {
-    dma_status *record = &request->wcxc_transfer_status;
-    const transfer_description &transfer = request->physical_transfer;
+    dma_status *record = &preq->wcxc_transfer_status;
+    const transfer_description &transfer = preq->physical_transfer;
     const sg_element *sg = transfer.sg;
-    const unsigned targets = request->xor_multiply_count;
+    const unsigned targets = preq->xor_multiply_count;
 
     record->status = 0;
     record->sequence_count = div_round_up(targets, 2);
@@ -169,57 +169,57 @@ void start_xor_moves(preq_struct *request)
     if (targets % 2 != 0)
         DMA_SimpleMove(record->sequence_num | DMA_XOR, sg[0].address, sg[targets].address, sg[0].length, record);
 
-    if (is_read_command(request) && (transfer.flags & XFER_STAGING_COPY)) {
+    if (is_read_command(preq) && (transfer.flags & XFER_STAGING_COPY)) {
         record->sequence_num = 0;
-        MEM_SGHostCopy(request->logical, bytes_at(sg[STAGED_HOST_ELEMENT].address), sg[STAGED_HOST_ELEMENT].length,
+        MEM_SGHostCopy(preq->logical, bytes_at(sg[STAGED_HOST_ELEMENT].address), sg[STAGED_HOST_ELEMENT].length,
                        transfer.sg_offset, SGCOPY_TO_HOST | SGCOPY_ASYNC, record);
     }
 }
 
 }  // namespace
 
-bool check_for_sequence(preq_struct *request)
+bool check_for_sequence(preq_struct *preq)
 {
-    preq_struct *head = request->sequence;
-    if (head == request) {
-        release_stripe_hold(request);
+    preq_struct *head = preq->sequence;
+    if (head == preq) {
+        release_stripe_hold(preq);
         return true;
     }
 
-    pass_outcome_to_head(request, head);
-    return --head->sequence_count != 0 || continue_sequence(head, request);
+    pass_outcome_to_head(preq, head);
+    return --head->sequence_count != 0 || continue_sequence(head, preq);
 }
 
-bool send_dma_xor_sequence(preq_struct *request)
+bool send_dma_xor_sequence(preq_struct *preq)
 {
-    if (request->xor_multiply_count != XOR_MOVES_STARTED && !status_failed(request->driver_status)) {
-        start_xor_moves(request);
+    if (preq->xor_multiply_count != XOR_MOVES_STARTED && !status_failed(preq->driver_status)) {
+        start_xor_moves(preq);
 
         interrupts_off lock;
-        if (request->wcxc_transfer_status.sequence_count != 0) {
-            request->xor_multiply_count = XOR_MOVES_STARTED;
-            SetDMACallback_Physical(to_completion_task, request);
+        if (preq->wcxc_transfer_status.sequence_count != 0) {
+            preq->xor_multiply_count = XOR_MOVES_STARTED;
+            SetDMACallback_Physical(to_completion_task, preq);
             return true;
         }
     }
 
-    if (xrram_desc *staging = std::exchange(request->physical_transfer.datum_staging_buffer_index, nullptr))
+    if (xrram_desc *staging = std::exchange(preq->physical_transfer.datum_staging_buffer_index, nullptr))
         XRRAM_Free(staging);
     return false;
 }
 
-bool send_dma_rxor_sequence(preq_struct *request)
+bool send_dma_rxor_sequence(preq_struct *preq)
 {
-    if (!is_read_command(request))
+    if (!is_read_command(preq))
         return false;
-    if (std::exchange(request->xor_read, 0) != 1 || !status_succeeded(request->driver_status))
+    if (std::exchange(preq->xor_read, 0) != 1 || !status_succeeded(preq->driver_status))
         return false;
 
-    dma_status *record = &request->wcxc_transfer_status;
-    const transfer_description &transfer = request->physical_transfer;
+    dma_status *record = &preq->wcxc_transfer_status;
+    const transfer_description &transfer = preq->physical_transfer;
     record->sequence_count = 1;
-    SetDMACallback_Physical(to_completion_task, request);
-    DMA_SimpleMove(record->sequence_num | DMA_XOR, transfer.sg[0].address, request->parity_buffer_address,
+    SetDMACallback_Physical(to_completion_task, preq);
+    DMA_SimpleMove(record->sequence_num | DMA_XOR, transfer.sg[0].address, preq->parity_buffer_address,
                    transfer.bytes_to_transfer, record);
     return true;
 }

@@ -87,9 +87,9 @@ bool cut_share(host_cursor host, u32 bytes, u32 first_strip_blocks, u32 strip_bl
 // Calls move(cursor, position, length) for each stretch of a range that lies in one element and that the host cares
 // about. The position counts from the start of the range.
 template <typename Move>
-void for_each_piece(const logical_request *request, u32 offset, u32 bytes, Move move)
+void for_each_piece(const logical_request *lreq, u32 offset, u32 bytes, Move move)
 {
-    host_cursor host(request, offset);
+    host_cursor host(lreq, offset);
     for (u32 position = 0; position < bytes && !host.at_end();) {
         const u32 length = std::min(host.rest_of_element(), bytes - position);
         if (!host.in_bit_bucket())
@@ -100,11 +100,11 @@ void for_each_piece(const logical_request *request, u32 offset, u32 bytes, Move 
 }
 
 // Where the processor finds the cursor's byte of a host command's buffer. Null when that is no known memory.
-u8 *map_host_buffer(const logical_request *request, const host_cursor &host)
+u8 *map_host_buffer(const logical_request *lreq, const host_cursor &host)
 {
-    const listbuff *command = request->host.parent;
+    const listbuff *command = lreq->host.parent;
     void *element = command == ps.obel_cmd_parent
-                        ? OS_phys_to_virt(request->sg[host.element()].address)
+                        ? OS_phys_to_virt(lreq->sg[host.element()].address)
                         : OS_GetCissBufferVirtAddr(command->command->Tag, CISS_BUFFER_DATA, host.element());
     return element ? static_cast<u8 *>(element) + host.offset_in_element() : nullptr;
 }
@@ -136,11 +136,11 @@ u16 run_move(u8 flags, dma_status *record, Move move)
     return own.status;
 }
 
-u16 copy_by_engine(const logical_request *request, u64 host, u64 local, u32 length, u8 flags, dma_status *record)
+u16 copy_by_engine(const logical_request *lreq, u64 host, u64 local, u32 length, u8 flags, dma_status *record)
 {
     const bool to_host = flags & SGCOPY_TO_HOST;
     u32 transfer_flags = flags & SGCOPY_XOR ? DMA_XOR : 0;
-    if (request->request_type & (RT_CACHE_ADDRESSES | RT_CACHE_FILL))
+    if (lreq->request_type & (RT_CACHE_ADDRESSES | RT_CACHE_FILL))
         transfer_flags |= to_host ? HAL_DMAXOR_XFER_TO_PCI_WC : HAL_DMAXOR_XFER_FROM_PCI_WC;
 
     return run_move(flags, record, [&](u32 channel, dma_status *counted_in) {
@@ -164,34 +164,34 @@ void check_for_bit_bucket_writes()
     UART_Print(0, "Host has submitted Bit-Bucket write requests!\n");
 }
 
-u32 sg_total_bytes(const logical_request *request)
+u32 sg_total_bytes(const logical_request *lreq)
 {
     u32 bytes = 0;
-    for (u32 i = 0; i < request->sg_count; i++)
-        bytes += request->sg[i].length;
+    for (u32 i = 0; i < lreq->sg_count; i++)
+        bytes += lreq->sg[i].length;
     return bytes;
 }
 
-u32 count_sg(const logical_request *request, u32 offset, u32 bytes, u32 first_strip_blocks, u32 strip_blocks,
+u32 count_sg(const logical_request *lreq, u32 offset, u32 bytes, u32 first_strip_blocks, u32 strip_blocks,
              u32 skip_bytes)
 {
     u32 count = 0;
-    cut_share({request, offset}, bytes, first_strip_blocks, strip_blocks, skip_bytes,
+    cut_share({lreq, offset}, bytes, first_strip_blocks, strip_blocks, skip_bytes,
               [&](const host_cursor &, u32) { count++; });
     return count;
 }
 
-void build_sg(preq_struct *request, u32 first_strip_blocks, u32 strip_blocks, u32 skip_bytes)
+void build_sg(preq_struct *preq, u32 first_strip_blocks, u32 strip_blocks, u32 skip_bytes)
 {
-    transfer_description &transfer = request->physical_transfer;
+    transfer_description &transfer = preq->physical_transfer;
     u32 count = 0;
 
     const auto append = [&](const host_cursor &host, u32 length) {
         if (count == INLINE_SG_ELEMENTS) {
             if (transfer.sg_ptr || transfer.PAL_sg_ptr)
                 LOCKUP(LU_SG_BAD_ELEMENT, 0, nullptr);
-            alloc_physical_sg(request, count_sg(request->logical, transfer.sg_offset, transfer.bytes_to_transfer,
-                                                first_strip_blocks, strip_blocks, skip_bytes));
+            alloc_physical_sg(preq, count_sg(preq->logical, transfer.sg_offset, transfer.bytes_to_transfer,
+                                             first_strip_blocks, strip_blocks, skip_bytes));
         }
         if (host.in_bit_bucket() && count < INLINE_SG_ELEMENTS)
             transfer.host_sg_flags &= ~(u64{1} << count);
@@ -200,38 +200,38 @@ void build_sg(preq_struct *request, u32 first_strip_blocks, u32 strip_blocks, u3
         transfer.element(count++) = {host.in_bit_bucket() ? address_of(bit_bucket) : host.address(), length, 0};
     };
 
-    const bool whole = cut_share({request->logical, transfer.sg_offset}, transfer.bytes_to_transfer, first_strip_blocks,
+    const bool whole = cut_share({preq->logical, transfer.sg_offset}, transfer.bytes_to_transfer, first_strip_blocks,
                                  strip_blocks, skip_bytes, append);
     transfer.sg_count = count;
     if (!whole) {
-        print_physical("build_sg", request);
+        print_physical("build_sg", preq);
         LOCKUP(LU_SG_BAD_ELEMENT, 0, nullptr);
     }
 }
 
-u16 MEM_SGHostCopy(logical_request *request, const void *buffer, u32 bytes, u32 offset, u8 flags, dma_status *record)
+u16 MEM_SGHostCopy(logical_request *lreq, const void *buffer, u32 bytes, u32 offset, u8 flags, dma_status *record)
 {
     u8 *local = static_cast<u8 *>(const_cast<void *>(buffer));
     u16 status = 0;
 
-    for_each_piece(request, offset, bytes, [&](const host_cursor &host, u32 position, u32 length) {
-        if (request->request_type & RT_HOST_ADDRESSES) {
-            if (u8 *mapped = map_host_buffer(request, host))
+    for_each_piece(lreq, offset, bytes, [&](const host_cursor &host, u32 position, u32 length) {
+        if (lreq->request_type & RT_HOST_ADDRESSES) {
+            if (u8 *mapped = map_host_buffer(lreq, host))
                 copy_directed(mapped, local + position, length, flags);
         } else if (flags & SGCOPY_DIRECT) {
             copy_directed(bytes_at(host.address()), local + position, length, flags);
         } else {
-            status |= copy_by_engine(request, host.address(), address_of(local + position), length, flags, record);
+            status |= copy_by_engine(lreq, host.address(), address_of(local + position), length, flags, record);
         }
     });
     return status;
 }
 
-u16 MEM_SGHostMulticast(logical_request *request, void *first, void *second, u32 bytes, u32 offset, bool xor_second,
+u16 MEM_SGHostMulticast(logical_request *lreq, void *first, void *second, u32 bytes, u32 offset, bool xor_second,
                         u8 flags, dma_status *record)
 {
     u16 status = 0;
-    for_each_piece(request, offset, bytes, [&](const host_cursor &host, u32 position, u32 length) {
+    for_each_piece(lreq, offset, bytes, [&](const host_cursor &host, u32 position, u32 length) {
         status |= run_move(flags, record, [&](u32 channel, dma_status *counted_in) {
             DMA_MulticastMove(channel | (xor_second ? DMA_XOR : 0), host.address(), address_of(first) + position,
                               address_of(second) + position, length, counted_in);
@@ -240,12 +240,12 @@ u16 MEM_SGHostMulticast(logical_request *request, void *first, void *second, u32
     return status;
 }
 
-void copy_host_strips(const logical_request *request, u32 offset, u32 strip_bytes, std::span<u8 *const> buffers,
+void copy_host_strips(const logical_request *lreq, u32 offset, u32 strip_bytes, std::span<u8 *const> buffers,
                       u8 *parity)
 {
     host_cursor hosts[MAX_DRIVES];
     for (u32 i = 0; i < buffers.size(); i++)
-        hosts[i] = {request, offset + i * strip_bytes};
+        hosts[i] = {lreq, offset + i * strip_bytes};
 
     // Each round goes on until one of the strips comes to the end of an element.
     for (u32 done = 0, length; done < strip_bytes; done += length) {
@@ -257,7 +257,7 @@ void copy_host_strips(const logical_request *request, u32 offset, u32 strip_byte
                 length = std::min(length, host.rest_of_element());
 
             // Where the host gives no data a buffer keeps what it has, and that goes into the parity.
-            const u8 *source = host.at_end() || host.in_bit_bucket() ? nullptr : map_host_buffer(request, host);
+            const u8 *source = host.at_end() || host.in_bit_bucket() ? nullptr : map_host_buffer(lreq, host);
             strips[i] = {buffers[i] + done, source ? source : buffers[i] + done};
         }
 
@@ -282,10 +282,10 @@ bool sg_copy_subset(logical_request *to, const logical_request *from, u32 offset
     return allocated;
 }
 
-bool any_sg_element_misaligned(const logical_request *request)
+bool any_sg_element_misaligned(const logical_request *lreq)
 {
-    for (u32 i = 0; i + 1 < request->sg_count; i++)
-        if (request->sg[i].length % BLOCK_BYTES != 0)
+    for (u32 i = 0; i + 1 < lreq->sg_count; i++)
+        if (lreq->sg[i].length % BLOCK_BYTES != 0)
             return true;
     return false;
 }

@@ -358,18 +358,18 @@ void unlock_stripe(u8 unit, u16 lock_id)
     }
 }
 
-void prioritize_cache_physicals(const logical_request *request)
+void prioritize_cache_physicals(const logical_request *lreq)
 {
     // A flush of a redundant volume locks more than its own blocks.
-    const logical_data *ld = request->volume;
+    const logical_data *ld = lreq->volume;
     const bool by_rows = ld->fault_tolerance_mode != FT_RAID0 && ld->blocks_per_row != 0;
     const u64 grain = by_rows ? ld->blocks_per_row : CACHE_LINE_BLOCKS;
-    const u64 first = request->block - request->block % grain;
-    const u64 end = round_up(request->block + request->block_count, grain);
-    prioritize_area(request->unit, first, end);
+    const u64 first = lreq->block - lreq->block % grain;
+    const u64 end = round_up(lreq->block + lreq->block_count, grain);
+    prioritize_area(lreq->unit, first, end);
 
     spin_guard guard(ST_Lock);
-    for (const preq_struct *waiter = ldd[request->unit].stripe_wait_head; waiter; waiter = waiter->next_stripe) {
+    for (const preq_struct *waiter = ldd[lreq->unit].stripe_wait_head; waiter; waiter = waiter->next_stripe) {
         if (!overlap({waiter->logical->block, waiter->logical->block_count}, {first, end - first}))
             continue;
         waiter->logical->request_type |= RT_PRIORITIZED;

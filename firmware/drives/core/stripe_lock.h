@@ -59,6 +59,6 @@ const logical_request *stripe_lock_owner(const preq_struct *preq);
 void unlock_stripe(u8 unit, u16 lock_id);
 
 // Hurries the cache flushes that stand between this request and the drives.
-void prioritize_cache_physicals(const logical_request *request);
+void prioritize_cache_physicals(const logical_request *lreq);
 
 }  // namespace tarvo

@@ -49,27 +49,27 @@ bool abort_needed;  // only the Heartbeat task uses it
 // ---- The list, under preq_timeout_Lock
 
 // Searches from the tail, because the newest request nearly always expires last.
-void insert(preq_struct *request, u32 seconds, physical_routine handler)
+void insert(preq_struct *preq, u32 seconds, physical_routine handler)
 {
-    request->timeout_expiry = one_sec_tick + seconds;
-    request->timeout_handler = handler;
+    preq->timeout_expiry = one_sec_tick + seconds;
+    preq->timeout_handler = handler;
 
     preq_struct *before = IoPathVars.outstanding_physicals_tail;
-    while (before && before->timeout_expiry > request->timeout_expiry)
+    while (before && before->timeout_expiry > preq->timeout_expiry)
         before = before->prev_outst;
 
     preq_struct *&link = before ? before->next_outst : IoPathVars.outstanding_physicals;
     preq_struct *after = link;
-    request->prev_outst = before;
-    request->next_outst = after;
-    link = request;
-    (after ? after->prev_outst : IoPathVars.outstanding_physicals_tail) = request;
+    preq->prev_outst = before;
+    preq->next_outst = after;
+    link = preq;
+    (after ? after->prev_outst : IoPathVars.outstanding_physicals_tail) = preq;
 }
 
-void unlink(preq_struct *request)
+void unlink(preq_struct *preq)
 {
-    preq_struct *before = request->prev_outst;
-    preq_struct *after = request->next_outst;
+    preq_struct *before = preq->prev_outst;
+    preq_struct *after = preq->next_outst;
     (before ? before->next_outst : IoPathVars.outstanding_physicals) = after;
     (after ? after->prev_outst : IoPathVars.outstanding_physicals_tail) = before;
 }
@@ -78,17 +78,17 @@ void unlink(preq_struct *request)
 preq_struct *first_expired()
 {
     spin_guard guard(preq_timeout_Lock);
-    preq_struct *request = IoPathVars.outstanding_physicals;
-    return request && request->timeout_expiry <= one_sec_tick ? request : nullptr;
+    preq_struct *preq = IoPathVars.outstanding_physicals;
+    return preq && preq->timeout_expiry <= one_sec_tick ? preq : nullptr;
 }
 
 preq_struct *first_to_abort()
 {
     spin_guard guard(preq_timeout_Lock);
-    preq_struct *request = IoPathVars.outstanding_physicals;
-    while (request && !(request->abort_on_timeout & PREQ_ABORT_WANTED))
-        request = request->next_outst;
-    return request;
+    preq_struct *preq = IoPathVars.outstanding_physicals;
+    while (preq && !(preq->abort_on_timeout & PREQ_ABORT_WANTED))
+        preq = preq->next_outst;
+    return preq;
 }
 
 // ---- The stages
@@ -97,43 +97,41 @@ struct timeout_line {
     char text[224];
 };
 
-timeout_line describe(const preq_struct *request)
+timeout_line describe(const preq_struct *preq)
 {
-    const PALDeviceInfo &device = pal_device(request->actual_drive);
-    const u8 *cdb = request->cdb;
-    const u64 block = request->cdb_length == SCSI_MAX_CDB_BYTES ? load_be64(cdb + 2) : load_be32(cdb + 2);
-    const u32 age = HAL_API_Timer_ReadLPTimer() - request->start_time;
+    const PALDeviceInfo &device = pal_device(preq->actual_drive);
+    const u8 *cdb = preq->cdb;
+    const u64 block = preq->cdb_length == SCSI_MAX_CDB_BYTES ? load_be64(cdb + 2) : load_be32(cdb + 2);
+    const u32 age = HAL_API_Timer_ReadLPTimer() - preq->start_time;
 
     timeout_line line;
     snprintf(line.text, sizeof line.text,
              "Timeout PR=0x%08lx D%03u DevType=%u DevState=0x%X request_type=0x%X parent_request_type=0x%X Op=0x%02X "
              "LBA=0x%lX cmds=%u retry=%u reset=%u age=%u.%05u s,tttmo=%u s",
-             address_of(request), request->actual_drive, device.DeviceType.get(), device.DevState.get(),
-             request->request_type, logical_type_of(request), cdb[0], block,
-             pdd[request->actual_drive].pdd_outstanding.get(), request->retry_count, request->reset_count,
-             age / LP_TIMER_PER_SECOND, age % LP_TIMER_PER_SECOND, request->timeout_expiry);
+             address_of(preq), preq->actual_drive, device.DeviceType.get(), device.DevState.get(), preq->request_type,
+             logical_type_of(preq), cdb[0], block, pdd[preq->actual_drive].pdd_outstanding.get(), preq->retry_count,
+             preq->reset_count, age / LP_TIMER_PER_SECOND, age % LP_TIMER_PER_SECOND, preq->timeout_expiry);
     return line;
 }
 
 // A SATA drive can't abort one command, and on a busy disk an abort would only hide what is wrong with it.
-bool worth_aborting(const preq_struct *request)
+bool worth_aborting(const preq_struct *preq)
 {
-    const unsigned drive = request->actual_drive;
+    const unsigned drive = preq->actual_drive;
     const PALDeviceInfo &device = pal_device(drive);
-    if (device.DevState != 0 || request->reset_count != 0 || bus_reset_delay_counter[request->bus_id] != 0)
+    if (device.DevState != 0 || preq->reset_count != 0 || bus_reset_delay_counter[preq->bus_id] != 0)
         return false;
 
     const bool alone = pdd[drive].pdd_outstanding <= 1;
     const bool not_a_disk = drive_params[drive].non_disk_device_present;
-    const bool first_try =
-        request->originator_code == ORIG_PASS_THROUGH || request->retry_count == FIRST_TRY_RETRY_COUNT;
+    const bool first_try = preq->originator_code == ORIG_PASS_THROUGH || preq->retry_count == FIRST_TRY_RETRY_COUNT;
     switch (device.DeviceType) {
     case PAL_DEV_SAS:
         return (not_a_disk || alone) && first_try;
     case PAL_DEV_CNTRL:
         return not_a_disk && first_try;
     case PAL_DEV_SES:
-        return alone && request->retry_count != 0;
+        return alone && preq->retry_count != 0;
     default:
         return false;
     }
@@ -147,18 +145,18 @@ struct escalation {
     shared<u8> &gentle_needed;
 };
 
-void escalate(preq_struct *request, const escalation &step)
+void escalate(preq_struct *preq, const escalation &step)
 {
-    PALDeviceInfo &device = pal_device(request->actual_drive);
+    PALDeviceInfo &device = pal_device(preq->actual_drive);
     if (device.DeviceType == PAL_DEV_SES || device.DeviceType == PAL_DEV_CNTRL || !(device.Flags & DEV_FLAG_TARGET) ||
         device.DevState != 0)
         return;
 
-    const bool exposed = drive_is_exposed_to_host(request->actual_drive);
-    print_timeout(request, exposed ? step.gentle_text : step.reset_text);
-    handle_link_fault(request, LINK_FAULT_RESET);
+    const bool exposed = drive_is_exposed_to_host(preq->actual_drive);
+    print_timeout(preq, exposed ? step.gentle_text : step.reset_text);
+    handle_link_fault(preq, LINK_FAULT_RESET);
 
-    device.path_under_reset = request->path;
+    device.path_under_reset = preq->path;
     if (exposed) {
         device.ExtdDevState |= step.gentle_request;
         step.gentle_needed = 1;
@@ -168,33 +166,33 @@ void escalate(preq_struct *request, const escalation &step)
     }
 }
 
-void timeout_handler_stage5_lockup(preq_struct *request)
+void timeout_handler_stage5_lockup(preq_struct *preq)
 {
-    print_timeout(request, "LOCKUP");
-    reschedule_timeout_callback(request, NO_TIMEOUT_SECONDS, timeout_handler_stage5_lockup);
+    print_timeout(preq, "LOCKUP");
+    reschedule_timeout_callback(preq, NO_TIMEOUT_SECONDS, timeout_handler_stage5_lockup);
     LOCKUP(LU_SMGR_RESET_TARGET_ERROR, 0, nullptr);
 }
 
-void timeout_handler_stage3_reset(preq_struct *request)
+void timeout_handler_stage3_reset(preq_struct *preq)
 {
-    reschedule_timeout_callback(request, SECOND_RESET_SECONDS, timeout_handler_stage5_lockup);
-    escalate(request, {"RE-RESET DEVICE", "IT NEXUS RESET DEVICE", DEV_NEXUS_RESET_WANTED, it_nexus_reset_needed});
+    reschedule_timeout_callback(preq, SECOND_RESET_SECONDS, timeout_handler_stage5_lockup);
+    escalate(preq, {"RE-RESET DEVICE", "IT NEXUS RESET DEVICE", DEV_NEXUS_RESET_WANTED, it_nexus_reset_needed});
 }
 
-void timeout_handler_stage2_reset(preq_struct *request)
+void timeout_handler_stage2_reset(preq_struct *preq)
 {
-    reschedule_timeout_callback(request, FIRST_RESET_SECONDS, timeout_handler_stage3_reset);
-    escalate(request, {"RESET DEVICE", "ABORT TASK SET", DEV_ABORT_TASK_SET_WANTED, abort_task_set_needed});
+    reschedule_timeout_callback(preq, FIRST_RESET_SECONDS, timeout_handler_stage3_reset);
+    escalate(preq, {"RESET DEVICE", "ABORT TASK SET", DEV_ABORT_TASK_SET_WANTED, abort_task_set_needed});
 }
 
 void run_expired_handlers()
 {
-    while (preq_struct *request = first_expired()) {
-        const PALDeviceInfo &device = pal_device(request->actual_drive);
+    while (preq_struct *preq = first_expired()) {
+        const PALDeviceInfo &device = pal_device(preq->actual_drive);
         if (device.DeviceType == PAL_DEV_CNTRL && (device.DevState & DEV_RESETTING))
-            reschedule_timeout_callback(request, 1, request->timeout_handler);
+            reschedule_timeout_callback(preq, 1, preq->timeout_handler);
         else
-            request->timeout_handler(request);
+            preq->timeout_handler(preq);
     }
 }
 
@@ -202,16 +200,16 @@ void run_expired_handlers()
 
 void abort_marked_requests()
 {
-    while (preq_struct *request = first_to_abort()) {
-        request->abort_on_timeout &= ~PREQ_ABORT_WANTED;
-        pal_phy_req &port_part = request->PALPhyReq;
+    while (preq_struct *preq = first_to_abort()) {
+        preq->abort_on_timeout &= ~PREQ_ABORT_WANTED;
+        pal_phy_req &port_part = preq->PALPhyReq;
         const u32 index = PAL_API_DevHandleToIndex(port_part.Handle, port_part.PALRootPtr->RootIndex);
         if (pal_device(index).DevState & DEV_RESET_WANTED)
             continue;
 
         // An abort that succeeds may have completed the request when it returns.
-        const timeout_line line = describe(request);
-        const u32 result = PAL_API_AbortTask(index, PAL_ACTIVE_PATH, request->scsi_lun, &port_part);
+        const timeout_line line = describe(preq);
+        const u32 result = PAL_API_AbortTask(index, PAL_ACTIVE_PATH, preq->scsi_lun, &port_part);
         sob_alert("%s: %s\n", line.text, result == PAL_SUCCESS ? "ABORT SUCCEEDED" : "ABORT FAILED");
     }
 }
@@ -292,41 +290,41 @@ void watch_resets()
 
 }  // namespace
 
-void set_timeout_callback(preq_struct *request, u32 seconds, physical_routine handler)
+void set_timeout_callback(preq_struct *preq, u32 seconds, physical_routine handler)
 {
     spin_guard guard(preq_timeout_Lock);
-    insert(request, seconds, handler);
+    insert(preq, seconds, handler);
 }
 
-void cancel_timeout_callback(preq_struct *request)
+void cancel_timeout_callback(preq_struct *preq)
 {
     assert_interrupts_off();
     spin_guard guard(preq_timeout_Lock);
-    unlink(request);
+    unlink(preq);
 }
 
-void reschedule_timeout_callback(preq_struct *request, u32 seconds, physical_routine handler)
+void reschedule_timeout_callback(preq_struct *preq, u32 seconds, physical_routine handler)
 {
     assert_interrupts_off();
     spin_guard guard(preq_timeout_Lock);
-    unlink(request);
-    insert(request, seconds, handler);
+    unlink(preq);
+    insert(preq, seconds, handler);
 }
 
-void timeout_handler_stage1_abort(preq_struct *request)
+void timeout_handler_stage1_abort(preq_struct *preq)
 {
-    reschedule_timeout_callback(request, ABORT_SECONDS, timeout_handler_stage2_reset);
-    request->abort_on_timeout = PREQ_TIMED_OUT;
-    if (worth_aborting(request) && handle_link_fault(request, LINK_FAULT_ABORT) == 0) {
-        print_timeout(request, "ABORT COMMAND");
-        request->abort_on_timeout |= PREQ_ABORT_WANTED;
+    reschedule_timeout_callback(preq, ABORT_SECONDS, timeout_handler_stage2_reset);
+    preq->abort_on_timeout = PREQ_TIMED_OUT;
+    if (worth_aborting(preq) && handle_link_fault(preq, LINK_FAULT_ABORT) == 0) {
+        print_timeout(preq, "ABORT COMMAND");
+        preq->abort_on_timeout |= PREQ_ABORT_WANTED;
         abort_needed = true;
     }
 }
 
-void print_timeout(const preq_struct *request, const char *action)
+void print_timeout(const preq_struct *preq, const char *action)
 {
-    sob_alert("%s: %s\n", describe(request).text, action);
+    sob_alert("%s: %s\n", describe(preq).text, action);
 }
 
 void process_timeouts()

@@ -16,16 +16,16 @@ extern shared<u8> it_nexus_reset_needed;
 extern shared<u8> reset_drive;
 
 // Any context. Puts the request on the list; the heartbeat calls the handler when the seconds have passed.
-void set_timeout_callback(preq_struct *request, u32 seconds, physical_routine handler);
+void set_timeout_callback(preq_struct *preq, u32 seconds, physical_routine handler);
 
 // Global lock held. The request is on the list.
-void cancel_timeout_callback(preq_struct *request);
-void reschedule_timeout_callback(preq_struct *request, u32 seconds, physical_routine handler);
+void cancel_timeout_callback(preq_struct *preq);
+void reschedule_timeout_callback(preq_struct *preq, u32 seconds, physical_routine handler);
 
 // The handler that every drive request starts with. Resets follow after 3 and 10 seconds, a lock-up after 28.
-void timeout_handler_stage1_abort(preq_struct *request);
+void timeout_handler_stage1_abort(preq_struct *preq);
 
-void print_timeout(const preq_struct *request, const char *action);
+void print_timeout(const preq_struct *preq, const char *action);
 
 // Heartbeat task, global lock held. Runs the handlers that are due, then the aborts and resets they have asked for.
 void process_timeouts();

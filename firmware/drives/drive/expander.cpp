@@ -224,7 +224,7 @@ expander_phy attachment_of(unsigned device)
 
 u8 smp_exchange(const drive_commands &commands, smp_request request, bool long_form, void *response, u32 response_bytes)
 {
-    preq_struct *physical = commands.physical;
+    preq_struct *preq = commands.physical;
     const u8 bytes = request_bytes(request.function);
     if (long_form) {
         request.response_dwords = static_cast<u8>((response_bytes - sizeof(smp_response_header)) / sizeof(u32));
@@ -235,12 +235,12 @@ u8 smp_exchange(const drive_commands &commands, smp_request request, bool long_f
     memset(commands.buffer, 0, SMP_RESPONSE_OFFSET + response_bytes);
     if (in_buffer)
         memcpy(commands.buffer, &request, bytes);
-    memcpy(physical->cdb, &request, sizeof(physical->cdb));
-    physical->cdb_length = bytes;
+    memcpy(preq->cdb, &request, sizeof(preq->cdb));
+    preq->cdb_length = bytes;
 
-    physical->request_type = PREQ_TYPE_SMP;
+    preq->request_type = PREQ_TYPE_SMP;
     const u8 status = commands.send(INTERNAL_OP_SMP, in_buffer ? INTERNAL_SMP_FRAME_IN_BUFFER : 0, response_bytes);
-    physical->request_type = PREQ_TYPE_SCSI;
+    preq->request_type = PREQ_TYPE_SCSI;
 
     memcpy(response, commands.buffer + (in_buffer ? SMP_RESPONSE_OFFSET : 0), response_bytes);
     return status;
@@ -268,7 +268,7 @@ void PAL_CO_GetExpanderParams(unsigned device)
             read_expander(drive_commands(index, logical, hot_plug ? hot_plug_buffer : own.data()));
 }
 
-u8 SendSmpPhyControlLinkReset(unsigned device, logical_request *logical, void *buffer)
+u8 SendSmpPhyControlLinkReset(unsigned device, logical_request *lreq, void *buffer)
 {
     struct phy_control {
         smp_response_header header;
@@ -276,7 +276,7 @@ u8 SendSmpPhyControlLinkReset(unsigned device, logical_request *logical, void *b
 
     const auto [expander, phy] = attachment_of(device);
     const sector_buffer own = buffer ? sector_buffer() : XRRAM_buffer(SMP_BUFFER_SECTORS);
-    const drive_commands commands(expander, logical, buffer ? buffer : own.data());
+    const drive_commands commands(expander, lreq, buffer ? buffer : own.data());
 
     const smp_request request = {.function = SMP_PHY_CONTROL, .phy = phy, .phy_operation = SMP_PHY_LINK_RESET};
     const auto reply = smp_ask<phy_control>(commands, request);
@@ -285,13 +285,12 @@ u8 SendSmpPhyControlLinkReset(unsigned device, logical_request *logical, void *b
     return reply.status;
 }
 
-u8 ChkExpndrNotifyEnableSpinupFailure(unsigned drive, preq_struct *physical, logical_request *logical, void *buffer,
-                                      u8 *held)
+u8 ChkExpndrNotifyEnableSpinupFailure(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer, u8 *held)
 {
     const auto [expander, phy] = attachment_of(drive);
-    const pooled_logical request(logical);
+    const pooled_logical request(lreq);
     const sector_buffer own = buffer ? sector_buffer() : XRRAM_buffer(SMP_BUFFER_SECTORS);
-    const drive_commands commands(expander, request, buffer ? buffer : own.data(), physical);
+    const drive_commands commands(expander, request, buffer ? buffer : own.data(), preq);
 
     const auto reply = smp_ask<smp_discover>(commands, {.function = SMP_DISCOVER, .phy = phy});
     if (reply.accepted())
@@ -300,7 +299,7 @@ u8 ChkExpndrNotifyEnableSpinupFailure(unsigned drive, preq_struct *physical, log
     return reply.status;
 }
 
-bool spin_up_is_stuck(unsigned drive, preq_struct *physical, logical_request *logical, void *buffer)
+bool spin_up_is_stuck(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer)
 {
     {
         interrupts_off lock;
@@ -310,7 +309,7 @@ bool spin_up_is_stuck(unsigned drive, preq_struct *physical, logical_request *lo
     }
 
     u8 held = 0;
-    return !status_succeeded(ChkExpndrNotifyEnableSpinupFailure(drive, physical, logical, buffer, &held)) || held;
+    return !status_succeeded(ChkExpndrNotifyEnableSpinupFailure(drive, preq, lreq, buffer, &held)) || held;
 }
 
 bool is_SES_end_device_connector(u8 connector_type)

@@ -10,14 +10,13 @@ struct pal_dev_path_info;
 void PAL_CO_GetExpanderParams(unsigned device);
 
 // Resets the link of a device behind an expander and returns the driver_status. The buffer is three sectors, or null.
-u8 SendSmpPhyControlLinkReset(unsigned device, logical_request *logical, void *buffer);
+u8 SendSmpPhyControlLinkReset(unsigned device, logical_request *lreq, void *buffer);
 
 // Asks the drive's expander whether it still holds the spin-up back. What is null is taken for the call.
-u8 ChkExpndrNotifyEnableSpinupFailure(unsigned drive, preq_struct *physical, logical_request *logical, void *buffer,
-                                      u8 *held);
+u8 ChkExpndrNotifyEnableSpinupFailure(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer, u8 *held);
 
 // Whether the drive's expander is one that holds spin-ups back, and either holds this one or doesn't answer.
-bool spin_up_is_stuck(unsigned drive, preq_struct *physical, logical_request *logical, void *buffer);
+bool spin_up_is_stuck(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer);
 
 // The expander phy that a path begins at; the expander's number of phys when there is none. Global lock held.
 u8 lowest_parent_phy(const pal_dev_path_info &path);

@@ -9,8 +9,8 @@ namespace tarvo {
 constexpr unsigned IDENTIFY_BUFFER_SECTORS = 8;
 
 // Task context. The buffer is IDENTIFY_BUFFER_SECTORS of SHRAM or XRRAM.
-void get_drive_params_pre_spinup(unsigned drive, logical_request *logical, void *buffer);
-void get_drive_params_post_spinup(unsigned drive, logical_request *logical, void *buffer);
+void get_drive_params_pre_spinup(unsigned drive, logical_request *lreq, void *buffer);
+void get_drive_params_post_spinup(unsigned drive, logical_request *lreq, void *buffer);
 
 // Forgets who the device was. With `full` it also forgets where it sat and all that was counted for it.
 void sanitize_drive_params_entry(unsigned drive, bool full);
@@ -22,7 +22,7 @@ void check_device_fw_update_needed(unsigned drive);
 void check_sep_sob_support(unsigned device, const void *inquiry_data);
 
 // No drive's capacity can be adjusted: the status is always that of a failed command.
-u8 set_drive_capacity(unsigned drive, u64 blocks, preq_struct *physical, void *buffer);
+u8 set_drive_capacity(unsigned drive, u64 blocks, preq_struct *preq, void *buffer);
 
 void build_drive_key_name(unsigned drive);
 

@@ -453,7 +453,7 @@ void append_model_and_serial(char *to, const drive_parms &params)
 
 }  // namespace
 
-void get_drive_params_post_spinup(unsigned drive, logical_request *logical, void *buffer)
+void get_drive_params_post_spinup(unsigned drive, logical_request *lreq, void *buffer)
 {
     if (is_ssp_initiator_mode())
         return;
@@ -463,7 +463,7 @@ void get_drive_params_post_spinup(unsigned drive, logical_request *logical, void
     }
 
     {
-        const drive_commands commands(drive, logical, buffer);
+        const drive_commands commands(drive, lreq, buffer);
         if (!read_capacity(commands) || !set_up_mode_pages(commands))
             return;
         read_capabilities(commands);
@@ -474,8 +474,8 @@ void get_drive_params_post_spinup(unsigned drive, logical_request *logical, void
     check_initial_drive_power_on_hours(drive);
     configure_queue_depth(drive);
     build_drive_key_name(drive);
-    drive_params[drive].disk_has_RIS_present = drive_has_orlan_metadata(drive, logical, buffer);
-    update_sanitize_support(logical, drive);
+    drive_params[drive].disk_has_RIS_present = drive_has_orlan_metadata(drive, lreq, buffer);
+    update_sanitize_support(lreq, drive);
 }
 
 void build_drive_key_name(unsigned drive)

@@ -396,18 +396,18 @@ void forget_everything(drive_parms &params)
 
 }  // namespace
 
-void get_drive_params_pre_spinup(unsigned drive, logical_request *logical, void *buffer)
+void get_drive_params_pre_spinup(unsigned drive, logical_request *lreq, void *buffer)
 {
     // As an SSP initiator the controller leaves the devices to the host.
     const u8 type = pal_device(drive).DeviceType;
     if (is_ssp_initiator_mode() && type != PAL_DEV_SES && type != PAL_DEV_CNTRL) {
-        if (logical == hot_logical)
+        if (lreq == hot_logical)
             drive_params[drive].drive_present = 1;
         return;
     }
 
     sanitize_drive_params_entry(drive, false);
-    if (!identify(drive_commands(drive, logical, buffer)))
+    if (!identify(drive_commands(drive, lreq, buffer)))
         return;
 
     drive_params[drive].rebuild_queue_depth = 0;

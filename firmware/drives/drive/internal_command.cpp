@@ -127,19 +127,19 @@ void set_no_transfer(transfer_description &transfer)
 
 void describe_smp_transfer(const internal_cmd &command, u32 length)
 {
-    preq_struct *physical = command.physical;
-    transfer_description &transfer = physical->physical_transfer;
+    preq_struct *preq = command.physical;
+    transfer_description &transfer = preq->physical_transfer;
 
-    physical->cdb[0] = INTERNAL_OP_SMP;
-    if (physical->cdb[1] == SMP_READ_GPIO)
-        physical->cdb_length = 8;
-    else if (physical->cdb[1] == SMP_WRITE_GPIO)
-        physical->cdb_length = 16;
+    preq->cdb[0] = INTERNAL_OP_SMP;
+    if (preq->cdb[1] == SMP_READ_GPIO)
+        preq->cdb_length = 8;
+    else if (preq->cdb[1] == SMP_WRITE_GPIO)
+        preq->cdb_length = 16;
 
     transfer.flags = XFER_READ;
     transfer.sg_count = 0;
     if (command.flags & INTERNAL_SMP_FRAME_IN_BUFFER) {
-        add_element(transfer, command.buffer, physical->cdb_length);
+        add_element(transfer, command.buffer, preq->cdb_length);
         add_element(transfer, static_cast<u8 *>(command.buffer) + SMP_RESPONSE_OFFSET, length);
     } else {
         add_element(transfer, command.buffer, length);
@@ -148,14 +148,14 @@ void describe_smp_transfer(const internal_cmd &command, u32 length)
 
 void describe_scsi_transfer(const internal_cmd &command, u32 length)
 {
-    preq_struct *physical = command.physical;
-    transfer_description &transfer = physical->physical_transfer;
+    preq_struct *preq = command.physical;
+    transfer_description &transfer = preq->physical_transfer;
 
-    const bool holds_bmic = physical->cdb[0] == SCSI_BMIC_DATA_IN || physical->cdb[0] == SCSI_BMIC_DATA_OUT;
+    const bool holds_bmic = preq->cdb[0] == SCSI_BMIC_DATA_IN || preq->cdb[0] == SCSI_BMIC_DATA_OUT;
     if (command.opcode != INTERNAL_OP_PREPARED_BMIC || !holds_bmic)
-        physical->cdb[0] = command.opcode;
+        preq->cdb[0] = command.opcode;
     if (const u8 cdb_length = scsi_opcode_to_CDB_length(command.opcode))
-        physical->cdb_length = cdb_length;
+        preq->cdb_length = cdb_length;
 
     transfer.flags = scsi_opcode_to_smgr_flags(command.opcode);
     transfer.sg_count = 0;
@@ -184,18 +184,18 @@ u32 repeat_write(const internal_cmd &command, u32 length)
 // The completion path folds the data into the element behind the drive's own.
 void add_xor_target(const internal_cmd &command, u32 length)
 {
-    preq_struct *physical = command.physical;
+    preq_struct *preq = command.physical;
     const u32 multiplier = u32{command.xor_multiplier} << XOR_MULTIPLIER_SHIFT;
-    physical->physical_transfer.sg[1] = {physical->parity_buffer_address, length, multiplier};
-    physical->physical_transfer.flags = XFER_READ_TO_BUFFER;
-    physical->xor_multiply_count = 1;
+    preq->physical_transfer.sg[1] = {preq->parity_buffer_address, length, multiplier};
+    preq->physical_transfer.flags = XFER_READ_TO_BUFFER;
+    preq->xor_multiply_count = 1;
 }
 
 // ---- The CDB. Each of these fills in its own commands, and tells whether this is one of them.
 
 bool fill_block_command(const internal_cmd &command, u32 length)
 {
-    preq_struct *physical = command.physical;
+    preq_struct *preq = command.physical;
     u32 blocks = length / BLOCK_BYTES;
 
     switch (command.opcode) {
@@ -210,23 +210,23 @@ bool fill_block_command(const internal_cmd &command, u32 length)
         break;
     case SCSI_SYNCHRONIZE_CACHE_10:
     case SCSI_SYNCHRONIZE_CACHE_16:
-        physical->cdb[1] = command.flags;
+        preq->cdb[1] = command.flags;
         [[fallthrough]];
     case SCSI_VERIFY_10:
     case SCSI_VERIFY_16:
-        set_no_transfer(physical->physical_transfer);
+        set_no_transfer(preq->physical_transfer);
         break;
     default:
         return false;
     }
 
-    physical->block = command.block;
-    if (physical->cdb_length == SCSI_MAX_CDB_BYTES) {
-        store_be64(&physical->cdb[2], command.block);
-        store_be32(&physical->cdb[10], blocks);
+    preq->block = command.block;
+    if (preq->cdb_length == SCSI_MAX_CDB_BYTES) {
+        store_be64(&preq->cdb[2], command.block);
+        store_be32(&preq->cdb[10], blocks);
     } else {
-        store_be32(&physical->cdb[2], static_cast<u32>(command.block));
-        store_be16(&physical->cdb[7], static_cast<u16>(blocks));
+        store_be32(&preq->cdb[2], static_cast<u32>(command.block));
+        store_be16(&preq->cdb[7], static_cast<u16>(blocks));
     }
     return true;
 }
@@ -362,9 +362,9 @@ bool fill_page_command(const internal_cmd &command, u32 length)
 
 bool fill_other_command(const internal_cmd &command, u32 length)
 {
-    preq_struct *physical = command.physical;
-    transfer_description &transfer = physical->physical_transfer;
-    u8 *cdb = physical->cdb;
+    preq_struct *preq = command.physical;
+    transfer_description &transfer = preq->physical_transfer;
+    u8 *cdb = preq->cdb;
 
     switch (command.opcode) {
     case SCSI_TEST_UNIT_READY:
@@ -390,14 +390,14 @@ bool fill_other_command(const internal_cmd &command, u32 length)
         return true;
     case INTERNAL_OP_VENDOR_TLR:
         set_no_transfer(transfer);
-        physical->cdb_length = 6;
+        preq->cdb_length = 6;
         cdb[1] = command.flags;
         return true;
     case INTERNAL_OP_ADAPTER_REQUEST:
-        physical->cdb_length = SCSI_MAX_CDB_BYTES;
+        preq->cdb_length = SCSI_MAX_CDB_BYTES;
         return true;
     case INTERNAL_OP_PREPARED_BMIC:
-        physical->cdb_length = 10;
+        preq->cdb_length = 10;
         transfer.flags = cdb[0] == SCSI_BMIC_DATA_OUT ? XFER_WRITE : XFER_READ;
         return true;
     default:
@@ -415,13 +415,13 @@ bool is_smp(const internal_cmd &command)
 // Makes the physical request ready for one pass. False for an operation that can't be built.
 bool build_pass(const internal_cmd &command, u32 length)
 {
-    preq_struct *physical = command.physical;
-    transfer_description &transfer = physical->physical_transfer;
+    preq_struct *preq = command.physical;
+    transfer_description &transfer = preq->physical_transfer;
 
     if (is_smp(command)) {
         describe_smp_transfer(command, length);
     } else {
-        if (physical->request_type != PREQ_TYPE_ADAPTER)
+        if (preq->request_type != PREQ_TYPE_ADAPTER)
             describe_scsi_transfer(command, length);
         if (!fill_block_command(command, length) && !fill_medium_command(command, length) &&
             !fill_page_command(command, length) && !fill_other_command(command, length))
@@ -432,10 +432,10 @@ bool build_pass(const internal_cmd &command, u32 length)
     for (unsigned i = 0; i < transfer.sg_count; i++)
         transfer.bytes_to_transfer += transfer.element(i).length;
 
-    physical->retry_count = is_type(command, PAL_DEV_SES) ? ENCLOSURE_RETRIES : DEVICE_RETRIES;
-    physical->reset_count = 0;
-    physical->iop_error = IOP_GOOD;
-    physical->iop_scsi_status = SCSI_STATUS_GOOD;
+    preq->retry_count = is_type(command, PAL_DEV_SES) ? ENCLOSURE_RETRIES : DEVICE_RETRIES;
+    preq->reset_count = 0;
+    preq->iop_error = IOP_GOOD;
+    preq->iop_scsi_status = SCSI_STATUS_GOOD;
     return true;
 }
 
@@ -457,40 +457,40 @@ bool can_keep_logical_fields(const internal_cmd &command)
 
 void prepare_logical(const internal_cmd &command)
 {
-    logical_request *logical = command.logical;
+    logical_request *lreq = command.logical;
     const u8 keep = can_keep_logical_fields(command) ? command.flags : 0;
 
     // Commands that were sent on the same request just before may be reading these as they complete.
-    if (!(keep & INTERNAL_KEEP_UNIT) && (logical->unit != CONTROLLER_UNIT || logical->volume)) {
-        logical->unit = CONTROLLER_UNIT;
-        logical->volume = nullptr;
+    if (!(keep & INTERNAL_KEEP_UNIT) && (lreq->unit != CONTROLLER_UNIT || lreq->volume)) {
+        lreq->unit = CONTROLLER_UNIT;
+        lreq->volume = nullptr;
     }
 
-    if (logical == bus_reset_recovery_logical) {
-        logical->request_type = RT_RESET_RECOVERY;
-        logical->wake_id = TASK_ERROR;
+    if (lreq == bus_reset_recovery_logical) {
+        lreq->request_type = RT_RESET_RECOVERY;
+        lreq->wake_id = TASK_ERROR;
         return;
     }
     if (!(keep & INTERNAL_KEEP_REQUEST_TYPE))
-        logical->request_type = 0;
+        lreq->request_type = 0;
     const int task = current_task_id();
-    logical->wake_id = task == TASK_NONE ? WAKE_NOBODY : task;
+    lreq->wake_id = task == TASK_NONE ? WAKE_NOBODY : task;
 }
 
 void prepare_physical(const internal_cmd &command)
 {
-    preq_struct *physical = command.physical;
-    physical->logical = command.logical;
-    physical->actual_drive = command.drive;
-    physical->originator_code = ORIG_INTERNAL_COMMAND;
-    physical->operation_type = DISK_OPERATION;
-    physical->next_request = nullptr;
-    physical->sequence = nullptr;
-    physical->stripe_operation = 0;
-    physical->xor_multiply_count = 0;
-    physical->physical_transfer.buffer_index = nullptr;
-    physical->physical_transfer.sg_offset = 0;
-    physical->physical_transfer.host_sg_flags = 0;
+    preq_struct *preq = command.physical;
+    preq->logical = command.logical;
+    preq->actual_drive = command.drive;
+    preq->originator_code = ORIG_INTERNAL_COMMAND;
+    preq->operation_type = DISK_OPERATION;
+    preq->next_request = nullptr;
+    preq->sequence = nullptr;
+    preq->stripe_operation = 0;
+    preq->xor_multiply_count = 0;
+    preq->physical_transfer.buffer_index = nullptr;
+    preq->physical_transfer.sg_offset = 0;
+    preq->physical_transfer.host_sg_flags = 0;
 }
 
 bool caller_has_built_cdb(const internal_cmd &command)
@@ -507,24 +507,24 @@ bool must_spin_up_first(const internal_cmd &command)
            waiter != WAKE_NOBODY && command.opcode != SCSI_START_STOP_UNIT && command.opcode != SCSI_TEST_UNIT_READY;
 }
 
-void send(preq_struct *physical)
+void send(preq_struct *preq)
 {
-    if (physical->logical != bus_reset_recovery_logical) {
-        queue_elevator_request(physical, false);
+    if (preq->logical != bus_reset_recovery_logical) {
+        queue_elevator_request(preq, false);
         return;
     }
 
     // The drive's queue is held until this very command has been answered.
-    if (queue_drive_request(physical) != QDR_ACCEPTED) {
+    if (queue_drive_request(preq) != QDR_ACCEPTED) {
         --bus_reset_recovery_logical->physical_count;
-        reset_recovery_request_complete(physical);
+        reset_recovery_request_complete(preq);
     }
 }
 
 // The task file of a command with a 16-byte CDB.
-void fill_task_file(preq_struct *physical, u8 ata_command, u8 feature, u8 count, u8 low, u8 mid, u8 high)
+void fill_task_file(preq_struct *preq, u8 ata_command, u8 feature, u8 count, u8 low, u8 mid, u8 high)
 {
-    u8 *cdb = physical->cdb;
+    u8 *cdb = preq->cdb;
     memset(&cdb[3], 0, SCSI_MAX_CDB_BYTES - 3);
     cdb[4] = feature;
     cdb[6] = count;
@@ -546,11 +546,11 @@ constexpr u8 SMART_KEY_HIGH = 0xC2;
 
 u8 internal_command(internal_cmd *command)
 {
-    preq_struct *physical = command->physical;
+    preq_struct *preq = command->physical;
 
     prepare_logical(*command);
     if (!caller_has_built_cdb(*command)) {
-        memset(physical->cdb, 0, sizeof(physical->cdb));
+        memset(preq->cdb, 0, sizeof(preq->cdb));
         if (must_spin_up_first(*command))
             RequestDriveSpinUpOrDown(command->drive, true, nullptr, nullptr);
     }
@@ -573,7 +573,7 @@ u8 internal_command(internal_cmd *command)
             return STATUS_FAILED;
         }
         const bool may_be_longer = header.width != 0 && length < command->length;
-        send(physical);
+        send(preq);
         if (!command->wait && !(may_be_longer && pass == 0))
             return status;
 
@@ -581,7 +581,7 @@ u8 internal_command(internal_cmd *command)
             interrupts_on unlocked;
             suspend_until_complete();
         }
-        status |= physical->driver_status;
+        status |= preq->driver_status;
         if (!may_be_longer || status_failed(status))
             return status;
 
@@ -610,7 +610,7 @@ u8 internal_command_wait(internal_cmd command)
     return internal_command(&command);
 }
 
-u8 GetInquiryData(unsigned drive, logical_request *logical, u8 page, void *output, void *transfer_buffer, u32 length)
+u8 GetInquiryData(unsigned drive, logical_request *lreq, u8 page, void *output, void *transfer_buffer, u32 length)
 {
     sector_buffer own;
     if (!transfer_buffer) {
@@ -618,19 +618,19 @@ u8 GetInquiryData(unsigned drive, logical_request *logical, u8 page, void *outpu
         transfer_buffer = own;
     }
 
-    drive_commands commands(drive, logical, transfer_buffer);
+    drive_commands commands(drive, lreq, transfer_buffer);
     const u8 status = commands.fetch(SCSI_INQUIRY, page, length, retry::unless_refused);
     if (output)
         memmove(output, transfer_buffer, length);
     return status;
 }
 
-u8 test_unit_ready(unsigned drive, logical_request *logical)
+u8 test_unit_ready(unsigned drive, logical_request *lreq)
 {
-    return drive_commands(drive, logical ? logical : get_thread_logical()).send(SCSI_TEST_UNIT_READY);
+    return drive_commands(drive, lreq ? lreq : get_thread_logical()).send(SCSI_TEST_UNIT_READY);
 }
 
-u8 internal_ata_passthru_pio_in(internal_cmd *command, logical_request *logical, preq_struct *physical, void *buffer,
+u8 internal_ata_passthru_pio_in(internal_cmd *command, logical_request *lreq, preq_struct *preq, void *buffer,
                                 unsigned drive, unsigned cdb_size)
 {
     if (cdb_size == 16)
@@ -643,42 +643,42 @@ u8 internal_ata_passthru_pio_in(internal_cmd *command, logical_request *logical,
     command->drive = static_cast<u16>(drive);
     command->buffer = buffer;
     command->length = BLOCK_BYTES;
-    command->logical = logical;
-    command->physical = physical;
-    physical->cdb[1] = ATA_PROTOCOL_PIO_IN;
-    physical->cdb[2] = ATA_SECTORS_FROM_DEVICE;
+    command->logical = lreq;
+    command->physical = preq;
+    preq->cdb[1] = ATA_PROTOCOL_PIO_IN;
+    preq->cdb[2] = ATA_SECTORS_FROM_DEVICE;
 
-    physical->request_type = PREQ_TYPE_ATA_PASSTHRU;
+    preq->request_type = PREQ_TYPE_ATA_PASSTHRU;
     const u8 status = internal_command_wait(*command);
-    physical->request_type = PREQ_TYPE_SCSI;
+    preq->request_type = PREQ_TYPE_SCSI;
     return status;
 }
 
-void fill_ata_read_log(preq_struct *physical, u8 log, u8 page)
+void fill_ata_read_log(preq_struct *preq, u8 log, u8 page)
 {
-    fill_task_file(physical, ATA_READ_LOG_EXT, 0, 1, log, page, 0);
+    fill_task_file(preq, ATA_READ_LOG_EXT, 0, 1, log, page, 0);
 }
 
-void fill_ata_read_workload_log(preq_struct *physical)
+void fill_ata_read_workload_log(preq_struct *preq)
 {
-    fill_ata_read_log(physical, ATA_LOG_WORKLOAD, 0);
+    fill_ata_read_log(preq, ATA_LOG_WORKLOAD, 0);
 }
 
-void fill_ata_smart_read_attribute(preq_struct *physical)
+void fill_ata_smart_read_attribute(preq_struct *preq)
 {
-    fill_task_file(physical, ATA_SMART, SMART_READ_THRESHOLDS, 0, 0, SMART_KEY_MID, SMART_KEY_HIGH);
+    fill_task_file(preq, ATA_SMART, SMART_READ_THRESHOLDS, 0, 0, SMART_KEY_MID, SMART_KEY_HIGH);
 }
 
-void fill_ata_smart_read_data(preq_struct *physical)
+void fill_ata_smart_read_data(preq_struct *preq)
 {
-    fill_task_file(physical, ATA_SMART, SMART_READ_DATA, 0, 0, SMART_KEY_MID, SMART_KEY_HIGH);
+    fill_task_file(preq, ATA_SMART, SMART_READ_DATA, 0, 0, SMART_KEY_MID, SMART_KEY_HIGH);
 }
 
-void fill_ata_smart_read_log_sct_command(preq_struct *physical)
+void fill_ata_smart_read_log_sct_command(preq_struct *preq)
 {
     const u8 task_file[SCSI_MAX_CDB_BYTES - 3] = {SMART_READ_LOG, 1, ATA_LOG_SCT_STATUS, SMART_KEY_MID,
                                                   SMART_KEY_HIGH, 0, ATA_SMART};
-    memcpy(&physical->cdb[3], task_file, sizeof(task_file));
+    memcpy(&preq->cdb[3], task_file, sizeof(task_file));
 }
 
 void get_vpd_header_size(u8 page, unsigned *offset, unsigned *width)

@@ -61,22 +61,22 @@ u8 internal_command_wait(internal_cmd command);
 
 // Task context. INQUIRY of the standard data (page 0) or of a VPD page, repeated once unless the drive refuses it.
 // Takes a transfer buffer of its own when given none, and copies `length` bytes to `output` when that isn't null.
-u8 GetInquiryData(unsigned drive, logical_request *logical, u8 page, void *output, void *transfer_buffer, u32 length);
+u8 GetInquiryData(unsigned drive, logical_request *lreq, u8 page, void *output, void *transfer_buffer, u32 length);
 
 // Task context. Without a logical request it uses the task's own.
-u8 test_unit_ready(unsigned drive, logical_request *logical);
+u8 test_unit_ready(unsigned drive, logical_request *lreq);
 
 // Task context. Reads one sector with the ATA command whose task file the caller has put into the physical request's
 // CDB, which is 12 or 16 bytes long.
-u8 internal_ata_passthru_pio_in(internal_cmd *command, logical_request *logical, preq_struct *physical, void *buffer,
+u8 internal_ata_passthru_pio_in(internal_cmd *command, logical_request *lreq, preq_struct *preq, void *buffer,
                                 unsigned drive, unsigned cdb_size);
 
 // Task files for it: the last for a CDB of 12 bytes, the others for one of 16.
-void fill_ata_read_log(preq_struct *physical, u8 log, u8 page);
-void fill_ata_read_workload_log(preq_struct *physical);
-void fill_ata_smart_read_attribute(preq_struct *physical);
-void fill_ata_smart_read_data(preq_struct *physical);
-void fill_ata_smart_read_log_sct_command(preq_struct *physical);
+void fill_ata_read_log(preq_struct *preq, u8 log, u8 page);
+void fill_ata_read_workload_log(preq_struct *preq);
+void fill_ata_smart_read_attribute(preq_struct *preq);
+void fill_ata_smart_read_data(preq_struct *preq);
+void fill_ata_smart_read_log_sct_command(preq_struct *preq);
 
 // Where a VPD page keeps its length.
 void get_vpd_header_size(u8 page, unsigned *offset, unsigned *width);

@@ -132,7 +132,7 @@ u8 change_spin_state(const drive_commands &commands, bool up, void *buffer)
 
 }  // namespace
 
-u8 RequestDriveSpinUpOrDown(unsigned drive, bool up, preq_struct *physical, void *buffer)
+u8 RequestDriveSpinUpOrDown(unsigned drive, bool up, preq_struct *preq, void *buffer)
 {
     if (!is_sas_or_sata(pal_device(drive))) {
         UART_Print(0, "Non-disk device receiving SpinUp: state is incorrect\n");
@@ -142,8 +142,8 @@ u8 RequestDriveSpinUpOrDown(unsigned drive, bool up, preq_struct *physical, void
 
     // The Error task must not wait for a pool that only its own work can refill.
     const pooled_logical logical(current_task_id() == TASK_ERROR ? recover_logical : nullptr);
-    preq_struct *own = physical ? nullptr : alloc_physical_request();
-    const u8 status = change_spin_state(drive_commands(drive, logical, nullptr, physical ? physical : own), up, buffer);
+    preq_struct *own = preq ? nullptr : alloc_physical_request();
+    const u8 status = change_spin_state(drive_commands(drive, logical, nullptr, preq ? preq : own), up, buffer);
     free_physical_request(own);
     return status;
 }
@@ -152,7 +152,7 @@ void SpinDownInternalDrives()
 {
     struct {
         u16 drive;
-        preq_struct *physical;
+        preq_struct *preq;
     } stops[MAX_DRIVES];
 
     unsigned count = 0;
@@ -162,21 +162,21 @@ void SpinDownInternalDrives()
     if (count == 0)
         return;
 
-    logical_request *logical = alloc_logical_request();
-    logical->physical_count = count;
+    logical_request *lreq = alloc_logical_request();
+    lreq->physical_count = count;
     for (unsigned i = 0; i < count; i++) {
         internal_cmd stop = {.opcode = SCSI_START_STOP_UNIT,
                              .drive = stops[i].drive,
                              .flags = INTERNAL_IMMED,
-                             .logical = logical,
-                             .physical = stops[i].physical};
+                             .logical = lreq,
+                             .physical = stops[i].preq};
         internal_command(&stop);
     }
     suspend_until_complete();
 
     for (unsigned i = 0; i < count; i++)
-        free_physical_request(stops[i].physical);
-    free_logical_request(logical);
+        free_physical_request(stops[i].preq);
+    free_logical_request(lreq);
 }
 
 void spin_down_drives()

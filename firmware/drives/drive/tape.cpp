@@ -85,10 +85,10 @@ void get_orx_inq_data(const drive_commands &commands, tape_inquiry_record &recor
     read_part(commands, VPD_TAPE_VENDOR, record.vendor);
 }
 
-tape_inquiry_record read_record(unsigned device, preq_struct *physical, void *buffer)
+tape_inquiry_record read_record(unsigned device, preq_struct *preq, void *buffer)
 {
     const pooled_logical logical;
-    const drive_commands commands(device, logical, buffer, physical);
+    const drive_commands commands(device, logical, buffer, preq);
 
     tape_inquiry_record record;
     get_inquiry_data(commands, record);
@@ -146,39 +146,39 @@ bool can_be_asked(unsigned device)
                                                   !is_management_device(entry) && entry.DeviceType != PAL_DEV_SGPIO);
 }
 
-void remark(logical_request *request, u8 key, u8 asc)
+void remark(logical_request *lreq, u8 key, u8 asc)
 {
-    request->status = STATUS_RECOVERED;
-    host_set_check_condition(&request->host, key, asc);
+    lreq->status = STATUS_RECOVERED;
+    host_set_check_condition(&lreq->host, key, asc);
 }
 
 }  // namespace
 
-int bmic_tape_special_inquiry(logical_request *request)
+int bmic_tape_special_inquiry(logical_request *lreq)
 {
-    const unsigned device = extract_drive_from_block(request);
+    const unsigned device = extract_drive_from_block(lreq);
     if (device >= MAX_DRIVES) {
-        request->status = STATUS_INVALID;
+        lreq->status = STATUS_INVALID;
         return HANDLER_FINISHED;
     }
     if (!can_be_asked(device)) {
-        remark(request, SENSE_ILLEGAL_REQUEST, ASC_MEDIUM_NOT_PRESENT);
+        remark(lreq, SENSE_ILLEGAL_REQUEST, ASC_MEDIUM_NOT_PRESENT);
         return HANDLER_FINISHED;
     }
 
     const owned_buffer reply = heap_buffer(sizeof(tape_inquiry_reply));
     if (drive_params[device].inquiry_data.peripheral == SCSI_TYPE_RAID_CONTROLLER)
-        remark(request, SENSE_RECOVERED_ERROR, ASC_LUN_NOT_SUPPORTED);
+        remark(lreq, SENSE_RECOVERED_ERROR, ASC_LUN_NOT_SUPPORTED);
     else
         xfer_spl_inq_int_to_ext_format(record_of(device), reply.as<tape_inquiry_reply>());
 
-    MEM_SGHostCopy(request, reply, sizeof(tape_inquiry_reply), 0, SGCOPY_TO_HOST);
+    MEM_SGHostCopy(lreq, reply, sizeof(tape_inquiry_reply), 0, SGCOPY_TO_HOST);
     return HANDLER_FINISHED;
 }
 
-void get_tape_drive_params(unsigned device, preq_struct *physical, void *buffer)
+void get_tape_drive_params(unsigned device, preq_struct *preq, void *buffer)
 {
-    keep_record(device, read_record(device, physical, buffer));
+    keep_record(device, read_record(device, preq, buffer));
 }
 
 void clear_tape_drive_params(unsigned device)

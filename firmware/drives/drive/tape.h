@@ -4,10 +4,10 @@
 
 namespace tarvo {
 
-int bmic_tape_special_inquiry(logical_request *request);
+int bmic_tape_special_inquiry(logical_request *lreq);
 
 // Task context. Reads the device's record anew, through one sector of SHRAM or XRRAM, and takes the serial number.
-void get_tape_drive_params(unsigned device, preq_struct *physical, void *buffer);
+void get_tape_drive_params(unsigned device, preq_struct *preq, void *buffer);
 
 // Frees the record and clears non_disk_device_present.
 void clear_tape_drive_params(unsigned device);

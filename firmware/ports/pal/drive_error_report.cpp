@@ -30,63 +30,63 @@ constexpr unsigned SENSE_BYTES_PER_LINE = 28;
 
 shared<u32> full_queues;
 
-bool checked(const preq_struct *request)
+bool checked(const preq_struct *preq)
 {
-    return request->iop_scsi_status == SCSI_STATUS_CHECK_CONDITION;
+    return preq->iop_scsi_status == SCSI_STATUS_CHECK_CONDITION;
 }
 
-bool is_from_host(const preq_struct *request)
+bool is_from_host(const preq_struct *preq)
 {
-    return logical_type_of(request) & RT_HOST;
+    return logical_type_of(preq) & RT_HOST;
 }
 
-bool is_host_command_to_other_device(const preq_struct *request)
+bool is_host_command_to_other_device(const preq_struct *preq)
 {
-    return is_from_host(request) && drive_params[request->actual_drive].non_disk_device_present;
+    return is_from_host(preq) && drive_params[preq->actual_drive].non_disk_device_present;
 }
 
 // An SMP request counts its whole frame in cdb_length.
-unsigned cdb_bytes(const preq_struct *request)
+unsigned cdb_bytes(const preq_struct *preq)
 {
-    return std::min<unsigned>(request->cdb_length, sizeof(request->cdb));
+    return std::min<unsigned>(preq->cdb_length, sizeof(preq->cdb));
 }
 
 // Failures that come with sense data which is not worth showing either.
-bool concerns_sanitize(const preq_struct *request, const sense_info &sense)
+bool concerns_sanitize(const preq_struct *preq, const sense_info &sense)
 {
-    const u8 *cdb = request->cdb;
-    if (!checked(request))
+    const u8 *cdb = preq->cdb;
+    if (!checked(preq))
         return false;
     if (cdb[0] == SCSI_MAINTENANCE_IN && cdb[1] == SA_REPORT_SUPPORTED_OPCODES && cdb[3] == SCSI_SANITIZE &&
         sense.key == SENSE_ILLEGAL_REQUEST)
         return true;
-    return erase_kcq_sanitize_in_progress(sense.key, sense.asc, sense.ascq) && !is_from_host(request);
+    return erase_kcq_sanitize_in_progress(sense.key, sense.asc, sense.ascq) && !is_from_host(preq);
 }
 
-bool follows_from_own_reset(const preq_struct *request, const sense_info &sense)
+bool follows_from_own_reset(const preq_struct *preq, const sense_info &sense)
 {
-    const u8 error = request->iop_error;
+    const u8 error = preq->iop_error;
     if (IoPathVars.reset_recovery_active &&
         (error == IOP_DEVICE_RESET || error == IOP_BUS_RESET || error == IOP_ABORTED))
         return true;
-    return pdd[request->actual_drive].reset_check_pending && checked(request) && sense.key == SENSE_UNIT_ATTENTION &&
+    return pdd[preq->actual_drive].reset_check_pending && checked(preq) && sense.key == SENSE_UNIT_ATTENTION &&
            sense.asc == ASC_POWER_ON_OR_RESET;
 }
 
 // These commands ask for things that a healthy device need not have.
-bool is_unanswered_question(const preq_struct *request, const sense_info &sense)
+bool is_unanswered_question(const preq_struct *preq, const sense_info &sense)
 {
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = preq->cdb;
     switch (cdb[0]) {
     case SCSI_INQUIRY: {
         const bool vendor_page = (cdb[1] & INQUIRY_EVPD) && cdb[2] >= FIRST_VENDOR_VPD_PAGE;
-        return is_from_host(request) ||
+        return is_from_host(preq) ||
                (sense.key == SENSE_ILLEGAL_REQUEST &&
                 (cdb[2] == VPD_BLOCK_CHARACTERISTICS || (vendor_page && sense.asc == ASC_INVALID_FIELD_IN_CDB)));
     }
     case SCSI_TEST_UNIT_READY:
-        return request->sense.iop_sense_key == SENSE_NOT_READY ||
-               (is_host_command_to_other_device(request) && sense.asc == ASC_MEDIUM_NOT_PRESENT);
+        return preq->sense.iop_sense_key == SENSE_NOT_READY ||
+               (is_host_command_to_other_device(preq) && sense.asc == ASC_MEDIUM_NOT_PRESENT);
     case SCSI_MODE_SENSE_6:
         return true;
     case SCSI_SERVICE_ACTION_IN:
@@ -97,10 +97,10 @@ bool is_unanswered_question(const preq_struct *request, const sense_info &sense)
 }
 
 // Where the host shares a drive's queue, full queues come in floods.
-bool is_suppressed_full_queue(const preq_struct *request)
+bool is_suppressed_full_queue(const preq_struct *preq)
 {
-    if (request->cdb[0] == SCSI_LOG_SENSE || request->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL ||
-        !(drive_params[request->actual_drive].accel_io_path_enabled || (logical_type_of(request) & RT_RAW_ERRORS)))
+    if (preq->cdb[0] == SCSI_LOG_SENSE || preq->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL ||
+        !(drive_params[preq->actual_drive].accel_io_path_enabled || (logical_type_of(preq) & RT_RAW_ERRORS)))
         return false;
 
     const u32 seen = full_queues;
@@ -108,10 +108,10 @@ bool is_suppressed_full_queue(const preq_struct *request)
     return seen != 0;
 }
 
-void print_details(const preq_struct *request, const sense_info &sense)
+void print_details(const preq_struct *preq, const sense_info &sense)
 {
-    const drive_parms &params = drive_params[request->actual_drive];
-    const u8 *cdb = request->cdb;
+    const drive_parms &params = drive_params[preq->actual_drive];
+    const u8 *cdb = preq->cdb;
     const bool long_form = cdb[0] == SCSI_READ_16 || cdb[0] == SCSI_WRITE_16;
     const u64 block = long_form ? load_be64(&cdb[2]) : load_be32(&cdb[2]);
     const u32 count = long_form ? load_be32(&cdb[10]) : load_be16(&cdb[7]);
@@ -124,9 +124,9 @@ void print_details(const preq_struct *request, const sense_info &sense)
     if (sense.asc == ASC_LBA_OUT_OF_RANGE)
         UART_Print(0, " LBA=0x%lX Cnt=0x%X DrvCap=0x%lX %s=0x%lX\n", block, count, params.blocks.get(),
                    long_form ? "LBA" : "MetaLBA", params.metadata_start.get());
-    if (request->cdb_length != 0) {
+    if (preq->cdb_length != 0) {
         UART_Print(0, " Bad CDB:\n");
-        dump_hex(cdb, cdb_bytes(request), DUMP_OFFSETS);
+        dump_hex(cdb, cdb_bytes(preq), DUMP_OFFSETS);
     }
 }
 
@@ -144,78 +144,77 @@ struct hex_line {
 
 }  // namespace
 
-void print_drive_error(const preq_struct *request)
+void print_drive_error(const preq_struct *preq)
 {
-    if (request->originator_code == ORIG_PASS_THROUGH) {
-        printPhysReqFailure(request, request->actual_drive);
+    if (preq->originator_code == ORIG_PASS_THROUGH) {
+        printPhysReqFailure(preq, preq->actual_drive);
         return;
     }
 
-    const sense_info sense = get_sense_info(request);
-    if (concerns_sanitize(request, sense))
+    const sense_info sense = get_sense_info(preq);
+    if (concerns_sanitize(preq, sense))
         return;
-    if (checked(request) && request->sense.iop_sense_key != SENSE_NOT_READY &&
-        !is_host_command_to_other_device(request))
-        print_sense_data(request);
+    if (checked(preq) && preq->sense.iop_sense_key != SENSE_NOT_READY && !is_host_command_to_other_device(preq))
+        print_sense_data(preq);
 
     const bool reserved_by_another =
-        request->iop_error == IOP_SCSI_STATUS && request->iop_scsi_status == SCSI_STATUS_RESERVATION_CONFLICT;
-    if (follows_from_own_reset(request, sense) || is_unanswered_question(request, sense) || reserved_by_another ||
-        is_suppressed_full_queue(request))
+        preq->iop_error == IOP_SCSI_STATUS && preq->iop_scsi_status == SCSI_STATUS_RESERVATION_CONFLICT;
+    if (follows_from_own_reset(preq, sense) || is_unanswered_question(preq, sense) || reserved_by_another ||
+        is_suppressed_full_queue(preq))
         return;
 
-    printPhysReqFailure(request, request->actual_drive);
-    if (!checked(request)) {
+    printPhysReqFailure(preq, preq->actual_drive);
+    if (!checked(preq)) {
         UART_Print(0, "\n");
         return;
     }
     printScsiKCQ(sense.key, sense.asc, sense.ascq);
-    print_details(request, sense);
+    print_details(preq, sense);
 }
 
-void print_sense_data(const preq_struct *request)
+void print_sense_data(const preq_struct *preq)
 {
     const bool mute = !verbose_drive_failure;
     hex_line cdb;
-    cdb.add(request->cdb, cdb_bytes(request), "");
+    cdb.add(preq->cdb, cdb_bytes(preq), "");
 
     interrupts_off lock;
-    UART_Print(mute, "Drive SN: %.40s\n%s%s\nCC Sense Data--\n", drive_params[request->actual_drive].serial_number,
+    UART_Print(mute, "Drive SN: %.40s\n%s%s\nCC Sense Data--\n", drive_params[preq->actual_drive].serial_number,
                cdb.used ? "CDB=0x" : "", cdb.text);
     for (unsigned first = 0; first < PREQ_SENSE_BYTES; first += SENSE_BYTES_PER_LINE) {
         hex_line sense;
-        sense.add(request->sense.bytes() + first, SENSE_BYTES_PER_LINE, " ");
+        sense.add(preq->sense.bytes() + first, SENSE_BYTES_PER_LINE, " ");
         UART_Print(mute, "%02X:%s\n", first, sense.text);
     }
 }
 
-void PAL_API_LogErrors(preq_struct *request)
+void PAL_API_LogErrors(preq_struct *preq)
 {
-    if (logical_type_of(request) != RT_NO_ERROR_LOG)
-        log_media_error(request);
-    log_drive_error(request);
-    monitor_stats(request);
-    if (status_failed(request->driver_status))
-        print_drive_error(request);
+    if (logical_type_of(preq) != RT_NO_ERROR_LOG)
+        log_media_error(preq);
+    log_drive_error(preq);
+    monitor_stats(preq);
+    if (status_failed(preq->driver_status))
+        print_drive_error(preq);
 }
 
-void PAL_API_SetupInjectedError(preq_struct *request)
+void PAL_API_SetupInjectedError(preq_struct *preq)
 {
-    shared<u16> &marks = fault_injection_drives[request->actual_drive / 16];
-    const u16 mark = 1 << request->actual_drive % 16;
+    shared<u16> &marks = fault_injection_drives[preq->actual_drive / 16];
+    const u16 mark = 1 << preq->actual_drive % 16;
     if (!(marks & mark))
         return;
     marks &= ~mark;
 
     const inject_faults_buffer &fault = fault_injection_buffer;
-    request->driver_status = STATUS_FAILED;
-    request->iop_error = fault.iop_error;
-    request->iop_scsi_status = fault.iop_scsi_status;
-    request->sense.iop_sense_byte_0 = fault.iop_sense_byte_0;
-    request->sense.iop_sense_key = fault.iop_sense_key;
-    request->sense.iop_sense_code = fault.iop_sense_code;
-    request->sense.iop_sense_qual = fault.iop_sense_qual;
-    memcpy(request->sense.iop_info_dword, &fault.iop_info_dword, sizeof(request->sense.iop_info_dword));
+    preq->driver_status = STATUS_FAILED;
+    preq->iop_error = fault.iop_error;
+    preq->iop_scsi_status = fault.iop_scsi_status;
+    preq->sense.iop_sense_byte_0 = fault.iop_sense_byte_0;
+    preq->sense.iop_sense_key = fault.iop_sense_key;
+    preq->sense.iop_sense_code = fault.iop_sense_code;
+    preq->sense.iop_sense_qual = fault.iop_sense_qual;
+    memcpy(preq->sense.iop_info_dword, &fault.iop_info_dword, sizeof(preq->sense.iop_info_dword));
 }
 
 }  // namespace tarvo

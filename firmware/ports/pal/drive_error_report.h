@@ -9,13 +9,13 @@ namespace tarvo {
 extern shared<u8> verbose_drive_failure;
 
 // Keeps quiet about the failures that are to be expected in normal operation.
-void print_drive_error(const preq_struct *request);
-void print_sense_data(const preq_struct *request);
+void print_drive_error(const preq_struct *preq);
+void print_sense_data(const preq_struct *preq);
 
 // Enters a request that did not end well into the media error list, the drive's log and its statistics, and reports it.
-void PAL_API_LogErrors(preq_struct *request);
+void PAL_API_LogErrors(preq_struct *preq);
 
 // When the drive is marked for it, fails the request with the prepared error, once.
-void PAL_API_SetupInjectedError(preq_struct *request);
+void PAL_API_SetupInjectedError(preq_struct *preq);
 
 }  // namespace tarvo

@@ -62,33 +62,33 @@ void refill_drive(u32 drive)
 
 // A port driver that has no room says so at once, so a request that is sent again would come straight back, without
 // end. That can only be when the drive's queue depth is set above what the port holds, and it is brought down to that.
-bool retry_request(preq_struct *request, u32 drive)
+bool retry_request(preq_struct *preq, u32 drive)
 {
-    if (request->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL)
-        return drive_request_retry(request);
+    if (preq->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL)
+        return drive_request_retry(preq);
 
     const bool came_straight_back = std::exchange(refills[drive].resending_after_full, true);
     if (const u32 held = pdd[drive].pdd_outstanding; came_straight_back && held)
         drive_params[drive].qdepth_limit = held;
-    const bool retried = drive_request_retry(request);
+    const bool retried = drive_request_retry(preq);
     refills[drive].resending_after_full = false;
     return retried;
 }
 
-void end_measurements(preq_struct *request, u32 drive)
+void end_measurements(preq_struct *preq, u32 drive)
 {
-    const u32 type = logical_type_of(request);
+    const u32 type = logical_type_of(preq);
     if (drive_params[drive].rpm != RPM_SOLID_STATE && type & (RT_HOST | RT_TIMED_READ))
-        clear_request_timer(request);
+        clear_request_timer(preq);
     if (IoPathVars.rebuild_running)
         update_rebuild_quiescing_end(drive, type);
 
-    if (!(request->pool_flags & PREQ_START_TIME_VALID))
+    if (!(preq->pool_flags & PREQ_START_TIME_VALID))
         return;
     if (IoPathVars.pms_running)
-        pms_calculate_physical_latency(request);
+        pms_calculate_physical_latency(preq);
     else if (IoPathVars.request_logging)
-        log_preq(request, HAL_API_Timer_ReadLPTimer());
+        log_preq(preq, HAL_API_Timer_ReadLPTimer());
 }
 
 }  // namespace
@@ -97,32 +97,32 @@ u32 PAL_HISR(pal_root *, pal_phy_req *pal_request)
 {
     if (!pal_request)
         return PAL_SUCCESS;
-    preq_struct *request = pal_request->UserCmdPtr;
-    const u32 drive = request->actual_drive;
+    preq_struct *preq = pal_request->UserCmdPtr;
+    const u32 drive = preq->actual_drive;
 
     IoPathVars.physicals_outstanding--;
     if (pdd[drive].pdd_outstanding-- == 0) {
         LOCKUP(LU_REQ_NEGATIVE_CURRENT_COUNT, 0, nullptr);
         return PAL_SUCCESS;
     }
-    if (request->queue_flags)
+    if (preq->queue_flags)
         pdd[drive].huge_outstanding--;
-    end_measurements(request, drive);
+    end_measurements(preq, drive);
 
-    if (request->driver_status != STATUS_GOOD)
-        PAL_API_LogErrors(request);
+    if (preq->driver_status != STATUS_GOOD)
+        PAL_API_LogErrors(preq);
     else if (IoPathVars.injected_error_types & INJECT_DRIVE_ERROR)
-        PAL_API_SetupInjectedError(request);
+        PAL_API_SetupInjectedError(preq);
 
     {
         interrupts_off lock;
-        cancel_timeout_callback(request);
-        if (status_failed(request->driver_status) && retry_request(request, drive))
+        cancel_timeout_callback(preq);
+        if (status_failed(preq->driver_status) && retry_request(preq, drive))
             return PAL_SUCCESS;
-        if (request->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL)
+        if (preq->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL)
             refill_drive(drive);
     }
-    physical_request_complete(request);
+    physical_request_complete(preq);
     return PAL_SUCCESS;
 }
 

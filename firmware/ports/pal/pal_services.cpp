@@ -18,13 +18,13 @@ namespace {
 
 constexpr u32 NOT_THE_CURRENT_TASK = 8;
 
-u32 PAL_CO_SendAdapterRequest(preq_struct *physical)
+u32 PAL_CO_SendAdapterRequest(preq_struct *preq)
 {
     const u8 status = internal_command_wait({.opcode = INTERNAL_OP_ADAPTER_REQUEST,
-                                             .drive = PALRoot[physical->bus_id].DevIndex,
-                                             .length = physical->physical_transfer.bytes_to_transfer,
-                                             .logical = physical->logical,
-                                             .physical = physical});
+                                             .drive = PALRoot[preq->bus_id].DevIndex,
+                                             .length = preq->physical_transfer.bytes_to_transfer,
+                                             .logical = preq->logical,
+                                             .physical = preq});
     return status_succeeded(status) ? PAL_SUCCESS : PAL_FAILURE;
 }
 
@@ -70,9 +70,9 @@ s32 PAL_API_SysTimeGet()
     return static_cast<s32>(OS_sys_time_get());
 }
 
-void *PAL_API_GetVirtualRequestBuffer(preq_struct *physical)
+void *PAL_API_GetVirtualRequestBuffer(preq_struct *preq)
 {
-    return OS_GetCissBufferVirtAddrBuffer(physical->physical_transfer.sg, physical->physical_transfer.sg_count);
+    return OS_GetCissBufferVirtAddrBuffer(preq->physical_transfer.sg, preq->physical_transfer.sg_count);
 }
 
 }  // namespace

@@ -16,32 +16,32 @@ namespace tarvo {
 namespace {
 
 // Requests whose buffers the driver maps for the device itself.
-void AHCI_OS_BuildScatterGatherList(pal_root *root, preq_struct *request)
+void AHCI_OS_BuildScatterGatherList(pal_root *root, preq_struct *preq)
 {
-    transfer_description &transfer = request->physical_transfer;
+    transfer_description &transfer = preq->physical_transfer;
     const int error = tarvo_map_sg_list(static_cast<ctlr_info *>(root->pPsaContext), transfer.sg,
                                         std::min(transfer.sg_count, INLINE_SG_ELEMENTS), transfer.flags & XFER_WRITE);
     if (error)
         UART_Print(0, "Failed to map scatter/gather list (error %d)\n", error);
 }
 
-void AHCI_OS_FreeScatterGatherList(pal_root *root, preq_struct *request)
+void AHCI_OS_FreeScatterGatherList(pal_root *root, preq_struct *preq)
 {
-    transfer_description &transfer = request->physical_transfer;
+    transfer_description &transfer = preq->physical_transfer;
     tarvo_unmap_sg_list(static_cast<ctlr_info *>(root->pPsaContext), transfer.sg,
                         std::min(transfer.sg_count, INLINE_SG_ELEMENTS), transfer.flags & XFER_WRITE);
 }
 
-bool driver_maps_buffers(const pal_root *root, const preq_struct *request)
+bool driver_maps_buffers(const pal_root *root, const preq_struct *preq)
 {
-    return root->bVirtualRootFlag && request->host_direct_flag;
+    return root->bVirtualRootFlag && preq->host_direct_flag;
 }
 
-void finish(AhciPortInfo &port, preq_struct *request)
+void finish(AhciPortInfo &port, preq_struct *preq)
 {
-    request->PALPhyReq.NextFinished = nullptr;
-    (port.first_finished ? port.last_finished->PALPhyReq.NextFinished : port.first_finished) = request;
-    port.last_finished = request;
+    preq->PALPhyReq.NextFinished = nullptr;
+    (port.first_finished ? port.last_finished->PALPhyReq.NextFinished : port.first_finished) = preq;
+    port.last_finished = preq;
     port.adapter->outstanding--;
 }
 
@@ -55,28 +55,28 @@ void AhciReleaseSlot(AhciPortInfo &port, AhciCmdSlot &slot)
 }
 
 // Without a slot the request has been given its outcome.
-AhciCmdSlot *AhciGetNextAvailableCommandSlot(AhciPortInfo &port, preq_struct *request)
+AhciCmdSlot *AhciGetNextAvailableCommandSlot(AhciPortInfo &port, preq_struct *preq)
 {
     // A request for a disk that has left must not reach the one that has taken its place.
-    if (!port.bDevicePresent || request->PALPhyReq.Handle != port.local_handle) {
-        set_port_error(request, IOP_SELECTION_TIMEOUT);
+    if (!port.bDevicePresent || preq->PALPhyReq.Handle != port.local_handle) {
+        set_port_error(preq, IOP_SELECTION_TIMEOUT);
         return nullptr;
     }
     if (!port.link_settling && !link_is_established(port.registers->SSTS.read())) {
         UART_Print(0, "Device just disappeared.\n");
-        set_port_error(request, IOP_SELECTION_TIMEOUT);
+        set_port_error(preq, IOP_SELECTION_TIMEOUT);
         return nullptr;
     }
 
     AhciCmdSlot *slot = port.free_slots;
     if (!slot) {
         UART_Print(0, "Ran out of AHCI command slots.\n");
-        set_port_error(request, IOP_SCSI_STATUS);
-        request->iop_scsi_status = SCSI_STATUS_TASK_SET_FULL;
+        set_port_error(preq, IOP_SCSI_STATUS);
+        preq->iop_scsi_status = SCSI_STATUS_TASK_SET_FULL;
         return nullptr;
     }
     port.free_slots = slot->next;
-    slot->pOriginalCmd = request;
+    slot->pOriginalCmd = preq;
     return slot;
 }
 
@@ -130,26 +130,26 @@ void NCQ_ErrSubmitReadLog(AhciPortInfo &port)
     port.registers->CI.write(1u << ERROR_RECOVERY_SLOT);
 }
 
-void report_refusal(const AhciPortInfo &port, const preq_struct *request)
+void report_refusal(const AhciPortInfo &port, const preq_struct *preq)
 {
-    if (request->driver_status || request->iop_error || request->iop_scsi_status)
+    if (preq->driver_status || preq->iop_error || preq->iop_scsi_status)
         PAL_API_DebugPrint("%s:  Failing Ahci request. physical=%p. local drive=%d, Port %s. CDB=0x%x\n",
-                           PAL_DRIVER_NAME, static_cast<const void *>(request), request->actual_drive, port.name,
-                           request->cdb[0]);
+                           PAL_DRIVER_NAME, static_cast<const void *>(preq), preq->actual_drive, port.name,
+                           preq->cdb[0]);
 }
 
 }  // namespace
 
 u32 PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
 {
-    preq_struct *request = pal_request->UserCmdPtr;
-    clear_outcome(request);
+    preq_struct *preq = pal_request->UserCmdPtr;
+    clear_outcome(preq);
 
     AhciPortInfo *found = AhciPortOfHandle(adapter_of(root), pal_request->Handle);
     if (!found) {
-        set_port_error(request, IOP_SELECTION_TIMEOUT);
+        set_port_error(preq, IOP_SELECTION_TIMEOUT);
         pal_request->NextFinished = nullptr;
-        AhciQueueCompletion(root, request);
+        AhciQueueCompletion(root, preq);
         return PAL_SUCCESS;
     }
 
@@ -158,18 +158,18 @@ u32 PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
     ahci_critical_section section(port);
     adapter.outstanding_high_water = std::max(adapter.outstanding_high_water, ++adapter.outstanding);
 
-    AhciCmdSlot *slot = AhciGetNextAvailableCommandSlot(port, request);
-    if (slot && AhciTranslateRequest(port, request, *slot)) {
+    AhciCmdSlot *slot = AhciGetNextAvailableCommandSlot(port, preq);
+    if (slot && AhciTranslateRequest(port, preq, *slot)) {
         append_waiting(port, *slot);
         StartCommandListProcessing(port);
         return PAL_SUCCESS;
     }
 
-    report_refusal(port, request);
+    report_refusal(port, preq);
     if (slot)
         AhciReleaseSlot(port, *slot);
     else
-        finish(port, request);
+        finish(port, preq);
     return PAL_SUCCESS;
 }
 
@@ -279,11 +279,11 @@ preq_struct *AhciTakeFinished(AhciPortInfo &port)
 void AhciQueueCompletion(pal_root *root, preq_struct *finished)
 {
     while (finished) {
-        preq_struct *request = finished;
-        finished = request->PALPhyReq.NextFinished;
-        if (driver_maps_buffers(root, request))
-            AHCI_OS_FreeScatterGatherList(root, request);
-        root->vcallout.pal_hisr(root, &request->PALPhyReq);
+        preq_struct *preq = finished;
+        finished = preq->PALPhyReq.NextFinished;
+        if (driver_maps_buffers(root, preq))
+            AHCI_OS_FreeScatterGatherList(root, preq);
+        root->vcallout.pal_hisr(root, &preq->PALPhyReq);
     }
 }
 

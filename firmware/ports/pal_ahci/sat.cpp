@@ -13,22 +13,22 @@
 namespace tarvo {
 namespace {
 
-bool refuse_fields(preq_struct *request)
+bool refuse_fields(preq_struct *preq)
 {
     UART_Print(0, "%s:  Unable to create ATA command.\n", PAL_DRIVER_NAME);
     DBGBREAKPOINT();
-    return set_invalid_request(request);
+    return set_invalid_request(preq);
 }
 
-bool refuse_buffers(preq_struct *request)
+bool refuse_buffers(preq_struct *preq)
 {
-    set_port_error(request, IOP_NOT_SENT);
+    set_port_error(preq, IOP_NOT_SENT);
     return false;
 }
 
-bool data_goes_to_device(const preq_struct *request)
+bool data_goes_to_device(const preq_struct *preq)
 {
-    return request->physical_transfer.flags & XFER_WRITE;
+    return preq->physical_transfer.flags & XFER_WRITE;
 }
 
 // ---- Blocks
@@ -57,12 +57,12 @@ command_fis &begin_block_command(AhciCmdSlot &slot, u8 command, block_range bloc
     return fis;
 }
 
-bool submit_transfer(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot, bool write)
+bool submit_transfer(const AhciPortInfo &port, preq_struct *preq, AhciCmdSlot &slot, bool write)
 {
     constexpr u8 CDB_FUA = 0x08;
-    const block_range blocks = blocks_of(request->cdb);
-    if (request->cdb[1] & CDB_FUA || !blocks.fits_ata())
-        return refuse_fields(request);
+    const block_range blocks = blocks_of(preq->cdb);
+    if (preq->cdb[1] & CDB_FUA || !blocks.fits_ata())
+        return refuse_fields(preq);
 
     if (port.device.queue_depth) {
         // The count moves to the features, to make room for the tag.
@@ -73,17 +73,17 @@ bool submit_transfer(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot
     } else {
         begin_block_command(slot, write ? ATA_WRITE_DMA_EXT : ATA_READ_DMA_EXT, blocks);
     }
-    return SetPRDT(slot, request, write) || refuse_buffers(request);
+    return SetPRDT(slot, preq, write) || refuse_buffers(preq);
 }
 
-bool AhciHandleRead(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleRead(const AhciPortInfo &port, preq_struct *preq, AhciCmdSlot &slot)
 {
-    return submit_transfer(port, request, slot, false);
+    return submit_transfer(port, preq, slot, false);
 }
 
-bool AhciHandleWrite(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleWrite(const AhciPortInfo &port, preq_struct *preq, AhciCmdSlot &slot)
 {
-    return submit_transfer(port, request, slot, true);
+    return submit_transfer(port, preq, slot, true);
 }
 
 bool SubmitATAFlush(AhciCmdSlot &slot)
@@ -98,11 +98,11 @@ bool SubmitATACheckPowerMode(AhciCmdSlot &slot)
     return true;
 }
 
-bool SubmitATAReadVerifySectors(preq_struct *request, AhciCmdSlot &slot)
+bool SubmitATAReadVerifySectors(preq_struct *preq, AhciCmdSlot &slot)
 {
-    const block_range blocks = blocks_of(request->cdb);
+    const block_range blocks = blocks_of(preq->cdb);
     if (!blocks.fits_ata())
-        return refuse_fields(request);
+        return refuse_fields(preq);
     begin_block_command(slot, ATA_READ_VERIFY_SECTORS_EXT, blocks);
     return true;
 }
@@ -116,21 +116,21 @@ bool SubmitATAWriteUncorrectableExt(AhciCmdSlot &slot, u64 block, bool flagged)
 }
 
 // WRITE LONG is served only as the order to make a block unreadable.
-bool AhciHandleWriteLong(preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleWriteLong(preq_struct *preq, AhciCmdSlot &slot)
 {
     constexpr u8 COR_DIS = 0x80, WR_UNCOR = 0x40, PBLOCK = 0x20;
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = preq->cdb;
     const block_range blocks = blocks_of(cdb);
     if ((cdb[1] & (WR_UNCOR | PBLOCK)) != WR_UNCOR || blocks.count != 0 || blocks.first > ATA_MAX_LBA)
-        return set_invalid_request(request);
+        return set_invalid_request(preq);
     return SubmitATAWriteUncorrectableExt(slot, blocks.first, cdb[1] & COR_DIS);
 }
 
-bool AhciHandleServiceActionOut(preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleServiceActionOut(preq_struct *preq, AhciCmdSlot &slot)
 {
-    if ((request->cdb[1] & SCSI_SERVICE_ACTION_MASK) != SCSI_SA_WRITE_LONG_16)
-        return set_invalid_request(request);
-    return AhciHandleWriteLong(request, slot);
+    if ((preq->cdb[1] & SCSI_SERVICE_ACTION_MASK) != SCSI_SA_WRITE_LONG_16)
+        return set_invalid_request(preq);
+    return AhciHandleWriteLong(preq, slot);
 }
 
 // ---- Microcode
@@ -148,11 +148,11 @@ constexpr struct microcode_mode {
     {0x0F, 0x0F, false, false, false},  // that activation
 };
 
-const microcode_mode *find_microcode_mode(const preq_struct *request)
+const microcode_mode *find_microcode_mode(const preq_struct *preq)
 {
     constexpr u8 MODE_MASK = 0x1F;
-    const u8 wanted = request->cdb[1] & MODE_MASK;
-    const u32 support = drive_params[request->actual_drive].support_flags;
+    const u8 wanted = preq->cdb[1] & MODE_MASK;
+    const u32 support = drive_params[preq->actual_drive].support_flags;
     for (const microcode_mode &mode : microcode_modes)
         if (mode.scsi_mode == wanted && (!mode.deferred || support & SUPPORTS_DEFERRED_DOWNLOAD))
             return &mode;
@@ -161,12 +161,12 @@ const microcode_mode *find_microcode_mode(const preq_struct *request)
     return nullptr;
 }
 
-bool SubmitATADownloadMicrocode(preq_struct *request, AhciCmdSlot &slot, const microcode_mode &mode, u32 offset,
+bool SubmitATADownloadMicrocode(preq_struct *preq, AhciCmdSlot &slot, const microcode_mode &mode, u32 offset,
                                 u32 blocks)
 {
     if (offset == 0)
-        UART_Print(0, "ATA DL Microcode: drive[%d] mode[%x] offset[%x] nsect[%x]\n", request->actual_drive,
-                   mode.scsi_mode, offset, blocks);
+        UART_Print(0, "ATA DL Microcode: drive[%d] mode[%x] offset[%x] nsect[%x]\n", preq->actual_drive, mode.scsi_mode,
+                   offset, blocks);
 
     command_fis &fis = begin_ata_command(slot, ATA_DOWNLOAD_MICROCODE);
     fis.features = mode.ata_subcommand;
@@ -176,29 +176,29 @@ bool SubmitATADownloadMicrocode(preq_struct *request, AhciCmdSlot &slot, const m
     fis.count = static_cast<u8>(blocks);
     fis.address.low[0] = static_cast<u8>(blocks >> 8);
     fis.address.set_cylinder(static_cast<u16>(offset / ATA_SECTOR_BYTES));
-    if (SetPRDT(slot, request, true))
+    if (SetPRDT(slot, preq, true))
         return true;
     UART_Print(0, "SubmitATADownloadMicrocode: Unable to create PRDT entry.\n");
-    return refuse_buffers(request);
+    return refuse_buffers(preq);
 }
 
-bool AhciHandleATADownloadMicrocode(preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleATADownloadMicrocode(preq_struct *preq, AhciCmdSlot &slot)
 {
-    const u8 buffer_id = request->cdb[2];
-    const u32 length = load_be24(&request->cdb[6]);
+    const u8 buffer_id = preq->cdb[2];
+    const u32 length = load_be24(&preq->cdb[6]);
     if (buffer_id != 0 || length % ATA_SECTOR_BYTES) {
         UART_Print(0, "HandleATADownloadMicrocode: Error: buff_id[0x%x] len[0x%x]\n", buffer_id, length);
-        return set_invalid_request(request);
+        return set_invalid_request(preq);
     }
-    const microcode_mode *mode = find_microcode_mode(request);
+    const microcode_mode *mode = find_microcode_mode(preq);
     if (!mode)
-        return set_invalid_request(request);
-    const u32 offset = mode->has_offset ? load_be24(&request->cdb[3]) : 0;
+        return set_invalid_request(preq);
+    const u32 offset = mode->has_offset ? load_be24(&preq->cdb[3]) : 0;
     if (offset % ATA_SECTOR_BYTES) {
         UART_Print(0, "HandleATADownloadMicrocode: Invalid buffer offset [0x%x]\n", offset);
-        return set_invalid_request(request);
+        return set_invalid_request(preq);
     }
-    return SubmitATADownloadMicrocode(request, slot, *mode, offset, length / ATA_SECTOR_BYTES);
+    return SubmitATADownloadMicrocode(preq, slot, *mode, offset, length / ATA_SECTOR_BYTES);
 }
 
 // ---- ATA PASS-THROUGH: only PIO transfers whose length is in the count field, and no registers come back.
@@ -221,43 +221,43 @@ bool may_pass_through(u8 command)
     return command != ATA_READ_FPDMA_QUEUED && command != ATA_WRITE_FPDMA_QUEUED;
 }
 
-bool SubmitATAPassthru12(preq_struct *request, AhciCmdSlot &slot)
+bool SubmitATAPassthru12(preq_struct *preq, AhciCmdSlot &slot)
 {
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = preq->cdb;
     command_fis &fis = begin_ata_command(slot, cdb[9]);
     fis.features = cdb[3];
     fis.count = cdb[4];
     fis.address = {{cdb[5], cdb[6], cdb[7]}, cdb[8], {}};
-    return may_pass_through(fis.command) && SetPRDT(slot, request, data_goes_to_device(request));
+    return may_pass_through(fis.command) && SetPRDT(slot, preq, data_goes_to_device(preq));
 }
 
-bool SubmitATAPassthru16(preq_struct *request, AhciCmdSlot &slot)
+bool SubmitATAPassthru16(preq_struct *preq, AhciCmdSlot &slot)
 {
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = preq->cdb;
     command_fis &fis = begin_ata_command(slot, cdb[14]);
     fis.features_high = cdb[3];
     fis.features = cdb[4];
     fis.count = load_be16(&cdb[5]);
     fis.address = {{cdb[8], cdb[10], cdb[12]}, cdb[13], {cdb[7], cdb[9], cdb[11]}};
-    return may_pass_through(fis.command) && SetPRDT(slot, request, data_goes_to_device(request));
+    return may_pass_through(fis.command) && SetPRDT(slot, preq, data_goes_to_device(preq));
 }
 
-bool AhciHandleAtaPassthru12(preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleAtaPassthru12(preq_struct *preq, AhciCmdSlot &slot)
 {
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = preq->cdb;
     const bool protocol_served =
         cdb[1] == PROTOCOL_PIO_IN || (cdb[1] == PROTOCOL_PIO_OUT && !(cdb[2] & PASSTHRU_FROM_DEVICE));
     if (!protocol_served || (cdb[2] & ~PASSTHRU_FROM_DEVICE) != (PASSTHRU_IN_BLOCKS | PASSTHRU_LENGTH_IN_COUNT))
-        return refuse_fields(request);
-    return SubmitATAPassthru12(request, slot) || refuse_fields(request);
+        return refuse_fields(preq);
+    return SubmitATAPassthru12(preq, slot) || refuse_fields(preq);
 }
 
-bool AhciHandleAtaPassthru16(preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleAtaPassthru16(preq_struct *preq, AhciCmdSlot &slot)
 {
     constexpr u32 REFUSALS_PRINTED = 9;
     static shared<u32> refusals;
 
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = preq->cdb;
     const u8 protocol = cdb[1] & ~PASSTHRU_EXTEND;
     const u8 transfer = cdb[2] & (PASSTHRU_CK_COND | PASSTHRU_FROM_DEVICE | PASSTHRU_LENGTH_MASK);
     if ((protocol != PROTOCOL_PIO_IN && protocol != PROTOCOL_PIO_OUT) ||
@@ -265,9 +265,9 @@ bool AhciHandleAtaPassthru16(preq_struct *request, AhciCmdSlot &slot)
         if (const u32 number = ++refusals; number <= REFUSALS_PRINTED)
             UART_Print(0, "Unable to submit ATA Passthru16 (0x85). Byte1=0x%x, Byte2=0x%x. Num=%d\n", cdb[1], cdb[2],
                        number);
-        return refuse_fields(request);
+        return refuse_fields(preq);
     }
-    return SubmitATAPassthru16(request, slot) || refuse_fields(request);
+    return SubmitATAPassthru16(preq, slot) || refuse_fields(preq);
 }
 
 // ---- Packet devices speak SCSI themselves.
@@ -284,15 +284,15 @@ void begin_packet_command(AhciCmdSlot &slot, const u8 (&cdb)[SCSI_MAX_CDB_BYTES]
     slot.header_flags |= HEADER_ATAPI;
 }
 
-bool SubmitATAPIRequest(preq_struct *request, AhciCmdSlot &slot)
+bool SubmitATAPIRequest(preq_struct *preq, AhciCmdSlot &slot)
 {
-    const transfer_description &transfer = request->physical_transfer;
-    begin_packet_command(slot, request->cdb, transfer.sg_count ? transfer.bytes_to_transfer : 0);
-    if (transfer.sg_count == 0 || SetPRDT(slot, request, data_goes_to_device(request)))
+    const transfer_description &transfer = preq->physical_transfer;
+    begin_packet_command(slot, preq->cdb, transfer.sg_count ? transfer.bytes_to_transfer : 0);
+    if (transfer.sg_count == 0 || SetPRDT(slot, preq, data_goes_to_device(preq)))
         return true;
 
-    UART_Print(0, "%s:  Rejecting BAD ATAPI request 0x%x.\n", PAL_DRIVER_NAME, request->cdb[0]);
-    return set_invalid_request(request);
+    UART_Print(0, "%s:  Rejecting BAD ATAPI request 0x%x.\n", PAL_DRIVER_NAME, preq->cdb[0]);
+    return set_invalid_request(preq);
 }
 
 void CompleteATAPISense(const AhciCmdSlot &slot)
@@ -303,21 +303,21 @@ void CompleteATAPISense(const AhciCmdSlot &slot)
 
 }  // namespace
 
-bool AhciTranslateRequest(AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot)
+bool AhciTranslateRequest(AhciPortInfo &port, preq_struct *preq, AhciCmdSlot &slot)
 {
     if (port.device.atapi)
-        return SubmitATAPIRequest(request, slot);
+        return SubmitATAPIRequest(preq, slot);
 
-    switch (request->cdb[0]) {
+    switch (preq->cdb[0]) {
     case SCSI_READ_10:
     case SCSI_READ_16:
-        return AhciHandleRead(port, request, slot);
+        return AhciHandleRead(port, preq, slot);
     case SCSI_WRITE_10:
     case SCSI_WRITE_16:
-        return AhciHandleWrite(port, request, slot);
+        return AhciHandleWrite(port, preq, slot);
     case SCSI_VERIFY_10:
     case SCSI_VERIFY_16:
-        return SubmitATAReadVerifySectors(request, slot);
+        return SubmitATAReadVerifySectors(preq, slot);
     case SCSI_SYNCHRONIZE_CACHE_10:
     case SCSI_SYNCHRONIZE_CACHE_16:
         return SubmitATAFlush(slot);
@@ -327,33 +327,33 @@ bool AhciTranslateRequest(AhciPortInfo &port, preq_struct *request, AhciCmdSlot 
         return false;
     case SCSI_REQUEST_SENSE:
         // Sense always comes with the command that failed. The firmware only asks in order to see the drive answer.
-        return request->originator_code != ORIG_INTERNAL_COMMAND && set_invalid_request(request);
+        return preq->originator_code != ORIG_INTERNAL_COMMAND && set_invalid_request(preq);
     case SCSI_WRITE_LONG_10:
-        return AhciHandleWriteLong(request, slot);
+        return AhciHandleWriteLong(preq, slot);
     case SCSI_SERVICE_ACTION_OUT:
-        return AhciHandleServiceActionOut(request, slot);
+        return AhciHandleServiceActionOut(preq, slot);
     case SCSI_WRITE_BUFFER:
-        return AhciHandleATADownloadMicrocode(request, slot);
+        return AhciHandleATADownloadMicrocode(preq, slot);
     case SCSI_ATA_PASS_THROUGH_12:
-        return AhciHandleAtaPassthru12(request, slot);
+        return AhciHandleAtaPassthru12(preq, slot);
     case SCSI_ATA_PASS_THROUGH_16:
-        return AhciHandleAtaPassthru16(request, slot);
+        return AhciHandleAtaPassthru16(preq, slot);
     case SCSI_INQUIRY:
         return SubmitATAIdentify(slot);
     case SCSI_READ_CAPACITY_10:
-        return AhciHandleReadCapacity10(request, slot);
+        return AhciHandleReadCapacity10(preq, slot);
     case SCSI_SERVICE_ACTION_IN:
-        return AhciHandleReadCapacity16(request, slot);
+        return AhciHandleReadCapacity16(preq, slot);
     case SCSI_MODE_SENSE_6:
-        return AhciHandleModeSense(port, request, slot);
+        return AhciHandleModeSense(port, preq, slot);
     case SCSI_MODE_SELECT_6:
-        return AhciHandleModeSelect(port, request, slot);
+        return AhciHandleModeSelect(port, preq, slot);
     case SCSI_LOG_SENSE:
-        return AhciHandleLogSense(request, slot);
+        return AhciHandleLogSense(preq, slot);
     default:
         PAL_API_DebugPrint("%s:  Unrecognized SCSI cmd received in SAT layer. Opcode: %x.\n", PAL_DRIVER_NAME,
-                           request->cdb[0]);
-        return set_invalid_request(request);
+                           preq->cdb[0]);
+        return set_invalid_request(preq);
     }
 }
 
@@ -364,19 +364,19 @@ void AhciCompleteRequest(AhciPortInfo &port, AhciCmdSlot &slot)
     if (slot.header_flags & HEADER_ATAPI)
         return;
 
-    preq_struct *request = slot.pOriginalCmd;
+    preq_struct *preq = slot.pOriginalCmd;
     const auto &identify = *reinterpret_cast<const identify_data *>(slot.pAhciCmd->buffer);
-    switch (request->cdb[0]) {
+    switch (preq->cdb[0]) {
     case SCSI_INQUIRY:
-        return CompleteATAInquiry(port, identify, request);
+        return CompleteATAInquiry(port, identify, preq);
     case SCSI_READ_CAPACITY_10:
-        return CompleteATAReadCapacity(identify, request);
+        return CompleteATAReadCapacity(identify, preq);
     case SCSI_SERVICE_ACTION_IN:
-        return CompleteATAReadCapacity16(identify, request);
+        return CompleteATAReadCapacity16(identify, preq);
     case SCSI_MODE_SENSE_6:
-        return CompleteATAModeSense(identify, request);
+        return CompleteATAModeSense(identify, preq);
     case SCSI_LOG_SENSE:
-        return CompleteLogSense(port.pReceiveFIS->register_fis, request);
+        return CompleteLogSense(port.pReceiveFIS->register_fis, preq);
     }
 }
 

@@ -6,7 +6,7 @@
 namespace tarvo {
 
 // True when the slot holds a command to issue. False when the request has its outcome already, good or bad.
-bool AhciTranslateRequest(AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot);
+bool AhciTranslateRequest(AhciPortInfo &port, preq_struct *preq, AhciCmdSlot &slot);
 
 // Makes the SCSI answer of a command that the device has completed without an error.
 void AhciCompleteRequest(AhciPortInfo &port, AhciCmdSlot &slot);

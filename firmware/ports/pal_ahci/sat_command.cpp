@@ -20,9 +20,9 @@ command_fis &begin_ata_command(AhciCmdSlot &slot, u8 command)
     return fis;
 }
 
-bool SetPRDT(AhciCmdSlot &slot, preq_struct *request, bool to_device)
+bool SetPRDT(AhciCmdSlot &slot, preq_struct *preq, bool to_device)
 {
-    const transfer_description &transfer = request->physical_transfer;
+    const transfer_description &transfer = preq->physical_transfer;
     if (transfer.sg_count == 0 || transfer.sg_count > AHCI_MAX_PRDS) {
         UART_Print(0, "%s:  Number of SG Elements provided by StorPort exceeds AHCI limit.\n", PAL_DRIVER_NAME);
         DBGBREAKPOINT();

@@ -8,7 +8,7 @@ namespace tarvo {
 command_fis &begin_ata_command(AhciCmdSlot &slot, u8 command);
 
 // The command's data is the request's. False when the HBA can't follow the request's list.
-bool SetPRDT(AhciCmdSlot &slot, preq_struct *request, bool to_device);
+bool SetPRDT(AhciCmdSlot &slot, preq_struct *preq, bool to_device);
 
 // The command's data arrives in the buffer of the slot's own table.
 void receive_into_table(AhciCmdSlot &slot);

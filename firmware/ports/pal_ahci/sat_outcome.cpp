@@ -42,10 +42,10 @@ sense_code SatSetSense(const ata_outcome &outcome)
     return {};
 }
 
-fixed_sense &set_fixed_sense(preq_struct *request, sense_code code)
+fixed_sense &set_fixed_sense(preq_struct *preq, sense_code code)
 {
-    set_check_condition(request);
-    auto &sense = *reinterpret_cast<fixed_sense *>(request->sense.bytes());
+    set_check_condition(preq);
+    auto &sense = *reinterpret_cast<fixed_sense *>(preq->sense.bytes());
     sense.response_code = SENSE_FIXED_CURRENT;
     sense.key = code.key;
     sense.additional_length = FIXED_SENSE_ADDITIONAL_LENGTH;
@@ -54,10 +54,10 @@ fixed_sense &set_fixed_sense(preq_struct *request, sense_code code)
     return sense;
 }
 
-void set_descriptor_sense(preq_struct *request, sense_code code, u64 block)
+void set_descriptor_sense(preq_struct *preq, sense_code code, u64 block)
 {
-    set_check_condition(request);
-    auto &sense = *reinterpret_cast<block_descriptor_sense *>(request->sense.bytes());
+    set_check_condition(preq);
+    auto &sense = *reinterpret_cast<block_descriptor_sense *>(preq->sense.bytes());
     sense.header = {SENSE_DESCRIPTOR_CURRENT | SENSE_INFORMATION_VALID,
                     code.key,
                     code.asc,
@@ -71,41 +71,41 @@ void set_descriptor_sense(preq_struct *request, sense_code code, u64 block)
 
 }  // namespace
 
-void clear_outcome(preq_struct *request)
+void clear_outcome(preq_struct *preq)
 {
-    request->driver_status = STATUS_GOOD;
-    request->iop_error = IOP_GOOD;
-    request->iop_scsi_status = SCSI_STATUS_GOOD;
-    request->iop_residual = 0;
-    request->sense = {};
+    preq->driver_status = STATUS_GOOD;
+    preq->iop_error = IOP_GOOD;
+    preq->iop_scsi_status = SCSI_STATUS_GOOD;
+    preq->iop_residual = 0;
+    preq->sense = {};
 }
 
-void set_port_error(preq_struct *request, u8 iop_error)
+void set_port_error(preq_struct *preq, u8 iop_error)
 {
-    request->driver_status = STATUS_FAILED;
-    request->iop_error = iop_error;
+    preq->driver_status = STATUS_FAILED;
+    preq->iop_error = iop_error;
 }
 
-void set_check_condition(preq_struct *request)
+void set_check_condition(preq_struct *preq)
 {
-    set_port_error(request, IOP_SCSI_STATUS);
-    request->iop_scsi_status = SCSI_STATUS_CHECK_CONDITION;
+    set_port_error(preq, IOP_SCSI_STATUS);
+    preq->iop_scsi_status = SCSI_STATUS_CHECK_CONDITION;
 }
 
-bool set_invalid_request(preq_struct *request)
+bool set_invalid_request(preq_struct *preq)
 {
-    set_fixed_sense(request, {SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB, 0});
+    set_fixed_sense(preq, {SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB, 0});
     return false;
 }
 
-void AhciSatHandleError(const ahci_device &device, const ata_outcome &outcome, preq_struct *request)
+void AhciSatHandleError(const ahci_device &device, const ata_outcome &outcome, preq_struct *preq)
 {
     // A block that the fixed format has no room for would come out as another, good one, which recovery would "repair".
     const u64 block = outcome.address.lba();
     if (device.descriptor_sense || block > UINT32_MAX)
-        return set_descriptor_sense(request, SatSetSense(outcome), block);
+        return set_descriptor_sense(preq, SatSetSense(outcome), block);
 
-    fixed_sense &sense = set_fixed_sense(request, SatSetSense(outcome));
+    fixed_sense &sense = set_fixed_sense(preq, SatSetSense(outcome));
     sense.response_code |= SENSE_INFORMATION_VALID;
     sense.information = static_cast<u32>(block);
 }

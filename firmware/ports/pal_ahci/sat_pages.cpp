@@ -15,9 +15,9 @@ namespace {
 // ---- The request's buffer
 
 // Answers and parameter lists are short, and lie in the first element.
-std::span<u8> buffer_of(preq_struct *request)
+std::span<u8> buffer_of(preq_struct *preq)
 {
-    const transfer_description &transfer = request->physical_transfer;
+    const transfer_description &transfer = preq->physical_transfer;
     if (transfer.sg_count == 0)
         return {};
     return {bytes_at(transfer.sg[0].address), transfer.sg[0].length};
@@ -25,46 +25,46 @@ std::span<u8> buffer_of(preq_struct *request)
 
 // Copies as much as fits, and returns the size of the buffer.
 template <typename Answer>
-size_t copy_answer(preq_struct *request, const Answer &answer)
+size_t copy_answer(preq_struct *preq, const Answer &answer)
 {
-    const std::span<u8> buffer = buffer_of(request);
+    const std::span<u8> buffer = buffer_of(preq);
     if (!buffer.empty())
         memcpy(buffer.data(), &answer, std::min(buffer.size(), sizeof(answer)));
     return buffer.size();
 }
 
 template <typename Answer>
-void copy_answer_noting_misfit(preq_struct *request, const Answer &answer)
+void copy_answer_noting_misfit(preq_struct *preq, const Answer &answer)
 {
-    const size_t room = copy_answer(request, answer);
+    const size_t room = copy_answer(preq, answer);
     if (room < sizeof(answer)) {
-        request->iop_error = IOP_DATA_OVERRUN;
+        preq->iop_error = IOP_DATA_OVERRUN;
     } else if (room > sizeof(answer)) {
-        request->iop_error = IOP_DATA_UNDERRUN;
-        request->iop_residual = static_cast<u32>(room - sizeof(answer));
+        preq->iop_error = IOP_DATA_UNDERRUN;
+        preq->iop_residual = static_cast<u32>(room - sizeof(answer));
 
         // The host learns the residual only from a request that did not end quite well.
-        if (request->originator_code == ORIG_PASS_THROUGH)
-            request->driver_status = STATUS_RECOVERED;
+        if (preq->originator_code == ORIG_PASS_THROUGH)
+            preq->driver_status = STATUS_RECOVERED;
     }
 }
 
 template <typename Answer>
-void CopyDataAndSetStatus(preq_struct *request, const Answer &answer)
+void CopyDataAndSetStatus(preq_struct *preq, const Answer &answer)
 {
-    copy_answer_noting_misfit(request, answer);
-    if (request->iop_error != IOP_GOOD)
-        request->driver_status = STATUS_RECOVERED;
+    copy_answer_noting_misfit(preq, answer);
+    if (preq->iop_error != IOP_GOOD)
+        preq->driver_status = STATUS_RECOVERED;
 }
 
 // For an answer of which a part is of no use.
 template <typename Answer>
-void copy_whole_answer(preq_struct *request, const Answer &answer)
+void copy_whole_answer(preq_struct *preq, const Answer &answer)
 {
-    if (buffer_of(request).size() < sizeof(answer))
-        set_port_error(request, IOP_DATA_OVERRUN);
+    if (buffer_of(preq).size() < sizeof(answer))
+        set_port_error(preq, IOP_DATA_OVERRUN);
     else
-        copy_answer_noting_misfit(request, answer);
+        copy_answer_noting_misfit(preq, answer);
 }
 
 // ---- INQUIRY
@@ -118,11 +118,11 @@ void copy_ata_text(u8 (&to)[Bytes], const u8 *words)
         to[i] = words[i ^ 1];
 }
 
-void refuse_page_code(preq_struct *request)
+void refuse_page_code(preq_struct *preq)
 {
     constexpr u8 PAGE_CODE_BYTE = 2;
-    set_invalid_request(request);
-    request->sense.iop_sense_field_pointer = PAGE_CODE_BYTE;
+    set_invalid_request(preq);
+    preq->sense.iop_sense_field_pointer = PAGE_CODE_BYTE;
 }
 
 void learn_abilities(AhciPortInfo &port, const identify_data &identify)
@@ -135,7 +135,7 @@ void learn_abilities(AhciPortInfo &port, const identify_data &identify)
     port.device.queue_depth = ncq ? static_cast<u8>(depth) : 0;
 }
 
-void HandleStandardInquiry(const identify_data &identify, preq_struct *request)
+void HandleStandardInquiry(const identify_data &identify, preq_struct *preq)
 {
     standard_inquiry answer;
     copy_ata_text(answer.product, identify.model_number);
@@ -144,41 +144,41 @@ void HandleStandardInquiry(const identify_data &identify, preq_struct *request)
     const u8 *second_half = identify.firmware_revision + sizeof(answer.revision);
     const bool blank = memcmp(second_half, "    ", sizeof(answer.revision)) == 0;
     copy_ata_text(answer.revision, blank ? identify.firmware_revision : second_half);
-    copy_answer_noting_misfit(request, answer);
+    copy_answer_noting_misfit(preq, answer);
 }
 
-void HandleInquirySupportedPages(preq_struct *request)
+void HandleInquirySupportedPages(preq_struct *preq)
 {
     CopyDataAndSetStatus(
-        request, vpd_page<VPD_SUPPORTED_PAGES, u8[4]>{
-                     .body = {VPD_SUPPORTED_PAGES, VPD_SERIAL_NUMBER, VPD_DEVICE_IDENTIFICATION, VPD_ATA_INFORMATION}});
+        preq, vpd_page<VPD_SUPPORTED_PAGES, u8[4]>{
+                  .body = {VPD_SUPPORTED_PAGES, VPD_SERIAL_NUMBER, VPD_DEVICE_IDENTIFICATION, VPD_ATA_INFORMATION}});
 }
 
-void HandleInquirySerialNumber(const identify_data &identify, preq_struct *request)
+void HandleInquirySerialNumber(const identify_data &identify, preq_struct *preq)
 {
     vpd_page<VPD_SERIAL_NUMBER, u8[sizeof(identify.serial_number)]> answer;
     copy_ata_text(answer.body, identify.serial_number);
-    CopyDataAndSetStatus(request, answer);
+    CopyDataAndSetStatus(preq, answer);
 }
 
-void HandleInquiryDeviceIdPg83(const identify_data &identify, preq_struct *request)
+void HandleInquiryDeviceIdPg83(const identify_data &identify, preq_struct *preq)
 {
     if (!(identify.supported_84 & identify.enabled_87 & ID_WORLD_WIDE_NAME)) {
         UART_Print(0, "%s:  Unhandled version of HandleInquiryDeviceIdPg83. WWN not supported on this drive.\n",
                    PAL_DRIVER_NAME);
         DBGBREAKPOINT();
-        return refuse_page_code(request);
+        return refuse_page_code(preq);
     }
     vpd_page<VPD_DEVICE_IDENTIFICATION, naa_designator> answer;
     copy_ata_text(answer.body.name, identify.world_wide_name);
-    CopyDataAndSetStatus(request, answer);
+    CopyDataAndSetStatus(preq, answer);
 }
 
-void HandleInquiryAtaPageInfoPg89(const identify_data &identify, preq_struct *request)
+void HandleInquiryAtaPageInfoPg89(const identify_data &identify, preq_struct *preq)
 {
     vpd_page<VPD_ATA_INFORMATION, ata_information> answer;
     answer.body.identify = identify;
-    CopyDataAndSetStatus(request, answer);
+    CopyDataAndSetStatus(preq, answer);
 }
 
 // ---- READ CAPACITY
@@ -217,11 +217,11 @@ constexpr u8 CONTROL_PAGE_LENGTH = 0x0A;
 constexpr u8 MAX_MODE_DATA_BYTES = 66;
 constexpr size_t MODE_HEADERS_BYTES = offsetof(mode_parameters, page_flags);
 
-bool AhciHandleModeSenseControlPage(const AhciPortInfo &port, preq_struct *request)
+bool AhciHandleModeSenseControlPage(const AhciPortInfo &port, preq_struct *preq)
 {
-    const size_t room = buffer_of(request).size();
-    if (room == 0 || room > MAX_MODE_DATA_BYTES || request->physical_transfer.sg_count != 1)
-        return set_invalid_request(request);
+    const size_t room = buffer_of(preq).size();
+    if (room == 0 || room > MAX_MODE_DATA_BYTES || preq->physical_transfer.sg_count != 1)
+        return set_invalid_request(preq);
 
     struct {
         mode_parameters start;
@@ -232,7 +232,7 @@ bool AhciHandleModeSenseControlPage(const AhciPortInfo &port, preq_struct *reque
     answer.start.page = MODE_PAGE_CONTROL;
     answer.start.page_length = CONTROL_PAGE_LENGTH;
     answer.start.page_flags = port.device.descriptor_sense ? CONTROL_D_SENSE : 0;
-    copy_answer(request, answer);
+    copy_answer(preq, answer);
     return false;
 }
 
@@ -292,58 +292,58 @@ bool SubmitATAIdentify(AhciCmdSlot &slot)
     return true;
 }
 
-void CompleteATAInquiry(AhciPortInfo &port, const identify_data &identify, preq_struct *request)
+void CompleteATAInquiry(AhciPortInfo &port, const identify_data &identify, preq_struct *preq)
 {
-    const u8 page = request->cdb[2];
-    if (request->cdb[1] == 0) {
+    const u8 page = preq->cdb[2];
+    if (preq->cdb[1] == 0) {
         if (page != 0) {
-            set_invalid_request(request);
+            set_invalid_request(preq);
             return;
         }
         learn_abilities(port, identify);
-        return HandleStandardInquiry(identify, request);
+        return HandleStandardInquiry(identify, preq);
     }
 
     switch (page) {
     case VPD_SUPPORTED_PAGES:
-        return HandleInquirySupportedPages(request);
+        return HandleInquirySupportedPages(preq);
     case VPD_SERIAL_NUMBER:
-        return HandleInquirySerialNumber(identify, request);
+        return HandleInquirySerialNumber(identify, preq);
     case VPD_DEVICE_IDENTIFICATION:
-        return HandleInquiryDeviceIdPg83(identify, request);
+        return HandleInquiryDeviceIdPg83(identify, preq);
     case VPD_ATA_INFORMATION:
-        return HandleInquiryAtaPageInfoPg89(identify, request);
+        return HandleInquiryAtaPageInfoPg89(identify, preq);
     default:
         UART_Print(0, "%s:  Unhandled Inquiry Page Code 0x%x in Scsi to ATA Translation layer.\n", PAL_DRIVER_NAME,
                    page);
         DBGBREAKPOINT();
-        return refuse_page_code(request);
+        return refuse_page_code(preq);
     }
 }
 
-bool AhciHandleReadCapacity10(preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleReadCapacity10(preq_struct *preq, AhciCmdSlot &slot)
 {
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = preq->cdb;
     if (load_be32(&cdb[2]) != 0 || cdb[8] & CDB_PMI)
-        return set_invalid_request(request);
+        return set_invalid_request(preq);
     return SubmitATAIdentify(slot);
 }
 
-void CompleteATAReadCapacity(const identify_data &identify, preq_struct *request)
+void CompleteATAReadCapacity(const identify_data &identify, preq_struct *preq)
 {
     const u32 last_block = identify.sectors_48 > UINT32_MAX ? UINT32_MAX : static_cast<u32>(last_block_of(identify));
-    copy_whole_answer(request, capacity_10{last_block, ATA_SECTOR_BYTES});
+    copy_whole_answer(preq, capacity_10{last_block, ATA_SECTOR_BYTES});
 }
 
-bool AhciHandleReadCapacity16(preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleReadCapacity16(preq_struct *preq, AhciCmdSlot &slot)
 {
-    const u8 *cdb = request->cdb;
+    const u8 *cdb = preq->cdb;
     if ((cdb[1] & SCSI_SERVICE_ACTION_MASK) != SCSI_SA_READ_CAPACITY_16 || load_be64(&cdb[2]) != 0 || cdb[14] & CDB_PMI)
-        return set_invalid_request(request);
+        return set_invalid_request(preq);
     return SubmitATAIdentify(slot);
 }
 
-void CompleteATAReadCapacity16(const identify_data &identify, preq_struct *request)
+void CompleteATAReadCapacity16(const identify_data &identify, preq_struct *preq)
 {
     capacity_16 answer = {};
     answer.last_block = last_block_of(identify);
@@ -354,25 +354,25 @@ void CompleteATAReadCapacity16(const identify_data &identify, preq_struct *reque
     const u32 blocks_per_sector = 1u << answer.physical_exponent;
     if (const u32 offset = identify.alignment & ID_ALIGNMENT_MASK)
         answer.lowest_aligned_block = (blocks_per_sector - offset % blocks_per_sector) & ID_ALIGNMENT_MASK;
-    copy_whole_answer(request, answer);
+    copy_whole_answer(preq, answer);
 }
 
-bool AhciHandleModeSense(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleModeSense(const AhciPortInfo &port, preq_struct *preq, AhciCmdSlot &slot)
 {
-    const bool with_descriptor = !(request->cdb[1] & CDB_DBD);
-    if (with_descriptor && request->cdb[2] == MODE_PAGE_CACHING)
+    const bool with_descriptor = !(preq->cdb[1] & CDB_DBD);
+    if (with_descriptor && preq->cdb[2] == MODE_PAGE_CACHING)
         return SubmitATAIdentify(slot);
-    if (with_descriptor && request->cdb[2] == MODE_PAGE_CONTROL)
-        return AhciHandleModeSenseControlPage(port, request);
-    return set_invalid_request(request);
+    if (with_descriptor && preq->cdb[2] == MODE_PAGE_CONTROL)
+        return AhciHandleModeSenseControlPage(port, preq);
+    return set_invalid_request(preq);
 }
 
-void CompleteATAModeSense(const identify_data &identify, preq_struct *request)
+void CompleteATAModeSense(const identify_data &identify, preq_struct *preq)
 {
-    const std::span<u8> buffer = buffer_of(request);
+    const std::span<u8> buffer = buffer_of(preq);
     std::fill(buffer.begin(), buffer.end(), 0);
     if (buffer.size() < MODE_HEADERS_BYTES)
-        return set_port_error(request, IOP_DATA_OVERRUN);
+        return set_port_error(preq, IOP_DATA_OVERRUN);
 
     mode_parameters answer = {};
     answer.data_length = MAX_MODE_DATA_BYTES - 1;
@@ -382,40 +382,40 @@ void CompleteATAModeSense(const identify_data &identify, preq_struct *request)
     answer.page_length = CACHING_PAGE_LENGTH;
     if (buffer.size() >= MODE_HEADERS_BYTES + CACHING_PAGE_LENGTH && identify.enabled_85 & ID_WRITE_CACHE)
         answer.page_flags = CACHING_WCE;
-    copy_answer(request, answer);
+    copy_answer(preq, answer);
 }
 
-bool AhciHandleModeSelect(AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleModeSelect(AhciPortInfo &port, preq_struct *preq, AhciCmdSlot &slot)
 {
-    const std::span<u8> buffer = buffer_of(request);
-    const size_t length = std::min<size_t>(request->cdb[4], buffer.size());
-    if (!(request->cdb[1] & CDB_PF) || length < sizeof(mode_parameters))
-        return set_invalid_request(request);
+    const std::span<u8> buffer = buffer_of(preq);
+    const size_t length = std::min<size_t>(preq->cdb[4], buffer.size());
+    if (!(preq->cdb[1] & CDB_PF) || length < sizeof(mode_parameters))
+        return set_invalid_request(preq);
 
     const auto &parameters = *reinterpret_cast<const mode_parameters *>(buffer.data());
     if (parameters.medium_type != 0)
-        return set_invalid_request(request);
+        return set_invalid_request(preq);
     if (parameters.page == MODE_PAGE_CACHING)
         return SubmitATASetFeatures(slot, parameters.page_flags & CACHING_WCE);
     if (parameters.page != MODE_PAGE_CONTROL)
-        return set_invalid_request(request);
+        return set_invalid_request(preq);
 
     if (parameters.page_flags & CONTROL_D_SENSE)
         port.device.descriptor_sense = true;
     return false;
 }
 
-bool AhciHandleLogSense(preq_struct *request, AhciCmdSlot &slot)
+bool AhciHandleLogSense(preq_struct *preq, AhciCmdSlot &slot)
 {
-    if (request->cdb[2] == (LOG_CUMULATIVE_VALUES | LOG_PAGE_EXCEPTIONS))
+    if (preq->cdb[2] == (LOG_CUMULATIVE_VALUES | LOG_PAGE_EXCEPTIONS))
         return SubmitATASmartReturnStatus(slot);
-    if (request->cdb[2] != (LOG_CUMULATIVE_VALUES | LOG_PAGE_SUPPORTED))
-        return set_invalid_request(request);
-    copy_answer(request, supported_log_pages{});
+    if (preq->cdb[2] != (LOG_CUMULATIVE_VALUES | LOG_PAGE_SUPPORTED))
+        return set_invalid_request(preq);
+    copy_answer(preq, supported_log_pages{});
     return false;
 }
 
-void CompleteLogSense(const ata_outcome &smart_status, preq_struct *request)
+void CompleteLogSense(const ata_outcome &smart_status, preq_struct *preq)
 {
     exceptions_log_page answer;
     const u16 verdict = smart_status.address.cylinder();
@@ -424,9 +424,9 @@ void CompleteLogSense(const ata_outcome &smart_status, preq_struct *request)
         answer.ascq = ASCQ_GENERAL_DRIVE_FAILURE;
     } else if (verdict != SMART_HEALTHY) {
         UART_Print(0, "%s:  Complete Log Sense unsupported response in Received FIS.\n", PAL_DRIVER_NAME);
-        set_invalid_request(request);
+        set_invalid_request(preq);
     }
-    copy_answer(request, answer);
+    copy_answer(preq, answer);
 }
 
 }  // namespace tarvo

@@ -7,17 +7,17 @@
 namespace tarvo {
 
 bool SubmitATAIdentify(AhciCmdSlot &slot);
-bool AhciHandleReadCapacity10(preq_struct *request, AhciCmdSlot &slot);
-bool AhciHandleReadCapacity16(preq_struct *request, AhciCmdSlot &slot);
-bool AhciHandleModeSense(const AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot);
-bool AhciHandleModeSelect(AhciPortInfo &port, preq_struct *request, AhciCmdSlot &slot);
-bool AhciHandleLogSense(preq_struct *request, AhciCmdSlot &slot);
+bool AhciHandleReadCapacity10(preq_struct *preq, AhciCmdSlot &slot);
+bool AhciHandleReadCapacity16(preq_struct *preq, AhciCmdSlot &slot);
+bool AhciHandleModeSense(const AhciPortInfo &port, preq_struct *preq, AhciCmdSlot &slot);
+bool AhciHandleModeSelect(AhciPortInfo &port, preq_struct *preq, AhciCmdSlot &slot);
+bool AhciHandleLogSense(preq_struct *preq, AhciCmdSlot &slot);
 
 // A standard INQUIRY also teaches the port what its disk can do. Until then nothing is queued.
-void CompleteATAInquiry(AhciPortInfo &port, const identify_data &identify, preq_struct *request);
-void CompleteATAReadCapacity(const identify_data &identify, preq_struct *request);
-void CompleteATAReadCapacity16(const identify_data &identify, preq_struct *request);
-void CompleteATAModeSense(const identify_data &identify, preq_struct *request);
-void CompleteLogSense(const ata_outcome &smart_status, preq_struct *request);
+void CompleteATAInquiry(AhciPortInfo &port, const identify_data &identify, preq_struct *preq);
+void CompleteATAReadCapacity(const identify_data &identify, preq_struct *preq);
+void CompleteATAReadCapacity16(const identify_data &identify, preq_struct *preq);
+void CompleteATAModeSense(const identify_data &identify, preq_struct *preq);
+void CompleteLogSense(const ata_outcome &smart_status, preq_struct *preq);
 
 }  // namespace tarvo

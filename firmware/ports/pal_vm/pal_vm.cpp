@@ -89,10 +89,10 @@ u32 PAL_VM_SendRequest(pal_root *vm_root, pal_phy_req *request)
 {
     pal_root *child = owner_of(request->Handle);
     if (!child) {
-        preq_struct *physical = request->UserCmdPtr;
-        physical->driver_status = STATUS_FAILED;
-        physical->iop_error = IOP_SELECTION_TIMEOUT;
-        physical->iop_scsi_status = 0;
+        preq_struct *preq = request->UserCmdPtr;
+        preq->driver_status = STATUS_FAILED;
+        preq->iop_error = IOP_SELECTION_TIMEOUT;
+        preq->iop_scsi_status = 0;
         return PAL_HISR(vm_root, request);
     }
 

@@ -286,13 +286,13 @@ void drive_led_show_overrides(unsigned drive)
     UART_Print(0, "fault:         %s\n", state(overrides.fault));
 }
 
-int drive_read_vpd_page(logical_request *logical, unsigned drive, u8 page, void *buffer, u32 size)
+int drive_read_vpd_page(logical_request *lreq, unsigned drive, u8 page, void *buffer, u32 size)
 {
     switch (pal_device(drive).DeviceType) {
     case PAL_DEV_SATA:
         return sata_read_log_page(drive, page, buffer, size);
     case PAL_DEV_SAS:
-        return status_failed(GetInquiryData(drive, logical, page, nullptr, buffer, size)) ? -1 : 0;
+        return status_failed(GetInquiryData(drive, lreq, page, nullptr, buffer, size)) ? -1 : 0;
     default:
         return -1;
     }

@@ -58,7 +58,7 @@ void drive_led_initialize(unsigned drive);
 void drive_led_show_overrides(unsigned drive);
 
 // Task context, into SHRAM or XRRAM; 0 or -1. A SATA drive keeps its vendor pages as logs of the same number.
-int drive_read_vpd_page(logical_request *logical, unsigned drive, u8 page, void *buffer, u32 size);
+int drive_read_vpd_page(logical_request *lreq, unsigned drive, u8 page, void *buffer, u32 size);
 
 // Reads the first sector of a log that the drive's directory lists.
 int sata_read_log_page(unsigned drive, u8 page, void *buffer, u32 size);

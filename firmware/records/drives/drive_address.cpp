@@ -28,9 +28,9 @@ u32 extract_drive_from_lun_address(const u8 *target_and_bus)
     return (target_and_bus[1] % BUSES - FIRST_BUS) * TARGETS_PER_BUS + target_and_bus[0];
 }
 
-u16 extract_drive_from_block(const logical_request *request)
+u16 extract_drive_from_block(const logical_request *lreq)
 {
-    return static_cast<u16>(request->cdb[CDB_DRIVE_HIGH_BYTE] << 8 | static_cast<u8>(request->block >> 24));
+    return static_cast<u16>(lreq->cdb[CDB_DRIVE_HIGH_BYTE] << 8 | static_cast<u8>(lreq->block >> 24));
 }
 
 }  // namespace tarvo

@@ -47,11 +47,11 @@ u64 mp_get(unsigned drive, mp_field field, bool live);
 
 // When a request goes to the drive, and when one has come back: they time a spin-up.
 void read_performance_counter(unsigned drive);
-void update_start_unit_time(preq_struct *request);
+void update_start_unit_time(preq_struct *preq);
 
 // Task context. A drive that is not the one that sat at this index before starts from nothing.
 void read_monitor_data_for_all_drives();
-void read_hot_plugged_mp_data(unsigned drive, preq_struct *physical, logical_request *logical);
+void read_hot_plugged_mp_data(unsigned drive, preq_struct *preq, logical_request *lreq);
 
 // Task context. MAX_DRIVES stands for all configured drives.
 void save_performance_data(unsigned drive);
@@ -62,12 +62,12 @@ void save_mp_data_during_cache_flush_command();
 u8 save_failed_drive_acl_data(unsigned drive, u8 reason);
 
 // Management commands.
-int bmic_get_error_log(logical_request *request);
-int bmic_monitor_and_performance(logical_request *request);
-int bmic_mp_parameter_control(logical_request *request);
-int bmic_sense_mp_status(logical_request *request);
-int bmic_sense_threshold_status(logical_request *request);
-int bmic_set_mp_values(logical_request *request);
-int bmic_set_performance_delay(logical_request *request);
+int bmic_get_error_log(logical_request *lreq);
+int bmic_monitor_and_performance(logical_request *lreq);
+int bmic_mp_parameter_control(logical_request *lreq);
+int bmic_sense_mp_status(logical_request *lreq);
+int bmic_sense_threshold_status(logical_request *lreq);
+int bmic_set_mp_values(logical_request *lreq);
+int bmic_set_performance_delay(logical_request *lreq);
 
 }  // namespace tarvo

@@ -152,13 +152,13 @@ bool event_to_host()
         return false;
 
     const event_notify_record record = dequeue_event();
-    logical_request *request = event_notify_request;
+    logical_request *lreq = event_notify_request;
     event_notify_request = nullptr;
     async_event_timeout = 0;
 
     interrupts_on unlocked;
-    MEM_SGHostCopy(request, &record, sizeof record, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
-    logical_request_complete(request);
+    MEM_SGHostCopy(lreq, &record, sizeof record, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
+    logical_request_complete(lreq);
     return true;
 }
 
@@ -216,12 +216,12 @@ event_notify_record read_kept_event(bool from_oldest)
 // ---- The held request.
 
 // It may wait for ever, so it no longer counts among the requests that others wait for.
-void hold(logical_request *request)
+void hold(logical_request *lreq)
 {
-    event_notify_request = request;
+    event_notify_request = lreq;
     async_event_timeout = 0;
-    if (request->host.transport != HOST_TRANSPORT_NONE && !request->host.no_count) {
-        request->host.no_count = true;
+    if (lreq->host.transport != HOST_TRANSPORT_NONE && !lreq->host.no_count) {
+        lreq->host.no_count = true;
         IoPathVars.logical_io_submitted--;
     }
 }
@@ -301,22 +301,22 @@ void event_timeout_elapse(u32 elapsed_ticks)
         _log_event(EVENT_NOTIFIER_TIMED_OUT);
 }
 
-int bmic_notify_on_event(logical_request *request)
+int bmic_notify_on_event(logical_request *lreq)
 {
-    const u32 options = static_cast<u32>(request->block);
+    const u32 options = static_cast<u32>(lreq->block);
     if (options & (NOTIFY_READ_LOG | NOTIFY_READ_LOG_FROM_OLDEST)) {
         const event_notify_record record = read_kept_event(options & NOTIFY_READ_LOG_FROM_OLDEST);
-        MEM_SGHostCopy(request, &record, sizeof record, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
+        MEM_SGHostCopy(lreq, &record, sizeof record, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
         return HANDLER_FINISHED;
     }
 
     interrupts_off lock;
     if (event_notify_request) {
-        request->status = STATUS_FAILED;
+        lreq->status = STATUS_FAILED;
         return HANDLER_FINISHED;
     }
 
-    hold(request);
+    hold(lreq);
     if (pending_events == 0 && (options & NOTIFY_CONSOLE_LINES) && log_next_console_line())
         return HANDLER_IN_FLIGHT;
     if (options & NOTIFY_DISCARD_QUEUED)
@@ -331,14 +331,14 @@ int bmic_notify_on_event(logical_request *request)
     return HANDLER_IN_FLIGHT;
 }
 
-int bmic_async_event_notify(logical_request *request)
+int bmic_async_event_notify(logical_request *lreq)
 {
     interrupts_off lock;
-    if (request->cdb[0] == SCSI_BMIC_DATA_IN) {
+    if (lreq->cdb[0] == SCSI_BMIC_DATA_IN) {
         const event_timeout_reply reply{async_event_timeout != 0, async_event_timeout / TICKS_PER_SECOND};
-        MEM_SGHostCopy(request, &reply, sizeof reply, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
+        MEM_SGHostCopy(lreq, &reply, sizeof reply, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
     } else if (!event_notify_request) {
-        request->status = STATUS_FAILED;
+        lreq->status = STATUS_FAILED;
     } else if (!event_to_host()) {
         _log_event(EVENT_NOTIFIER_DISABLED);
     }

@@ -29,8 +29,8 @@ void event_timeout_elapse(u32 elapsed_ticks);
 void auto_generate_event();
 
 // BMIC handlers.
-int bmic_notify_on_event(logical_request *request);
-int bmic_async_event_notify(logical_request *request);
+int bmic_notify_on_event(logical_request *lreq);
+int bmic_async_event_notify(logical_request *lreq);
 
 // The ticks left until a held request times out; 0 when none is running down.
 extern shared<u32> async_event_timeout;

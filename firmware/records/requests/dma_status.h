@@ -21,7 +21,7 @@ constexpr u16 DMA_CALL_WITH_REQUEST = 0x40;
 constexpr u16 DMA_CALL_WITHOUT_REQUEST = 0x80;
 constexpr u16 DMA_RECORD_OF_SEQUENCE = 0x200;  // armed on behalf of a member of this request's sequence
 
-using physical_routine = void (*)(preq_struct *request);
+using physical_routine = void (*)(preq_struct *preq);
 
 struct dma_status {
     shared<u16> status;

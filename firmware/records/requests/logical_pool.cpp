@@ -34,19 +34,19 @@ logical_request *pop()
     if (IoPathVars.free_logicals == 0)
         return nullptr;
 
-    logical_request *request = logical_list[--IoPathVars.free_logicals];
-    request->is_free = false;
-    unpoison_memory(&request->unit, POISONED_BYTES);
-    unpoison_memory(&request->physical->originator_code, PREQ_COMMAND_BYTES);
-    return request;
+    logical_request *lreq = logical_list[--IoPathVars.free_logicals];
+    lreq->is_free = false;
+    unpoison_memory(&lreq->unit, POISONED_BYTES);
+    unpoison_memory(&lreq->physical->originator_code, PREQ_COMMAND_BYTES);
+    return lreq;
 }
 
-void push(logical_request *request)
+void push(logical_request *lreq)
 {
-    poison_memory(&request->physical->originator_code, PREQ_COMMAND_BYTES);
-    poison_memory(&request->unit, POISONED_BYTES);
-    request->is_free = true;
-    logical_list[IoPathVars.free_logicals++] = request;
+    poison_memory(&lreq->physical->originator_code, PREQ_COMMAND_BYTES);
+    poison_memory(&lreq->unit, POISONED_BYTES);
+    lreq->is_free = true;
+    logical_list[IoPathVars.free_logicals++] = lreq;
 }
 
 }  // namespace
@@ -59,11 +59,11 @@ int init_logical_request_pool()
     OS_InitializeSpinLock(&IoPathVars.logical_pool_lock);
 
     for (unsigned i = 0; i < MAX_LOGICAL_REQUESTS; i++) {
-        logical_request *request = logical_request_at(i);
-        sanitize_logical_request(request);
-        request->physical = alloc_physical_startup();
-        request->physical->logical = request;
-        request->physical->pool_flags |= PREQ_PAIRED;
+        logical_request *lreq = logical_request_at(i);
+        sanitize_logical_request(lreq);
+        lreq->physical = alloc_physical_startup();
+        lreq->physical->logical = lreq;
+        lreq->physical->pool_flags |= PREQ_PAIRED;
     }
     for (unsigned i = MAX_LOGICAL_REQUESTS; i-- > 0;)
         push(logical_request_at(i));
@@ -86,21 +86,21 @@ logical_request *alloc_logical_request_no_wait()
     return pop();
 }
 
-void free_logical_request(logical_request *request)
+void free_logical_request(logical_request *lreq)
 {
-    if (!request)
+    if (!lreq)
         return;
 
-    finished_with_physical(request);
-    if (request->buffer) {
-        __mem_free(MEM_LPRAM, request->buffer);
-        request->buffer = nullptr;
-        request->buffer_size = 0;
+    finished_with_physical(lreq);
+    if (lreq->buffer) {
+        __mem_free(MEM_LPRAM, lreq->buffer);
+        lreq->buffer = nullptr;
+        lreq->buffer_size = 0;
     }
-    if (request->sg_count > INLINE_SG_ELEMENTS)
-        free_logical_sg(request);
-    sanitize_logical_request(request);
-    push_and_wake(IoPathVars.logical_pool_lock, stalled, request, push);
+    if (lreq->sg_count > INLINE_SG_ELEMENTS)
+        free_logical_sg(lreq);
+    sanitize_logical_request(lreq);
+    push_and_wake(IoPathVars.logical_pool_lock, stalled, lreq, push);
 }
 
 logical_request *get_logical_request()
@@ -115,12 +115,12 @@ logical_request *get_logical_request()
     }
 }
 
-void release_logical_request(logical_request *request)
+void release_logical_request(logical_request *lreq)
 {
-    if (request == hot_logical || request == recover_logical)
-        finished_with_physical(request);
+    if (lreq == hot_logical || lreq == recover_logical)
+        finished_with_physical(lreq);
     else
-        free_logical_request(request);
+        free_logical_request(lreq);
 }
 
 logical_request *get_thread_logical()
@@ -128,70 +128,70 @@ logical_request *get_thread_logical()
     return thread_logical[current_task_id()];
 }
 
-preq_struct *get_physical_from_logical(logical_request *request)
+preq_struct *get_physical_from_logical(logical_request *lreq)
 {
-    request->flags |= LREQ_PHYSICAL_IN_USE;
-    sanitize_physical(request->physical);
-    request->physical->logical = request;
-    return request->physical;
+    lreq->flags |= LREQ_PHYSICAL_IN_USE;
+    sanitize_physical(lreq->physical);
+    lreq->physical->logical = lreq;
+    return lreq->physical;
 }
 
-preq_struct *alloc_or_get_physical_request(logical_request *request)
+preq_struct *alloc_or_get_physical_request(logical_request *lreq)
 {
-    if (!(request->flags & LREQ_PHYSICAL_IN_USE))
-        return get_physical_from_logical(request);
+    if (!(lreq->flags & LREQ_PHYSICAL_IN_USE))
+        return get_physical_from_logical(lreq);
 
-    preq_struct *physical = alloc_physical_request();
-    physical->logical = request;
-    return physical;
+    preq_struct *preq = alloc_physical_request();
+    preq->logical = lreq;
+    return preq;
 }
 
-void finished_with_physical(logical_request *request)
+void finished_with_physical(logical_request *lreq)
 {
-    if (!request)
+    if (!lreq)
         return;
-    request->flags &= ~LREQ_PHYSICAL_IN_USE;
-    free_physical_sg(request->physical);
+    lreq->flags &= ~LREQ_PHYSICAL_IN_USE;
+    free_physical_sg(lreq->physical);
 }
 
-void free_logical_sg(logical_request *request)
+void free_logical_sg(logical_request *lreq)
 {
-    request->sg_count = 0;
-    if (request->sg == request->simple_array)
+    lreq->sg_count = 0;
+    if (lreq->sg == lreq->simple_array)
         return;
 
     if (current_task_id() == TASK_NONE)
-        queue_free_lpram(request->sg);
+        queue_free_lpram(lreq->sg);
     else
-        __mem_free(MEM_LPRAM, request->sg);
-    request->sg = nullptr;
-    request->flags &= ~LREQ_SG_ALLOCATED;
+        __mem_free(MEM_LPRAM, lreq->sg);
+    lreq->sg = nullptr;
+    lreq->flags &= ~LREQ_SG_ALLOCATED;
     ++lreq_sg_free_count;
 }
 
-void sanitize_logical_request(logical_request *request)
+void sanitize_logical_request(logical_request *lreq)
 {
-    if (!request)
+    if (!lreq)
         return;
 
-    request->host = {};
-    request->callback = nullptr;
-    request->second_callback = nullptr;
-    request->wcxc_transfer_status.flags.reset();
-    request->block = 0;
-    request->request_type.reset();
-    request->sg = nullptr;
-    request->sg_count = 0;
-    request->wake_id.reset(WAKE_NOBODY);
-    request->extra_retry_count = 0;
-    request->linked_request = nullptr;
+    lreq->host = {};
+    lreq->callback = nullptr;
+    lreq->second_callback = nullptr;
+    lreq->wcxc_transfer_status.flags.reset();
+    lreq->block = 0;
+    lreq->request_type.reset();
+    lreq->sg = nullptr;
+    lreq->sg_count = 0;
+    lreq->wake_id.reset(WAKE_NOBODY);
+    lreq->extra_retry_count = 0;
+    lreq->linked_request = nullptr;
 }
 
-unsigned logical_request_is_free(const logical_request *request)
+unsigned logical_request_is_free(const logical_request *lreq)
 {
     const u32 free = IoPathVars.free_logicals;
     for (u32 place = 1; place <= free; place++)
-        if (logical_list[free - place] == request)
+        if (logical_list[free - place] == lreq)
             return place;
     return 0;
 }

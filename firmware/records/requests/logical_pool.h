@@ -24,32 +24,32 @@ logical_request *alloc_logical_request();
 logical_request *alloc_logical_request_no_wait();
 
 // Any context; null is allowed. The request's buffer and lists go with it.
-void free_logical_request(logical_request *request);
+void free_logical_request(logical_request *lreq);
 
 // The same pair for code that the PAL_EVENT and Error tasks run too, which get their own request instead.
 logical_request *get_logical_request();
-void release_logical_request(logical_request *request);
+void release_logical_request(logical_request *lreq);
 
 // The calling task's reserved request. It is never freed.
 logical_request *get_thread_logical();
 
 // Marks the paired physical request as in use, clears its per-use fields and returns it.
-preq_struct *get_physical_from_logical(logical_request *request);
+preq_struct *get_physical_from_logical(logical_request *lreq);
 
 // The paired one while it is idle, else one from the pool, for which it may wait.
-preq_struct *alloc_or_get_physical_request(logical_request *request);
+preq_struct *alloc_or_get_physical_request(logical_request *lreq);
 
 // The paired physical request is idle again. Null is allowed.
-void finished_with_physical(logical_request *request);
+void finished_with_physical(logical_request *lreq);
 
 // Empties the list, and frees it unless it is the embedded one.
-void free_logical_sg(logical_request *request);
+void free_logical_sg(logical_request *lreq);
 
 // Clears what a free clears: host part, callbacks, DMA flags, block, type, list and waiter. Null is allowed.
-void sanitize_logical_request(logical_request *request);
+void sanitize_logical_request(logical_request *lreq);
 
 // The request's place on the free stack, 1 being the top, or 0 when it is in use. Takes no lock.
-unsigned logical_request_is_free(const logical_request *request);
+unsigned logical_request_is_free(const logical_request *lreq);
 
 // Record number `index` of the pool, for the console's displays.
 logical_request *logical_request_at(unsigned index);

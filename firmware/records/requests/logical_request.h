@@ -28,7 +28,7 @@ constexpr int CALLBACK_KEEP = 0;
 constexpr int CALLBACK_FREE = 1;
 constexpr int CALLBACK_CONTINUE = 2;
 
-using logical_callback = int (*)(logical_request *request, void *private_data, u8 status);
+using logical_callback = int (*)(logical_request *lreq, void *private_data, u8 status);
 
 constexpr unsigned MAX_REQUEST_CACHE_LINES = 68;
 constexpr unsigned MAX_CACHE_SG_ELEMENTS = 130;
@@ -72,7 +72,7 @@ struct logical_request {
 
     logical_callback callback;
     void *private_data;
-    void (*second_callback)(logical_request *request, void *user_data);  // runs once, before `callback`
+    void (*second_callback)(logical_request *lreq, void *user_data);  // runs once, before `callback`
     void *user_data;
     shared<u16> wake_id;  // the task that waits for it, or WAKE_NOBODY
 
@@ -111,11 +111,11 @@ struct logical_request {
 };
 
 // Makes one of the firmware's own buffers the request's data.
-inline void set_single_sg(logical_request *request, const void *buffer, u32 bytes)
+inline void set_single_sg(logical_request *lreq, const void *buffer, u32 bytes)
 {
-    request->simple_array[0] = {address_of(buffer), bytes, 0};
-    request->sg = request->simple_array;
-    request->sg_count = 1;
+    lreq->simple_array[0] = {address_of(buffer), bytes, 0};
+    lreq->sg = lreq->simple_array;
+    lreq->sg_count = 1;
 }
 
 }  // namespace tarvo

@@ -23,27 +23,27 @@ stall_queue stalled;
 // A free request is poisoned, so that the address sanitizer reports whoever still uses it.
 preq_struct *pop()
 {
-    preq_struct *request = IoPathVars.free_physicals;
-    if (request) {
-        IoPathVars.free_physicals = request->next_free;
-        request->next_free = nullptr;
-        request->is_free = false;
-        unpoison_memory(&request->originator_code, PREQ_COMMAND_BYTES);
+    preq_struct *preq = IoPathVars.free_physicals;
+    if (preq) {
+        IoPathVars.free_physicals = preq->next_free;
+        preq->next_free = nullptr;
+        preq->is_free = false;
+        unpoison_memory(&preq->originator_code, PREQ_COMMAND_BYTES);
     }
-    return request;
+    return preq;
 }
 
-void push(preq_struct *request)
+void push(preq_struct *preq)
 {
-    poison_memory(&request->originator_code, PREQ_COMMAND_BYTES);
-    request->is_free = true;
-    request->next_free = IoPathVars.free_physicals;
-    IoPathVars.free_physicals = request;
+    poison_memory(&preq->originator_code, PREQ_COMMAND_BYTES);
+    preq->is_free = true;
+    preq->next_free = IoPathVars.free_physicals;
+    IoPathVars.free_physicals = preq;
 }
 
-bool has_overflow_list(const preq_struct *request)
+bool has_overflow_list(const preq_struct *preq)
 {
-    return request->physical_transfer.sg_count > INLINE_SG_ELEMENTS;
+    return preq->physical_transfer.sg_count > INLINE_SG_ELEMENTS;
 }
 
 // The port driver may need two elements more than there are.
@@ -75,28 +75,28 @@ preq_struct *alloc_physical_startup()
 {
     {
         spin_guard guard(IoPathVars.physical_pool_lock);
-        if (preq_struct *request = pop())
-            return request;
+        if (preq_struct *preq = pop())
+            return preq;
     }
     LOCKUP(LU_MEM_ALLOC_PHYSICAL_STARTUP, 0, nullptr);
     return nullptr;
 }
 
-void free_physical_request(preq_struct *request)
+void free_physical_request(preq_struct *preq)
 {
-    if (!request)
+    if (!preq)
         return;
 
-    free_physical_sg(request);
-    if (request->pool_flags & PREQ_PAIRED)
+    free_physical_sg(preq);
+    if (preq->pool_flags & PREQ_PAIRED)
         return;
-    sanitize_physical(request);
-    push_and_wake(IoPathVars.physical_pool_lock, stalled, request, push);
+    sanitize_physical(preq);
+    push_and_wake(IoPathVars.physical_pool_lock, stalled, preq, push);
 }
 
-void alloc_physical_sg(preq_struct *request, u32 elements)
+void alloc_physical_sg(preq_struct *preq, u32 elements)
 {
-    transfer_description &transfer = request->physical_transfer;
+    transfer_description &transfer = preq->physical_transfer;
     const size_t bytes = sizeof(sg_overflow) + (elements - INLINE_SG_ELEMENTS) * sizeof(sg_element);
 
     transfer.PAL_sg_ptr = alloc_port_list(elements);
@@ -114,12 +114,12 @@ void share_physical_sg(preq_struct *copy)
     transfer.PAL_sg_ptr = alloc_port_list(transfer.sg_count);
 }
 
-void free_physical_sg(preq_struct *request)
+void free_physical_sg(preq_struct *preq)
 {
-    if (!request || !has_overflow_list(request))
+    if (!preq || !has_overflow_list(preq))
         return;
 
-    transfer_description &transfer = request->physical_transfer;
+    transfer_description &transfer = preq->physical_transfer;
     sg_overflow *list = transfer.sg_ptr;
     void *port_list = transfer.PAL_sg_ptr;
     transfer.sg_ptr = nullptr;
@@ -133,48 +133,48 @@ void free_physical_sg(preq_struct *request)
     __mem_free(MEM_SHRAM, port_list);
 }
 
-void sanitize_physical(preq_struct *request)
+void sanitize_physical(preq_struct *preq)
 {
-    if (!request)
+    if (!preq)
         return;
 
-    dma_status &dma = request->wcxc_transfer_status;
+    dma_status &dma = preq->wcxc_transfer_status;
     dma.status.reset();
     dma.flags.reset();
     dma.sequence_count.reset();
     dma.callback = nullptr;
 
-    transfer_description &transfer = request->physical_transfer;
+    transfer_description &transfer = preq->physical_transfer;
     transfer.host_sg_flags = 0;
     transfer.flags = 0;
     transfer.buffer_index = nullptr;
     transfer.datum_staging_buffer_index = nullptr;
 
-    request->request_type = PREQ_TYPE_SCSI;
-    request->q_type = 0;
-    request->priority = SMGR_PRIORITY_NONE;
-    request->scsi_lun = 0;
-    request->next_request = nullptr;
-    request->sequence = nullptr;
-    request->xor_read = 0;
-    request->xor_tag = 0;
-    request->xor_multiply_count = 0;
+    preq->request_type = PREQ_TYPE_SCSI;
+    preq->q_type = 0;
+    preq->priority = SMGR_PRIORITY_NONE;
+    preq->scsi_lun = 0;
+    preq->next_request = nullptr;
+    preq->sequence = nullptr;
+    preq->xor_read = 0;
+    preq->xor_tag = 0;
+    preq->xor_multiply_count = 0;
 }
 
 unsigned physical_requests_available()
 {
     spin_guard guard(IoPathVars.physical_pool_lock);
     unsigned count = 0;
-    for (const preq_struct *request = IoPathVars.free_physicals; request; request = request->next_free)
+    for (const preq_struct *preq = IoPathVars.free_physicals; preq; preq = preq->next_free)
         count++;
     return count;
 }
 
-unsigned physical_request_is_free(const preq_struct *request)
+unsigned physical_request_is_free(const preq_struct *preq)
 {
     unsigned place = 1;
     for (const preq_struct *free = IoPathVars.free_physicals; free; free = free->next_free, place++)
-        if (free == request)
+        if (free == preq)
             return place;
     return 0;
 }

@@ -7,14 +7,14 @@
 
 namespace tarvo {
 
-bool is_read_command(const preq_struct *request)
+bool is_read_command(const preq_struct *preq)
 {
-    return request->cdb[0] == SCSI_READ_10 || request->cdb[0] == SCSI_READ_16;
+    return preq->cdb[0] == SCSI_READ_10 || preq->cdb[0] == SCSI_READ_16;
 }
 
-bool is_write_command(const preq_struct *request)
+bool is_write_command(const preq_struct *preq)
 {
-    return request->cdb[0] == SCSI_WRITE_10 || request->cdb[0] == SCSI_WRITE_16;
+    return preq->cdb[0] == SCSI_WRITE_10 || preq->cdb[0] == SCSI_WRITE_16;
 }
 
 void copy_physical_request(preq_struct *to, const preq_struct *from)

@@ -219,14 +219,14 @@ constexpr size_t PREQ_COMMAND_OFFSET = offsetof(preq_struct, originator_code);
 constexpr size_t PREQ_COMMAND_BYTES = offsetof(preq_struct, sense) + sizeof(preq_sense) - PREQ_COMMAND_OFFSET;
 
 // The RT_* bits of the request's logical request, or 0 when it has none.
-inline u32 logical_type_of(const preq_struct *request)
+inline u32 logical_type_of(const preq_struct *preq)
 {
-    return request->logical ? request->logical->request_type.get() : 0;
+    return preq->logical ? preq->logical->request_type.get() : 0;
 }
 
 // READ (10) or (16), and WRITE (10) or (16).
-bool is_read_command(const preq_struct *request);
-bool is_write_command(const preq_struct *request);
+bool is_read_command(const preq_struct *preq);
+bool is_write_command(const preq_struct *preq);
 
 // Copies the command, its transfer and its outcome, but neither the pool's fields nor any list link. A copy that
 // will be freed needs share_physical_sg as well.

@@ -144,34 +144,34 @@ void show_named(const char *field, u32 value, std::initializer_list<named_value>
 #define NAMED(constant) {constant, #constant}
 // clang-format on
 
-void print_firmware_fields(const preq_struct &request)
+void print_firmware_fields(const preq_struct &preq)
 {
-    show_named("originator_code", request.originator_code,
+    show_named("originator_code", preq.originator_code,
                {NAMED(ORIG_HOST_IO), NAMED(ORIG_PASS_THROUGH), NAMED(ORIG_TRANSFER), NAMED(ORIG_INTERNAL_COMMAND),
                 NAMED(ORIG_ICL_COMPLETION)});
-    show_named("operation_type", request.operation_type,
+    show_named("operation_type", preq.operation_type,
                {NAMED(DISK_OPERATION), NAMED(HOST_BUFFER_OPERATION), NAMED(ZERO_CHECK_OPERATION),
                 NAMED(ZERO_CHECK_OPERATION_FIND_MM), NAMED(RECOVER_OPERATION), NAMED(RECOVER_OPERATION_POTENTIAL)});
-    SHOW_POINTER(request, logical);
-    SHOW_NUMBER(request, drive);
-    SHOW_NUMBER(request, parity_drive);
-    SHOW_NUMBER(request, parity_group_number);
-    SHOW_NUMBER(request, unrotated_drive_index);
-    SHOW_NUMBER(request, block);
-    SHOW_NUMBER(request, stripe);
-    SHOW_NUMBER(request, stripe_length);
-    SHOW_NUMBER(request, stripe_operation);
-    SHOW_NUMBER(request, unlock_count);
-    SHOW_POINTER(request, next_request);
-    SHOW_POINTER(request, sequence);
-    SHOW_NUMBER(request, sequence_count);
-    SHOW_BITS(request, parity_buffer_address);
-    SHOW_NUMBER(request, xor_read);
-    SHOW_NUMBER(request, xor_multiply_count);
-    SHOW_BITS(request, queue_flags);
-    SHOW_NUMBER(request, reject_code);
-    SHOW_NUMBER(request, bus_resets_occurred);
-    SHOW_BITS(request, abort_on_timeout);
+    SHOW_POINTER(preq, logical);
+    SHOW_NUMBER(preq, drive);
+    SHOW_NUMBER(preq, parity_drive);
+    SHOW_NUMBER(preq, parity_group_number);
+    SHOW_NUMBER(preq, unrotated_drive_index);
+    SHOW_NUMBER(preq, block);
+    SHOW_NUMBER(preq, stripe);
+    SHOW_NUMBER(preq, stripe_length);
+    SHOW_NUMBER(preq, stripe_operation);
+    SHOW_NUMBER(preq, unlock_count);
+    SHOW_POINTER(preq, next_request);
+    SHOW_POINTER(preq, sequence);
+    SHOW_NUMBER(preq, sequence_count);
+    SHOW_BITS(preq, parity_buffer_address);
+    SHOW_NUMBER(preq, xor_read);
+    SHOW_NUMBER(preq, xor_multiply_count);
+    SHOW_BITS(preq, queue_flags);
+    SHOW_NUMBER(preq, reject_code);
+    SHOW_NUMBER(preq, bus_resets_occurred);
+    SHOW_BITS(preq, abort_on_timeout);
 }
 
 void print_dma_record(const dma_status &dma)
@@ -188,15 +188,15 @@ void print_dma_record(const dma_status &dma)
     show("  sequence_num", "0x%X", dma.sequence_num);
 }
 
-void print_links(const preq_struct &request)
+void print_links(const preq_struct &preq)
 {
-    SHOW_POINTER(request, elevator_down);
-    SHOW_POINTER(request, next_stripe);
-    SHOW_POINTER(request, next_free);
-    SHOW_POINTER(request, prev_outst);
-    SHOW_POINTER(request, next_outst);
-    SHOW_POINTER(request, next_complete);
-    SHOW_POINTER(request, next_recover);
+    SHOW_POINTER(preq, elevator_down);
+    SHOW_POINTER(preq, next_stripe);
+    SHOW_POINTER(preq, next_free);
+    SHOW_POINTER(preq, prev_outst);
+    SHOW_POINTER(preq, next_outst);
+    SHOW_POINTER(preq, next_complete);
+    SHOW_POINTER(preq, next_recover);
 }
 
 void print_command(const preq_struct &request)
@@ -261,22 +261,22 @@ void print_port_part(const pal_phy_req &port)
 }
 
 // Follows none of its pointers, so it is safe on a copy of any memory.
-void print_physical_at(const char *title, u64 address, const preq_struct &request)
+void print_physical_at(const char *title, u64 address, const preq_struct &preq)
 {
     UART_Print(0, "%s\n", title);
     UART_Print(0, "Physical Request: 0x%lx\n", address);
     UART_Print(0, "----- Orlan FW (above PAL) specific fields -----\n");
-    print_firmware_fields(request);
-    print_dma_record(request.wcxc_transfer_status);
-    print_links(request);
+    print_firmware_fields(preq);
+    print_dma_record(preq.wcxc_transfer_status);
+    print_links(preq);
 
     UART_Print(0, "----- Fields that are common to PAL and Orlan FW -----\n");
-    print_command(request);
-    print_transfer(request.physical_transfer);
-    print_outcome(request);
+    print_command(preq);
+    print_transfer(preq.physical_transfer);
+    print_outcome(preq);
     UART_Print(0, "PALPhyReq (0x%lx)\n", address + offsetof(preq_struct, PALPhyReq));
-    print_port_part(request.PALPhyReq);
-    SHOW_NUMBER(request, start_time);
+    print_port_part(preq.PALPhyReq);
+    SHOW_NUMBER(preq, start_time);
 }
 
 void print_physical_line(unsigned index, const snapshot<preq_struct> &request)
@@ -316,9 +316,9 @@ void print_logical_request(const logical_request *live)
     UART_Print(0, "  private: %p\n", request->private_data);
 }
 
-void print_physical(const char *title, const preq_struct *request)
+void print_physical(const char *title, const preq_struct *preq)
 {
-    print_physical_at(title, address_of(request), snapshot(request).copy);
+    print_physical_at(title, address_of(preq), snapshot(preq).copy);
 }
 
 void print_raw(const char *title, const u8 *bytes, unsigned count)

@@ -4,12 +4,12 @@
 
 namespace tarvo {
 
-void print_logical_request(const logical_request *request);
-void print_physical(const char *title, const preq_struct *request);
+void print_logical_request(const logical_request *lreq);
+void print_physical(const char *title, const preq_struct *preq);
 void print_raw(const char *title, const u8 *bytes, unsigned count);
 
 // 0 when the list's lengths add up to the request's blocks, else -1 after printing the request.
-int check_sg_data(const logical_request *request);
+int check_sg_data(const logical_request *lreq);
 
 // check_sg_data for every request of the pool that moves blocks, or only for the free ones.
 void check_logicals(bool only_free);

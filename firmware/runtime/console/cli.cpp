@@ -176,11 +176,11 @@ cli_pass_through_result cli_pass_through(const char *text)
     return host_cli_pass_through(text, strnlen(text, CLI_MAX_LINE)) == 0 ? CLI_ACCEPTED : CLI_BUSY;
 }
 
-cli_pass_through_result cli_pass_through_from_host(logical_request *request)
+cli_pass_through_result cli_pass_through_from_host(logical_request *lreq)
 {
-    if (!request)
+    if (!lreq)
         return CLI_NO_TEXT;
-    const bool accepted = fill_slot([&](char *to) { MEM_SGHostCopy(request, to, CLI_MAX_LINE, 0, SGCOPY_FROM_HOST); });
+    const bool accepted = fill_slot([&](char *to) { MEM_SGHostCopy(lreq, to, CLI_MAX_LINE, 0, SGCOPY_FROM_HOST); });
     return accepted ? CLI_ACCEPTED : CLI_BUSY;
 }
 

@@ -25,7 +25,7 @@ enum cli_pass_through_result { CLI_ACCEPTED = 0, CLI_NO_TEXT = 1, CLI_BUSY = 2 }
 
 // The same for a text of the firmware's own, and for the one in a host command's buffer.
 cli_pass_through_result cli_pass_through(const char *text);
-cli_pass_through_result cli_pass_through_from_host(logical_request *request);
+cli_pass_through_result cli_pass_through_from_host(logical_request *lreq);
 
 // The name of a state of the RTOS's tasks.
 const char *task_state_ascii(u32 state);

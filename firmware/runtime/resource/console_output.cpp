@@ -294,15 +294,15 @@ void printScsiKCQ(u8 key, u8 code, u8 qualifier)
     UART_Print(0, " KCQ=%1X:%02X:%02X\n", key, code, qualifier);
 }
 
-void printPhysReqFailure(const preq_struct *request, unsigned drive)
+void printPhysReqFailure(const preq_struct *preq, unsigned drive)
 {
-    const bool recovered = request->iop_error == IOP_SCSI_STATUS &&
-                           (request->sense.iop_sense_key & SENSE_KEY_MASK) == SENSE_RECOVERED_ERROR;
-    const u32 age = HAL_API_Timer_ReadLPTimer() - request->start_time;
+    const bool recovered =
+        preq->iop_error == IOP_SCSI_STATUS && (preq->sense.iop_sense_key & SENSE_KEY_MASK) == SENSE_RECOVERED_ERROR;
+    const u32 age = HAL_API_Timer_ReadLPTimer() - preq->start_time;
     UART_Print(0, "%s PR=0x%08x D%03u Op=%02x PLErr=%02x IopErr=%02x S=%02x (age=%u.%05u s, tttmo=%u s)\n",
-               recovered ? "Recovered" : "Fatal", static_cast<u32>(address_of(request)), drive, request->cdb[0],
-               request->PALPhyReq.PLErr, request->iop_error, request->iop_scsi_status, age / LP_TIMER_PER_SECOND,
-               age % LP_TIMER_PER_SECOND, request->timeout_expiry);
+               recovered ? "Recovered" : "Fatal", static_cast<u32>(address_of(preq)), drive, preq->cdb[0],
+               preq->PALPhyReq.PLErr, preq->iop_error, preq->iop_scsi_status, age / LP_TIMER_PER_SECOND,
+               age % LP_TIMER_PER_SECOND, preq->timeout_expiry);
 }
 
 }  // namespace tarvo

@@ -6,34 +6,34 @@
 
 namespace tarvo {
 
-inline int finish_command(logical_request *request, u8 status)
+inline int finish_command(logical_request *lreq, u8 status)
 {
-    request->status = status;
+    lreq->status = status;
     return HANDLER_FINISHED;
 }
 
 template <typename Reply>
-int finish_with_reply(logical_request *request, const Reply &reply)
+int finish_with_reply(logical_request *lreq, const Reply &reply)
 {
-    MEM_SGHostCopy(request, &reply, sizeof reply, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
+    MEM_SGHostCopy(lreq, &reply, sizeof reply, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
     return HANDLER_FINISHED;
 }
 
 // What the host did not send reads as zero.
 template <typename Data>
-Data fetch_command_data(logical_request *request)
+Data fetch_command_data(logical_request *lreq)
 {
     Data data;
-    bmic_fetch_parse_data(request, &data, sizeof data);
+    bmic_fetch_parse_data(lreq, &data, sizeof data);
     return data;
 }
 
 // The bytes that the host has really sent, whatever its command announces.
-inline u64 command_data_bytes(const logical_request *request)
+inline u64 command_data_bytes(const logical_request *lreq)
 {
     u64 bytes = 0;
-    for (u32 i = 0; i < request->sg_count; i++)
-        bytes += request->sg[i].length;
+    for (u32 i = 0; i < lreq->sg_count; i++)
+        bytes += lreq->sg[i].length;
     return bytes;
 }
 

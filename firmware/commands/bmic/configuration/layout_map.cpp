@@ -102,19 +102,19 @@ void fill_entries(raid_layout_entry *entry, const logical_data *ld, map_shape sh
 
 }  // namespace
 
-int bmic_get_raid_layout_map(logical_request *request)
+int bmic_get_raid_layout_map(logical_request *lreq)
 {
-    const map_shape shape = shape_of(request->unit);
+    const map_shape shape = shape_of(lreq->unit);
     const u32 bytes = static_cast<u32>(sizeof(raid_layout_map) + shape.entries() * sizeof(raid_layout_entry));
     auto *header = reinterpret_cast<raid_layout_map *>(mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, bytes));
 
     if (shape.entries() != 0) {
-        const logical_data *ld = unit_cfg(request->unit);
+        const logical_data *ld = unit_cfg(lreq->unit);
         fill_header(header, ld, shape, bytes);
         fill_entries(reinterpret_cast<raid_layout_entry *>(header + 1), ld, shape);
     }
 
-    MEM_SGHostCopy(request, header, bytes, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
+    MEM_SGHostCopy(lreq, header, bytes, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
     __mem_free(MEM_LPRAM, header);
     return HANDLER_FINISHED;
 }

@@ -7,7 +7,7 @@ namespace tarvo {
 struct raid_layout_map;
 
 // The handler of GET_RAID_LAYOUT_MAP. A unit that has no map gets a header of zeros.
-int bmic_get_raid_layout_map(logical_request *request);
+int bmic_get_raid_layout_map(logical_request *lreq);
 
 void print_layout_info(const raid_layout_map *map);
 

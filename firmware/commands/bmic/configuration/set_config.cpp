@@ -323,20 +323,20 @@ bool set_configuration(unsigned unit, config_buffer &buffer)
 
 }  // namespace
 
-int bmic_set_configuration(logical_request *request)
+int bmic_set_configuration(logical_request *lreq)
 {
-    const unsigned unit = request->unit;
+    const unsigned unit = lreq->unit;
     if (unit >= MAX_CONFIGURED_UNITS) {
         UART_Print(0, "set_cfg: U%02u >= U%02u!\n", unit, MAX_CONFIGURED_UNITS);
-        return finish_command(request, STATUS_INVALID);
+        return finish_command(lreq, STATUS_INVALID);
     }
-    if (command_data_bytes(request) < SHORTEST_BUFFER) {
-        UART_Print(0, "set_cfg: buffer too short (%lu bytes)\n", command_data_bytes(request));
-        return finish_command(request, STATUS_INVALID);
+    if (command_data_bytes(lreq) < SHORTEST_BUFFER) {
+        UART_Print(0, "set_cfg: buffer too short (%lu bytes)\n", command_data_bytes(lreq));
+        return finish_command(lreq, STATUS_INVALID);
     }
 
-    auto buffer = fetch_command_data<config_buffer>(request);
-    quiesce_other_host_requests(request, true);
+    auto buffer = fetch_command_data<config_buffer>(lreq);
+    quiesce_other_host_requests(lreq, true);
     background_suspend();
 
     const bool done = set_configuration(unit, buffer);
@@ -344,7 +344,7 @@ int bmic_set_configuration(logical_request *request)
     update_volume_raid_offload(unit);
     surface_refresh_unit(unit);
     background_resume();
-    return finish_command(request, done ? STATUS_GOOD : STATUS_INVALID);
+    return finish_command(lreq, done ? STATUS_GOOD : STATUS_INVALID);
 }
 
 bool ris_delete_unit(unsigned unit, u32 new_signature, bool save)

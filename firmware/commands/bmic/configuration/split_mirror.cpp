@@ -222,18 +222,18 @@ void join(const mirror_change &change)
 
 }  // namespace
 
-int bmic_split_or_resync_mirrored_volumes(logical_request *request)
+int bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
 {
-    if (!unit_in_use(request->unit) || expand_pending(request->unit))
-        return finish_command(request, STATUS_INVALID);
+    if (!unit_in_use(lreq->unit) || expand_pending(lreq->unit))
+        return finish_command(lreq, STATUS_INVALID);
 
     IoPathVars.host_io_seen = true;
-    mirror_change change{.unit = request->unit, .buffer = fetch_command_data<config_buffer>(request)};
+    mirror_change change{.unit = lreq->unit, .buffer = fetch_command_data<config_buffer>(lreq)};
     change.other = change.buffer.split_volume_number;
     if (!is_valid(change))
-        return finish_command(request, STATUS_INVALID);
+        return finish_command(lreq, STATUS_INVALID);
 
-    quiesce_other_host_requests(request, true);
+    quiesce_other_host_requests(lreq, true);
     background_suspend();
     {
         interrupts_off lock;

@@ -108,7 +108,7 @@ void describe_scans(surface_status_reply &reply)
 
 }  // namespace
 
-int bmic_sense_surface_status(logical_request *request)
+int bmic_sense_surface_status(logical_request *lreq)
 {
     const owned_buffer buffer = heap_buffer(sizeof(surface_status_reply));
     auto &reply = buffer.as<surface_status_reply>();
@@ -119,19 +119,19 @@ int bmic_sense_surface_status(logical_request *request)
     reply.current_volume = SURFACE_NO_CURRENT_VOLUME;
     if (global_ris)
         describe_scans(reply);
-    MEM_SGHostCopy(request, &reply, sizeof(reply), 0, SGCOPY_TO_HOST);
+    MEM_SGHostCopy(lreq, &reply, sizeof(reply), 0, SGCOPY_TO_HOST);
     return HANDLER_FINISHED;
 }
 
-int bmic_set_surface_delay(logical_request *request)
+int bmic_set_surface_delay(logical_request *lreq)
 {
     if (!global_ris) {
-        request->status = STATUS_FAILED;
+        lreq->status = STATUS_FAILED;
         return HANDLER_FINISHED;
     }
 
     surface_delay_request wanted;
-    bmic_fetch_parse_data(request, &wanted, sizeof(wanted));
+    bmic_fetch_parse_data(lreq, &wanted, sizeof(wanted));
     IoPathVars.host_io_seen = 1;
     {
         interrupts_off lock;

@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-int bmic_sense_surface_status(logical_request *request);
-int bmic_set_surface_delay(logical_request *request);
+int bmic_sense_surface_status(logical_request *lreq);
+int bmic_set_surface_delay(logical_request *lreq);
 
 }  // namespace tarvo

@@ -26,19 +26,19 @@ struct unit_order {
     u16 old_unit[MAX_UNITS];
 };
 
-unit_order read_order(logical_request *request)
+unit_order read_order(logical_request *lreq)
 {
     unit_order order;
     for (u16 unit = 0; unit < MAX_UNITS; unit++)
         order.old_unit[unit] = unit;
 
-    const auto asked = fetch_command_data<reorder_units_request>(request);
-    const u64 bytes = command_data_bytes(request);
+    const auto asked = fetch_command_data<reorder_units_request>(lreq);
+    const u64 bytes = command_data_bytes(lreq);
     const u32 list_bytes = asked.list_entries * sizeof(le16);
     if (bytes > sizeof asked && asked.offset_to_list != 0 && asked.list_entries <= MAX_UNITS &&
         asked.offset_to_list + list_bytes <= bytes) {
         le16 list[MAX_UNITS];
-        MEM_SGHostCopy(request, list, list_bytes, asked.offset_to_list, SGCOPY_FROM_HOST | SGCOPY_DIRECT);
+        MEM_SGHostCopy(lreq, list, list_bytes, asked.offset_to_list, SGCOPY_FROM_HOST | SGCOPY_DIRECT);
         std::copy_n(list, asked.list_entries.get(), order.old_unit);
     } else {
         std::copy_n(asked.old_unit, count_of(asked.old_unit), order.old_unit);
@@ -125,14 +125,14 @@ void swap_units(unsigned a, unsigned b)
     rp_logical = IoPathVars.rebuild_running ? get_logical_data(rp.unit) : get_current_logical_data(rp.unit);
 }
 
-int bmic_reorder_logical_volumes(logical_request *request)
+int bmic_reorder_logical_volumes(logical_request *lreq)
 {
     if (!global_ris)
-        return finish_command(request, STATUS_INVALID);
+        return finish_command(lreq, STATUS_INVALID);
 
-    const unit_order order = read_order(request);
-    if (!is_valid(order) || !quiesce_other_host_requests(request, true))
-        return finish_command(request, STATUS_INVALID);
+    const unit_order order = read_order(lreq);
+    if (!is_valid(order) || !quiesce_other_host_requests(lreq, true))
+        return finish_command(lreq, STATUS_INVALID);
 
     background_suspend();
     apply(order);

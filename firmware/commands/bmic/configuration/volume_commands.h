@@ -4,17 +4,17 @@
 
 namespace tarvo {
 
-int bmic_identify_logical_drive(logical_request *request);
-int bmic_sense_logical_drive_status(logical_request *request);
-int bmic_sense_configuration(logical_request *request);
-int bmic_sense_mirror_drive_pair_info(logical_request *request);
+int bmic_identify_logical_drive(logical_request *lreq);
+int bmic_sense_logical_drive_status(logical_request *lreq);
+int bmic_sense_configuration(logical_request *lreq);
+int bmic_sense_mirror_drive_pair_info(logical_request *lreq);
 
-int bmic_set_configuration(logical_request *request);
-int bmic_label_logical_volume(logical_request *request);
-int bmic_bypass_volume_state(logical_request *request);
-int bmic_accept_media_exchange(logical_request *request);
-int bmic_fail_physical_drive(logical_request *request);
-int bmic_reorder_logical_volumes(logical_request *request);
-int bmic_split_or_resync_mirrored_volumes(logical_request *request);
+int bmic_set_configuration(logical_request *lreq);
+int bmic_label_logical_volume(logical_request *lreq);
+int bmic_bypass_volume_state(logical_request *lreq);
+int bmic_accept_media_exchange(logical_request *lreq);
+int bmic_fail_physical_drive(logical_request *lreq);
+int bmic_reorder_logical_volumes(logical_request *lreq);
+int bmic_split_or_resync_mirrored_volumes(logical_request *lreq);
 
 }  // namespace tarvo

@@ -69,15 +69,15 @@ void show_and_save()
 
 }  // namespace
 
-int bmic_label_logical_volume(logical_request *request)
+int bmic_label_logical_volume(logical_request *lreq)
 {
-    if (!get_current_logical_data(request->unit))
-        return finish_command(request, STATUS_INVALID);
+    if (!get_current_logical_data(lreq->unit))
+        return finish_command(lreq, STATUS_INVALID);
 
-    const auto label = fetch_command_data<label_unit_request>(request);
+    const auto label = fetch_command_data<label_unit_request>(lreq);
     {
         interrupts_off lock;
-        logical *entry = unit_entry(request->unit);
+        logical *entry = unit_entry(lreq->unit);
         entry->volume_identifier = label.volume_identifier;
         memcpy(entry->volume_label, label.volume_label, sizeof entry->volume_label);
     }
@@ -85,11 +85,11 @@ int bmic_label_logical_volume(logical_request *request)
     return HANDLER_FINISHED;
 }
 
-int bmic_bypass_volume_state(logical_request *request)
+int bmic_bypass_volume_state(logical_request *lreq)
 {
-    const unsigned unit = request->unit;
+    const unsigned unit = lreq->unit;
     if (!get_current_logical_data(unit))
-        return finish_command(request, STATUS_INVALID);
+        return finish_command(lreq, STATUS_INVALID);
 
     {
         interrupts_off lock;
@@ -106,13 +106,13 @@ int bmic_bypass_volume_state(logical_request *request)
     return HANDLER_FINISHED;
 }
 
-int bmic_accept_media_exchange(logical_request *request)
+int bmic_accept_media_exchange(logical_request *lreq)
 {
-    const unsigned unit = request->unit;
+    const unsigned unit = lreq->unit;
     if (unit >= MAX_UNITS)
-        return finish_command(request, STATUS_INVALID);
+        return finish_command(lreq, STATUS_INVALID);
     if (!unit_in_use(unit) || !sldd[unit].media_exchanged)
-        return finish_command(request, STATUS_FAILED);
+        return finish_command(lreq, STATUS_FAILED);
 
     logical_data *layout = unit_cfg(unit);
     {
@@ -125,15 +125,15 @@ int bmic_accept_media_exchange(logical_request *request)
         update_logical_unit_redundant_path_flags(true, unit);
     }
     show_and_save();
-    return finish_command(request, layout->volume_state == VOL_FAILED ? STATUS_FAILED : STATUS_GOOD);
+    return finish_command(lreq, layout->volume_state == VOL_FAILED ? STATUS_FAILED : STATUS_GOOD);
 }
 
-int bmic_fail_physical_drive(logical_request *request)
+int bmic_fail_physical_drive(logical_request *lreq)
 {
     const unsigned drive =
-        command_data_bytes(request) != 0 ? fetch_command_data<u8>(request) : extract_drive_from_block(request);
+        command_data_bytes(lreq) != 0 ? fetch_command_data<u8>(lreq) : extract_drive_from_block(lreq);
     if (drive >= MAX_DRIVES || !drive_params[drive].drive_present)
-        return finish_command(request, STATUS_INVALID);
+        return finish_command(lreq, STATUS_INVALID);
 
     IoPathVars.abnormal_volume_state = false;
     fail_drive(drive, nullptr, FAIL_HOST_REQUEST);

@@ -232,12 +232,12 @@ void report_members(config_buffer &reply, const logical_data *layout)
 
 }  // namespace
 
-int bmic_identify_logical_drive(logical_request *request)
+int bmic_identify_logical_drive(logical_request *lreq)
 {
-    const u8 unit = request->unit;
+    const u8 unit = lreq->unit;
     identify_unit_reply reply{.bios_unit = bios_number_of(unit), .volume_identifier = NO_VOLUME_IDENTIFIER};
     if (!unit_in_use(unit))
-        return finish_with_reply(request, reply);
+        return finish_with_reply(lreq, reply);
 
     const logical_data *layout = unit_cfg(unit);
     reply.block_size = host_block_bytes(layout);
@@ -249,17 +249,17 @@ int bmic_identify_logical_drive(logical_request *request)
     reply.volume_identifier = unit_entry(unit)->volume_identifier;
     memcpy(reply.volume_label, unit_entry(unit)->volume_label, sizeof reply.volume_label);
     memcpy(reply.inquiry_vpd_page_83_id, layout->page_83_data, sizeof reply.inquiry_vpd_page_83_id);
-    return finish_with_reply(request, reply);
+    return finish_with_reply(lreq, reply);
 }
 
-int bmic_sense_logical_drive_status(logical_request *request)
+int bmic_sense_logical_drive_status(logical_request *lreq)
 {
-    const unsigned unit = request->unit;
+    const unsigned unit = lreq->unit;
     unit_status_reply reply{.unit_status = VOL_UNUSED};
     describe_layout(reply);
 
     if (interrupts_off lock; unit_in_use(unit)) {
-        const bool current = request->command != BMIC_SENSE_ORIG_UNIT_STATUS;
+        const bool current = lreq->command != BMIC_SENSE_ORIG_UNIT_STATUS;
         const logical_data *layout = current ? unit_cfg(unit) : get_logical_data(unit);
         update_logical_unit_redundant_path_flags(true, unit);
 
@@ -269,36 +269,35 @@ int bmic_sense_logical_drive_status(logical_request *request)
         report_flags(reply, unit, layout);
         repeat_for_older_tools(reply);
     }
-    return finish_with_reply(request, reply);
+    return finish_with_reply(lreq, reply);
 }
 
-int bmic_sense_configuration(logical_request *request)
+int bmic_sense_configuration(logical_request *lreq)
 {
-    const unsigned unit = request->unit;
+    const unsigned unit = lreq->unit;
     config_buffer reply{};
     reply.describe_layout();
 
     if (unit_in_use(unit)) {
-        const logical_data *layout =
-            request->command == BMIC_SENSE_ORIG_CONFIG ? get_logical_data(unit) : unit_cfg(unit);
+        const logical_data *layout = lreq->command == BMIC_SENSE_ORIG_CONFIG ? get_logical_data(unit) : unit_cfg(unit);
         report_parameters(reply, layout);
         report_geometry(reply, layout);
         report_members(reply, layout);
         if (expand_pending(unit))
             reply.configuration_flags |= CONFIG_EXPANSION_QUEUED;
     }
-    return finish_with_reply(request, reply);
+    return finish_with_reply(lreq, reply);
 }
 
-int bmic_sense_mirror_drive_pair_info(logical_request *request)
+int bmic_sense_mirror_drive_pair_info(logical_request *lreq)
 {
-    if (!unit_in_use(request->unit))
-        return finish_command(request, STATUS_INVALID);
+    if (!unit_in_use(lreq->unit))
+        return finish_command(lreq, STATUS_INVALID);
 
-    const logical_data *layout = unit_cfg(request->unit);
+    const logical_data *layout = unit_cfg(lreq->unit);
     const u8 level = layout->fault_tolerance_mode;
     if (level != FT_RAID1 && level != FT_RAID51 && level != FT_NWAY_MIRROR)
-        return finish_command(request, STATUS_INVALID);
+        return finish_command(lreq, STATUS_INVALID);
 
     constexpr u16 FIXED_LENGTH = offsetof(mirror_pairs_reply, partner);
     mirror_pairs_reply reply{.offset_to_partner = FIXED_LENGTH,
@@ -315,7 +314,7 @@ int bmic_sense_mirror_drive_pair_info(logical_request *request)
         reply.partner[layout->drive_map[slot]] = static_cast<u16>(entry);
     }
     memcpy(reply.old_partner, reply.partner, sizeof reply.partner);
-    return finish_with_reply(request, reply);
+    return finish_with_reply(lreq, reply);
 }
 
 }  // namespace tarvo

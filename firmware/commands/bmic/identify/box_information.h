@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-int bmic_sense_bus_parameters(logical_request *request);
-int bmic_sense_subsystem_info(logical_request *request);
+int bmic_sense_bus_parameters(logical_request *lreq);
+int bmic_sense_subsystem_info(logical_request *lreq);
 
 }  // namespace tarvo

@@ -5,9 +5,9 @@
 namespace tarvo {
 
 // Replies with identify_controller_reply.
-int bmic_identify_controller(logical_request *request);
+int bmic_identify_controller(logical_request *lreq);
 
 // Replies with identify_physical_drive_reply.
-int bmic_identify_physical_drive(logical_request *request);
+int bmic_identify_physical_drive(logical_request *lreq);
 
 }  // namespace tarvo

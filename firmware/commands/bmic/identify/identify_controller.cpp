@@ -258,7 +258,7 @@ u32 yet_more_ctlr_flags()
 
 }  // namespace
 
-int bmic_identify_controller(logical_request *request)
+int bmic_identify_controller(logical_request *lreq)
 {
     const owned_buffer buffer = heap_buffer(sizeof(identify_controller_reply));
     auto &reply = buffer.as<identify_controller_reply>();
@@ -273,7 +273,7 @@ int bmic_identify_controller(logical_request *request)
         describe_raid_capabilities(reply);
     reply.yet_more_ctlr_flags = yet_more_ctlr_flags();
 
-    MEM_SGHostCopy(request, buffer, sizeof(reply), 0, SGCOPY_TO_HOST);
+    MEM_SGHostCopy(lreq, buffer, sizeof(reply), 0, SGCOPY_TO_HOST);
     return HANDLER_FINISHED;
 }
 

@@ -342,20 +342,20 @@ void describe(drive_reply &reply, unsigned drive)
 
 }  // namespace
 
-int bmic_identify_physical_drive(logical_request *request)
+int bmic_identify_physical_drive(logical_request *lreq)
 {
-    const unsigned drive = extract_drive_from_block(request);
+    const unsigned drive = extract_drive_from_block(lreq);
     if (drive >= MAX_DRIVES) {
-        request->status = STATUS_INVALID;
+        lreq->status = STATUS_INVALID;
         return HANDLER_FINISHED;
     }
 
     const owned_buffer buffer = heap_buffer(sizeof(drive_reply));
     describe(buffer.as<drive_reply>(), drive);
     if (!drive_params[drive].drive_present)
-        request->status = STATUS_RECOVERED;
+        lreq->status = STATUS_RECOVERED;
 
-    MEM_SGHostCopy(request, buffer, sizeof(drive_reply), 0, SGCOPY_TO_HOST);
+    MEM_SGHostCopy(lreq, buffer, sizeof(drive_reply), 0, SGCOPY_TO_HOST);
     return HANDLER_FINISHED;
 }
 

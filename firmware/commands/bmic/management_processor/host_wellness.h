@@ -15,6 +15,6 @@ struct bios_drive {
 extern bios_drive bios_drive_map[9];
 extern bool bios_drive_map_valid;
 
-int bmic_write_host_wellness(logical_request *request);
+int bmic_write_host_wellness(logical_request *lreq);
 
 }  // namespace tarvo

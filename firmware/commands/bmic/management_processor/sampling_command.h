@@ -4,6 +4,6 @@
 
 namespace tarvo {
 
-int bmic_initiate_period_sampling(logical_request *request);
+int bmic_initiate_period_sampling(logical_request *lreq);
 
 }  // namespace tarvo

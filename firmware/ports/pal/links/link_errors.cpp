@@ -109,10 +109,10 @@ void judge_controller_phy(pal_root &root, unsigned phy, u32 invalid, u32 dispari
         _log_event(EVENT_DEVICE_PHY_ERRORS, PAL_CONTROLLER_INDEX, 0, phy);
 }
 
-void check_controller_phys(logical_request *logical, void *buffer)
+void check_controller_phys(logical_request *lreq, void *buffer)
 {
     pal_root &root = PALRoot[0];
-    const drive_commands commands(PAL_CONTROLLER_INDEX, logical, buffer);
+    const drive_commands commands(PAL_CONTROLLER_INDEX, lreq, buffer);
     commands.physical->request_type = PREQ_TYPE_ADAPTER;
     commands.physical->bus_id = 0;
     commands.physical->PALPhyReq.PALRootPtr = &root;
@@ -224,14 +224,14 @@ bool phy_is_worth_asking(unsigned index, u8 phy)
            !(attached < PAL_MAX_DEVICES && pal_device(attached).DevState == DEV_RESETTING);
 }
 
-void check_expander_phys(unsigned index, logical_request *logical, void *buffer)
+void check_expander_phys(unsigned index, logical_request *lreq, void *buffer)
 {
     PALDeviceInfo &device = pal_device(index);
     if (!is_expander(device) || !drive_params[index].non_disk_device_present ||
         !(active_path(device).CtlrPhyMap & PALMGR.CtlrPhyActiveMap))
         return;
 
-    const drive_commands commands(index, logical, buffer);
+    const drive_commands commands(index, lreq, buffer);
     for (u8 phy = 0; phy < device.NumPhys; phy++) {
         if (!phy_is_worth_asking(index, phy))
             continue;

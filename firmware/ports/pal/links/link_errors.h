@@ -20,7 +20,7 @@ void PAL_API_UpdateEndDevLinkRate(u32 device);
 
 // Task context. Reports every phy whose counters have grown beyond their limit. The request and the buffer (48 bytes of
 // SHRAM) may be null. Returns non-zero, having checked nothing, while a device scan runs.
-int check_all_phy_DWORD_errors(logical_request *logical, void *buffer);
+int check_all_phy_DWORD_errors(logical_request *lreq, void *buffer);
 
 int cli_test_phy_error(int argc, char **argv);
 

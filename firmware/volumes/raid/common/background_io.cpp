@@ -29,10 +29,10 @@ struct background_chain {
     xrram_desc *buffer_index;
 };
 
-preq_struct *new_internal_request(logical_request *request, const member_range &range, const source_list &sources,
+preq_struct *new_internal_request(logical_request *lreq, const member_range &range, const source_list &sources,
                                   u8 command)
 {
-    preq_struct *preq = new_drive_request(request);
+    preq_struct *preq = new_drive_request(lreq);
     preq->originator_code = ORIG_INTERNAL_COMMAND;
     preq->parity_group_number = static_cast<u8>(sources.group);
     preq->block = range.block;
@@ -75,7 +75,7 @@ void add_reads(background_chain *chain, const member_range &range, const source_
 
 // False, with nothing built, when the operation cannot be done.
 bool build_chain(const member_range &range, source_finder find_sources, u32 mode, u32 request_type,
-                 logical_request *request, background_chain *chain)
+                 logical_request *lreq, background_chain *chain)
 {
     source_list sources = {};
     if ((request_type & RT_REBUILD) && range.ld->drive_state[range.target] != MEMBER_REBUILD)
@@ -83,15 +83,15 @@ bool build_chain(const member_range &range, source_finder find_sources, u32 mode
     if (!find_sources(range, mode, &sources))
         return false;
 
-    request->unit = range.unit;
-    request->volume = range.ld;
-    request->command = BMIC_READ;
-    request->status = STATUS_GOOD;
-    request->request_type = request_type;
-    request->physical_count = sources.count + 1;
-    request->block = sources.lock_block;
+    lreq->unit = range.unit;
+    lreq->volume = range.ld;
+    lreq->command = BMIC_READ;
+    lreq->status = STATUS_GOOD;
+    lreq->request_type = request_type;
+    lreq->physical_count = sources.count + 1;
+    lreq->block = sources.lock_block;
 
-    preq_struct *final_request = chain->final_request = new_internal_request(request, range, sources, BMIC_WRITE);
+    preq_struct *final_request = chain->final_request = new_internal_request(lreq, range, sources, BMIC_WRITE);
     u8 *result = XRRAM_Alloc(range.count, &chain->buffer_index);
     describe_buffer(final_request, result, range.count);
     final_request->operation_type = final_operation_of(mode);
@@ -102,7 +102,7 @@ bool build_chain(const member_range &range, source_finder find_sources, u32 mode
     return true;
 }
 
-void release(logical_request *request, const background_chain &chain)
+void release(logical_request *lreq, const background_chain &chain)
 {
     XRRAM_Free(chain.buffer_index);
     for (preq_struct *read = chain.first_read, *next; read; read = next) {
@@ -110,7 +110,7 @@ void release(logical_request *request, const background_chain &chain)
         free_physical_request(read);
     }
     free_physical_request(chain.final_request);
-    finished_with_physical(request);
+    finished_with_physical(lreq);
 }
 
 u32 result_of_failed_read(const preq_struct *read, const member_range &range, u32 mode, u32 request_type)
@@ -128,12 +128,12 @@ u32 result_of_failed_read(const preq_struct *read, const member_range &range, u3
 }
 
 // Sets `*repeat` when recovery has asked for the whole operation again.
-u32 run_once(logical_request *request, const member_range &range, source_finder find_sources, u32 mode,
-             u32 request_type, bool *repeat)
+u32 run_once(logical_request *lreq, const member_range &range, source_finder find_sources, u32 mode, u32 request_type,
+             bool *repeat)
 {
     *repeat = false;
     background_chain chain;
-    if (!build_chain(range, find_sources, mode, request_type, request, &chain))
+    if (!build_chain(range, find_sources, mode, request_type, lreq, &chain))
         return BKGND_IO_IMPOSSIBLE;
 
     schedule_chain(chain.first_read, 1, TAKE_LOCK);
@@ -149,7 +149,7 @@ u32 run_once(logical_request *request, const member_range &range, source_finder 
     if (result == BKGND_IO_OK && !status_succeeded(chain.final_request->driver_status))
         result = mode == BKGND_MODE_GENERATE ? BKGND_IO_WRITE_ERROR : BKGND_IO_INCONSISTENT;
 
-    release(request, chain);
+    release(lreq, chain);
     return result & BKGND_IO_IMPOSSIBLE ? BKGND_IO_IMPOSSIBLE : result;
 }
 
@@ -165,19 +165,19 @@ void report_to_scan(u8 unit, bool clean, bool failed)
     handle_completing_non_blocking_surface_io(unit);
 }
 
-int surface_io_complete(logical_request *request, void *context, u8 status)
+int surface_io_complete(logical_request *lreq, void *context, u8 status)
 {
     const background_chain chain = *static_cast<background_chain *>(context);
     __mem_free(MEM_LPRAM, context);
-    request->callback = nullptr;
-    request->private_data = nullptr;
+    lreq->callback = nullptr;
+    lreq->private_data = nullptr;
 
     bool failed = !status_succeeded(chain.final_request->driver_status);
     for (const preq_struct *read = chain.first_read; read; read = read->next_request)
         failed |= !status_succeeded(read->driver_status);
 
-    release(request, chain);
-    report_to_scan(request->unit, status == STATUS_GOOD, failed);
+    release(lreq, chain);
+    report_to_scan(lreq->unit, status == STATUS_GOOD, failed);
     return CALLBACK_FREE;
 }
 
@@ -185,37 +185,37 @@ int surface_io_complete(logical_request *request, void *context, u8 status)
 
 u32 run_background_io(const member_range &range, source_finder find_sources, u32 mode, u32 request_type)
 {
-    logical_request *request = alloc_logical_request();
-    request->wake_id = current_task_id();
+    logical_request *lreq = alloc_logical_request();
+    lreq->wake_id = current_task_id();
 
     bool repeat;
-    u32 result = run_once(request, range, find_sources, mode, request_type, &repeat);
+    u32 result = run_once(lreq, range, find_sources, mode, request_type, &repeat);
     for (u32 retries = LOGICAL_RETRIES, single_retries = 1; repeat;) {
-        u32 &allowance = request->status & STATUS_ONE_RETRY ? single_retries : retries;
+        u32 &allowance = lreq->status & STATUS_ONE_RETRY ? single_retries : retries;
         if (allowance-- == 0)
             break;
-        result = run_once(request, range, find_sources, mode, request_type | RT_BACKGROUND, &repeat);
+        result = run_once(lreq, range, find_sources, mode, request_type | RT_BACKGROUND, &repeat);
     }
 
-    free_logical_request(request);
+    free_logical_request(lreq);
     return result;
 }
 
 u32 start_surface_io(const member_range &range, source_finder find_sources, u32 mode)
 {
-    logical_request *request = alloc_logical_request();
+    logical_request *lreq = alloc_logical_request();
     background_chain chain;
-    if (!build_chain(range, find_sources, mode, RT_SURFACE_ANALYSIS, request, &chain)) {
-        free_logical_request(request);
+    if (!build_chain(range, find_sources, mode, RT_SURFACE_ANALYSIS, lreq, &chain)) {
+        free_logical_request(lreq);
         report_to_scan(range.unit, false, true);
         return BKGND_IO_IMPOSSIBLE;
     }
 
     auto *context = mem_alloc_zeroed<background_chain>(MEM_LPRAM, MEM_WAIT);
     *context = chain;
-    request->retry_count = 0;
-    request->private_data = context;
-    request->callback = surface_io_complete;
+    lreq->retry_count = 0;
+    lreq->private_data = context;
+    lreq->callback = surface_io_complete;
     schedule_chain(chain.first_read, 1, TAKE_LOCK);
     return BKGND_IO_OK;
 }

@@ -35,20 +35,20 @@ constexpr u32 RT_BUS_ADDRESSES = RT_HOST_ADDRESSES | RT_CACHE_ADDRESSES | RT_EXP
 // `skip_bytes` of the host's data lie between the drive's strips; with 0 its data is contiguous.
 void describe_host_data(preq_struct *preq, u32 host_offset, u32 blocks, u32 first_strip, u32 strip, u32 skip_bytes)
 {
-    const logical_request *request = preq->logical;
+    const logical_request *lreq = preq->logical;
     transfer_description &transfer = preq->physical_transfer;
     transfer.bytes_to_transfer = blocks * BLOCK_BYTES;
-    transfer.host_sg_flags = request->request_type & RT_BUS_ADDRESSES ? ALL_HOST_ELEMENTS : 0;
+    transfer.host_sg_flags = lreq->request_type & RT_BUS_ADDRESSES ? ALL_HOST_ELEMENTS : 0;
 
     // Also where the list makes it needless: regenerated data is delivered by this offset.
     transfer.sg_offset = host_offset * BLOCK_BYTES;
 
     // A list that is too short must not be taken at its word; build_sg refuses it.
-    const bool one_piece = (skip_bytes == 0 || blocks <= first_strip) && request->sg_count == 1 &&
-                           request->sg[0].address != BIT_BUCKET_ADDRESS &&
-                           transfer.sg_offset + transfer.bytes_to_transfer <= request->sg[0].length;
+    const bool one_piece = (skip_bytes == 0 || blocks <= first_strip) && lreq->sg_count == 1 &&
+                           lreq->sg[0].address != BIT_BUCKET_ADDRESS &&
+                           transfer.sg_offset + transfer.bytes_to_transfer <= lreq->sg[0].length;
     if (one_piece) {
-        transfer.sg[0] = {request->sg[0].address + transfer.sg_offset, transfer.bytes_to_transfer, 0};
+        transfer.sg[0] = {lreq->sg[0].address + transfer.sg_offset, transfer.bytes_to_transfer, 0};
         transfer.sg_count = 1;
     } else {
         build_sg(preq, first_strip, strip, skip_bytes);
@@ -90,9 +90,9 @@ void map_chunk(striped_chunk *chunk, u32 count)
     }
 }
 
-bool volume_is_expanding(const logical_request *request)
+bool volume_is_expanding(const logical_request *lreq)
 {
-    return IoPathVars.expand_running && xp.unit == request->unit;
+    return IoPathVars.expand_running && xp.unit == lreq->unit;
 }
 
 preq_struct *build_physical_request(const mapped_drive &entry, u64 block, const striped_chunk &chunk)
@@ -135,37 +135,37 @@ void schedule_chunk(striped_chunk &chunk, const striped_plan &plan)
 
 }  // namespace
 
-lock_policy background_lock_policy(const logical_request *request)
+lock_policy background_lock_policy(const logical_request *lreq)
 {
     // A member can be copied onto its spare at any moment, and the copy must not overtake a write that is under way.
-    const logical_data *ld = request->volume;
+    const logical_data *ld = lreq->volume;
     if (ld->spare_status != 0 || ld->volume_state != VOL_OK)
-        return redundant_lock_policy(request);
+        return redundant_lock_policy(lreq);
 
-    const bool check = IoPathVars.background_unit == request->unit && !(request->request_type & RT_NO_STRIPE_LOCK);
-    return {check, check && volume_is_expanding(request)};
+    const bool check = IoPathVars.background_unit == lreq->unit && !(lreq->request_type & RT_NO_STRIPE_LOCK);
+    return {check, check && volume_is_expanding(lreq)};
 }
 
-lock_policy redundant_lock_policy(const logical_request *request)
+lock_policy redundant_lock_policy(const logical_request *lreq)
 {
-    const bool check = !(request->request_type & RT_NO_STRIPE_LOCK);
-    return {check, check && (request->command != BMIC_READ || volume_is_expanding(request))};
+    const bool check = !(lreq->request_type & RT_NO_STRIPE_LOCK);
+    return {check, check && (lreq->command != BMIC_READ || volume_is_expanding(lreq))};
 }
 
-void begin_counting_physicals(logical_request *request)
+void begin_counting_physicals(logical_request *lreq)
 {
-    request->physical_count = ~u32{0};
+    lreq->physical_count = ~u32{0};
 }
 
-void finish_counting_physicals(logical_request *request, u32 total)
+void finish_counting_physicals(logical_request *lreq, u32 total)
 {
-    request->physical_count += total + 1;
+    lreq->physical_count += total + 1;
 }
 
-preq_struct *new_drive_request(logical_request *request)
+preq_struct *new_drive_request(logical_request *lreq)
 {
-    preq_struct *preq = alloc_or_get_physical_request(request);
-    preq->logical = request;
+    preq_struct *preq = alloc_or_get_physical_request(lreq);
+    preq->logical = lreq;
     preq->originator_code = ORIG_HOST_IO;
     preq->operation_type = DISK_OPERATION;
     preq->driver_status = STATUS_GOOD;
@@ -204,33 +204,33 @@ void schedule_chain(preq_struct *first, u32 holders, lock_policy locks)
     schedule_drive_request(first, locks.check);
 }
 
-void direct_mapper(logical_request *request, logical_data *ld)
+void direct_mapper(logical_request *lreq, logical_data *ld)
 {
     // Two writes to the same blocks must reach both copies in the same order.
-    const bool mirrored_write = ld->fault_tolerance_mode == FT_RAID1 && request->command != BMIC_READ;
-    const lock_policy locks = mirrored_write ? redundant_lock_policy(request) : background_lock_policy(request);
+    const bool mirrored_write = ld->fault_tolerance_mode == FT_RAID1 && lreq->command != BMIC_READ;
+    const lock_policy locks = mirrored_write ? redundant_lock_policy(lreq) : background_lock_policy(lreq);
     const u32 copies = mirrored_write ? ld->physical_drive_count / ld->primary_drive_count : 1;
-    const u32 count = request->block_count;
-    u32 position = static_cast<u32>(request->block / ld->blocks_per_drive);
-    u64 block = request->block % ld->blocks_per_drive;
+    const u32 count = lreq->block_count;
+    u32 position = static_cast<u32>(lreq->block / ld->blocks_per_drive);
+    u64 block = lreq->block % ld->blocks_per_drive;
 
-    begin_counting_physicals(request);
+    begin_counting_physicals(lreq);
     for (u32 done = 0, pieces = 1; done < count; position++, pieces++, block = 0) {
         const u32 blocks = static_cast<u32>(std::min<u64>(count - done, ld->blocks_per_drive - block));
-        preq_struct *preq = new_drive_request(request);
+        preq_struct *preq = new_drive_request(lreq);
         preq->drive = ld->drive_map[position];
         preq->block = ld->offset_to_data + block;
         preq->stripe = block;
         preq->stripe_length = blocks;
         preq->sequence = locks.take ? preq : nullptr;
-        build_cdb(request->command, preq, preq->block, blocks, 0);
+        build_cdb(lreq->command, preq, preq->block, blocks, 0);
         describe_host_range(preq, done, blocks);
         if (mirrored_write)
             chain_mirrored_write(preq, locks.take, ld, position);
 
         done += blocks;
         if (done == count)
-            finish_counting_physicals(request, pieces * copies);
+            finish_counting_physicals(lreq, pieces * copies);
         schedule_chain(preq, copies, locks);
     }
 }
@@ -271,25 +271,25 @@ u32 striped_chunk_blocks(const logical_data *ld, u32 count)
     return count > usual + CHUNK_SLACK_BLOCKS ? usual : count;
 }
 
-void map_striped_request(logical_request *request, const logical_data *ld, const striped_plan &plan)
+void map_striped_request(logical_request *lreq, const logical_data *ld, const striped_plan &plan)
 {
     striped_chunk chunk;
-    chunk.request = request;
+    chunk.request = lreq;
     chunk.ld = ld;
     chunk.locks = plan.locks;
-    chunk.block = request->block;
+    chunk.block = lreq->block;
     chunk.host_offset = 0;
 
     const u32 longest_last_chunk = plan.chunk_blocks + ld->primary_drive_count * CHUNK_SLACK_BLOCKS;
     u32 total = 0;
 
-    begin_counting_physicals(request);
-    for (u32 left = request->block_count; left != 0;) {
+    begin_counting_physicals(lreq);
+    for (u32 left = lreq->block_count; left != 0;) {
         map_chunk(&chunk, chunk.host_offset != 0 && left <= longest_last_chunk ? left : plan.chunk_blocks);
         total += chunk.map.drive_count * plan.copies;
         left -= chunk.count;
         if (left == 0)
-            finish_counting_physicals(request, total);
+            finish_counting_physicals(lreq, total);
 
         schedule_chunk(chunk, plan);
         chunk.block += chunk.count;

@@ -7,7 +7,7 @@ namespace tarvo {
 struct xrram_desc;
 
 // The mapper of volumes whose drives follow one another. Same contract as `raid_operations::mapper`.
-void direct_mapper(logical_request *request, logical_data *ld);
+void direct_mapper(logical_request *lreq, logical_data *ld);
 
 // One drive's share of a striped range. Its strips lie back to back on the drive and a row apart in the host's data.
 struct mapped_drive {
@@ -40,15 +40,15 @@ struct lock_policy {
 
 // For volumes without redundancy: requests respect the locks of background work on their volume, and take locks only
 // while it is being expanded or has a spare.
-lock_policy background_lock_policy(const logical_request *request);
+lock_policy background_lock_policy(const logical_request *lreq);
 
 // For volumes with redundancy: every request respects locks, and writes take them. So do reads during an expansion.
-lock_policy redundant_lock_policy(const logical_request *request);
+lock_policy redundant_lock_policy(const logical_request *lreq);
 
 // A mapper that schedules as it goes brackets its work with these, so that early completions cannot finish the
 // request. The second comes before the last chain is scheduled; after that the request may be gone.
-void begin_counting_physicals(logical_request *request);
-void finish_counting_physicals(logical_request *request, u32 total);
+void begin_counting_physicals(logical_request *lreq);
+void finish_counting_physicals(logical_request *lreq, u32 total);
 
 // A large request is mapped and scheduled a chunk at a time.
 struct striped_chunk {
@@ -79,10 +79,10 @@ struct striped_plan {
     preq_struct *(*finish_entry)(preq_struct *preq, const mapped_drive &entry, striped_chunk &chunk);
 };
 
-void map_striped_request(logical_request *request, const logical_data *ld, const striped_plan &plan);
+void map_striped_request(logical_request *lreq, const logical_data *ld, const striped_plan &plan);
 
 // A disk operation of the request that stands alone, holds no lock and has no data yet. Task context.
-preq_struct *new_drive_request(logical_request *request);
+preq_struct *new_drive_request(logical_request *lreq);
 
 // Points a drive request at the entry's strips in the host's data.
 void build_physical_sgl(preq_struct *preq, const mapped_drive &entry, const striped_chunk &chunk);

@@ -20,11 +20,11 @@ preq_struct *finish_entry(preq_struct *preq, const mapped_drive &entry, striped_
     return preq;
 }
 
-void multiblock_mapper_raid0(logical_request *request, logical_data *ld)
+void multiblock_mapper_raid0(logical_request *lreq, logical_data *ld)
 {
-    map_striped_request(request, ld,
-                        {.locks = background_lock_policy(request),
-                         .chunk_blocks = striped_chunk_blocks(ld, request->block_count),
+    map_striped_request(lreq, ld,
+                        {.locks = background_lock_policy(lreq),
+                         .chunk_blocks = striped_chunk_blocks(ld, lreq->block_count),
                          .copies = 1,
                          .finish_entry = finish_entry});
 }

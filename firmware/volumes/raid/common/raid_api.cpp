@@ -50,10 +50,10 @@ void init_raid_5(raid_operations *operations)
     *operations = raid_5_api;
 }
 
-void refuse_request(logical_request *request, logical_data *)
+void refuse_request(logical_request *lreq, logical_data *)
 {
-    request->status = STATUS_INVALID;
-    logical_request_complete(request);
+    lreq->status = STATUS_INVALID;
+    logical_request_complete(lreq);
 }
 
 // Drives from another controller can bring a volume of a level that this one lacks. It is left as it is, and its

@@ -50,7 +50,7 @@ struct raid_operations {
 
     // Builds and schedules the drive requests of a read or write. Task context: it waits for requests and buffers.
     // The logical request may have completed by the time it returns.
-    void (*mapper)(logical_request *request, logical_data *ld);
+    void (*mapper)(logical_request *lreq, logical_data *ld);
 
     // The volume state that the members' states call for. Sets `accepted` when it had to declare members good that
     // cannot be rebuilt; the caller then decides whether the volume is held FAILED.

@@ -73,27 +73,27 @@ preq_struct *finish_buffered_write(preq_struct *preq, const mapped_drive &entry,
     return chain_mirrored_write(preq, chunk.locks.take, chunk.ld, entry.drive_index);
 }
 
-void multiblock_mapper_raid1(logical_request *request, logical_data *ld)
+void multiblock_mapper_raid1(logical_request *lreq, logical_data *ld)
 {
-    const u32 count = request->block_count;
-    striped_plan plan = {.locks = redundant_lock_policy(request),
+    const u32 count = lreq->block_count;
+    striped_plan plan = {.locks = redundant_lock_policy(lreq),
                          .chunk_blocks = striped_chunk_blocks(ld, count),
                          .copies = ld->raid1,
                          .finish_entry = finish_write};
 
-    if (request->command == BMIC_READ) {
+    if (lreq->command == BMIC_READ) {
         plan.copies = 1;
         plan.finish_entry = finish_read;
 
         // A long read is split so that all copies can work on it.
         if (count > ld->blocks_per_row)
             plan.chunk_blocks = striped_chunk_blocks(ld, std::max(count / ld->raid1, 1u));
-    } else if ((request->request_type & RT_HOST_ADDRESSES) &&
+    } else if ((lreq->request_type & RT_HOST_ADDRESSES) &&
                (global_ris->ctlr.misc_cfg_flags & MISC_CFG_DOUBLE_BUFFER_MIRRORS)) {
         plan.finish_entry = finish_buffered_write;
         plan.chunk_blocks = std::min(plan.chunk_blocks, get_max_safe_parity_stripe_blocks());
     }
-    map_striped_request(request, ld, plan);
+    map_striped_request(lreq, ld, plan);
 }
 
 // Calls `read` with the drive of each readable copy after the one that `drive` serves, until it reports success.

@@ -118,23 +118,23 @@ parity_chain build_parity_read(const parity_segment &segment)
 
 }  // namespace
 
-void parity_mapper(logical_request *request, logical_data *ld)
+void parity_mapper(logical_request *lreq, logical_data *ld)
 {
     parity_segment segment = {};
-    segment.request = request;
+    segment.request = lreq;
     segment.ld = ld;
-    segment.locks = redundant_lock_policy(request);
-    segment.block = request->block;
-    segment.remaining = request->block_count;
+    segment.locks = redundant_lock_policy(lreq);
+    segment.block = lreq->block;
+    segment.remaining = lreq->block_count;
     locate_segment(&segment);
 
-    const bool read = request->command == BMIC_READ;
+    const bool read = lreq->command == BMIC_READ;
     const write_policy policy = read ? write_policy{} : choose_write_policy(segment);
 
     ++parity_mapper_requests;
-    begin_counting_physicals(request);
+    begin_counting_physicals(lreq);
     while (segment.remaining != 0) {
-        ldd[request->unit].last_parity_row = segment.group_row;
+        ldd[lreq->unit].last_parity_row = segment.group_row;
         if (read)
             issue_chain(&segment, build_parity_read(segment));
         else

@@ -167,17 +167,17 @@ void add_data_requests(row_update &update, bool back_out)
 // Gives a write its data, and copies or XORs that into the parity buffer. The moves are counted in `record`.
 void fetch_new_data(preq_struct *write, u8 *parity, bool by_xor, dma_status *record)
 {
-    logical_request *request = write->logical;
+    logical_request *lreq = write->logical;
     const transfer_description &transfer = write->physical_transfer;
     const u32 blocks = transfer.buffer_size;
     const u32 bytes = blocks * BLOCK_BYTES;
     const u32 offset = transfer.sg_offset;
-    const u32 type = request->request_type;
+    const u32 type = lreq->request_type;
     const bool in_host_memory = type & RT_HOST_ADDRESSES;
     u8 *target = parity + transfer.parity_buffer_offset * BLOCK_BYTES;
 
     if (!in_host_memory && (type & RT_PARITY_FLUSH)) {
-        MEM_SGHostCopy(request, target, bytes, offset, by_xor ? SGCOPY_ASYNC | SGCOPY_XOR : SGCOPY_ASYNC, record);
+        MEM_SGHostCopy(lreq, target, bytes, offset, by_xor ? SGCOPY_ASYNC | SGCOPY_XOR : SGCOPY_ASYNC, record);
         describe_host_range(write, offset / BLOCK_BYTES, blocks);
         return;
     }
@@ -185,10 +185,10 @@ void fetch_new_data(preq_struct *write, u8 *parity, bool by_xor, dma_status *rec
     // The drive and the parity get the same bytes only from a copy: the host may change its own meanwhile.
     u8 *buffer = give_own_buffer(write, blocks);
     if (!in_host_memory && (type & RT_CACHE_ADDRESSES)) {
-        MEM_SGHostMulticast(request, buffer, target, bytes, offset, by_xor, SGCOPY_ASYNC, record);
+        MEM_SGHostMulticast(lreq, buffer, target, bytes, offset, by_xor, SGCOPY_ASYNC, record);
         return;
     }
-    MEM_SGHostCopy(request, buffer, bytes, offset, SGCOPY_FROM_HOST | SGCOPY_ASYNC, record);
+    MEM_SGHostCopy(lreq, buffer, bytes, offset, SGCOPY_FROM_HOST | SGCOPY_ASYNC, record);
     ++record->sequence_count;
     DMA_SimpleMove(record->sequence_num | (by_xor ? DMA_XOR : 0), address_of(buffer), address_of(target), bytes,
                    record);
@@ -285,17 +285,17 @@ parity_chain build_row_update(preq_struct *parity_write, const parity_segment &s
 write_policy choose_write_policy(const parity_segment &first_segment)
 {
     const logical_data *ld = first_segment.ld;
-    const logical_request *request = first_segment.request;
+    const logical_request *lreq = first_segment.request;
     const u32 data_strips = ld->primary_drive_count;
 
     // Old parity is no base before it has been built, nor where an interrupted write or a rebuild that leaves
     // out unused zones may have left it wrong.
     const bool zones_skipped = ld->volume_state == VOL_REBUILDING && (ld->unit_flags & UNIT_REBUILD_SKIPPED_ZONES);
     const bool parity_trusted = (ld->surface.flags & SURFACE_INIT_COMPLETE) && !zones_skipped &&
-                                !cache.power_up_flush && !(request->request_type & (RT_BACKGROUND | RT_EXPANSION));
+                                !cache.power_up_flush && !(lreq->request_type & (RT_BACKGROUND | RT_EXPANSION));
     const bool saves_reads =
         ld->drives_per_parity_group >= 2 * ld->parity_drive_count + 2 &&
-        !(data_strips == BREAK_EVEN_DATA_STRIPS && ldd[request->unit].last_parity_row == first_segment.group_row);
+        !(data_strips == BREAK_EVEN_DATA_STRIPS && ldd[lreq->unit].last_parity_row == first_segment.group_row);
     const u32 limit_strips = ld->backed_out_write_drives != 0 ? ld->backed_out_write_drives : data_strips / 2;
 
     return {.may_back_out = parity_trusted && saves_reads,

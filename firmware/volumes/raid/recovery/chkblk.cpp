@@ -94,22 +94,22 @@ media_error *make_room()
     return old;
 }
 
-bool refuse_known_bad_read(preq_struct *request, block_range wanted)
+bool refuse_known_bad_read(preq_struct *preq, block_range wanted)
 {
     interrupts_off lock;
     const media_error *bad = find_entry([&](const media_error &entry) {
-        return names_block(entry, request->actual_drive, entry.info) && (entry.flags & MEF_KNOWN_BAD) &&
+        return names_block(entry, preq->actual_drive, entry.info) && (entry.flags & MEF_KNOWN_BAD) &&
                wanted.overlaps(entry.info, 1);
     });
     if (!bad)
         return false;
 
-    request->driver_status = STATUS_FAILED;
-    request->reject_code = 0;
-    set_block_sense(request, SENSE_MEDIUM_ERROR, ASC_UNRECOVERED_READ_ERROR, ASCQ_KNOWN_BAD_BLOCK, bad->info);
+    preq->driver_status = STATUS_FAILED;
+    preq->reject_code = 0;
+    set_block_sense(preq, SENSE_MEDIUM_ERROR, ASC_UNRECOVERED_READ_ERROR, ASCQ_KNOWN_BAD_BLOCK, bad->info);
     UART_Print(0, "SC-URE: p_orig=%u p_op=%u l_type=%08X D%03u block=0x%lX count=%u info=0x%lX\n",
-               request->originator_code, request->operation_type, logical_type_of(request), request->actual_drive,
-               wanted.first, wanted.count, bad->info);
+               preq->originator_code, preq->operation_type, logical_type_of(preq), preq->actual_drive, wanted.first,
+               wanted.count, bad->info);
     return true;
 }
 
@@ -162,17 +162,17 @@ bool choose_retest(retest *test)
     return false;
 }
 
-bool transfer(const retest &test, u8 opcode, u32 request_type, logical_request *logical, u8 *buffer)
+bool transfer(const retest &test, u8 opcode, u32 request_type, logical_request *lreq, u8 *buffer)
 {
-    logical->request_type = request_type;
+    lreq->request_type = request_type;
     return !status_failed(internal_command_wait({.opcode = opcode,
                                                  .drive = static_cast<u16>(test.drive),
                                                  .flags = INTERNAL_KEEP_UNIT | INTERNAL_KEEP_REQUEST_TYPE,
                                                  .buffer = buffer,
                                                  .block = test.range.first,
                                                  .length = test.range.count * BLOCK_BYTES,
-                                                 .logical = logical,
-                                                 .physical = logical->physical}));
+                                                 .logical = lreq,
+                                                 .physical = lreq->physical}));
 }
 
 // Writes to a volume without redundancy hold no lock: one that was under way before ours was taken must have landed.
@@ -184,41 +184,41 @@ bool earlier_writes_have_landed(const retest &test)
     return pdd[test.drive].pdd_queued == 0 && pdd[test.drive].pdd_outstanding == 0;
 }
 
-verdict read_and_rewrite(const retest &test, logical_request *logical, u8 *buffer)
+verdict read_and_rewrite(const retest &test, logical_request *lreq, u8 *buffer)
 {
     const u8 read = read_opcode(test.range.first, test.range.count);
     if (!earlier_writes_have_landed(test))
         return verdict::not_tested;
-    if (!transfer(test, read, 0, logical, buffer)) {
-        const bool repaired_meanwhile = logical->physical->driver_status == (STATUS_FAILED | STATUS_RETRY);
+    if (!transfer(test, read, 0, lreq, buffer)) {
+        const bool repaired_meanwhile = lreq->physical->driver_status == (STATUS_FAILED | STATUS_RETRY);
         return repaired_meanwhile ? verdict::not_tested : verdict::bad;
     }
-    if (!transfer(test, write_opcode(test.range.first, test.range.count), 0, logical, buffer)) {
-        fail_drive(test.drive, logical->physical, FAIL_MEDIA_RETEST_WRITE);
+    if (!transfer(test, write_opcode(test.range.first, test.range.count), 0, lreq, buffer)) {
+        fail_drive(test.drive, lreq->physical, FAIL_MEDIA_RETEST_WRITE);
         return verdict::not_tested;
     }
-    return transfer(test, read, RT_STRICT_READ, logical, buffer) ? verdict::good : verdict::bad;
+    return transfer(test, read, RT_STRICT_READ, lreq, buffer) ? verdict::good : verdict::bad;
 }
 
-verdict test_under_stripe_lock(const retest &test, logical_request *logical)
+verdict test_under_stripe_lock(const retest &test, logical_request *lreq)
 {
     logical_data *volume = unit_cfg(test.unit);
     if (volume->blocks_per_row == 0)
         return verdict::bad;
 
     const sector_buffer buffer = XRRAM_buffer(test.range.count);
-    logical->unit = test.unit;
-    logical->volume = volume;
-    logical->command = BMIC_READ;
-    preq_struct *physical = get_physical_from_logical(logical);
-    physical->stripe_length = test.range.count;
-    physical->stripe = lock_range_of_drive_blocks(volume, test.drive, test.range.first, &physical->stripe_length);
-    physical->unlock_count = 1;
+    lreq->unit = test.unit;
+    lreq->volume = volume;
+    lreq->command = BMIC_READ;
+    preq_struct *preq = get_physical_from_logical(lreq);
+    preq->stripe_length = test.range.count;
+    preq->stripe = lock_range_of_drive_blocks(volume, test.drive, test.range.first, &preq->stripe_length);
+    preq->unlock_count = 1;
 
     u16 lock_id;
-    if (lock_unlocked_stripe(physical, true, &lock_id))
+    if (lock_unlocked_stripe(preq, true, &lock_id))
         return verdict::not_tested;
-    const verdict result = read_and_rewrite(test, logical, buffer);
+    const verdict result = read_and_rewrite(test, lreq, buffer);
     unlock_stripe(test.unit, lock_id);
     return result;
 }
@@ -327,26 +327,26 @@ void delete_all_media_errors(unsigned drive)
             clear_media_error_entry(entry);
 }
 
-bool short_circuit_ure(preq_struct *request)
+bool short_circuit_ure(preq_struct *preq)
 {
     block_range range;
-    scsi_cdb_to_lba(request->cdb, &range.first, &range.count);
+    scsi_cdb_to_lba(preq->cdb, &range.first, &range.count);
 
-    switch (const u8 opcode = request->cdb[0]) {
+    switch (const u8 opcode = preq->cdb[0]) {
     case SCSI_WRITE_10:
     case SCSI_WRITE_16:
     case SCSI_WRITE_VERIFY_10:
     case SCSI_WRITE_VERIFY_16:
-        delete_media_errors(request->actual_drive, range.first, range.count);
+        delete_media_errors(preq->actual_drive, range.first, range.count);
         return false;
     case SCSI_READ_10:
     case SCSI_READ_16:
     case SCSI_VERIFY_10:
     case SCSI_VERIFY_16:
-        return request->originator_code != ORIG_PASS_THROUGH && refuse_known_bad_read(request, range);
+        return preq->originator_code != ORIG_PASS_THROUGH && refuse_known_bad_read(preq, range);
     default:
         if (scsi_short_circuit_disable_opcode(opcode))
-            delete_all_media_errors(request->actual_drive);
+            delete_all_media_errors(preq->actual_drive);
         return false;
     }
 }
@@ -359,9 +359,9 @@ void check_media_errors()
 
     // Requests to the unit that need no lock of their own accord respect ours now.
     const u32 earlier_unit = IoPathVars.background_unit.exchange(test.unit);
-    logical_request *logical = alloc_logical_request();
-    const verdict result = test_under_stripe_lock(test, logical);
-    free_logical_request(logical);
+    logical_request *lreq = alloc_logical_request();
+    const verdict result = test_under_stripe_lock(test, lreq);
+    free_logical_request(lreq);
     IoPathVars.background_unit = earlier_unit;
 
     interrupts_off lock;

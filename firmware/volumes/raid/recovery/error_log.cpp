@@ -91,26 +91,26 @@ bool same(const drive_error_entry &a, const drive_error_entry &b)
 }
 
 // A tool that asks for more than there is makes no error.
-bool is_harmless_underrun(const preq_struct *request)
+bool is_harmless_underrun(const preq_struct *preq)
 {
-    return request->iop_error == IOP_DATA_UNDERRUN && request->originator_code == ORIG_PASS_THROUGH &&
-           !is_read_command(request) && !is_write_command(request);
+    return preq->iop_error == IOP_DATA_UNDERRUN && preq->originator_code == ORIG_PASS_THROUGH &&
+           !is_read_command(preq) && !is_write_command(preq);
 }
 
 // Answers that say nothing about the drive's health.
-bool is_expected_answer(const preq_struct *request, const sense_info &sense)
+bool is_expected_answer(const preq_struct *preq, const sense_info &sense)
 {
-    if (request->iop_scsi_status == SCSI_STATUS_TASK_SET_FULL)
+    if (preq->iop_scsi_status == SCSI_STATUS_TASK_SET_FULL)
         return true;
     if (sense.key == SENSE_UNIT_ATTENTION && sense.asc == ASC_POWER_ON_OR_RESET)
-        return request->logical == bus_reset_recovery_logical || !is_device_discovery_complete();
+        return preq->logical == bus_reset_recovery_logical || !is_device_discovery_complete();
 
-    switch (request->cdb[0]) {
+    switch (preq->cdb[0]) {
     case SCSI_TEST_UNIT_READY:
         return sense.key == SENSE_NOT_READY;
     case SCSI_MODE_SENSE_6:
         return sense.key == SENSE_ILLEGAL_REQUEST &&
-               (request->cdb[2] & MODE_PAGE_CODE_MASK) == MODE_PAGE_INFORMATIONAL_EXCEPTIONS;
+               (preq->cdb[2] & MODE_PAGE_CODE_MASK) == MODE_PAGE_INFORMATIONAL_EXCEPTIONS;
     case SCSI_ATA_PASS_THROUGH_12:
     case SCSI_ATA_PASS_THROUGH_16:
         return sense.key == SENSE_RECOVERED_ERROR;
@@ -122,29 +122,28 @@ bool is_expected_answer(const preq_struct *request, const sense_info &sense)
 }
 
 // False when there is nothing to log.
-bool describe(const preq_struct *request, drive_error_entry *entry)
+bool describe(const preq_struct *preq, drive_error_entry *entry)
 {
-    const sense_info sense = get_sense_info(request);
-    const bool has_status = request->iop_error == IOP_SCSI_STATUS;
-    if (request->iop_error == IOP_GOOD || is_harmless_underrun(request) ||
-        (has_status && is_expected_answer(request, sense)))
+    const sense_info sense = get_sense_info(preq);
+    const bool has_status = preq->iop_error == IOP_SCSI_STATUS;
+    if (preq->iop_error == IOP_GOOD || is_harmless_underrun(preq) || (has_status && is_expected_answer(preq, sense)))
         return false;
 
     u64 block = sense.information;
     if (!sense.valid)
-        scsi_cdb_to_lba(request->cdb, &block, nullptr);
+        scsi_cdb_to_lba(preq->cdb, &block, nullptr);
     *entry = {.error_type = has_status ? DRIVE_ERROR_SCSI : DRIVE_ERROR_TRANSPORT,
-              .scsi_operation = request->cdb[0],
-              .scsi_status = request->iop_scsi_status,
-              .cam_status = request->iop_error,
+              .scsi_operation = preq->cdb[0],
+              .scsi_status = preq->iop_scsi_status,
+              .cam_status = preq->iop_error,
               .block = static_cast<u32>(block),
-              .reference_time = request->actual_drive,
+              .reference_time = preq->actual_drive,
               .additional_info = static_cast<u16>(block >> 32)};
     if (has_status) {
         entry->sense_key = sense.key;
         entry->qualifier = sense.ascq;
         entry->sense_code = sense.asc;
-        entry->block_valid = sense.valid | (sense_is_deferred(request) ? request->sense.iop_sense_byte_0 << 1 : 0);
+        entry->block_valid = sense.valid | (sense_is_deferred(preq) ? preq->sense.iop_sense_byte_0 << 1 : 0);
     }
     return true;
 }
@@ -181,21 +180,21 @@ void store(const drive_error_entry &entry)
         save_drive_error_entries[save_error_count++] = entry;
 }
 
-void count_by_direction(const preq_struct *request, mp_field if_read, mp_field if_write)
+void count_by_direction(const preq_struct *preq, mp_field if_read, mp_field if_write)
 {
-    const u8 opcode = request->cdb[0];
-    const bool long_16 = (request->cdb[1] & SCSI_SA_READ_LONG_16) == SCSI_SA_READ_LONG_16;
-    if (is_read_command(request) || opcode == SCSI_READ_6 || opcode == SCSI_READ_LONG_10 ||
+    const u8 opcode = preq->cdb[0];
+    const bool long_16 = (preq->cdb[1] & SCSI_SA_READ_LONG_16) == SCSI_SA_READ_LONG_16;
+    if (is_read_command(preq) || opcode == SCSI_READ_6 || opcode == SCSI_READ_LONG_10 ||
         (opcode == SCSI_SERVICE_ACTION_IN && long_16))
-        mp_add(request->actual_drive, if_read, 1);
-    else if (is_write_command(request) || opcode == SCSI_WRITE_6 || opcode == SCSI_WRITE_LONG_10 ||
+        mp_add(preq->actual_drive, if_read, 1);
+    else if (is_write_command(preq) || opcode == SCSI_WRITE_6 || opcode == SCSI_WRITE_LONG_10 ||
              (opcode == SCSI_SERVICE_ACTION_OUT && long_16))
-        mp_add(request->actual_drive, if_write, 1);
+        mp_add(preq->actual_drive, if_write, 1);
 }
 
-void count_recovered_error(const preq_struct *request, const sense_info &sense)
+void count_recovered_error(const preq_struct *preq, const sense_info &sense)
 {
-    const unsigned drive = request->actual_drive;
+    const unsigned drive = preq->actual_drive;
     if (sense.asc == ASC_RECOVERED_WITH_CORRECTION)
         mp_add(drive, MP_READ_ERRORS_CORRECTED, 1);
     else if (sense.asc == ASC_RECOVERED_WITHOUT_CORRECTION)
@@ -203,18 +202,18 @@ void count_recovered_error(const preq_struct *request, const sense_info &sense)
     else if (sense.asc == ASC_FAILURE_PREDICTED)
         set_smart_trip_detected(drive, sense.ascq);
     else
-        count_by_direction(request, MP_READ_ERRORS_RETRIED, MP_WRITE_ERRORS_RECOVERED);
+        count_by_direction(preq, MP_READ_ERRORS_RETRIED, MP_WRITE_ERRORS_RECOVERED);
 }
 
-void count_sense(const preq_struct *request, const sense_info &sense)
+void count_sense(const preq_struct *preq, const sense_info &sense)
 {
-    const unsigned drive = request->actual_drive;
+    const unsigned drive = preq->actual_drive;
     switch (sense.key) {
     case SENSE_RECOVERED_ERROR:
-        count_recovered_error(request, sense);
+        count_recovered_error(preq, sense);
         break;
     case SENSE_NOT_READY:
-        if (request->cdb[0] != SCSI_TEST_UNIT_READY)
+        if (preq->cdb[0] != SCSI_TEST_UNIT_READY)
             mp_add(drive, MP_NOT_READY_FAILURES, 1);
         break;
     case SENSE_MEDIUM_ERROR:
@@ -222,7 +221,7 @@ void count_sense(const preq_struct *request, const sense_info &sense)
         if (is_positioning_error(sense.asc) || condemns_drive(sense.asc))
             mp_add(drive, MP_MEDIA_FAILURES, 1);
         else if (is_unrecovered_block(sense.asc))
-            count_by_direction(request, MP_READ_ERRORS_HARD, MP_WRITE_ERRORS_HARD);
+            count_by_direction(preq, MP_READ_ERRORS_HARD, MP_WRITE_ERRORS_HARD);
         break;
     case SENSE_HARDWARE_ERROR:
         if (sense.asc != ASC_POSITIONING_ERROR)
@@ -285,11 +284,11 @@ void monitor_stats(preq_struct *failed)
     }
 }
 
-void count_reallocation(const preq_struct *request)
+void count_reallocation(const preq_struct *preq)
 {
-    mp_add(request->actual_drive, MP_REALLOCATED_SECTORS, 1);
-    if (logical_type_of(request) == RT_SURFACE_ANALYSIS && request->logical->volume)
-        ++request->logical->volume->surface.reassigned_blocks;
+    mp_add(preq->actual_drive, MP_REALLOCATED_SECTORS, 1);
+    if (logical_type_of(preq) == RT_SURFACE_ANALYSIS && preq->logical->volume)
+        ++preq->logical->volume->surface.reassigned_blocks;
 }
 
 void set_smart_trip_detected(unsigned drive, u8 ascq)

@@ -18,7 +18,7 @@ void log_drive_error(const preq_struct *failed, const drive_error_entry *entry =
 void monitor_stats(preq_struct *failed);
 
 // A block of the request's drive has been moved, by the drive itself or by a remap.
-void count_reallocation(const preq_struct *request);
+void count_reallocation(const preq_struct *preq);
 
 // Discovery, once the monitor data has been read: errors until then have waited in a list of their own.
 void retrieve_startup_errors();

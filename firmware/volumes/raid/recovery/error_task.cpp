@@ -97,30 +97,30 @@ u8 *keep_transfer_memory(u32 blocks)
 preq_struct *next_failed_request()
 {
     interrupts_off lock;
-    preq_struct *request = recover_q_head;
-    if (request)
-        recover_q_head = request->next_recover;
-    active_recover_request = request;
-    return request;
+    preq_struct *preq = recover_q_head;
+    if (preq)
+        recover_q_head = preq->next_recover;
+    active_recover_request = preq;
+    return preq;
 }
 
-bool is_verify_command(const preq_struct *request)
+bool is_verify_command(const preq_struct *preq)
 {
-    return request->cdb[0] == SCSI_VERIFY_10 || request->cdb[0] == SCSI_VERIFY_16;
+    return preq->cdb[0] == SCSI_VERIFY_10 || preq->cdb[0] == SCSI_VERIFY_16;
 }
 
-bool names_blocks(const preq_struct *request)
+bool names_blocks(const preq_struct *preq)
 {
-    return is_read_command(request) || is_write_command(request) || is_verify_command(request);
+    return is_read_command(preq) || is_write_command(preq) || is_verify_command(preq);
 }
 
 // Other commands of the firmware's own are repeated only when they have not reached the drive's medium at all.
-bool is_recoverable(const preq_struct *request)
+bool is_recoverable(const preq_struct *preq)
 {
-    if (request->actual_drive >= MAX_DRIVES || request->originator_code == ORIG_PASS_THROUGH)
+    if (preq->actual_drive >= MAX_DRIVES || preq->originator_code == ORIG_PASS_THROUGH)
         return false;
-    return request->originator_code == ORIG_HOST_IO || names_blocks(request) || request->iop_error == IOP_BUS_RESET ||
-           request->iop_error == IOP_UNSOLICITED_ABORT;
+    return preq->originator_code == ORIG_HOST_IO || names_blocks(preq) || preq->iop_error == IOP_BUS_RESET ||
+           preq->iop_error == IOP_UNSOLICITED_ABORT;
 }
 
 bool hold_stripe(recovery &r)
@@ -393,23 +393,23 @@ void settle_failure(recovery &r)
 // False when the request is back on the queue.
 bool recover_request(preq_struct *failed)
 {
-    logical_request *logical = failed->logical;
+    logical_request *lreq = failed->logical;
     last_failed_request = failed;
     active_recover_start_time = HAL_API_Timer_ReadLPTimer();
     ++recover_requests_total;
     recover_status = 0;
-    logical->recovery_flags |= LREQ_IN_RECOVERY;
+    lreq->recovery_flags |= LREQ_IN_RECOVERY;
 
     recovery r = {.failed = failed,
-                  .logical = logical,
-                  .volume = logical->unit < MAX_UNITS && global_ris ? logical->volume : nullptr,
+                  .logical = lreq,
+                  .volume = lreq->unit < MAX_UNITS && global_ris ? lreq->volume : nullptr,
                   .drive = failed->actual_drive};
     recover(r);
     if (r.put_back)
         return false;
     if (!r.succeeded())
         settle_failure(r);
-    logical->recovery_flags &= ~LREQ_IN_RECOVERY;
+    lreq->recovery_flags &= ~LREQ_IN_RECOVERY;
     return true;
 }
 
@@ -419,8 +419,8 @@ void error_handling_init()
 {
     recover_logical = alloc_logical_request();
     recover_physical = get_physical_from_logical(recover_logical);
-    for (preq_struct *&request : regen_request)
-        request = alloc_physical_startup();
+    for (preq_struct *&preq : regen_request)
+        preq = alloc_physical_startup();
     ure_physical_block_request = alloc_physical_startup();
 
     recovery_read_buffer_size = get_max_safe_parity_stripe_blocks();
@@ -437,19 +437,19 @@ void error_handling_init()
 void Error_Task()
 {
     while (!thread_exit()) {
-        preq_struct *request = next_failed_request();
-        if (!request) {
+        preq_struct *preq = next_failed_request();
+        if (!preq) {
             OS_event_flags_get(EVENT_ERROR);
             busy_since = OS_time_get();
             continue;
         }
 
-        if (is_held_write(request))
-            save_for_held_write(request);
-        else if (!recover_request(request))
+        if (is_held_write(preq))
+            save_for_held_write(preq);
+        else if (!recover_request(preq))
             continue;
         interrupts_off lock;
-        to_completion_task(request);
+        to_completion_task(preq);
     }
 }
 

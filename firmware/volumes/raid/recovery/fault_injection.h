@@ -45,7 +45,7 @@ void fault_injection_tick();
 // From the background task, when call_inject_fault_task is set.
 void inject_fault_from_bkgnd_task();
 
-int bmic_inject_faults(logical_request *request);
-int bmic_mark_bad_sector(logical_request *request);
+int bmic_inject_faults(logical_request *lreq);
+int bmic_mark_bad_sector(logical_request *lreq);
 
 }  // namespace tarvo

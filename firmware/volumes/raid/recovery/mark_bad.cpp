@@ -159,8 +159,7 @@ u8 mark_scsi_block(marking &m)
 
 }  // namespace
 
-u8 mark_bad_permanently(unsigned drive, u64 block, u32 corrupt_bytes, u32 first_byte, logical_request *logical,
-                        u8 *buffer)
+u8 mark_bad_permanently(unsigned drive, u64 block, u32 corrupt_bytes, u32 first_byte, logical_request *lreq, u8 *buffer)
 {
     const bool sata = pal_device(drive).DeviceType == PAL_DEV_SATA;
     if (!sata && !has_scsi_command_set(drive))
@@ -177,7 +176,7 @@ u8 mark_bad_permanently(unsigned drive, u64 block, u32 corrupt_bytes, u32 first_
                  .first_byte = usual ? USUAL_FIRST_BYTE : first_byte,
                  .corrupt_bytes = usual ? USUAL_CORRUPT_BYTES : corrupt_bytes,
                  .must_check = usual,
-                 .logical = logical,
+                 .logical = lreq,
                  .buffer = buffer};
     const u8 status = sata ? mark_sata_block(m) : mark_scsi_block(m);
     if (!status_failed(status) && usual)
@@ -194,9 +193,9 @@ u8 mark_ure(unsigned drive, u64 block)
     if (!in_background)
         background_suspend();
     const sector_buffer buffer = XRRAM_buffer(MARK_BAD_BUFFER_BLOCKS);
-    logical_request *logical = alloc_logical_request();
-    const u8 status = mark_bad_permanently(drive, block, USUAL_CORRUPT_BYTES, 0, logical, buffer);
-    free_logical_request(logical);
+    logical_request *lreq = alloc_logical_request();
+    const u8 status = mark_bad_permanently(drive, block, USUAL_CORRUPT_BYTES, 0, lreq, buffer);
+    free_logical_request(lreq);
     if (!in_background)
         background_resume();
     return status;

@@ -8,7 +8,7 @@ constexpr unsigned MARK_BAD_BUFFER_BLOCKS = 2;
 
 // Task context. `buffer` is transfer memory. A `corrupt_bytes` of 0 takes the usual window and also enters the block
 // in the media error list. Returns a status: below 4 is success.
-u8 mark_bad_permanently(unsigned drive, u64 block, u32 corrupt_bytes, u32 first_byte, logical_request *logical,
+u8 mark_bad_permanently(unsigned drive, u64 block, u32 corrupt_bytes, u32 first_byte, logical_request *lreq,
                         u8 *buffer);
 
 // For the console.

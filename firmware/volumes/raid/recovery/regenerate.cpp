@@ -34,11 +34,10 @@ u64 address_in_transfer(const preq_struct *write, u32 offset)
 
 bool regen_lock_stripe(preq_struct *failed, unsigned unit, bool *locked, u16 *lock_id)
 {
-    logical_request *logical = failed->logical;
-    const logical_request *holder =
-        lock_stripe_unless_held(failed->stripe, failed->stripe_length, unit, logical, lock_id);
+    logical_request *lreq = failed->logical;
+    const logical_request *holder = lock_stripe_unless_held(failed->stripe, failed->stripe_length, unit, lreq, lock_id);
     *locked = !holder;
-    if (!holder || holder == logical || (logical->request_type & RT_NO_STRIPE_LOCK))
+    if (!holder || holder == lreq || (lreq->request_type & RT_NO_STRIPE_LOCK))
         return false;
 
     // The holder may itself be waiting for this task.
@@ -70,21 +69,21 @@ u8 regen_write_sector(unsigned drive, u64 block)
 bool is_block_in_write_sequence(unsigned drive, u64 block, const preq_struct *sequence, u64 *address)
 {
     *address = 0;
-    for (const preq_struct *request = sequence; request; request = request->next_request) {
-        if (request->drive == request->parity_drive) {
+    for (const preq_struct *preq = sequence; preq; preq = preq->next_request) {
+        if (preq->drive == preq->parity_drive) {
             UART_Print(0, "IBIWS: Drive is a parity drive!\n");
             LOCKUP(LU_UNEXPECTED_PROGRAM_ERROR, 0, nullptr);
             return false;
         }
-        if ((drive != MAX_DRIVES && request->drive != drive) || request->operation_type != DISK_OPERATION ||
-            !is_write_command(request))
+        if ((drive != MAX_DRIVES && preq->drive != drive) || preq->operation_type != DISK_OPERATION ||
+            !is_write_command(preq))
             continue;
 
         u64 first;
         u32 count;
-        scsi_cdb_to_lba(request->cdb, &first, &count);
+        scsi_cdb_to_lba(preq->cdb, &first, &count);
         if (block - first < count) {
-            *address = address_in_transfer(request, static_cast<u32>(block - first) * BLOCK_BYTES);
+            *address = address_in_transfer(preq, static_cast<u32>(block - first) * BLOCK_BYTES);
             return *address != 0;
         }
     }

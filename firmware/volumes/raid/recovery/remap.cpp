@@ -104,19 +104,19 @@ bool regenerate_physical_block(remap &job, u64 block)
     if (!lies_in_one_strip(job.volume, start, count) || !lock_physical_block(job, failed, start, count))
         return false;
 
-    preq_struct *request = ure_physical_block_request;
-    prepare_regen_read(request, failed, job.drive);
-    request->logical = failed->logical;
-    request->drive = job.volume->drive_map[drive_from_physical_drive(job.drive, job.volume)];
-    request->retry_count = 0;
-    build_cdb(SCSI_READ_10, request, start, count, 0);
-    describe_buffer(request, ure_recovery_phys_block_buffer, count);
+    preq_struct *preq = ure_physical_block_request;
+    prepare_regen_read(preq, failed, job.drive);
+    preq->logical = failed->logical;
+    preq->drive = job.volume->drive_map[drive_from_physical_drive(job.drive, job.volume)];
+    preq->retry_count = 0;
+    build_cdb(SCSI_READ_10, preq, start, count, 0);
+    describe_buffer(preq, ure_recovery_phys_block_buffer, count);
 
     bool unused;
-    raid_api[job.volume->fault_tolerance_mode].regenerate_request(request, job.unit, job.volume, &unused);
-    if (!status_succeeded(request->driver_status)) {
+    raid_api[job.volume->fault_tolerance_mode].regenerate_request(preq, job.unit, job.volume, &unused);
+    if (!status_succeeded(preq->driver_status)) {
         UART_Print(0, "FAILED: pblock regen request D%03u block=0x%lX bad_block=0x%lx count=%u status=%08X\n",
-                   job.drive, start, block, count, request->driver_status);
+                   job.drive, start, block, count, preq->driver_status);
         return false;
     }
     std::memcpy(recovery_buffer_address, ure_recovery_phys_block_buffer + (block - start) * BLOCK_BYTES, BLOCK_BYTES);

@@ -48,9 +48,9 @@ struct trouble {
     verdict retry_up_to(u8 limit) const { return retries() < limit ? verdict::retry : verdict::stop; }
 };
 
-bool has_descriptor_sense(const preq_struct *request)
+bool has_descriptor_sense(const preq_struct *preq)
 {
-    const u8 response = request->sense.iop_sense_byte_0 & SENSE_RESPONSE_MASK;
+    const u8 response = preq->sense.iop_sense_byte_0 & SENSE_RESPONSE_MASK;
     return response == SENSE_DESCRIPTOR_CURRENT || response == SENSE_DESCRIPTOR_DEFERRED;
 }
 
@@ -277,25 +277,25 @@ verdict judge(const trouble &t)
 }
 
 // A member that is being rebuilt would answer a read with what it held before, and so might any of a failed volume.
-bool drive_can_serve(const preq_struct *request, const logical_data *volume)
+bool drive_can_serve(const preq_struct *preq, const logical_data *volume)
 {
-    if (!drive_params[request->actual_drive].drive_present)
+    if (!drive_params[preq->actual_drive].drive_present)
         return false;
     if (!volume)
         return true;
 
     interrupts_off lock;
-    const u8 state = volume->drive_state[request->actual_drive];
-    if (is_read_command(request))
+    const u8 state = volume->drive_state[preq->actual_drive];
+    if (is_read_command(preq))
         return state != MEMBER_FAILED && state != MEMBER_REBUILD && volume->volume_state != VOL_FAILED;
     return state != MEMBER_FAILED;
 }
 
 bool another_attempt_is_pointless(const internal_cmd *command)
 {
-    const preq_struct *request = command->physical;
-    return (request->physical_transfer.flags & XFER_CONTROLLER_BUFFER) || request->iop_error == IOP_COMMAND_TIMEOUT ||
-           !drive_params[command->drive].drive_present || get_sense_info(request).key == SENSE_MEDIUM_ERROR;
+    const preq_struct *preq = command->physical;
+    return (preq->physical_transfer.flags & XFER_CONTROLLER_BUFFER) || preq->iop_error == IOP_COMMAND_TIMEOUT ||
+           !drive_params[command->drive].drive_present || get_sense_info(preq).key == SENSE_MEDIUM_ERROR;
 }
 
 }  // namespace
@@ -395,29 +395,29 @@ bool has_scsi_command_set(unsigned drive)
     return type == PAL_DEV_PSCSI || type == PAL_DEV_SAS;
 }
 
-void set_sense_information(preq_struct *request, u64 block)
+void set_sense_information(preq_struct *preq, u64 block)
 {
-    const sense_info sense = get_sense_info(request);
-    set_block_sense(request, sense.key, sense.asc, sense.ascq, block);
+    const sense_info sense = get_sense_info(preq);
+    set_block_sense(preq, sense.key, sense.asc, sense.ascq, block);
 }
 
-void set_block_sense(preq_struct *request, u8 key, u8 asc, u8 ascq, u64 block)
+void set_block_sense(preq_struct *preq, u8 key, u8 asc, u8 ascq, u64 block)
 {
-    request->iop_error = IOP_SCSI_STATUS;
-    request->iop_scsi_status = SCSI_STATUS_CHECK_CONDITION;
-    request->sense = {};
+    preq->iop_error = IOP_SCSI_STATUS;
+    preq->iop_scsi_status = SCSI_STATUS_CHECK_CONDITION;
+    preq->sense = {};
     if (block <= UINT32_MAX) {
-        *reinterpret_cast<fixed_sense *>(request->sense.bytes()) = {.response_code =
-                                                                        SENSE_FIXED_CURRENT | SENSE_INFORMATION_VALID,
-                                                                    .key = key,
-                                                                    .information = static_cast<u32>(block),
-                                                                    .additional_length = FIXED_SENSE_ADDITIONAL_LENGTH,
-                                                                    .asc = asc,
-                                                                    .ascq = ascq};
+        *reinterpret_cast<fixed_sense *>(preq->sense.bytes()) = {.response_code =
+                                                                     SENSE_FIXED_CURRENT | SENSE_INFORMATION_VALID,
+                                                                 .key = key,
+                                                                 .information = static_cast<u32>(block),
+                                                                 .additional_length = FIXED_SENSE_ADDITIONAL_LENGTH,
+                                                                 .asc = asc,
+                                                                 .ascq = ascq};
         return;
     }
     constexpr u8 DESCRIPTOR_BYTES = sizeof(block_descriptor_sense) - sizeof(descriptor_sense);
-    *reinterpret_cast<block_descriptor_sense *>(request->sense.bytes()) = {
+    *reinterpret_cast<block_descriptor_sense *>(preq->sense.bytes()) = {
         .header = {SENSE_DESCRIPTOR_CURRENT, key, asc, ascq, {}, DESCRIPTOR_BYTES},
         .descriptor_length = sizeof(block_descriptor_sense) - offsetof(block_descriptor_sense, valid),
         .valid = SENSE_INFORMATION_VALID,

@@ -42,7 +42,7 @@ bool device_is_gone(unsigned drive);
 bool has_scsi_command_set(unsigned drive);
 
 // Give a request a CHECK CONDITION that names a block; the second keeps the codes that it has.
-void set_block_sense(preq_struct *request, u8 key, u8 asc, u8 ascq, u64 block);
-void set_sense_information(preq_struct *request, u64 block);
+void set_block_sense(preq_struct *preq, u8 key, u8 asc, u8 ascq, u64 block);
+void set_sense_information(preq_struct *preq, u64 block);
 
 }  // namespace tarvo

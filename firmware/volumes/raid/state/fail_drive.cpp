@@ -146,7 +146,7 @@ bool certification_keeps(unsigned drive, u8 reason)
     return true;
 }
 
-bool start_self_test(unsigned drive, u8 reason, logical_request *logical, preq_struct *physical)
+bool start_self_test(unsigned drive, u8 reason, logical_request *lreq, preq_struct *preq)
 {
     if (pal_device(drive).DeviceType > PAL_DEV_SAS || dst_running[drive])
         return false;
@@ -156,8 +156,8 @@ bool start_self_test(unsigned drive, u8 reason, logical_request *logical, preq_s
     if (status_failed(internal_command_wait({.opcode = SCSI_SEND_DIAGNOSTIC,
                                              .drive = static_cast<u16>(drive),
                                              .flags = BACKGROUND_SHORT_SELF_TEST,
-                                             .logical = logical,
-                                             .physical = physical})))
+                                             .logical = lreq,
+                                             .physical = preq})))
         return false;
 
     dst_start_time[drive] = OS_time_get();
@@ -168,15 +168,15 @@ bool start_self_test(unsigned drive, u8 reason, logical_request *logical, preq_s
 // Returns whether the port layer should refuse the drive from now on.
 bool examine_for_certification(unsigned drive, const preq_struct *failed, u8 reason)
 {
-    logical_request *logical = get_thread_logical();
-    preq_struct *physical = logical->physical;
-    if (physical != failed)
-        copy_physical_request(get_physical_from_logical(logical), failed);
+    logical_request *lreq = get_thread_logical();
+    preq_struct *preq = lreq->physical;
+    if (preq != failed)
+        copy_physical_request(get_physical_from_logical(lreq), failed);
 
-    const bool testing = start_self_test(drive, reason, logical, physical);
+    const bool testing = start_self_test(drive, reason, lreq, preq);
     if (!testing)
-        stop_failing_drive(drive, logical, physical);
-    finished_with_physical(logical);
+        stop_failing_drive(drive, lreq, preq);
+    finished_with_physical(lreq);
     return !testing && is_device_raid_mode(drive);
 }
 
@@ -233,12 +233,12 @@ int bring_back(unsigned drive, u8 *buffer)
 
     UART_Print(0, "Done.\n");
     update_dev_tbl_in_ris(drive);
-    logical_request *logical = alloc_logical_request();
-    preq_struct *physical = get_physical_from_logical(logical);
-    read_hot_plugged_mp_data(drive, physical, logical);
+    logical_request *lreq = alloc_logical_request();
+    preq_struct *preq = get_physical_from_logical(lreq);
+    read_hot_plugged_mp_data(drive, preq, lreq);
     if (configured(drive))
-        insert_configured_drive_into_ris(drive, physical, buffer);
-    free_logical_request(logical);
+        insert_configured_drive_into_ris(drive, preq, buffer);
+    free_logical_request(lreq);
     update_drive_leds(drive);
     UART_Print(0, "\nFinished adding D%03u.\n", drive);
     return STATUS_GOOD;
@@ -335,13 +335,13 @@ void log_drive_event(event_id event, unsigned drive, u8 reason)
     _log_event(event, drive, reason, configured(drive), spared(drive), drive_bay_word(drive));
 }
 
-void stop_failing_drive(unsigned drive, logical_request *logical, preq_struct *physical)
+void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq)
 {
     internal_command_wait({.opcode = SCSI_START_STOP_UNIT,
                            .drive = static_cast<u16>(drive),
                            .flags = INTERNAL_IMMED,
-                           .logical = logical,
-                           .physical = physical});
+                           .logical = lreq,
+                           .physical = preq});
 }
 
 int unfail_drive(unsigned drive)

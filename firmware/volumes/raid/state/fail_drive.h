@@ -26,7 +26,7 @@ bool can_mark_drive_failed(unsigned drive);
 void log_drive_event(event_id event, unsigned drive, u8 reason);
 
 // Task context. Stops the motor, without waiting for it.
-void stop_failing_drive(unsigned drive, logical_request *logical, preq_struct *physical);
+void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq);
 
 // For the console. 0 the drive is back, 4 it did not start, 16 it is no candidate.
 int unfail_drive(unsigned drive);

@@ -34,18 +34,18 @@ bool required_save_pending()
     return save_required;
 }
 
-bool hold_write_until_saved(preq_struct *request)
+bool hold_write_until_saved(preq_struct *preq)
 {
-    if (!required_save_pending() || !is_held_write(request))
+    if (!required_save_pending() || !is_held_write(preq))
         return false;
-    queue_recovery(request);
+    queue_recovery(preq);
     return true;
 }
 
-bool is_held_write(const preq_struct *request)
+bool is_held_write(const preq_struct *preq)
 {
-    return request->originator_code == ORIG_HOST_IO && request->operation_type == DISK_OPERATION &&
-           is_write_command(request) && status_succeeded(request->driver_status) && request->logical->unit < MAX_UNITS;
+    return preq->originator_code == ORIG_HOST_IO && preq->operation_type == DISK_OPERATION && is_write_command(preq) &&
+           status_succeeded(preq->driver_status) && preq->logical->unit < MAX_UNITS;
 }
 
 // Another task's save may need the Error task, so it can't be waited for.

@@ -13,11 +13,11 @@ bool required_save_pending();
 
 // Any context, for a drive request that is about to complete. True when it is a host's write that has to wait, and
 // the Error task has taken it.
-bool hold_write_until_saved(preq_struct *request);
+bool hold_write_until_saved(preq_struct *preq);
 
 // Error task. Tells a held write from a failed request, and gets the record saved for it. It is to be completed
 // afterwards, and comes round again if it still has to wait.
-bool is_held_write(const preq_struct *request);
+bool is_held_write(const preq_struct *preq);
 void save_for_held_write(preq_struct *write);
 
 }  // namespace tarvo
