@@ -1,5 +1,6 @@
 #include "machine/factory_nvram.h"
 
+#include <cstring>
 #include <numeric>
 
 #include "firmware/protocol/nvram/bootstrap_layout.h"
@@ -11,8 +12,8 @@ namespace {
 template <typename Record>
 void append(std::vector<u8> &image, const Record &record)
 {
-    const auto *bytes = reinterpret_cast<const u8 *>(&record);
-    image.insert(image.end(), bytes, bytes + sizeof(record));
+    image.resize(image.size() + sizeof record);
+    memcpy(&image[image.size() - sizeof record], &record, sizeof record);
 }
 
 // What makes the bytes [first, end) sum to 0.
