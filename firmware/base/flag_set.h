@@ -34,6 +34,11 @@ struct shared_flags {
     using word = decltype(Flags::bits);
     word bits;
 
+    shared_flags() = default;
+    constexpr shared_flags(Flags initial) : bits(initial.bits) {}
+    shared_flags(const shared_flags &other) : bits(other.get().bits) {}
+    void operator=(const shared_flags &other) { *this = other.get(); }
+
     Flags get() const { return {__atomic_load_n(&bits, __ATOMIC_SEQ_CST)}; }
     operator Flags() const { return get(); }
     bool has(Flags any) const { return get().has(any); }

@@ -4,27 +4,26 @@
 
 namespace tarvo {
 
-// Reads, writes and updates are atomic and sequentially consistent. Unlike std::atomic it is trivially copyable, so
-// the record that holds it can still be cleared, copied and stored whole; such a copy is not atomic.
+// Reads, writes and updates are atomic and sequentially consistent, and so is each half of a copy. A record that holds
+// such fields is copied field by field, so the copy as a whole is no snapshot. It has the size and the layout of `T`.
 template <typename T>
 struct shared {
     T value;
 
     shared() = default;
     constexpr shared(T initial) : value(initial) {}
+    shared(const shared &other) : value(other.get()) {}
 
     T get() const { return __atomic_load_n(&value, __ATOMIC_SEQ_CST); }
     operator T() const { return get(); }
     T operator->() const { return get(); }
 
-    // A template, so that assigning a value of another width does not go through the constructor and a plain copy.
-    template <typename From>
-    T operator=(From from)
+    T operator=(T to)
     {
-        const T to = static_cast<T>(from);
         __atomic_store_n(&value, to, __ATOMIC_SEQ_CST);
         return to;
     }
+    T operator=(const shared &other) { return *this = other.get(); }
 
     // Orders nothing, and so costs no more than a plain store: for a record that nobody else is using at the moment.
     void reset(T to = T{}) { __atomic_store_n(&value, to, __ATOMIC_RELAXED); }
@@ -37,10 +36,10 @@ struct shared {
         return __atomic_compare_exchange_n(&value, &expected, to, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
     }
 
-    // These return the new value.
-    T operator+=(u64 amount) { return __atomic_add_fetch(&value, static_cast<T>(amount), __ATOMIC_SEQ_CST); }
-    T operator-=(u64 amount) { return __atomic_sub_fetch(&value, static_cast<T>(amount), __ATOMIC_SEQ_CST); }
-    T operator|=(u64 bits) { return __atomic_or_fetch(&value, static_cast<T>(bits), __ATOMIC_SEQ_CST); }
+    // These return the new value. A mask may be wider than `T`, because `~` widens it.
+    T operator+=(T amount) { return __atomic_add_fetch(&value, amount, __ATOMIC_SEQ_CST); }
+    T operator-=(T amount) { return __atomic_sub_fetch(&value, amount, __ATOMIC_SEQ_CST); }
+    T operator|=(T bits) { return __atomic_or_fetch(&value, bits, __ATOMIC_SEQ_CST); }
     T operator&=(u64 bits) { return __atomic_and_fetch(&value, static_cast<T>(bits), __ATOMIC_SEQ_CST); }
     T operator++() { return *this += 1; }
     T operator--() { return *this -= 1; }
