@@ -338,7 +338,7 @@ void background_resume_on_cfg_tbl_update()
     host_background_pause = 0;
 }
 
-int bmic_background_suspend(logical_request *lreq)
+handler_result bmic_background_suspend(logical_request *lreq)
 {
     {
         interrupts_off lock;
@@ -365,7 +365,7 @@ bool release_hot_plug_events()
     return disable_hot_plug_events.exchange(0) == HOT_PLUG_EVENTS_MISSED;
 }
 
-int bmic_background_resume(logical_request *)
+handler_result bmic_background_resume(logical_request *)
 {
     if (release_hot_plug_events() && !sep_scan_flag && is_device_discovery_complete())
         discover_devices_again();

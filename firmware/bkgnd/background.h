@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -36,8 +37,8 @@ void background_resume();
 bool is_background_paused();
 void background_resume_on_cfg_tbl_update();
 
-int bmic_background_suspend(logical_request *lreq);
-int bmic_background_resume(logical_request *lreq);
+handler_result bmic_background_suspend(logical_request *lreq);
+handler_result bmic_background_resume(logical_request *lreq);
 
 // In the Parse task. Has hot-plug events handled again, and tells whether any were dropped.
 bool release_hot_plug_events();

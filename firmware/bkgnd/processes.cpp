@@ -94,14 +94,14 @@ void bkgnd_process_init()
     cli_register("bkgnd", nullptr, "process", cli_bkgnd_process, "Show all active background processes");
 }
 
-int cli_bkgnd_process(int, char **)
+cli_result cli_bkgnd_process(int, char **)
 {
     interrupts_off lock;
     for (const bkgnd_process *process = process_list; process; process = process->next)
         UART_Print(0, "Fn: %p Private: %p Start: %u Run Count: %u Remaining: %d%%\n",
                    reinterpret_cast<void *>(process->function), process->context, process->start_time,
                    process->run_count, process->remaining);
-    return 0;
+    return cli_result::done;
 }
 
 void start_host_services()

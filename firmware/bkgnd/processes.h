@@ -1,5 +1,6 @@
 // Deferred work that the background task runs between its other steps, the newest first.
 #pragma once
+#include "firmware/runtime/console/cli.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -17,7 +18,7 @@ int bknd_process_cancel(bkgnd_process_function function, void *context);
 void bknd_process_run();
 
 void bkgnd_process_init();
-int cli_bkgnd_process(int argc, char **argv);
+cli_result cli_bkgnd_process(int argc, char **argv);
 
 // Starts the services that report sensors to the server.
 void start_host_services();

@@ -3,6 +3,7 @@
 #include "firmware/base/limits.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -44,8 +45,8 @@ void pms_timer_tick();
 void pms_update_vol_flags();
 
 // Management commands.
-int bmic_pms_start(logical_request *lreq);
-int bmic_pms_read_record(logical_request *lreq);
-int bmic_pms_stop(logical_request *lreq);
+handler_result bmic_pms_start(logical_request *lreq);
+handler_result bmic_pms_read_record(logical_request *lreq);
+handler_result bmic_pms_stop(logical_request *lreq);
 
 }  // namespace tarvo

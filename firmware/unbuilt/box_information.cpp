@@ -5,12 +5,12 @@
 
 namespace tarvo {
 
-int bmic_sense_bus_parameters(logical_request *lreq)
+handler_result bmic_sense_bus_parameters(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_sense_subsystem_info(logical_request *lreq)
+handler_result bmic_sense_subsystem_info(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

@@ -9,6 +9,7 @@
 #include "firmware/commands/cli/volumes/background_status.h"
 #include "firmware/commands/scsi_targets/report_luns.h"
 #include "firmware/records/requests/request_dump.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -24,19 +25,19 @@ namespace tarvo {
 namespace {
 
 template <void (*Display)()>
-int without_arguments(int, char **)
+cli_result without_arguments(int, char **)
 {
     Display();
-    return 0;
+    return cli_result::done;
 }
 
-int refuse(char **argv)
+cli_result refuse(char **argv)
 {
     UART_Print(0, "   %s is not available in this firmware\n", argv[0]);
-    return -1;
+    return cli_result::refused;
 }
 
-int cli_test_lockup(int argc, char **argv)
+cli_result cli_test_lockup(int argc, char **argv)
 {
     if (argc != 0 && strcmp(argv[0], "int") == 0) {
         force_controller_lockup_in_ISR = 1;
@@ -44,19 +45,17 @@ int cli_test_lockup(int argc, char **argv)
         UART_Print(0, "Controller lockup requested via CLI command\n");
         LOCKUP(LU_CLI_FORCED_LOCKUP, 0, nullptr);
     }
-    return 0;
+    return cli_result::done;
 }
 
-int cli_test_lreq_sgl(int argc, char **argv)
+cli_result cli_test_lreq_sgl(int argc, char **argv)
 {
     constexpr u64 ALL_LOGICALS = 2;
 
-    if (argc != 1) {
-        UART_Print(0, " Usage: test lreq_sgl <type>.  type 1=free logicals, 2=all logicals\n");
-        return -1;
-    }
+    if (argc != 1)
+        return cli_refuse(" Usage: test lreq_sgl <type>.  type 1=free logicals, 2=all logicals\n");
     check_logicals(aton(argv[0]) != ALL_LOGICALS);
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace
@@ -98,19 +97,19 @@ void cli_test_init()
     cli_register("test", nullptr, "lockup", cli_test_lockup, "Test lockup");
 }
 
-int cli_bmic(int, char **argv)
+cli_result cli_bmic(int, char **argv)
 {
     return refuse(argv);
 }
 
 void cli_queue_watch() {}
 
-int cli_ahci(int, char **argv)
+cli_result cli_ahci(int, char **argv)
 {
     return refuse(argv);
 }
 
-int cli_mancab(int, char **argv)
+cli_result cli_mancab(int, char **argv)
 {
     return refuse(argv);
 }

@@ -5,22 +5,22 @@
 
 namespace tarvo {
 
-int bmic_set_controller_parameters(logical_request *lreq)
+handler_result bmic_set_controller_parameters(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_sense_controller_parameters(logical_request *lreq)
+handler_result bmic_sense_controller_parameters(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_set_cache_configuration(logical_request *lreq)
+handler_result bmic_set_cache_configuration(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_sense_cache_status(logical_request *lreq)
+handler_result bmic_sense_cache_status(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

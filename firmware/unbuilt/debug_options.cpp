@@ -5,17 +5,17 @@
 
 namespace tarvo {
 
-int bmic_debug_set_diags_options(logical_request *lreq)
+handler_result bmic_debug_set_diags_options(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_debug_sense_diags_options(logical_request *lreq)
+handler_result bmic_debug_sense_diags_options(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_get_non_expander_bp_inventory(logical_request *lreq)
+handler_result bmic_get_non_expander_bp_inventory(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

@@ -5,7 +5,7 @@
 
 namespace tarvo {
 
-int diag_main(logical_request *lreq)
+handler_result diag_main(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

@@ -7,7 +7,7 @@ namespace tarvo {
 
 void ddff_scan_drives() {}
 
-int bmic_sense_deferred_update_status(logical_request *lreq)
+handler_result bmic_sense_deferred_update_status(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

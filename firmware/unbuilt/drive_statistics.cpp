@@ -144,37 +144,37 @@ u8 save_failed_drive_acl_data(unsigned, u8)
     return STATUS_GOOD;
 }
 
-int bmic_get_error_log(logical_request *lreq)
+handler_result bmic_get_error_log(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_monitor_and_performance(logical_request *lreq)
+handler_result bmic_monitor_and_performance(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_mp_parameter_control(logical_request *lreq)
+handler_result bmic_mp_parameter_control(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_sense_mp_status(logical_request *lreq)
+handler_result bmic_sense_mp_status(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_sense_threshold_status(logical_request *lreq)
+handler_result bmic_sense_threshold_status(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_set_mp_values(logical_request *lreq)
+handler_result bmic_set_mp_values(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_set_performance_delay(logical_request *lreq)
+handler_result bmic_set_performance_delay(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

@@ -18,12 +18,12 @@ u64 rand64()
     return state;
 }
 
-int bmic_blink_drive_leds(logical_request *lreq)
+handler_result bmic_blink_drive_leds(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_sense_blinking_drive_leds(logical_request *lreq)
+handler_result bmic_sense_blinking_drive_leds(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

@@ -44,12 +44,12 @@ bool erase_kcq_sanitize_in_progress(u8 key, u8 asc, u8 ascq)
     return key == SENSE_NOT_READY && asc == ASC_NOT_READY && ascq == ASCQ_SANITIZE_IN_PROGRESS;
 }
 
-int bmic_erase_invoke(logical_request *lreq)
+handler_result bmic_erase_invoke(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_erase_sense(logical_request *lreq)
+handler_result bmic_erase_sense(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

@@ -69,7 +69,7 @@ logical_data *logical_request_to_logical_data(logical_request *lreq)
     return expand_pending(lreq->unit) ? unit_old_cfg(lreq->unit) : unit_cfg(lreq->unit);
 }
 
-int bmic_expand_sense_capability(logical_request *lreq)
+handler_result bmic_expand_sense_capability(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

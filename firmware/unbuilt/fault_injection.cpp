@@ -13,12 +13,12 @@ shared<u16> fault_injection_drives[2];
 void fault_injection_tick() {}
 void inject_fault_from_bkgnd_task() {}
 
-int bmic_inject_faults(logical_request *lreq)
+handler_result bmic_inject_faults(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_mark_bad_sector(logical_request *lreq)
+handler_result bmic_mark_bad_sector(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

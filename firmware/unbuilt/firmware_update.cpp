@@ -5,27 +5,27 @@
 
 namespace tarvo {
 
-int bmic_read_deferred_update(logical_request *lreq)
+handler_result bmic_read_deferred_update(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_write_deferred_update(logical_request *lreq)
+handler_result bmic_write_deferred_update(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_set_deferred_update_status(logical_request *lreq)
+handler_result bmic_set_deferred_update_status(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_component_flash(logical_request *lreq)
+handler_result bmic_component_flash(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_firmware_debug(logical_request *lreq)
+handler_result bmic_firmware_debug(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

@@ -8,7 +8,7 @@ namespace tarvo {
 bios_drive bios_drive_map[9];
 bool bios_drive_map_valid;
 
-int bmic_write_host_wellness(logical_request *lreq)
+handler_result bmic_write_host_wellness(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

@@ -5,22 +5,22 @@
 
 namespace tarvo {
 
-int bmic_SenseNVRAM(logical_request *lreq)
+handler_result bmic_SenseNVRAM(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_SetNVRAM(logical_request *lreq)
+handler_result bmic_SetNVRAM(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_i2c_nvram_passthru(logical_request *lreq)
+handler_result bmic_i2c_nvram_passthru(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_clear_controller_config(logical_request *lreq)
+handler_result bmic_clear_controller_config(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

@@ -7,23 +7,23 @@
 
 namespace tarvo {
 
-int bmic_cli_pass_through(logical_request *lreq)
+handler_result bmic_cli_pass_through(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
 // Only the function that the drive layer serves by itself.
-int bmic_csmi_pass_thru(logical_request *lreq)
+handler_result bmic_csmi_pass_thru(logical_request *lreq)
 {
     return lreq->block == CSMI_CODE_SMP_PASS_THROUGH ? bmic_CissScsiMapper(lreq) : scsi_invalid_command(lreq);
 }
 
-int bmic_pal_pass_thru(logical_request *lreq)
+handler_result bmic_pal_pass_thru(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_get_request_sense_data(logical_request *lreq)
+handler_result bmic_get_request_sense_data(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

@@ -15,17 +15,17 @@ void pms_calculate_physical_latency(const preq_struct *) {}
 void pms_timer_tick() {}
 void pms_update_vol_flags() {}
 
-int bmic_pms_start(logical_request *lreq)
+handler_result bmic_pms_start(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_pms_read_record(logical_request *lreq)
+handler_result bmic_pms_read_record(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }
 
-int bmic_pms_stop(logical_request *lreq)
+handler_result bmic_pms_stop(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

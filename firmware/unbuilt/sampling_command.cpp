@@ -5,7 +5,7 @@
 
 namespace tarvo {
 
-int bmic_initiate_period_sampling(logical_request *lreq)
+handler_result bmic_initiate_period_sampling(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);
 }

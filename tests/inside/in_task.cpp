@@ -11,12 +11,12 @@ namespace {
 
 std::atomic<std::function<void()> *> offered_work;
 
-int run_offered_work(int, char **)
+cli_result run_offered_work(int, char **)
 {
     const std::function<void()> work = *offered_work;
     offered_work = nullptr;
     work();
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace

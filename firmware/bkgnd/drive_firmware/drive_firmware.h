@@ -1,6 +1,7 @@
 // Drive firmware that the host has left in the metadata area, to be flashed at the next start.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -8,6 +9,6 @@ namespace tarvo {
 void ddff_scan_drives();
 
 // Management commands.
-int bmic_sense_deferred_update_status(logical_request *lreq);
+handler_result bmic_sense_deferred_update_status(logical_request *lreq);
 
 }  // namespace tarvo

@@ -1,6 +1,7 @@
 // Erase and sanitize of drives and volumes.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -36,7 +37,7 @@ void update_sanitize_support(logical_request *lreq, unsigned drive);
 void erase_clear_sanitize_params(unsigned drive);
 
 // Management commands.
-int bmic_erase_invoke(logical_request *lreq);
-int bmic_erase_sense(logical_request *lreq);
+handler_result bmic_erase_invoke(logical_request *lreq);
+handler_result bmic_erase_sense(logical_request *lreq);
 
 }  // namespace tarvo

@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -65,6 +66,6 @@ logical_data *logical_request_to_logical_data(logical_request *lreq);
 void expand_dequeue_req_for_old_cfg(logical_request *lreq);
 
 // Management commands.
-int bmic_expand_sense_capability(logical_request *lreq);
+handler_result bmic_expand_sense_capability(logical_request *lreq);
 
 }  // namespace tarvo

@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -16,7 +17,7 @@ void background_drive_test();
 u64 rand64();
 
 // Management commands.
-int bmic_blink_drive_leds(logical_request *lreq);
-int bmic_sense_blinking_drive_leds(logical_request *lreq);
+handler_result bmic_blink_drive_leds(logical_request *lreq);
+handler_result bmic_sense_blinking_drive_leds(logical_request *lreq);
 
 }  // namespace tarvo

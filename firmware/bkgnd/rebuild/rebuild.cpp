@@ -629,7 +629,7 @@ unsigned rebuild_get_unit_progress(unsigned unit)
     return static_cast<unsigned>(100 - left * 100 / get_logical_data(unit)->blocks_per_drive);
 }
 
-int bmic_start_rebuild(logical_request *)
+handler_result bmic_start_rebuild(logical_request *)
 {
     if (!manual_mode())
         rebuild_needed = 1;

@@ -1,6 +1,7 @@
 // Rebuild: writes a lost member's data onto its replacement or onto a spare, from the volume's redundancy.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/handler_result.h"
 #include "firmware/records/volumes/rebuild_progress.h"
 
 namespace tarvo {
@@ -42,6 +43,6 @@ void rebuild_set_read_error(u8 drive);
 // Percent done.
 unsigned rebuild_get_unit_progress(unsigned unit);
 
-int bmic_start_rebuild(logical_request *lreq);
+handler_result bmic_start_rebuild(logical_request *lreq);
 
 }  // namespace tarvo

@@ -15,9 +15,9 @@ u64 RPI_find_least_drive_progress(unsigned)
     return 0;
 }
 
-int cli_show_RPI_info(int, char **)
+cli_result cli_show_RPI_info(int, char **)
 {
-    return 0;
+    return cli_result::done;
 }
 
 bool RPI_add_drive(unsigned, unsigned unit)

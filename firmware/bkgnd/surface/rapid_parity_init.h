@@ -2,6 +2,7 @@
 // engine: parity is built by the surface scan, and every question is answered with "none running".
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -22,7 +23,7 @@ inline void RPI_show_status() {}
 
 bool RPI_undergoing_in_drive(unsigned drive);
 u64 RPI_find_least_drive_progress(unsigned unit);
-int cli_show_RPI_info(int argc, char **argv);
+cli_result cli_show_RPI_info(int argc, char **argv);
 
 // True when the unit came from the drives in one of the two initialisation states: the drive then gets no rebuild.
 bool RPI_add_drive(unsigned drive, unsigned unit);

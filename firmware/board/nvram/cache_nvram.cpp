@@ -137,12 +137,12 @@ void cache_nvram_update()
         cache_nvram_write();
 }
 
-int cli_cache_nvram_show(int argc, char **argv)
+cli_result cli_cache_nvram_show(int argc, char **argv)
 {
     const cache_nvram_image image = snapshot();
     UART_Print(0, "Cache NVRAM:\n");
     dump_data_struct(&image, sizeof(image), cache_nvram_struct_fields);
-    return 0;
+    return cli_result::done;
 }
 
 void cache_nvram_cli_init()

@@ -1,6 +1,7 @@
 // What a cache module remembers in its own NVRAM: its errors, its flags and the configuration it belongs to.
 #pragma once
 #include "firmware/protocol/nvram/nvram_layout.h"
+#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -27,6 +28,6 @@ void cache_nvram_write();
 void cache_nvram_update();
 
 void cache_nvram_cli_init();
-int cli_cache_nvram_show(int argc, char **argv);
+cli_result cli_cache_nvram_show(int argc, char **argv);
 
 }  // namespace tarvo

@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/board/nvram/nvram_access.h"
 #include "firmware/protocol/nvram/nvram_layout.h"
+#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -38,6 +39,6 @@ void nvram_init();
 void local_nvram_cli_init();
 void local_nvram_cli_show_boot_unit_id();
 void local_nvram_cli_show_most();
-int local_nvram_cli_show_all(int argc, char **argv);
+cli_result local_nvram_cli_show_all(int argc, char **argv);
 
 }  // namespace tarvo

@@ -2,7 +2,6 @@
 #include "firmware/commands/bmic/bmic.h"
 
 #include <array>
-#include <cstring>
 #include <strings.h>
 
 #include "firmware/bkgnd/background.h"
@@ -29,7 +28,6 @@
 #include "firmware/commands/parse/pass_through.h"
 #include "firmware/commands/parse/read_write.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
-#include "firmware/drives/core/sg.h"
 #include "firmware/drives/drive/tape.h"
 #include "firmware/protocol/ciss.h"
 #include "firmware/records/drives/drive_statistics.h"
@@ -45,7 +43,7 @@ namespace {
 struct bmic_command {
     u8 opcode;
     const char *name;
-    bmic_handler handler;
+    command_handler handler;
     bmic_direction direction;
     u8 sense_opcode;  // of the command that reads back what this one sets, or 0
 };
@@ -147,7 +145,7 @@ constexpr auto bmic_cmd_table = [] {
 
 }  // namespace
 
-int execute_bmic_request(logical_request *lreq)
+handler_result execute_bmic_request(logical_request *lreq)
 {
     return bmic_cmd_table[lreq->command].handler(lreq);
 }
@@ -207,13 +205,6 @@ void bmic_set_cmd_error(logical_request *lreq, u8 sense_key, u8 asc, u8 ascq)
     host_set_check_condition(&lreq->host, sense_key, asc, ascq);
     host_set_cmd_status(&lreq->host, CMD_INVALID);
     lreq->status = STATUS_INVALID;
-}
-
-int bmic_fetch_parse_data(logical_request *lreq, void *buffer, u32 bytes)
-{
-    memset(buffer, 0, bytes);
-    MEM_SGHostCopy(lreq, buffer, bytes, 0, SGCOPY_FROM_HOST);
-    return 0;
 }
 
 }  // namespace tarvo

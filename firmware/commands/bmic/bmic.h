@@ -1,24 +1,17 @@
-// The management command set (BMIC): the table of its commands and the contract of their handlers.
+// The management command set (BMIC): the table of its commands. Their handlers are written with handler.h.
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
-
-// What a SCSI or BMIC handler returns.
-constexpr int HANDLER_IN_FLIGHT = 0;  // it will complete the request itself
-constexpr int HANDLER_FINISHED = 1;   // the caller completes it now
-
-// Runs in a task and may sleep. Reaches the host's buffer only through MEM_SGHostCopy, and leaves its result in the
-// request's status.
-using bmic_handler = int (*)(logical_request *lreq);
 
 enum bmic_direction : u8 { BMIC_NO_DATA = 1, BMIC_TO_HOST = 2, BMIC_FROM_HOST = 4, BMIC_BOTH_WAYS = 6 };
 
 constexpr unsigned BMIC_OPCODES = 256;
 constexpr unsigned BMIC_NO_OPCODE = 256;
 
-int execute_bmic_request(logical_request *lreq);
+handler_result execute_bmic_request(logical_request *lreq);
 
 // Units 64 to 127 are for two commands only.
 bool valid_bmic_unit(const logical_request *lreq);
@@ -38,8 +31,5 @@ bool bmic_is_transfer_length_correct(u8 opcode, u32 subcommand, u16 given_bytes,
 
 // Ends the request as an invalid command that has sense data too.
 void bmic_set_cmd_error(logical_request *lreq, u8 sense_key, u8 asc, u8 ascq);
-
-// Copies the start of the host's buffer. What the host did not send reads as zero.
-int bmic_fetch_parse_data(logical_request *lreq, void *buffer, u32 bytes);
 
 }  // namespace tarvo

@@ -4,7 +4,7 @@
 #include "firmware/board/hal_varkel/i2c.h"
 #include "firmware/board/hw/board/services.h"
 #include "firmware/cache/cache.h"
-#include "firmware/commands/bmic/bmic.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
@@ -60,14 +60,11 @@ void take_power_action(const flush_cache_buffer &asked)
 
 }  // namespace
 
-int bmic_flush_dirty_cache_buffers(logical_request *lreq)
+handler_result bmic_flush_dirty_cache_buffers(logical_request *lreq)
 {
-    flush_cache_buffer asked;
-    bmic_fetch_parse_data(lreq, &asked, sizeof(asked));
-    if (asked.disable_flag > 1) {
-        lreq->status = STATUS_INVALID;
-        return HANDLER_FINISHED;
-    }
+    const auto asked = fetch_command_data<flush_cache_buffer>(lreq);
+    if (asked.disable_flag > 1)
+        return finish_command(lreq, STATUS_INVALID);
 
     // A power action ends the work of the drives whatever they are doing, and half a write would tear its stripe.
     if (asked.system_power_action != POWER_ACTION_NONE)

@@ -1,6 +1,7 @@
 // FLUSH_CACHE: everything that is cached goes to the media, and a system power action follows.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -16,6 +17,6 @@ struct flush_cache_buffer {
 };
 static_assert(sizeof(flush_cache_buffer) == 32);
 
-int bmic_flush_dirty_cache_buffers(logical_request *lreq);
+handler_result bmic_flush_dirty_cache_buffers(logical_request *lreq);
 
 }  // namespace tarvo

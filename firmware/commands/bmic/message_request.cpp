@@ -4,7 +4,7 @@
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/board/halapi/controller_memory.h"
-#include "firmware/commands/bmic/bmic.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/cli/drives/device_report.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
@@ -431,12 +431,10 @@ u16 serve_message(logical_request *lreq)
 
 }  // namespace
 
-int bmic_MessageRequest(logical_request *lreq)
+handler_result bmic_MessageRequest(logical_request *lreq)
 {
-    if (!(lreq->request_type & RT_MESSAGE) || lreq->host.transport != HOST_TRANSPORT_CISS) {
-        lreq->status = STATUS_INVALID;
-        return HANDLER_FINISHED;
-    }
+    if (!(lreq->request_type & RT_MESSAGE) || lreq->host.transport != HOST_TRANSPORT_CISS)
+        return finish_command(lreq, STATUS_INVALID);
 
     const u8 *cdb = lreq->cdb;
     if (cdb[0] == CISS_MSG_RESET && cdb[1] == CISS_RESET_CONTROLLER && lun_of(lreq).mode() != CISS_ADDRESS_VOLUME)
@@ -453,7 +451,7 @@ int bmic_MessageRequest(logical_request *lreq)
     return HANDLER_FINISHED;
 }
 
-int bmic_reset_command(logical_request *lreq)
+handler_result bmic_reset_command(logical_request *lreq)
 {
     reset_command_pending = 1;
     background_suspend();

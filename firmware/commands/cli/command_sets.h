@@ -1,5 +1,6 @@
 // The console's sets of commands, which bring together the displays and tests of all the firmware.
 #pragma once
+#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -9,9 +10,9 @@ void cli_set_init();
 void cli_test_init();
 
 // These get the whole line: management and SCSI commands, simulated hot plug, and managed cables.
-int cli_bmic(int argc, char **argv);
-int cli_ahci(int argc, char **argv);
-int cli_mancab(int argc, char **argv);
+cli_result cli_bmic(int argc, char **argv);
+cli_result cli_ahci(int argc, char **argv);
+cli_result cli_mancab(int argc, char **argv);
 
 // Prints each queue's oldest request, if it has waited longer than cli_queue_watch_threshold.
 void cli_queue_watch();

@@ -9,14 +9,13 @@
 #include "firmware/commands/cli/drives/pal_console.h"
 #include "firmware/commands/cli/memory_commands.h"
 #include "firmware/commands/cli/numbers.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
 
 namespace tarvo {
 
 namespace {
-
-constexpr int MAX_WORDS = 32;
 
 enum command_kind : u8 {
     ARGUMENTS,   // the handler gets the words after the command
@@ -30,7 +29,7 @@ struct top_level_command {
     cli_handler handler;
 };
 
-int cli_help(int, char **);
+cli_result cli_help(int, char **);
 
 constexpr top_level_command cli_table[] = {
     {"help", ARGUMENTS, cli_help},
@@ -88,7 +87,7 @@ bool same(const char *a, const char *b)
     return a && b ? strcmp(a, b) == 0 : a == b;
 }
 
-int cli_help(int, char **)
+cli_result cli_help(int, char **)
 {
     constexpr size_t COLUMNS = 4;
 
@@ -99,7 +98,7 @@ int cli_help(int, char **)
     UART_Print(0, "Hints:\n");
     UART_Print(0, "   ! prefix forces execution in Heartbeat context (otherwise bkgnd).\n");
     UART_Print(0, "   Hit any key during lengthy serial output to abort.\n");
-    return 0;
+    return cli_result::done;
 }
 
 // Any command of the subgroup when the name is null.
@@ -146,7 +145,7 @@ int split_words(char *line, char **words)
         }
 
         if (!in_word) {
-            if (count == MAX_WORDS)
+            if (count == CLI_MAX_WORDS)
                 break;
             words[count++] = at;
             in_word = true;
@@ -159,20 +158,16 @@ int split_words(char *line, char **words)
     return count;
 }
 
-void dispatch(int count, char **words)
+cli_result dispatch(int count, char **words)
 {
     for (const top_level_command &command : cli_table) {
         if (!same(command.name, words[0]))
             continue;
         if (command.kind == GROUP)
-            cli_handle_cmd(command.name, count - 1, words + 1);
-        else if (command.kind == WHOLE_LINE)
-            command.handler(count, words);
-        else
-            command.handler(count - 1, words + 1);
-        return;
+            return cli_handle_cmd(command.name, count - 1, words + 1);
+        return command.kind == WHOLE_LINE ? command.handler(count, words) : command.handler(count - 1, words + 1);
     }
-    UART_Print(0, "   Unknown CLI command, %s\n", words[0]);
+    return cli_refuse("   Unknown CLI command, %s\n", words[0]);
 }
 
 }  // namespace
@@ -199,7 +194,7 @@ void cli_register(const char *group, const char *subgroup, const char *name, cli
     while (!cli_cmds.replace(node->next, node));
 }
 
-int cli_handle_cmd(const char *group, int argc, char **argv)
+cli_result cli_handle_cmd(const char *group, int argc, char **argv)
 {
     if (argc >= 1)
         if (const cli_cmd_node *command = find_command(group, nullptr, argv[0]))
@@ -215,19 +210,19 @@ int cli_handle_cmd(const char *group, int argc, char **argv)
         list_subgroup(group, argv[0]);
     else
         list_group(group);
-    return -1;
+    return cli_result::refused;
 }
 
 void cli_execute(char *line)
 {
     const bool is_comment = strlen(line) > 3 && line[0] == '/' && line[1] == '/';
-    char *words[MAX_WORDS + 1] = {};
+    char *words[CLI_MAX_WORDS + 1] = {};
     const int count = is_comment ? 0 : split_words(line, words);
     if (count == 0)
         return;
 
     UART_disable_timestamps();
-    dispatch(count, words);
+    (void)dispatch(count, words);  // the sender of a line learns its outcome only from what is printed
     UART_enable_timestamps();
 }
 

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <strings.h>
 
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -99,30 +100,26 @@ bool cli_read_memory(void *to, u64 address, size_t bytes)
     return false;
 }
 
-int cli_mem_dump(int argc, char **argv)
+cli_result cli_mem_dump(int argc, char **argv)
 {
-    if (argc < 3) {
-        UART_Print(
-            0, "   Usage:  %s <addr> <len> [next_ptr_offset]\n  (use next_ptr_offset to dump an entire linked list)\n",
+    if (argc < 3)
+        return cli_refuse(
+            "   Usage:  %s <addr> <len> [next_ptr_offset]\n  (use next_ptr_offset to dump an entire linked list)\n",
             argv[0]);
-        return -1;
-    }
 
     const u64 address = aton(argv[1]);
     const u64 bytes = aton(argv[2]);
     const u64 cell_format = cell_format_of(argv[0]);
     if (dump_range(address, bytes, address, cell_format) && argc > 3)
         dump_rest_of_list(address, bytes, aton(argv[3]), cell_format);
-    return 0;
+    return cli_result::done;
 }
 
-int cli_host_mem_dump(int argc, char **argv)
+cli_result cli_host_mem_dump(int argc, char **argv)
 {
     const char *word = argc == 4 ? search_word_of(argv[3]) : nullptr;
-    if (argc < 3 || (word && word[0] == '\0')) {
-        UART_Print(0, "   Usage:  %s <addr64> <len> [grep=word]\n", argv[0]);
-        return -1;
-    }
+    if (argc < 3 || (word && word[0] == '\0'))
+        return cli_refuse("   Usage:  %s <addr64> <len> [grep=word]\n", argv[0]);
 
     const u64 address = aton(argv[1]);
     const u64 bytes = aton(argv[2]);
@@ -131,7 +128,7 @@ int cli_host_mem_dump(int argc, char **argv)
         search(address, bytes, word);
     else
         dump_range(cell_format == DUMP_DWORDS ? address - address % sizeof(u32) : address, bytes, 0, cell_format);
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

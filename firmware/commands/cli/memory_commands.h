@@ -1,5 +1,6 @@
 // The console's commands that show memory at an address that was typed.
 #pragma once
+#include "firmware/runtime/console/cli.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -8,7 +9,7 @@ namespace tarvo {
 bool cli_read_memory(void *to, u64 address, size_t bytes);
 
 // Both get the whole line, and show 32-bit words when the command ends in "_dw".
-int cli_mem_dump(int argc, char **argv);
-int cli_host_mem_dump(int argc, char **argv);
+cli_result cli_mem_dump(int argc, char **argv);
+cli_result cli_host_mem_dump(int argc, char **argv);
 
 }  // namespace tarvo

@@ -19,6 +19,7 @@
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
@@ -263,19 +264,17 @@ u32 cli_arg_to_keyword_num(const char *text)
     return CLI_NO_KEYWORD;
 }
 
-int cli_calc(int argc, char **argv)
+cli_result cli_calc(int argc, char **argv)
 {
-    if (argc != 3) {
-        UART_Print(0, "   Usage:  calc <integer1> <operation(+,-,|,&,^,<<,>>,*,/,/!,%%,d*,d/)> <integer2>\n");
-        return -1;
-    }
+    if (argc != 3)
+        return cli_refuse("   Usage:  calc <integer1> <operation(+,-,|,&,^,<<,>>,*,/,/!,%%,d*,d/)> <integer2>\n");
 
     const u64 x = aton(argv[0]);
     const u64 y = aton(argv[2]);
     UART_Print(0, "%lu(0x%lX) %s %lu(0x%lX) = ", x, x, argv[1], y, y);
     if (calculate(x, argv[1][0], y, &cli_calc_result))
         UART_Print(0, "%lu(0x%lX)\n", cli_calc_result, cli_calc_result);
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

@@ -4,6 +4,6 @@
 
 namespace tarvo {
 
-int cli_calc(int argc, char **argv);
+cli_result cli_calc(int argc, char **argv);
 
 }  // namespace tarvo

@@ -1,11 +1,12 @@
 // The built-in diagnostics, which a management command starts.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
 // Serves DIAGS_PASS_THRU, by the contract of a BMIC handler.
-int diag_main(logical_request *lreq);
+handler_result diag_main(logical_request *lreq);
 
 // Once in each pass of the background task: runs the queued tests.
 void process_diag_tests();

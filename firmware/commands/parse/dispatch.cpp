@@ -21,7 +21,7 @@ shared<u32> total_logical_retries;
 
 namespace {
 
-int run_handler(logical_request *lreq)
+handler_result run_handler(logical_request *lreq)
 {
     if (!(lreq->request_type & RT_SCSI_MASK))
         return execute_bmic_request(lreq);

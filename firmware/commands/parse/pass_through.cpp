@@ -2,7 +2,7 @@
 #include "firmware/commands/parse/pass_through.h"
 
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
-#include "firmware/commands/bmic/bmic.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/drives/core/elevator.h"
@@ -75,12 +75,6 @@ struct device_command {
     u8 cdb_length;
     u32 smp_request_bytes;
 };
-
-int finish(logical_request *lreq, u8 status)
-{
-    lreq->status = status;
-    return HANDLER_FINISHED;
-}
 
 bool is_smp(const device_command &command)
 {
@@ -279,7 +273,7 @@ void describe_scsi(preq_struct *preq, const device_command &command)
     map_host_buffer(preq, sg_total_bytes(lreq));
 }
 
-int send_to_device(preq_struct *preq)
+handler_result send_to_device(preq_struct *preq)
 {
     const unsigned device = preq->actual_drive;
     if (drive_params[device].drive_spin_state != DRIVE_SPINNING && preq->cdb[0] != SCSI_START_STOP_UNIT)
@@ -291,11 +285,11 @@ int send_to_device(preq_struct *preq)
 
 }  // namespace
 
-int bmic_CissScsiMapper(logical_request *lreq)
+handler_result bmic_CissScsiMapper(logical_request *lreq)
 {
     // Only a host's command has an address.
     if (!lreq->host.parent || !lreq->host.parent->command)
-        return finish(lreq, STATUS_INVALID);
+        return finish_command(lreq, STATUS_INVALID);
     const CommandList_struct &list = *lreq->host.parent->command;
 
     device_command command = {};
@@ -304,12 +298,12 @@ int bmic_CissScsiMapper(logical_request *lreq)
         memcpy(command.cdb, lreq->cdb, sizeof(command.cdb));
         command.cdb_length = list.CdbLength;
     } else if (const u8 status = unwrap_csmi(lreq, command); status != STATUS_GOOD) {
-        return finish(lreq, status);
+        return finish_command(lreq, status);
     }
 
     command.device = addressed_device(list.LunAddrBytes);
     if (command.device == MAX_DRIVES || !admit(lreq, list.LunAddrBytes, command) || !bit_bucket_suffices(lreq))
-        return finish(lreq, STATUS_INVALID);
+        return finish_command(lreq, STATUS_INVALID);
 
     IoPathVars.host_io_seen = 1;
     preq_struct *preq = get_physical_from_logical(lreq);
@@ -326,12 +320,12 @@ int bmic_CissScsiMapper(logical_request *lreq)
     return send_to_device(preq);
 }
 
-int direct_scsi_access(logical_request *lreq)
+handler_result direct_scsi_access(logical_request *lreq)
 {
     const unsigned drive = lreq->unit & DIRECT_DRIVE_MASK;
     if (drive >= MAX_DRIVES || !drive_params[drive].drive_present ||
         (configured(drive) && !(IoPathVars.diags_options & DIAGS_DIRECT_ACCESS)))
-        return finish(lreq, STATUS_INVALID);
+        return finish_command(lreq, STATUS_INVALID);
 
     preq_struct *preq = alloc_physical_request();
     prepare(preq, lreq, drive, pal_device(drive).ActivePath);
@@ -347,7 +341,7 @@ int direct_scsi_access(logical_request *lreq)
     return send_to_device(preq);
 }
 
-int bmic_reset_device(logical_request *lreq)
+handler_result bmic_reset_device(logical_request *lreq)
 {
     struct {
         u8 reserved_0;
@@ -358,7 +352,7 @@ int bmic_reset_device(logical_request *lreq)
 
     const unsigned device = parameters.device;
     if (device >= MAX_DRIVES || !device_is_present(device) || !(pal_device(device).Flags & DEV_FLAG_TARGET))
-        return finish(lreq, STATUS_INVALID);
+        return finish_command(lreq, STATUS_INVALID);
 
     IoPathVars.host_io_seen = 1;
     if (PAL_API_ResetDevice(device, PAL_ACTIVE_PATH) != PAL_SUCCESS)

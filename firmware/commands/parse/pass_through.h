@@ -2,6 +2,7 @@
 // when it has been queued to the device.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -9,11 +10,11 @@ namespace tarvo {
 constexpr u32 CSMI_CODE_SMP_PASS_THROUGH = 23;
 
 // A SCSI command for a physical LUN, or an SMP or SSP command wrapped in CSMI.
-int bmic_CissScsiMapper(logical_request *lreq);
+handler_result bmic_CissScsiMapper(logical_request *lreq);
 
 // A BMIC read or write of unit 0x80 + drive.
-int direct_scsi_access(logical_request *lreq);
+handler_result direct_scsi_access(logical_request *lreq);
 
-int bmic_reset_device(logical_request *lreq);
+handler_result bmic_reset_device(logical_request *lreq);
 
 }  // namespace tarvo

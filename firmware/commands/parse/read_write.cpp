@@ -40,14 +40,14 @@ bool is_write(const logical_request *lreq)
     return lreq->command != BMIC_READ;
 }
 
-int refuse(logical_request *lreq, u8 sense_key, u8 asc)
+handler_result refuse(logical_request *lreq, u8 sense_key, u8 asc)
 {
     lreq->status = STATUS_INVALID;
     host_set_check_condition(&lreq->host, sense_key, asc);
     return HANDLER_FINISHED;
 }
 
-int refuse_in_state(logical_request *lreq, u8 state)
+handler_result refuse_in_state(logical_request *lreq, u8 state)
 {
     build_volume_state_specific_sense_data(lreq, state);
     return HANDLER_FINISHED;
@@ -147,7 +147,7 @@ mapper_routine mapper_of(const logical_data *ld)
     return striped && ld->fault_tolerance_mode < RAID_API_LEVELS ? raid_api[ld->fault_tolerance_mode].mapper : nullptr;
 }
 
-int send_to_drives(logical_request *lreq, logical_data *ld)
+handler_result send_to_drives(logical_request *lreq, logical_data *ld)
 {
     if (is_write(lreq)) {
         lreq->command = BMIC_WRITE;
@@ -207,7 +207,7 @@ bool clear_dirty_lines(logical_request *lreq)
     return invalidate_cache_for_big_request(lreq, fill_lreq_cache_info(lreq));
 }
 
-int serve_host(logical_request *lreq, logical_data *ld)
+handler_result serve_host(logical_request *lreq, logical_data *ld)
 {
     if (!IoPathVars.host_io_seen)
         IoPathVars.host_io_seen = 1;
@@ -229,7 +229,7 @@ int serve_host(logical_request *lreq, logical_data *ld)
 
 }  // namespace
 
-int logical_read_write(logical_request *lreq)
+handler_result logical_read_write(logical_request *lreq)
 {
     if (lreq->request_type & RT_CONTROLLER_SCSI)
         return scsi_invalid_command(lreq);

@@ -136,7 +136,7 @@ const inquiry_cdb &inquiry_of(const logical_request *lreq)
 }
 
 template <typename Page>
-int return_page(logical_request *lreq, const Page &page, u8 peripheral = SCSI_TYPE_DISK)
+handler_result return_page(logical_request *lreq, const Page &page, u8 peripheral = SCSI_TYPE_DISK)
 {
     const inquiry_cdb &cdb = inquiry_of(lreq);
     const vpd_header header = {peripheral, cdb.page_code, sizeof(page)};
@@ -146,13 +146,13 @@ int return_page(logical_request *lreq, const Page &page, u8 peripheral = SCSI_TY
     return scsi_return_data(lreq, reply, sizeof(reply), cdb.allocation_length);
 }
 
-int return_standard_data(logical_request *lreq, standard_inquiry data)
+handler_result return_standard_data(logical_request *lreq, standard_inquiry data)
 {
     scsi_strncpy(data.revision, fw_version_string, sizeof(data.revision));
     return scsi_return_data(lreq, &data, sizeof(data), inquiry_of(lreq).allocation_length);
 }
 
-int refuse_page_code(logical_request *lreq)
+handler_result refuse_page_code(logical_request *lreq)
 {
     constexpr u8 page_code_offset = offsetof(CommandList_struct, Cdb) + offsetof(inquiry_cdb, page_code);
     if (lreq->host.transport == HOST_TRANSPORT_CISS)
@@ -235,7 +235,7 @@ status_page volume_status(unsigned unit, const logical_data *volume)
     return page;
 }
 
-int return_volume_page(logical_request *lreq, const logical_data *volume)
+handler_result return_volume_page(logical_request *lreq, const logical_data *volume)
 {
     switch (inquiry_of(lreq).page_code) {
     case VPD_SUPPORTED_PAGES:
@@ -261,7 +261,7 @@ int return_volume_page(logical_request *lreq, const logical_data *volume)
     }
 }
 
-int scsi_VolumeInquiry(logical_request *lreq)
+handler_result scsi_VolumeInquiry(logical_request *lreq)
 {
     const inquiry_cdb &cdb = inquiry_of(lreq);
     const logical_data *volume = get_logical_data(lreq->unit);
@@ -289,7 +289,7 @@ standard_inquiry controller_standard_data()
     return data;
 }
 
-int scsi_ControllerInquiry(logical_request *lreq)
+handler_result scsi_ControllerInquiry(logical_request *lreq)
 {
     const inquiry_cdb &cdb = inquiry_of(lreq);
     if (!(cdb.flags & INQUIRY_EVPD))
@@ -379,18 +379,18 @@ logical_data *volume_for_service_action(logical_request *lreq, u8 service_action
 {
     if (is_for_controller(lreq) || ((lreq->cdb[1] & SCSI_SERVICE_ACTION_MASK) == service_action && fields_valid))
         return volume_or_refuse(lreq);
-    scsi_check_condition(lreq, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
+    host_set_check_condition(&lreq->host, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB, ASCQ_NONE);
     return nullptr;
 }
 
 }  // namespace
 
-int scsi_Inquiry(logical_request *lreq)
+handler_result scsi_Inquiry(logical_request *lreq)
 {
     return is_for_controller(lreq) ? scsi_ControllerInquiry(lreq) : scsi_VolumeInquiry(lreq);
 }
 
-int scsi_ReadCapacity(logical_request *lreq)
+handler_result scsi_ReadCapacity(logical_request *lreq)
 {
     const auto &cdb = *reinterpret_cast<const read_capacity_10_cdb *>(lreq->cdb);
     const logical_data *volume = volume_or_refuse(lreq);
@@ -403,7 +403,7 @@ int scsi_ReadCapacity(logical_request *lreq)
     return scsi_return_data(lreq, &reply, sizeof(reply), sizeof(reply));
 }
 
-int scsi_ServiceActionIn(logical_request *lreq)
+handler_result scsi_ServiceActionIn(logical_request *lreq)
 {
     const auto &cdb = *reinterpret_cast<const read_capacity_16_cdb *>(lreq->cdb);
     const logical_data *volume = volume_for_service_action(lreq, SCSI_SA_READ_CAPACITY_16);
@@ -419,14 +419,14 @@ int scsi_ServiceActionIn(logical_request *lreq)
 }
 
 // Every error has gone out with the command that met it, so there is never anything left to tell.
-int scsi_RequestSense(logical_request *lreq)
+handler_result scsi_RequestSense(logical_request *lreq)
 {
     u8 reply[round_up(sizeof(fixed_sense), sizeof(u32))] = {};
     build_internal_scsi_response_data(reply, SENSE_NO_SENSE, ASC_NONE, ASCQ_NONE);
     return scsi_return_data(lreq, reply, sizeof(reply), sizeof(reply));
 }
 
-int scsi_MaintenanceIn(logical_request *lreq)
+handler_result scsi_MaintenanceIn(logical_request *lreq)
 {
     const auto &cdb = *reinterpret_cast<const maintenance_cdb *>(lreq->cdb);
     if (!volume_for_service_action(lreq, SCSI_SA_REPORT_DEVICE_IDENTIFIER))
@@ -438,7 +438,7 @@ int scsi_MaintenanceIn(logical_request *lreq)
     return scsi_return_data(lreq, &reply, sizeof(reply), cdb.length);
 }
 
-int scsi_MaintenanceOut(logical_request *lreq)
+handler_result scsi_MaintenanceOut(logical_request *lreq)
 {
     const auto &cdb = *reinterpret_cast<const maintenance_cdb *>(lreq->cdb);
     identifier_to_set identifier = {};

@@ -206,14 +206,14 @@ u8 append_block_descriptor(mode_reply &reply, bool long_lba)
 }
 
 // Unlike the other commands, this one measures its underrun by the host's buffer.
-int return_mode_data(logical_request *lreq, const mode_reply &reply, u32 allocation_length)
+handler_result return_mode_data(logical_request *lreq, const mode_reply &reply, u32 allocation_length)
 {
     return scsi_return_data(lreq, reply.bytes, std::min(reply.length, allocation_length), sg_total_bytes(lreq));
 }
 
 }  // namespace
 
-int scsi_ModeSense(logical_request *lreq)
+handler_result scsi_ModeSense(logical_request *lreq)
 {
     const u8 *cdb = lreq->cdb;
     const logical_data *volume = volume_or_refuse(lreq);

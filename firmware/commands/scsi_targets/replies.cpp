@@ -32,24 +32,24 @@ int scsi_strncpy(void *field, const char *text, size_t width)
     return 0;
 }
 
-int scsi_check_condition(logical_request *lreq, u8 key, u8 asc, u8 ascq)
+handler_result scsi_check_condition(logical_request *lreq, u8 key, u8 asc, u8 ascq)
 {
     host_set_check_condition(&lreq->host, key, asc, ascq);
     return HANDLER_FINISHED;
 }
 
-int scsi_fail(logical_request *lreq, u8 status, u8 key, u8 asc, u8 ascq)
+handler_result scsi_fail(logical_request *lreq, u8 status, u8 key, u8 asc, u8 ascq)
 {
     lreq->status = status;
     return scsi_check_condition(lreq, key, asc, ascq);
 }
 
-int scsi_refuse(logical_request *lreq, u8 asc)
+handler_result scsi_refuse(logical_request *lreq, u8 asc)
 {
     return scsi_fail(lreq, STATUS_INVALID, SENSE_ILLEGAL_REQUEST, asc);
 }
 
-int scsi_return_data(logical_request *lreq, const void *reply, u32 length, u32 allocation_length)
+handler_result scsi_return_data(logical_request *lreq, const void *reply, u32 length, u32 allocation_length)
 {
     // A host takes the residual off the length of its buffer, which may be shorter than its CDB says.
     const u32 room = std::min(allocation_length, sg_total_bytes(lreq));
@@ -64,7 +64,7 @@ logical_data *sanity_check_logical_unit(logical_request *lreq)
     logical_data *volume = get_logical_data(lreq->unit);
     if (volume && volume->in_use())
         return volume;
-    scsi_refuse(lreq, ASC_LUN_NOT_SUPPORTED);
+    (void)scsi_refuse(lreq, ASC_LUN_NOT_SUPPORTED);  // the null tells the handler to finish
     return nullptr;
 }
 
@@ -72,7 +72,7 @@ logical_data *volume_or_refuse(logical_request *lreq)
 {
     if (!is_for_controller(lreq))
         return sanity_check_logical_unit(lreq);
-    scsi_invalid_command(lreq);
+    (void)scsi_invalid_command(lreq);  // the null tells the handler to finish
     return nullptr;
 }
 

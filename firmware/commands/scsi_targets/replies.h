@@ -1,4 +1,4 @@
-// The ways in which the target's handlers end a command. Those that return an int return HANDLER_FINISHED.
+// The ways in which the target's handlers end a command. A handler_result from here is HANDLER_FINISHED.
 #pragma once
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/protocol/devices/scsi.h"
@@ -12,16 +12,16 @@ inline bool is_for_controller(const logical_request *lreq)
 }
 
 // Makes the host see CHECK CONDITION with this sense, and leaves the request's own status alone.
-int scsi_check_condition(logical_request *lreq, u8 key, u8 asc, u8 ascq = ASCQ_NONE);
+handler_result scsi_check_condition(logical_request *lreq, u8 key, u8 asc, u8 ascq = ASCQ_NONE);
 
 // The same with a status for the request.
-int scsi_fail(logical_request *lreq, u8 status, u8 key, u8 asc, u8 ascq = ASCQ_NONE);
+handler_result scsi_fail(logical_request *lreq, u8 status, u8 key, u8 asc, u8 ascq = ASCQ_NONE);
 
 // Refuses the command as an illegal request.
-int scsi_refuse(logical_request *lreq, u8 asc);
+handler_result scsi_refuse(logical_request *lreq, u8 asc);
 
 // Sends as much of the reply as the allocation length allows, and reports what the reply leaves of it as an underrun.
-int scsi_return_data(logical_request *lreq, const void *reply, u32 length, u32 allocation_length);
+handler_result scsi_return_data(logical_request *lreq, const void *reply, u32 length, u32 allocation_length);
 
 // The layout of the request's volume. Null, with the command refused, when there is no such volume.
 logical_data *sanity_check_logical_unit(logical_request *lreq);

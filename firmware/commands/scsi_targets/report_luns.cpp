@@ -17,6 +17,7 @@
 #include "firmware/records/drives/drive_address.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/buffers.h"
@@ -482,7 +483,7 @@ bool names_a_form(u8 ext_flags)
 
 }  // namespace
 
-int scsi_ReportLuns(logical_request *lreq)
+handler_result scsi_ReportLuns(logical_request *lreq)
 {
     u8 flags = lreq->cdb[1];
     if (flags & ~(REPORT_LOGICAL_EXTENDED | REPORT_LOGICAL_ECHOED))
@@ -519,7 +520,7 @@ u32 fillout_report_physical_luns(u8 *buffer, u32 size, u8 ext_flags)
     return length;
 }
 
-int ciss_report_physical_luns(logical_request *lreq)
+handler_result ciss_report_physical_luns(logical_request *lreq)
 {
     const u8 ext_flags = lreq->cdb[1];
     if (!names_a_form(ext_flags)) {
@@ -536,26 +537,22 @@ int ciss_report_physical_luns(logical_request *lreq)
     return scsi_return_data(lreq, reply, length, allocation_length(lreq));
 }
 
-int cli_show_report_physical_luns(int argc, char **argv)
+cli_result cli_show_report_physical_luns(int argc, char **argv)
 {
-    if (argc < 1) {
-        UART_Print(0, "  Usage: binding run_report <ExtFlag>\n");
-        return -1;
-    }
+    if (argc < 1)
+        return cli_refuse("  Usage: binding run_report <ExtFlag>\n");
     const u32 ext_flags = static_cast<u32>(aton(argv[0]));
-    if (ext_flags > REPORT_PHYSICAL_TOPOLOGY) {
-        UART_Print(0, "  ExtFlag %u must be <= 3\n", ext_flags);
-        return -1;
-    }
+    if (ext_flags > REPORT_PHYSICAL_TOPOLOGY)
+        return cli_refuse("  ExtFlag %u must be <= 3\n", ext_flags);
 
     const owned_buffer reply = heap_buffer(PHYSICAL_REPORT_BYTES, MEM_NO_WAIT);
     if (!reply)
-        return -1;
+        return cli_result::refused;
     report_physical_luns_debug_output_verbosity = EVERYTHING;
     const u32 length = fillout_report_physical_luns(reply, PHYSICAL_REPORT_BYTES, ext_flags);
     report_physical_luns_debug_output_verbosity = QUIET;
     UART_Print(0, "buflen:%u\n", length);
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

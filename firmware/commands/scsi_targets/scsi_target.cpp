@@ -30,10 +30,10 @@ struct scsi_command {
     u8 opcode;
     const char *name = "";
     u8 flags;
-    int (*handler)(logical_request *lreq) = scsi_invalid_command;
+    command_handler handler = scsi_invalid_command;
 };
 
-int scsi_drop_dead(logical_request *lreq)
+handler_result scsi_drop_dead(logical_request *lreq)
 {
     UART_Print(0, "DROP_DEAD received\n");
     LOCKUP(LU_DROP_DEAD, 0, nullptr);
@@ -203,17 +203,17 @@ void scsi_init()
         data_out_opcode_atapi[opcode] = true;
 }
 
-int execute_scsi_request(logical_request *lreq)
+handler_result execute_scsi_request(logical_request *lreq)
 {
     return scsi_cmd_table[lreq->cdb[0]].handler(lreq);
 }
 
-int scsi_no_op(logical_request *lreq)
+handler_result scsi_no_op(logical_request *lreq)
 {
     return HANDLER_FINISHED;
 }
 
-int scsi_invalid_command(logical_request *lreq)
+handler_result scsi_invalid_command(logical_request *lreq)
 {
     sob_alert("Invalid command, req_type=0x%08X, cmd=0x%02X, opcode=0x%02X\n", lreq->request_type.get(), lreq->command,
               lreq->cdb[0]);

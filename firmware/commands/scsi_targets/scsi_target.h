@@ -2,16 +2,17 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
 void scsi_init();
 
-// Runs the command's handler. 1: the caller completes the request now; anything else: the handler has passed it on.
-int execute_scsi_request(logical_request *lreq);
+// Runs the command's handler.
+handler_result execute_scsi_request(logical_request *lreq);
 
-// Refuses the command as an unknown one, and returns 1.
-int scsi_invalid_command(logical_request *lreq);
+// Refuses the command as an unknown one.
+handler_result scsi_invalid_command(logical_request *lreq);
 
 // ---- The opcodes. Any context.
 
@@ -52,7 +53,7 @@ void build_internal_scsi_response_data(void *sense, u8 key, u8 asc, u8 ascq);
 // Copies the text into a field of fixed width and pads it with blanks. -1 for a null pointer.
 int scsi_strncpy(void *field, const char *text, size_t width);
 
-// Succeeds without doing anything, and returns 1.
-int scsi_no_op(logical_request *lreq);
+// Succeeds without doing anything.
+handler_result scsi_no_op(logical_request *lreq);
 
 }  // namespace tarvo

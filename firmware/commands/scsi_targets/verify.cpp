@@ -95,7 +95,7 @@ bool chunk_equals(const verify_chunk &chunk, const sector_buffer &expected)
     return record.status == 0 && XOR_ZeroCheck(chunk.buffer.address(), bytes);
 }
 
-int report_failed_read(logical_request *lreq)
+handler_result report_failed_read(logical_request *lreq)
 {
     const logical_data *volume = unit_cfg(lreq->unit);
     if (valid_unit_state_for_io(volume))
@@ -104,7 +104,7 @@ int report_failed_read(logical_request *lreq)
     return HANDLER_FINISHED;
 }
 
-int verify_blocks(logical_request *lreq, logical_request *read)
+handler_result verify_blocks(logical_request *lreq, logical_request *read)
 {
     const byte_check check = byte_check_of(lreq->cdb);
     const u32 chunk_blocks = check == COMPARE_WITH_ONE_BLOCK ? 1 : lreq->block_count;
@@ -134,7 +134,7 @@ int verify_blocks(logical_request *lreq, logical_request *read)
 
 }  // namespace
 
-int scsi_VerifyData(logical_request *lreq)
+handler_result scsi_VerifyData(logical_request *lreq)
 {
     if (is_for_controller(lreq))
         return scsi_invalid_command(lreq);
@@ -159,7 +159,7 @@ int scsi_VerifyData(logical_request *lreq)
     invalidate_cache_for_big_request(lreq, fill_lreq_cache_info(lreq));
 
     logical_request *read = alloc_logical_request();
-    const int result = verify_blocks(lreq, read);
+    const handler_result result = verify_blocks(lreq, read);
     free_logical_request(read);
     return result;
 }

@@ -110,7 +110,7 @@ bool await_failure_of_gone_drive(unsigned drive, unsigned unit)
 }
 
 // A drive that was failed for its error no longer counts: the volume's state then tells what the error has cost.
-int synchronize_members(logical_request *lreq)
+handler_result synchronize_members(logical_request *lreq)
 {
     bool drive_lost = false;
     bool data_in_doubt = false;
@@ -131,7 +131,7 @@ int synchronize_members(logical_request *lreq)
     if (drive_lost && volume && !valid_unit_state_for_io(volume))
         build_volume_state_specific_sense_data(lreq, volume->volume_state);
     else if (data_in_doubt)
-        scsi_fail(lreq, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_WRITE_ERROR);
+        return scsi_fail(lreq, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_WRITE_ERROR);
     return HANDLER_FINISHED;
 }
 
@@ -144,7 +144,7 @@ void build_volume_state_specific_sense_data(logical_request *lreq, u32 volume_st
         return;
     for (const state_sense &row : vol_state_to_sense_data)
         if (row.volume_state == volume_state)
-            scsi_fail(lreq, row.status, row.key, row.asc, row.ascq);
+            (void)scsi_fail(lreq, row.status, row.key, row.asc, row.ascq);  // the caller finishes the command
 }
 
 int SetPendingUAcondition(u32 unit, u32 conditions)
@@ -176,7 +176,7 @@ int ProcessPendingUAcondition(logical_request *lreq)
         return EXECUTE_COMMAND;
 
     if (lreq->unit >= MAX_UNITS) {
-        scsi_check_condition(lreq, SENSE_NOT_READY, ASC_NOT_READY);
+        host_set_check_condition(&lreq->host, SENSE_NOT_READY, ASC_NOT_READY, ASCQ_NONE);
         return COMMAND_ANSWERED;
     }
 
@@ -187,7 +187,7 @@ int ProcessPendingUAcondition(logical_request *lreq)
     return COMMAND_ANSWERED;
 }
 
-int scsi_TestUnitReady(logical_request *lreq)
+handler_result scsi_TestUnitReady(logical_request *lreq)
 {
     if (is_for_controller(lreq))
         return HANDLER_FINISHED;
@@ -210,7 +210,7 @@ int scsi_TestUnitReady(logical_request *lreq)
     }
 }
 
-int scsi_StartUnit(logical_request *lreq)
+handler_result scsi_StartUnit(logical_request *lreq)
 {
     constexpr u8 START = 0x01;
 
@@ -228,7 +228,7 @@ int scsi_StartUnit(logical_request *lreq)
 }
 
 // Only the drives' caches are at risk when power fails, so the controller's own is left alone.
-int scsi_SynchronizeCache(logical_request *lreq)
+handler_result scsi_SynchronizeCache(logical_request *lreq)
 {
     if (!volume_or_refuse(lreq))
         return HANDLER_FINISHED;
@@ -237,13 +237,13 @@ int scsi_SynchronizeCache(logical_request *lreq)
 }
 
 // There is one initiator, so no reservation needs keeping.
-int scsi_ReserveUnit(logical_request *lreq)
+handler_result scsi_ReserveUnit(logical_request *lreq)
 {
     volume_or_refuse(lreq);
     return HANDLER_FINISHED;
 }
 
-int scsi_ReleaseUnit(logical_request *lreq)
+handler_result scsi_ReleaseUnit(logical_request *lreq)
 {
     return scsi_ReserveUnit(lreq);
 }

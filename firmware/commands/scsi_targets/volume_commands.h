@@ -1,6 +1,7 @@
 // The target's answers that depend on the state of a volume.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -23,10 +24,10 @@ int ClearPendingUAconditions(u32 unit);
 int ProcessPendingUAcondition(logical_request *lreq);
 
 // Rows of the command table.
-int scsi_TestUnitReady(logical_request *lreq);
-int scsi_StartUnit(logical_request *lreq);
-int scsi_SynchronizeCache(logical_request *lreq);
-int scsi_ReserveUnit(logical_request *lreq);
-int scsi_ReleaseUnit(logical_request *lreq);
+handler_result scsi_TestUnitReady(logical_request *lreq);
+handler_result scsi_StartUnit(logical_request *lreq);
+handler_result scsi_SynchronizeCache(logical_request *lreq);
+handler_result scsi_ReserveUnit(logical_request *lreq);
+handler_result scsi_ReleaseUnit(logical_request *lreq);
 
 }  // namespace tarvo

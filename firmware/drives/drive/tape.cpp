@@ -154,7 +154,7 @@ void remark(logical_request *lreq, u8 key, u8 asc)
 
 }  // namespace
 
-int bmic_tape_special_inquiry(logical_request *lreq)
+handler_result bmic_tape_special_inquiry(logical_request *lreq)
 {
     const unsigned device = extract_drive_from_block(lreq);
     if (device >= MAX_DRIVES) {

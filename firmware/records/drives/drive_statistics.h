@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -62,12 +63,12 @@ void save_mp_data_during_cache_flush_command();
 u8 save_failed_drive_acl_data(unsigned drive, u8 reason);
 
 // Management commands.
-int bmic_get_error_log(logical_request *lreq);
-int bmic_monitor_and_performance(logical_request *lreq);
-int bmic_mp_parameter_control(logical_request *lreq);
-int bmic_sense_mp_status(logical_request *lreq);
-int bmic_sense_threshold_status(logical_request *lreq);
-int bmic_set_mp_values(logical_request *lreq);
-int bmic_set_performance_delay(logical_request *lreq);
+handler_result bmic_get_error_log(logical_request *lreq);
+handler_result bmic_monitor_and_performance(logical_request *lreq);
+handler_result bmic_mp_parameter_control(logical_request *lreq);
+handler_result bmic_sense_mp_status(logical_request *lreq);
+handler_result bmic_sense_threshold_status(logical_request *lreq);
+handler_result bmic_set_mp_values(logical_request *lreq);
+handler_result bmic_set_performance_delay(logical_request *lreq);
 
 }  // namespace tarvo

@@ -301,7 +301,7 @@ void event_timeout_elapse(u32 elapsed_ticks)
         _log_event(EVENT_NOTIFIER_TIMED_OUT);
 }
 
-int bmic_notify_on_event(logical_request *lreq)
+handler_result bmic_notify_on_event(logical_request *lreq)
 {
     const u32 options = static_cast<u32>(lreq->block);
     if (options & (NOTIFY_READ_LOG | NOTIFY_READ_LOG_FROM_OLDEST)) {
@@ -331,7 +331,7 @@ int bmic_notify_on_event(logical_request *lreq)
     return HANDLER_IN_FLIGHT;
 }
 
-int bmic_async_event_notify(logical_request *lreq)
+handler_result bmic_async_event_notify(logical_request *lreq)
 {
     interrupts_off lock;
     if (lreq->cdb[0] == SCSI_BMIC_DATA_IN) {

@@ -4,6 +4,7 @@
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 #include "firmware/protocol/events.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -29,8 +30,8 @@ void event_timeout_elapse(u32 elapsed_ticks);
 void auto_generate_event();
 
 // BMIC handlers.
-int bmic_notify_on_event(logical_request *lreq);
-int bmic_async_event_notify(logical_request *lreq);
+handler_result bmic_notify_on_event(logical_request *lreq);
+handler_result bmic_async_event_notify(logical_request *lreq);
 
 // The ticks left until a held request times out; 0 when none is running down.
 extern shared<u32> async_event_timeout;

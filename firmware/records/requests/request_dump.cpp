@@ -10,6 +10,7 @@
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -369,7 +370,7 @@ void check_logicals(bool only_free)
                skipped, errors);
 }
 
-int show_logical_request_pool(int, char **)
+cli_result show_logical_request_pool(int, char **)
 {
     constexpr int POINTER_COLUMN = 8;
 
@@ -385,10 +386,10 @@ int show_logical_request_pool(int, char **)
         const u32 free = IoPathVars.free_logicals;
         UART_Print(0, "Allocated: %u\nFree: %u\n", MAX_LOGICAL_REQUESTS - free, free);
     });
-    return 0;
+    return cli_result::done;
 }
 
-int show_physical_request_pool(int, char **)
+cli_result show_physical_request_pool(int, char **)
 {
     UART_Print(0, "Physical Request Pool (size=%u)\n", MAX_PHYSICAL_REQUESTS);
     UART_Print(0, " Idx Ptr      Free LReqPtr  Drive Op P-Block  Count Rej Stat StartTicks DMAf DMAsc DMAst"
@@ -406,15 +407,13 @@ int show_physical_request_pool(int, char **)
         }
     });
     UART_Print(0, "Allocated: %u\nFree: %u\n", allocated, free);
-    return 0;
+    return cli_result::done;
 }
 
-int cli_print_physical_req(int argc, char **argv)
+cli_result cli_print_physical_req(int argc, char **argv)
 {
-    if (argc != 1) {
-        UART_Print(0, " Usage: show preq_struct <address of physical request>\n");
-        return -1;
-    }
+    if (argc != 1)
+        return cli_refuse(" Usage: show preq_struct <address of physical request>\n");
 
     preq_struct copy;
     const u64 address = aton(argv[0]);
@@ -422,7 +421,7 @@ int cli_print_physical_req(int argc, char **argv)
         UART_Print(0, "ptr is NULL\n");
     else if (cli_read_memory(&copy, address, sizeof copy))
         print_physical_at("CLI print physical", address, copy);
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

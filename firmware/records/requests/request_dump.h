@@ -1,6 +1,7 @@
 // The console's displays of requests and their pools.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -14,8 +15,8 @@ int check_sg_data(const logical_request *lreq);
 // check_sg_data for every request of the pool that moves blocks, or only for the free ones.
 void check_logicals(bool only_free);
 
-int show_logical_request_pool(int argc, char **argv);
-int show_physical_request_pool(int argc, char **argv);
-int cli_print_physical_req(int argc, char **argv);
+cli_result show_logical_request_pool(int argc, char **argv);
+cli_result show_physical_request_pool(int argc, char **argv);
+cli_result cli_print_physical_req(int argc, char **argv);
 
 }  // namespace tarvo

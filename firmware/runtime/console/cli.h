@@ -4,10 +4,13 @@
 
 namespace tarvo {
 
-// Gets the words after its own name, in lower case. Returns 0, or -1 after printing its usage.
-using cli_handler = int (*)(int argc, char **argv);
+enum class [[nodiscard]] cli_result{done, refused};
+
+// Gets the words after its own name, in lower case, and checks them with arguments.h. It prints why it refuses.
+using cli_handler = cli_result (*)(int argc, char **argv);
 
 constexpr unsigned CLI_MAX_LINE = 255;
+constexpr int CLI_MAX_WORDS = 32;
 
 void cli_init();
 
@@ -15,7 +18,7 @@ void cli_init();
 void cli_register(const char *group, const char *subgroup, const char *name, cli_handler handler, const char *help);
 
 // Runs the command of the group that the words name, or lists the group.
-int cli_handle_cmd(const char *group, int argc, char **argv);
+cli_result cli_handle_cmd(const char *group, int argc, char **argv);
 
 // Any context, also after a lock-up. The text needs a line end to run. 0, or -1 when it is too long or the last text
 // hasn't been read yet.

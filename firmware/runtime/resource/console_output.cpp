@@ -151,7 +151,7 @@ void generate_timestamp(char *buffer, size_t length)
     snprintf(buffer, length, "[%s] ", now);
 }
 
-int UART_command_handler(int argc, char **argv)
+cli_result UART_command_handler(int argc, char **argv)
 {
     const auto is = [&](const char *word) { return argc > 0 && strcmp(argv[0], word) == 0; };
 
@@ -169,7 +169,7 @@ int UART_command_handler(int argc, char **argv)
     } else {
         UART_Print(0, "Usage: uart [mute|unmute|toggle|status|delay|counters]\n");
     }
-    return 0;
+    return cli_result::done;
 }
 
 // ---- Prefixed messages.

@@ -4,6 +4,7 @@
 #include <cstdarg>
 
 #include "firmware/base/records.h"
+#include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
@@ -27,7 +28,7 @@ bool UART_timestamps_enabled();
 void generate_timestamp(char *buffer, size_t length);
 
 // The console command "uart".
-int UART_command_handler(int argc, char **argv);
+cli_result UART_command_handler(int argc, char **argv);
 
 // The same with "INFO: ", "WARNING: ", "ERROR: ", "ALERT: ", and "FAILED: " or "PASSED: " in front.
 PRINTF_LIKE(1, 2) void sob_info(const char *format, ...);

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "firmware/base/limits.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/request_log.h"
 #include "firmware/runtime/lockup.h"
@@ -127,15 +128,13 @@ void XRRAM_Info()
     mem_heap_info(heap, BLOCK_BYTES, "sectors");
 }
 
-int show_xrram_pool(int argc, char **argv)
+cli_result show_xrram_pool(int argc, char **argv)
 {
-    if (!heap) {
-        UART_Print(0, "XRRAM pool not allocated\n");
-        return -1;
-    }
+    if (!heap)
+        return cli_refuse("XRRAM pool not allocated\n");
     UART_Print(0, "XRRAM_Owner=0x0\n");
     mem_heap_show(heap, argc > 0 ? static_cast<unsigned>(aton(argv[0])) : HEAP_SHOW_FREE | HEAP_SHOW_BUSY);
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

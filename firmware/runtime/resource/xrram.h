@@ -1,5 +1,6 @@
 // XRRAM: the transfer and XOR buffers, in sectors of 512 bytes, each with a count of its users.
 #pragma once
+#include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/mem_heap.h"
 
 namespace tarvo {
@@ -34,6 +35,6 @@ u32 XRRAM_Largest();
 bool overlapping_xfer_buffer(const xrram_desc *a, const xrram_desc *b);
 
 void XRRAM_Info();
-int show_xrram_pool(int argc, char **argv);
+cli_result show_xrram_pool(int argc, char **argv);
 
 }  // namespace tarvo

@@ -124,7 +124,7 @@ void print_connectors()
             i, width, it->name, logical_phys(it), physical_phys(it), it->mode, it->onboard_expander_id);
 }
 
-int cli_board_info(int argc, char **argv)
+cli_result cli_board_info(int argc, char **argv)
 {
     const board_summary &board = info.summary;
     UART_Print(0, "Subsystem ID:     0x%08X\n", info.subsystem_id);
@@ -146,13 +146,13 @@ int cli_board_info(int argc, char **argv)
         UART_Print(0, "Board Sensor Index:%u\n", i);
         show_sensor_board_config_info(&info.sensors[i]);
     }
-    return 0;
+    return cli_result::done;
 }
 
-int cli_board_start(int argc, char **argv)
+cli_result cli_board_start(int argc, char **argv)
 {
     board_start();
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace

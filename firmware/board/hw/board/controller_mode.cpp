@@ -174,19 +174,23 @@ void show_next_boot_connectors()
     show_connectors("  Controller Connector Modes on Reboot:\n", next_boot_modes().connector_mode);
 }
 
-// Returns -1, for the commands that show the options because they have refused something.
-int show_options(u32 count)
+void show_options(u32 count)
 {
     UART_Print(0, "  Controller Modes:\n");
     for (u32 option = 0; option < count; option++)
         UART_Print(0, "  %d) %s\n", option, option_names[option]);
-    return -1;
 }
 
-int cli_show_options(int argc, char **argv)
+cli_result refuse_with_options(u32 count)
+{
+    show_options(count);
+    return cli_result::refused;
+}
+
+cli_result cli_show_options(int argc, char **argv)
 {
     show_options(OPTION_COUNT);
-    return 0;
+    return cli_result::done;
 }
 
 void set_hba_variant(u64 option)
@@ -202,16 +206,16 @@ void set_hba_variant(u64 option)
     }
 }
 
-int cli_set_mode(int argc, char **argv)
+cli_result cli_set_mode(int argc, char **argv)
 {
     if (argc < 1) {
         UART_Print(0, "  Usage: ctrlr set_mode <mode>\n");
-        return show_options(OPTION_COUNT);
+        return refuse_with_options(OPTION_COUNT);
     }
     const u64 option = aton(argv[0]);
     if (option >= OPTION_COUNT) {
         sob_error("Not a valid controller mode\n");
-        return show_options(OPTION_COUNT);
+        return refuse_with_options(OPTION_COUNT);
     }
 
     const bool was_ssp_initiator = is_ssp_initiator_mode_configured();
@@ -222,19 +226,19 @@ int cli_set_mode(int argc, char **argv)
 
     // The flags may have changed even though no connector has.
     I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
-    ctrlr_mode_cli_show_mode(0, nullptr);
+    const cli_result shown = ctrlr_mode_cli_show_mode(0, nullptr);
     ssp_initiator_update_power(was_ssp_initiator);
-    return 0;
+    return shown;
 }
 
-int cli_set_connector(int argc, char **argv)
+cli_result cli_set_connector(int argc, char **argv)
 {
     nvram_ctrlr_mode request = next_boot_modes();
     if (request.controller_mode != CTRLR_MODE_MIXED)
         UART_Print(0, "  Must be in Mixed Mode for the next reboot to change the connector modes.\n");
     if (request.controller_mode != CTRLR_MODE_MIXED || argc < 2) {
         UART_Print(0, "  Usage: ctrlr set_connector <connector #> <mode> [<connector #> <mode> ...]\n");
-        return show_options(CTRLR_MODE_NONE);
+        return refuse_with_options(CTRLR_MODE_NONE);
     }
 
     for (int i = 0; i + 1 < argc; i += 2) {
@@ -242,17 +246,17 @@ int cli_set_connector(int argc, char **argv)
         const u32 mode = static_cast<u32>(aton(argv[i + 1]));
         if (id >= connector_count()) {
             sob_error("C%02u is not present\n", id);
-            return -1;
+            return cli_result::refused;
         }
         if (mode > CTRLR_MODE_MIXED) {
             sob_error("%u is not a valid connector mode\n", mode);
-            return show_options(OPTION_COUNT);
+            return refuse_with_options(OPTION_COUNT);
         }
         request.connector_mode[id] = static_cast<u8>(mode);
     }
     check_and_set_ctrlr_and_connector_modes(&request, true);
     show_next_boot_connectors();
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace
@@ -347,7 +351,7 @@ void ctrlr_mode_flag_update(nvram_ctrlr_mode *request)
 {
     if (!check_and_set_ctrlr_and_connector_modes(request, false))
         return;
-    ctrlr_mode_cli_show_mode(0, nullptr);
+    (void)ctrlr_mode_cli_show_mode(0, nullptr);  // it never refuses
     log_zhl_event(ZHL_CONTROLLER_MODE, ZHL_INFORMATION, "controller will be in %s mode next boot",
                   ctrlr_mode_ascii(request->controller_mode));
 }
@@ -379,14 +383,14 @@ void ctrlr_mode_show()
     show_connectors("  Controller Connector Modes:\n", global_connector_mode);
 }
 
-int ctrlr_mode_cli_show_mode(int argc, char **argv)
+cli_result ctrlr_mode_cli_show_mode(int argc, char **argv)
 {
     const u32 next_mode = cached_persistent_controller_mode;
     ctrlr_mode_show();
     show_controller("  Controller Mode on Reboot: ", next_mode, is_ssp_initiator_mode_configured(),
                     nvram_certification_flag() && next_mode == CTRLR_MODE_HBA);
     show_next_boot_connectors();
-    return 0;
+    return cli_result::done;
 }
 
 void ctrlr_mode_cli_init()

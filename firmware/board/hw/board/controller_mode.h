@@ -1,6 +1,7 @@
 // Whether the controller and each of its connectors present volumes or bare drives, now and at the next start.
 #pragma once
 #include "firmware/protocol/nvram/nvram_layout.h"
+#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -45,6 +46,6 @@ u32 read_controller_mode();
 // The console.
 void ctrlr_mode_cli_init();
 void ctrlr_mode_show();
-int ctrlr_mode_cli_show_mode(int argc, char **argv);
+cli_result ctrlr_mode_cli_show_mode(int argc, char **argv);
 
 }  // namespace tarvo

@@ -50,14 +50,14 @@ link_settings read_link()
             .de_emphasis = (bridge.upstream.link_status & LINK_DE_EMPHASIS) != 0};
 }
 
-int cli_show(int argc, char **argv)
+cli_result cli_show(int argc, char **argv)
 {
     const link_settings link = read_link();
     show_pci_settings(link.revision, link.lanes, link.speed, link.de_emphasis);
-    return 0;
+    return cli_result::done;
 }
 
-int cli_show_speed_table(int argc, char **argv)
+cli_result cli_show_speed_table(int argc, char **argv)
 {
     UART_Print(0, "Gen | Link (MT/s) | Raw (MB/s) | Data (MiB/s) | Data (MB/s)\n");
     UART_Print(0, "-----------------------------------------------------------\n");
@@ -65,7 +65,7 @@ int cli_show_speed_table(int argc, char **argv)
     for (const pcie_generation &lane : generations)
         UART_Print(0, "%u   | %11u | %10u | %12u | %11u\n", number++, lane.MT_per_second, lane.raw_MBs, lane.data_MiBs,
                    lane.data_MBs);
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace

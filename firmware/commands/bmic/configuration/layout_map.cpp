@@ -1,8 +1,7 @@
 // The map of a volume's strips that the host can ask for.
 #include "firmware/commands/bmic/configuration/layout_map.h"
 
-#include "firmware/commands/bmic/bmic.h"
-#include "firmware/drives/core/sg.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/protocol/bmic/layout_map_format.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/device_table.h"
@@ -102,7 +101,7 @@ void fill_entries(raid_layout_entry *entry, const logical_data *ld, map_shape sh
 
 }  // namespace
 
-int bmic_get_raid_layout_map(logical_request *lreq)
+handler_result bmic_get_raid_layout_map(logical_request *lreq)
 {
     const map_shape shape = shape_of(lreq->unit);
     const u32 bytes = static_cast<u32>(sizeof(raid_layout_map) + shape.entries() * sizeof(raid_layout_entry));
@@ -114,9 +113,9 @@ int bmic_get_raid_layout_map(logical_request *lreq)
         fill_entries(reinterpret_cast<raid_layout_entry *>(header + 1), ld, shape);
     }
 
-    MEM_SGHostCopy(lreq, header, bytes, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
+    const handler_result result = finish_with_bytes(lreq, header, bytes);
     __mem_free(MEM_LPRAM, header);
-    return HANDLER_FINISHED;
+    return result;
 }
 
 void print_layout_info(const raid_layout_map *header)

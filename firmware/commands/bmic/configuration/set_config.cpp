@@ -13,10 +13,10 @@
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/bkgnd/surface/surface.h"
 #include "firmware/cache/cache.h"
-#include "firmware/commands/bmic/configuration/command_support.h"
 #include "firmware/commands/bmic/configuration/config_validation.h"
 #include "firmware/commands/bmic/configuration/volume_commands.h"
 #include "firmware/commands/bmic/configuration/volume_identity.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/cli/volumes/ris_console.h"
 #include "firmware/commands/diags/diagnostics.h"
 #include "firmware/commands/parse/dispatch.h"
@@ -323,7 +323,7 @@ bool set_configuration(unsigned unit, config_buffer &buffer)
 
 }  // namespace
 
-int bmic_set_configuration(logical_request *lreq)
+handler_result bmic_set_configuration(logical_request *lreq)
 {
     const unsigned unit = lreq->unit;
     if (unit >= MAX_CONFIGURED_UNITS) {

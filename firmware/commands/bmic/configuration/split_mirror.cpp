@@ -6,12 +6,12 @@
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/surface.h"
 #include "firmware/cache/cache.h"
-#include "firmware/commands/bmic/configuration/command_support.h"
 #include "firmware/commands/bmic/configuration/config_validation.h"
 #include "firmware/commands/bmic/configuration/set_config.h"
 #include "firmware/commands/bmic/configuration/unit_numbers.h"
 #include "firmware/commands/bmic/configuration/volume_commands.h"
 #include "firmware/commands/bmic/configuration/volume_identity.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -222,7 +222,7 @@ void join(const mirror_change &change)
 
 }  // namespace
 
-int bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
+handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
 {
     if (!unit_in_use(lreq->unit) || expand_pending(lreq->unit))
         return finish_command(lreq, STATUS_INVALID);

@@ -4,8 +4,7 @@
 #include <algorithm>
 
 #include "firmware/bkgnd/surface/surface.h"
-#include "firmware/commands/bmic/bmic.h"
-#include "firmware/drives/core/sg.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/protocol/bmic/surface_status_reply.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_request.h"
@@ -108,7 +107,7 @@ void describe_scans(surface_status_reply &reply)
 
 }  // namespace
 
-int bmic_sense_surface_status(logical_request *lreq)
+handler_result bmic_sense_surface_status(logical_request *lreq)
 {
     const owned_buffer buffer = heap_buffer(sizeof(surface_status_reply));
     auto &reply = buffer.as<surface_status_reply>();
@@ -119,19 +118,15 @@ int bmic_sense_surface_status(logical_request *lreq)
     reply.current_volume = SURFACE_NO_CURRENT_VOLUME;
     if (global_ris)
         describe_scans(reply);
-    MEM_SGHostCopy(lreq, &reply, sizeof(reply), 0, SGCOPY_TO_HOST);
-    return HANDLER_FINISHED;
+    return finish_with_buffer(lreq, buffer, sizeof(reply));
 }
 
-int bmic_set_surface_delay(logical_request *lreq)
+handler_result bmic_set_surface_delay(logical_request *lreq)
 {
-    if (!global_ris) {
-        lreq->status = STATUS_FAILED;
-        return HANDLER_FINISHED;
-    }
+    if (!global_ris)
+        return finish_command(lreq, STATUS_FAILED);
 
-    surface_delay_request wanted;
-    bmic_fetch_parse_data(lreq, &wanted, sizeof(wanted));
+    const auto wanted = fetch_command_data<surface_delay_request>(lreq);
     IoPathVars.host_io_seen = 1;
     {
         interrupts_off lock;

@@ -7,10 +7,11 @@
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/surface.h"
-#include "firmware/commands/bmic/configuration/command_support.h"
 #include "firmware/commands/bmic/configuration/set_config.h"
 #include "firmware/commands/bmic/configuration/volume_commands.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/parse/dispatch.h"
+#include "firmware/drives/core/sg.h"
 #include "firmware/protocol/bmic/volume_replies.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/membership.h"
@@ -125,7 +126,7 @@ void swap_units(unsigned a, unsigned b)
     rp_logical = IoPathVars.rebuild_running ? get_logical_data(rp.unit) : get_current_logical_data(rp.unit);
 }
 
-int bmic_reorder_logical_volumes(logical_request *lreq)
+handler_result bmic_reorder_logical_volumes(logical_request *lreq)
 {
     if (!global_ris)
         return finish_command(lreq, STATUS_INVALID);

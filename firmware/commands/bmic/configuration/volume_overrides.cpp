@@ -4,9 +4,9 @@
 
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
-#include "firmware/commands/bmic/configuration/command_support.h"
 #include "firmware/commands/bmic/configuration/set_config.h"
 #include "firmware/commands/bmic/configuration/volume_commands.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/protocol/bmic/volume_replies.h"
 #include "firmware/protocol/failure_reason.h"
@@ -69,7 +69,7 @@ void show_and_save()
 
 }  // namespace
 
-int bmic_label_logical_volume(logical_request *lreq)
+handler_result bmic_label_logical_volume(logical_request *lreq)
 {
     if (!get_current_logical_data(lreq->unit))
         return finish_command(lreq, STATUS_INVALID);
@@ -85,7 +85,7 @@ int bmic_label_logical_volume(logical_request *lreq)
     return HANDLER_FINISHED;
 }
 
-int bmic_bypass_volume_state(logical_request *lreq)
+handler_result bmic_bypass_volume_state(logical_request *lreq)
 {
     const unsigned unit = lreq->unit;
     if (!get_current_logical_data(unit))
@@ -106,7 +106,7 @@ int bmic_bypass_volume_state(logical_request *lreq)
     return HANDLER_FINISHED;
 }
 
-int bmic_accept_media_exchange(logical_request *lreq)
+handler_result bmic_accept_media_exchange(logical_request *lreq)
 {
     const unsigned unit = lreq->unit;
     if (unit >= MAX_UNITS)
@@ -128,7 +128,7 @@ int bmic_accept_media_exchange(logical_request *lreq)
     return finish_command(lreq, layout->volume_state == VOL_FAILED ? STATUS_FAILED : STATUS_GOOD);
 }
 
-int bmic_fail_physical_drive(logical_request *lreq)
+handler_result bmic_fail_physical_drive(logical_request *lreq)
 {
     const unsigned drive =
         command_data_bytes(lreq) != 0 ? fetch_command_data<u8>(lreq) : extract_drive_from_block(lreq);

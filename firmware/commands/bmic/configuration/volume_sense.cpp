@@ -6,8 +6,8 @@
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/board/nvram/boot_volumes.h"
-#include "firmware/commands/bmic/configuration/command_support.h"
 #include "firmware/commands/bmic/configuration/volume_commands.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/bmic/management_processor/host_wellness.h"
 #include "firmware/protocol/bmic/volume_replies.h"
 #include "firmware/protocol/ciss.h"
@@ -232,7 +232,7 @@ void report_members(config_buffer &reply, const logical_data *layout)
 
 }  // namespace
 
-int bmic_identify_logical_drive(logical_request *lreq)
+handler_result bmic_identify_logical_drive(logical_request *lreq)
 {
     const u8 unit = lreq->unit;
     identify_unit_reply reply{.bios_unit = bios_number_of(unit), .volume_identifier = NO_VOLUME_IDENTIFIER};
@@ -252,7 +252,7 @@ int bmic_identify_logical_drive(logical_request *lreq)
     return finish_with_reply(lreq, reply);
 }
 
-int bmic_sense_logical_drive_status(logical_request *lreq)
+handler_result bmic_sense_logical_drive_status(logical_request *lreq)
 {
     const unsigned unit = lreq->unit;
     unit_status_reply reply{.unit_status = VOL_UNUSED};
@@ -272,7 +272,7 @@ int bmic_sense_logical_drive_status(logical_request *lreq)
     return finish_with_reply(lreq, reply);
 }
 
-int bmic_sense_configuration(logical_request *lreq)
+handler_result bmic_sense_configuration(logical_request *lreq)
 {
     const unsigned unit = lreq->unit;
     config_buffer reply{};
@@ -289,7 +289,7 @@ int bmic_sense_configuration(logical_request *lreq)
     return finish_with_reply(lreq, reply);
 }
 
-int bmic_sense_mirror_drive_pair_info(logical_request *lreq)
+handler_result bmic_sense_mirror_drive_pair_info(logical_request *lreq)
 {
     if (!unit_in_use(lreq->unit))
         return finish_command(lreq, STATUS_INVALID);

@@ -1,13 +1,14 @@
 // The management commands that describe the controller and one of its devices.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
 // Replies with identify_controller_reply.
-int bmic_identify_controller(logical_request *lreq);
+handler_result bmic_identify_controller(logical_request *lreq);
 
 // Replies with identify_physical_drive_reply.
-int bmic_identify_physical_drive(logical_request *lreq);
+handler_result bmic_identify_physical_drive(logical_request *lreq);
 
 }  // namespace tarvo

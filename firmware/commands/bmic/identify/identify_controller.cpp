@@ -18,9 +18,8 @@
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/board/nvram/manufacturing.h"
 #include "firmware/cache/cache_memory.h"
-#include "firmware/commands/bmic/bmic.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/diags/diagnostics.h"
-#include "firmware/drives/core/sg.h"
 #include "firmware/drives/drive/device_info.h"
 #include "firmware/project_varkel/start.h"
 #include "firmware/protocol/bmic/identify_controller_reply.h"
@@ -258,7 +257,7 @@ u32 yet_more_ctlr_flags()
 
 }  // namespace
 
-int bmic_identify_controller(logical_request *lreq)
+handler_result bmic_identify_controller(logical_request *lreq)
 {
     const owned_buffer buffer = heap_buffer(sizeof(identify_controller_reply));
     auto &reply = buffer.as<identify_controller_reply>();
@@ -273,8 +272,7 @@ int bmic_identify_controller(logical_request *lreq)
         describe_raid_capabilities(reply);
     reply.yet_more_ctlr_flags = yet_more_ctlr_flags();
 
-    MEM_SGHostCopy(lreq, buffer, sizeof(reply), 0, SGCOPY_TO_HOST);
-    return HANDLER_FINISHED;
+    return finish_with_buffer(lreq, buffer, sizeof(reply));
 }
 
 }  // namespace tarvo

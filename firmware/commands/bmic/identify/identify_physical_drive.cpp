@@ -4,8 +4,7 @@
 #include "firmware/base/arithmetic.h"
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/board/hw/board/board.h"
-#include "firmware/commands/bmic/bmic.h"
-#include "firmware/drives/core/sg.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/drives/drive/device_info.h"
 #include "firmware/drives/drive/expander.h"
 #include "firmware/drives/drive/metadata.h"
@@ -342,21 +341,18 @@ void describe(drive_reply &reply, unsigned drive)
 
 }  // namespace
 
-int bmic_identify_physical_drive(logical_request *lreq)
+handler_result bmic_identify_physical_drive(logical_request *lreq)
 {
     const unsigned drive = extract_drive_from_block(lreq);
-    if (drive >= MAX_DRIVES) {
-        lreq->status = STATUS_INVALID;
-        return HANDLER_FINISHED;
-    }
+    if (drive >= MAX_DRIVES)
+        return finish_command(lreq, STATUS_INVALID);
 
     const owned_buffer buffer = heap_buffer(sizeof(drive_reply));
     describe(buffer.as<drive_reply>(), drive);
     if (!drive_params[drive].drive_present)
         lreq->status = STATUS_RECOVERED;
 
-    MEM_SGHostCopy(lreq, buffer, sizeof(drive_reply), 0, SGCOPY_TO_HOST);
-    return HANDLER_FINISHED;
+    return finish_with_buffer(lreq, buffer, sizeof(drive_reply));
 }
 
 }  // namespace tarvo

@@ -1,6 +1,7 @@
 // WRITE_WELLNESS: the host tells the controller the time and how it is doing.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -15,6 +16,6 @@ struct bios_drive {
 extern bios_drive bios_drive_map[9];
 extern bool bios_drive_map_valid;
 
-int bmic_write_host_wellness(logical_request *lreq);
+handler_result bmic_write_host_wellness(logical_request *lreq);
 
 }  // namespace tarvo

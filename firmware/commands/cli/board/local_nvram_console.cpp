@@ -1,6 +1,7 @@
 // The console group "local_nvram".
 #include "firmware/board/nvram/boot_volumes.h"
 #include "firmware/board/nvram/local_nvram.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -98,12 +99,6 @@ void store(const Field &field, Value value)
     local_nvram_write(&stored, static_cast<u32>(offset), sizeof(stored));
 }
 
-int usage(const char *line)
-{
-    UART_Print(0, "%s", line);
-    return -1;
-}
-
 const char *on_or_off(u32 flag)
 {
     return local_nvram_contents.more_nvram_flags & flag ? "ON" : "OFF";
@@ -115,121 +110,121 @@ void switch_flag(u32 flag, const char *argument)
     store(local_nvram_contents.more_nvram_flags, aton(argument) == 1 ? others | flag : others);
 }
 
-int show_hex(int argc, char **argv)
+cli_result show_hex(int argc, char **argv)
 {
     const local_nvram_image image = snapshot();
     UART_Print(0, "   last_lockup               = 0x%X\n", image.last_lockup_context.code);
     dump_hex(&image, sizeof(image), DUMP_OFFSETS);
-    return 0;
+    return cli_result::done;
 }
 
-int show_hal(int argc, char **argv)
+cli_result show_hal(int argc, char **argv)
 {
     const local_nvram_image image = snapshot();
     UART_Print(0, "HAL Local NVRAM:\n");
     dump_data_struct(&image, HAL_SECTION_BYTES, hal_local_nvram_fields);
-    return 0;
+    return cli_result::done;
 }
 
-int show_override_sas_speed(int argc, char **argv)
+cli_result show_override_sas_speed(int argc, char **argv)
 {
     UART_Print(0, " Override SAS Speed Limiting is %s.\n", on_or_off(MORE_NVRAM_OVERRIDE_SAS_SPEED));
-    return 0;
+    return cli_result::done;
 }
 
-int set_override_sas_speed(int argc, char **argv)
+cli_result set_override_sas_speed(int argc, char **argv)
 {
-    if (argc != 1)
-        return usage("   Usage: local_nvram set_override_sas_speed <0|1>\n");
+    if (!cli_argument_count(argc, 1, "local_nvram set_override_sas_speed <0|1>"))
+        return cli_result::refused;
     switch_flag(MORE_NVRAM_OVERRIDE_SAS_SPEED, argv[0]);
     return show_override_sas_speed(0, nullptr);
 }
 
-int show_nvram_flags(int argc, char **argv)
+cli_result show_nvram_flags(int argc, char **argv)
 {
     UART_Print(0, "   nvram_flags=0x%02X\n", local_nvram_contents.nvram_flags.get());
-    return 0;
+    return cli_result::done;
 }
 
-int set_nvram_flags(int argc, char **argv)
+cli_result set_nvram_flags(int argc, char **argv)
 {
-    if (argc != 1)
-        return usage("   Usage: local_nvram set_nvram_flags <value>\n");
+    if (!cli_argument_count(argc, 1, "local_nvram set_nvram_flags <value>"))
+        return cli_result::refused;
     store(local_nvram_contents.nvram_flags, static_cast<u8>(aton(argv[0])));
     return show_nvram_flags(0, nullptr);
 }
 
-int show_more_nvram_flags(int argc, char **argv)
+cli_result show_more_nvram_flags(int argc, char **argv)
 {
     UART_Print(0, "   more_nvram_flags=0x%08X\n", local_nvram_contents.more_nvram_flags.get());
-    return 0;
+    return cli_result::done;
 }
 
-int set_more_nvram_flags(int argc, char **argv)
+cli_result set_more_nvram_flags(int argc, char **argv)
 {
-    if (argc != 1)
-        return usage("   Usage: local_nvram set_more_nvram_flags <value>\n");
+    if (!cli_argument_count(argc, 1, "local_nvram set_more_nvram_flags <value>"))
+        return cli_result::refused;
     store(local_nvram_contents.more_nvram_flags, static_cast<u32>(aton(argv[0])));
     return show_more_nvram_flags(0, nullptr);
 }
 
-int show_forced_zmr_mode(int argc, char **argv)
+cli_result show_forced_zmr_mode(int argc, char **argv)
 {
     UART_Print(0, "   Force ZMR Mode is %s.\n", on_or_off(MORE_NVRAM_FORCE_ZMR));
-    return 0;
+    return cli_result::done;
 }
 
-int set_forced_zmr_mode(int argc, char **argv)
+cli_result set_forced_zmr_mode(int argc, char **argv)
 {
-    if (argc != 1)
-        return usage("   Usage: local_nvram set_forced_zmr_mode <1|0>\n");
+    if (!cli_argument_count(argc, 1, "local_nvram set_forced_zmr_mode <1|0>"))
+        return cli_result::refused;
     switch_flag(MORE_NVRAM_FORCE_ZMR, argv[0]);
     return show_forced_zmr_mode(0, nullptr);
 }
 
-int clear_bandwidth(int argc, char **argv)
+cli_result clear_bandwidth(int argc, char **argv)
 {
     store(local_nvram_contents.bandwidth, nvram_bandwidth{});
-    return 0;
+    return cli_result::done;
 }
 
-int clear_phy_map(int argc, char **argv)
+cli_result clear_phy_map(int argc, char **argv)
 {
     store(local_nvram_contents.phy_map, nvram_phy_map{});
-    return 0;
+    return cli_result::done;
 }
 
-int show_tdp_level(int argc, char **argv)
+cli_result show_tdp_level(int argc, char **argv)
 {
     if (const u8 level = local_nvram_contents.tdp_level)
         UART_Print(0, "  Controller is a TDP card with level %u\n", level);
     else
         UART_Print(0, "  Controller is not a TDP card\n");
-    return 0;
+    return cli_result::done;
 }
 
-int set_tdp_level(int argc, char **argv)
+cli_result set_tdp_level(int argc, char **argv)
 {
-    if (argc != 1)
-        return usage("   Usage: local_nvram set_tdp_level <value>\n");
+    if (!cli_argument_count(argc, 1, "local_nvram set_tdp_level <value>"))
+        return cli_result::refused;
     store(local_nvram_contents.tdp_level, static_cast<u8>(aton(argv[0])));
     return show_tdp_level(0, nullptr);
 }
 
-int moved_pci_slot(int argc, char **argv)
+cli_result moved_pci_slot(int argc, char **argv)
 {
     UART_Print(0, "Controller has %smoved PCI slots\n", local_nvram_moved_pci_slot() ? "" : "not ");
-    return 0;
+    return cli_result::done;
 }
 
-int show_power_mode(int argc, char **argv)
+cli_result show_power_mode(int argc, char **argv)
 {
     const nvram_power_mode mode = snapshot().power_mode;
     dump_data_struct(&mode, sizeof(mode), nvram_power_mode_fields);
-    return 0;
+    return cli_result::done;
 }
 
-int clear_power_mode(int argc, char **argv)
+cli_result clear_power_mode(int argc, char **argv)
 {
     store(local_nvram_contents.power_mode, nvram_power_mode{});
     return show_power_mode(0, nullptr);
@@ -254,7 +249,7 @@ void store_boot_id(u8 *id, const char *digits)
     I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
 }
 
-int set_boot_id(int argc, char **argv, const char *which, u8 *id)
+cli_result set_boot_id(int argc, char **argv, const char *which, u8 *id)
 {
     const bool well_formed = argc == 1 && strlen(argv[0]) == 2 * BOOT_UNIT_ID_BYTES;
     if (well_formed)
@@ -264,15 +259,15 @@ int set_boot_id(int argc, char **argv, const char *which, u8 *id)
             0, "  Usage:  local_nvram %s_boot_vol_id <vol_unique_id>\n         (vol_unique_id must be 32 hex digits)\n",
             which);
     local_nvram_cli_show_boot_unit_id();
-    return well_formed ? 0 : -1;
+    return well_formed ? cli_result::done : cli_result::refused;
 }
 
-int pri_boot_vol_id(int argc, char **argv)
+cli_result pri_boot_vol_id(int argc, char **argv)
 {
     return set_boot_id(argc, argv, "pri", local_nvram_contents.primary_boot_unit_id);
 }
 
-int sec_boot_vol_id(int argc, char **argv)
+cli_result sec_boot_vol_id(int argc, char **argv)
 {
     return set_boot_id(argc, argv, "sec", local_nvram_contents.secondary_boot_unit_id);
 }
@@ -312,18 +307,18 @@ void local_nvram_cli_init()
         cli_register("local_nvram", nullptr, command.name, command.handler, command.help);
 }
 
-int local_nvram_cli_show_all(int argc, char **argv)
+cli_result local_nvram_cli_show_all(int argc, char **argv)
 {
     const local_nvram_image image = snapshot();
     UART_Print(0, "Local NVRAM:\n");
     dump_data_struct(&image, sizeof(image), local_nvram_fields);
-    return 0;
+    return cli_result::done;
 }
 
 void local_nvram_cli_show_most()
 {
     UART_Print(0, "\n### 'local_nvram show_override_sas_speed' ###\n");
-    show_override_sas_speed(0, nullptr);
+    (void)show_override_sas_speed(0, nullptr);  // it never refuses
 }
 
 void local_nvram_cli_show_boot_unit_id()

@@ -509,19 +509,19 @@ void show_pal_detailed_device_path_info(unsigned device, unsigned path)
         print_chain(device, path, PAL_MAX_DEVICES);
 }
 
-int cli_show_dev_path_detail(int argc, char **argv)
+cli_result cli_show_dev_path_detail(int argc, char **argv)
 {
     if (argc != 1) {
         UART_Print(0, "Usage:  show dev_path_detail <device #>\n");
         UART_Print(0, "Note: use at your own risk in ISR context!  The current implementation is recursive!!\n");
-        return -1;
+        return cli_result::refused;
     }
 
     const u64 device = aton(argv[0]);
     for (unsigned path = 0; device < PAL_MAX_DEVICES && path < PAL_MAX_PATHS; path++)
         if (path_is_present(pal_device(device), path))
             show_pal_detailed_device_path_info(device, path);
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

@@ -1,5 +1,6 @@
 // The console's reports on the devices, their links and their paths.
 #pragma once
+#include "firmware/runtime/console/cli.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -19,7 +20,7 @@ void print_device_number(unsigned device);
 
 // The chain from the controller down to the device.
 void show_pal_detailed_device_path_info(unsigned device, unsigned path);
-int cli_show_dev_path_detail(int argc, char **argv);
+cli_result cli_show_dev_path_detail(int argc, char **argv);
 
 // The 24-bit hash that stands for a SAS address in frames.
 u32 wwn_hash(const u8 wwn[8]);

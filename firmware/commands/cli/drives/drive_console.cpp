@@ -5,6 +5,7 @@
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -122,12 +123,6 @@ const field_description drive_parms_fields[] = {
     {},
 };
 
-int usage(const char *command)
-{
-    UART_Print(0, "   Usage: drive %s\n", command);
-    return -1;
-}
-
 void show_drive_params(unsigned drive)
 {
     dump_data_struct(&drive_params[drive], sizeof(drive_parms), drive_parms_fields);
@@ -198,20 +193,18 @@ void drive_cli_init()
     cli_register("drive", nullptr, "is_attached", cli_is_drive_direct_attached, "Is drive direct-attached?");
 }
 
-int cli_show_drive_params(int argc, char **argv)
+cli_result cli_show_drive_params(int argc, char **argv)
 {
-    if (argc != 1)
-        return usage("show_drive_params <drive>");
+    if (!cli_argument_count(argc, 1, "drive show_drive_params <drive>"))
+        return cli_result::refused;
 
     const u32 drives = PALMGR.MaxDrivesOnCtlr;
     const u64 asked = strcmp(argv[0], "all") == 0 ? drives : aton(argv[0]);
-    if (asked > drives) {
-        UART_Print(0, "Invalid drive specified D%03lu (MAX D%03u)\n", asked, drives);
-        return -1;
-    }
+    if (asked > drives)
+        return cli_refuse("Invalid drive specified D%03lu (MAX D%03u)\n", asked, drives);
     if (asked < drives) {
         show_drive_params(static_cast<unsigned>(asked));
-        return 0;
+        return cli_result::done;
     }
 
     for (unsigned drive = 0; drive < drives; drive++) {
@@ -220,10 +213,10 @@ int cli_show_drive_params(int argc, char **argv)
             show_drive_params(drive);
         }
     }
-    return 0;
+    return cli_result::done;
 }
 
-int cli_drive_temperature_show(int, char **)
+cli_result cli_drive_temperature_show(int, char **)
 {
     UART_Print(0, "\nDrive Current Threshold Maximum LastUpdate\n");
     UART_Print(0, "----- ------- --------- ------- ----------\n");
@@ -237,7 +230,7 @@ int cli_drive_temperature_show(int, char **)
     }
     UART_Print(0, "* indicates drive is currently or has previously overheated\n");
     UART_Print(0, "All temperature values are in celsius.  LastUpdate reported in seconds\n");
-    return 0;
+    return cli_result::done;
 }
 
 void show_drv_errlog(unsigned drive)
@@ -251,60 +244,56 @@ void show_drv_errlog(unsigned drive)
             show_error_log(each);
 }
 
-int cli_show_drv_errlog(int argc, char **argv)
+cli_result cli_show_drv_errlog(int argc, char **argv)
 {
-    if (argc != 1)
-        return usage("show_errlog <drive#>");
+    if (!cli_argument_count(argc, 1, "drive show_errlog <drive#>"))
+        return cli_result::refused;
     show_drv_errlog(static_cast<unsigned>(std::min<u64>(aton(argv[0]), MAX_DRIVES)));
-    return 0;
+    return cli_result::done;
 }
 
-int cli_show_drv_errlog_all(int, char **)
+cli_result cli_show_drv_errlog_all(int, char **)
 {
     show_drv_errlog(MAX_DRIVES);
-    return 0;
+    return cli_result::done;
 }
 
-int cli_drv_clear_errlog(int argc, char **argv)
+cli_result cli_drv_clear_errlog(int argc, char **argv)
 {
-    if (argc != 1)
-        return usage("clear_errlog <drive#>");
+    if (!cli_argument_count(argc, 1, "drive clear_errlog <drive#>"))
+        return cli_result::refused;
 
-    const u64 drive = aton(argv[0]);
-    if (drive >= MAX_DRIVES) {
-        sob_error("Not a valid drive number\n");
-        return -1;
-    }
+    const std::optional<unsigned> drive = cli_drive(argv[0]);
+    if (!drive)
+        return cli_result::refused;
 
-    drive_error_log &errors = drive_params[drive].error_log;
+    drive_error_log &errors = drive_params[*drive].error_log;
     interrupts_off lock;
     errors.errors_logged = 0;
     std::fill(std::begin(errors.log), std::end(errors.log), drive_error_entry{});
     UART_Print(0, "Done\n");
-    return 0;
+    return cli_result::done;
 }
 
-int cli_drive_get_phy_rate(int, char **)
+cli_result cli_drive_get_phy_rate(int, char **)
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (drive_params[drive].drive_present)
             show_phy_rate(drive);
     UART_Print(0, "Done\n");
-    return 0;
+    return cli_result::done;
 }
 
-int cli_is_drive_direct_attached(int argc, char **argv)
+cli_result cli_is_drive_direct_attached(int argc, char **argv)
 {
-    if (argc != 1)
-        return usage("is_attached <drive>");
+    if (!cli_argument_count(argc, 1, "drive is_attached <drive>"))
+        return cli_result::refused;
 
     const u64 drive = aton(argv[0]);
-    if (drive >= MAX_DRIVES || !drive_params[drive].drive_present) {
-        UART_Print(0, drive >= MAX_DRIVES ? "drive is not valid\n" : "drive is not present\n");
-        return -1;
-    }
+    if (drive >= MAX_DRIVES || !drive_params[drive].drive_present)
+        return cli_refuse(drive >= MAX_DRIVES ? "drive is not valid\n" : "drive is not present\n");
     UART_Print(0, "D%03lu is %sdirect-attached.\n", drive, drive_direct_attached(drive) ? "" : "not ");
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

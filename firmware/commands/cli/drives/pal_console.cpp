@@ -6,6 +6,7 @@
 #include "firmware/protocol/sg_element.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/pal_root.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -161,15 +162,6 @@ const field_description pal_device_info_fields[] = {
     {},
 };
 
-// The value of the argument "name=value", where `name` ends with the sign.
-u64 named_argument(int argc, char **argv, const char *name, u64 otherwise)
-{
-    for (int i = 0; i < argc; i++)
-        if (strncmp(argv[i], name, strlen(name)) == 0)
-            return aton(argv[i] + strlen(name));
-    return otherwise;
-}
-
 void show_device(unsigned index)
 {
     UART_Print(0, "  D%03u\n", index);
@@ -199,7 +191,7 @@ void pal_cli_init()
                  "Cause PALMGR to think an expander has gone into or come out of RF mode.");
 }
 
-int cli_show_palmgr(int, char **)
+cli_result cli_show_palmgr(int, char **)
 {
     dump_data_struct(&PALMGR, sizeof(PALMGR), pal_mgr_fields);
     if (const pal_root *root = PALMGR.PALRootPtr) {
@@ -213,42 +205,36 @@ int cli_show_palmgr(int, char **)
         if (!expander)
             UART_Print(0, "PAL expander info is NULL\n");
     show_present_devices();
-    return 0;
+    return cli_result::done;
 }
 
-int cli_show_pal_device_info(int argc, char **argv)
+cli_result cli_show_pal_device_info(int argc, char **argv)
 {
-    if (argc < 1) {
-        UART_Print(0, "  Usage: show pal_device_info <device>\n");
-        return -1;
-    }
+    if (argc < 1)
+        return cli_refuse("  Usage: show pal_device_info <device>\n");
     if (strcmp(argv[0], "all") == 0) {
         show_present_devices();
-        return 0;
+        return cli_result::done;
     }
 
     const u64 index = aton(argv[0]);
-    if (index > PAL_NO_DEVICE) {
-        UART_Print(0, "D%03lu is not valid.\n", index);
-        return -1;
-    }
+    if (index > PAL_NO_DEVICE)
+        return cli_refuse("D%03lu is not valid.\n", index);
     if (PALMGR.data)
         show_device(static_cast<unsigned>(index));
     else
         UART_Print(0, "Device info is NULL\n");
-    return 0;
+    return cli_result::done;
 }
 
-int cli_show_attached_device_info(int argc, char **argv)
+cli_result cli_show_attached_device_info(int argc, char **argv)
 {
-    const u64 device = named_argument(argc, argv, "device=", PAL_ATTACHED_NOTHING);
-    if (device != PAL_ATTACHED_CONTROLLER && (device < PALMGR.MgmtDevEndIndex || device > PAL_TOP_MGMT_INDEX)) {
-        UART_Print(0, "Usage: show attached_device_info device=<dev index, ctlr=0xFFFE> phy=<phy num>\n");
-        return -1;
-    }
+    const u64 device = cli_named_number(argc, argv, "device=", PAL_ATTACHED_NOTHING);
+    if (device != PAL_ATTACHED_CONTROLLER && (device < PALMGR.MgmtDevEndIndex || device > PAL_TOP_MGMT_INDEX))
+        return cli_refuse("Usage: show attached_device_info device=<dev index, ctlr=0xFFFE> phy=<phy num>\n");
 
     interrupts_off lock;
-    const pal_handle handle = PAL_API_GetAttachedDevHandle(device, named_argument(argc, argv, "phy=", 0), 0);
+    const pal_handle handle = PAL_API_GetAttachedDevHandle(device, cli_named_number(argc, argv, "phy=", 0), 0);
     u32 index;
     const u8 path = PAL_API_DevHandleToPath(handle, 0, &index);
     if (handle == PAL_NO_HANDLE) {
@@ -261,32 +247,28 @@ int cli_show_attached_device_info(int argc, char **argv)
         UART_Print(0, "   attached device is ");
         print_device_number(index);
         UART_Print(0, "handle=0x%lX, path=%u\n", handle, path);
-        return 0;
+        return cli_result::done;
     }
-    return -1;
+    return cli_result::refused;
 }
 
-int cli_test_broadcast_expander(int argc, char **argv)
+cli_result cli_test_broadcast_expander(int argc, char **argv)
 {
-    if (OS_interrupt_status_get()) {
-        UART_Print(0, "This command not allowed in thread context\n");
-        return -1;
-    }
+    if (OS_interrupt_status_get())
+        return cli_refuse("This command not allowed in thread context\n");
 
-    const u64 expander = named_argument(argc, argv, "exp=", PAL_NO_DEVICE);
-    if (expander >= PAL_MAX_DEVICES) {
-        UART_Print(0, "Usage: test broadcast_expander exp=<expander idx> start=<0/1>\n");
-        return -1;
-    }
+    const u64 expander = cli_named_number(argc, argv, "exp=", PAL_NO_DEVICE);
+    if (expander >= PAL_MAX_DEVICES)
+        return cli_refuse("Usage: test broadcast_expander exp=<expander idx> start=<0/1>\n");
     if (!is_expander(pal_device(expander))) {
         sob_error("invalid expander index - check 'show devices' output for valid indices.\n");
-        return -1;
+        return cli_result::refused;
     }
 
     pal_evt event = pal_event_for_device(PAL_EVT_EXPANDER_BROADCAST, expander);
-    event.EventSpecific.broadcast.mode = named_argument(argc, argv, "start=", 0) == 1 ? BROADCAST_ENTERS_RF_MODE : 0;
+    event.EventSpecific.broadcast.mode = cli_named_number(argc, argv, "start=", 0) == 1 ? BROADCAST_ENTERS_RF_MODE : 0;
     PAL_MGR_SetEvent(&event);
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

@@ -9,6 +9,7 @@
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/pal_root.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -17,32 +18,26 @@
 namespace tarvo {
 namespace {
 
-int usage(const char *command)
-{
-    UART_Print(0, "   Usage: phy %s\n", command);
-    return -1;
-}
-
-int report_done(int result)
+cli_result report_done(int result)
 {
     UART_Print(0, "Done, %s\n", result == 0 ? "success" : "failed");
-    return 0;
+    return cli_result::done;
 }
 
-int cli_set_rates(int argc, char **argv)
+cli_result cli_set_rates(int argc, char **argv)
 {
-    if (argc < 1)
-        return usage("set_rates <rate> [external(1|0)] [internal(1|0)]");
+    if (!cli_argument_count(argc, 1, CLI_MAX_WORDS, "phy set_rates <rate> [external(1|0)] [internal(1|0)]"))
+        return cli_result::refused;
     return report_done(
         set_SAS_phy_rates(static_cast<u8>(aton(argv[0])), argc < 2 || aton(argv[1]), argc < 3 || aton(argv[2])));
 }
 
-int cli_set_rates_min(int, char **)
+cli_result cli_set_rates_min(int, char **)
 {
     return report_done(set_SAS_phy_rates_min());
 }
 
-int cli_set_rates_max(int, char **)
+cli_result cli_set_rates_max(int, char **)
 {
     return report_done(set_SAS_phy_rates_max());
 }
@@ -59,41 +54,39 @@ void change_phys(u32 turn_on, u32 turn_off)
             sob_error("enabling SAS phy %u failed\n", phy);
 }
 
-int cli_enable_map(int argc, char **argv)
+cli_result cli_enable_map(int argc, char **argv)
 {
-    if (argc != 1)
-        return usage("enable_map <value>");
+    if (!cli_argument_count(argc, 1, "phy enable_map <value>"))
+        return cli_result::refused;
 
     const u32 wanted = static_cast<u16>(aton(argv[0]));
     const u32 enabled = PALRoot[0].PhyEnable;
     change_phys(board_phy_map() & wanted & ~enabled, board_phy_map() & enabled & ~wanted);
-    return 0;
+    return cli_result::done;
 }
 
-int cli_enable_index(int argc, char **argv)
+cli_result cli_enable_index(int argc, char **argv)
 {
-    if (argc != 2)
-        return usage("enable_index <phy> <0/1>");
+    if (!cli_argument_count(argc, 2, "phy enable_index <phy> <0/1>"))
+        return cli_result::refused;
 
     const u64 number = aton(argv[0]);
     const u64 enable = aton(argv[1]);
-    if (number >= board_get_number_of_phys()) {
-        sob_error("Phy number is invalid! (must be 0-%u)\n", board_get_number_of_phys() - 1);
-        return -1;
-    }
+    if (!cli_in_range(number, 0, board_get_number_of_phys() - 1u, "Phy number"))
+        return cli_result::refused;
     if (enable > 1) {
         sob_error("Invalid parameter (%lu) for enable option\n", enable);
-        return -1;
+        return cli_result::refused;
     }
 
     const u32 phy = board_logical_to_physical_phy(static_cast<u32>(number));
     if ((PALRoot[0].PhyEnable >> phy & 1) == enable) {
         sob_info("Ignoring request to %s SAS phy  %u.  It is already %s!\n", enable ? "enable" : "disable", phy,
                  enable ? "on" : "off");
-        return -1;
+        return cli_result::refused;
     }
     change_phys(enable ? 1u << phy : 0, enable ? 0 : 1u << phy);
-    return 0;
+    return cli_result::done;
 }
 
 void show_link_errors(unsigned phys_with_errors)
@@ -151,27 +144,27 @@ void show_expander_phys(unsigned index)
     show_link_errors(errors);
 }
 
-int cli_throttled(int, char **)
+cli_result cli_throttled(int, char **)
 {
     UART_Print(0, "Phy rates are %sthrottled\n", phy_rates_throttled() ? "" : "not ");
     show_controller_phys();
-    return 0;
+    return cli_result::done;
 }
 
-int cli_check_errors(int, char **)
+cli_result cli_check_errors(int, char **)
 {
     if (cli_check_invalid_mode())
-        return -1;
+        return cli_result::refused;
     check_all_phy_DWORD_errors(nullptr, nullptr);
     UART_Print(0, "Phy errors checked for all devices (see errors above)\n");
-    return 0;
+    return cli_result::done;
 }
 
-int cli_show_bandwidth(int, char **)
+cli_result cli_show_bandwidth(int, char **)
 {
     UART_Print(0, "Useful SAS Phy bandwidth = %uMB/s\n", phy_bandwidth_get_MBs());
     UART_Print(0, "Max SAS Phy bandwidth = %uMB/s\n", phy_bandwidth_get_max_MBs());
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace
@@ -190,7 +183,7 @@ void phy_test_init()
     cli_register("phy", nullptr, "show_bandwidth", cli_show_bandwidth, "Show the useful and max SAS Phy bandwidth");
 }
 
-int cli_show_phy_info(int, char **)
+cli_result cli_show_phy_info(int, char **)
 {
     constexpr char margin[] = "                 ";
     print_phy_ruler(margin, margin);
@@ -201,7 +194,7 @@ int cli_show_phy_info(int, char **)
 
     UART_Print(0, "\n");
     show_drive_phy_info();
-    return 0;
+    return cli_result::done;
 }
 
 void show_drive_phy_info()

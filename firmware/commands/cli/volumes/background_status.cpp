@@ -146,14 +146,14 @@ void show_surface_analysis()
 
 }  // namespace
 
-int cli_show_bkgnd(int, char **)
+cli_result cli_show_bkgnd(int, char **)
 {
     show_pauses();
     show_expansion();
     show_rebuild();
     show_surface_analysis();
     RPI_show_status();
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

@@ -1,5 +1,6 @@
 // The console's view of background work.
 #pragma once
+#include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
 
 namespace tarvo {
@@ -7,6 +8,6 @@ namespace tarvo {
 // For dumps of a rebuild's progress, the running one or the one in the configuration record.
 extern const field_description rebuild_progress_fields[];
 
-int cli_show_bkgnd(int argc, char **argv);
+cli_result cli_show_bkgnd(int argc, char **argv);
 
 }  // namespace tarvo

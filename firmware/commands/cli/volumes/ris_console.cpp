@@ -10,6 +10,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/buffers.h"
@@ -194,45 +195,39 @@ void show_structure(const ris *image)
 
 // A dump takes too long to hold the lock for, so it is made from a copy.
 template <void (*Show)(const ris *)>
-int cli_show(int argc, char **argv)
+cli_result cli_show(int argc, char **argv)
 {
-    if (!global_ris) {
-        UART_Print(0, "RIS is not present\n");
-        return -1;
-    }
+    if (!global_ris)
+        return cli_refuse("RIS is not present\n");
 
     ris *image = get_ris_memory();
     if (!image)
-        return -1;
+        return cli_result::refused;
     {
         interrupts_off lock;
         copy_shared(image, global_ris.get());
     }
     Show(image);
     __mem_free(MEM_LPRAM, image);
-    return 0;
+    return cli_result::done;
 }
 
-int cli_test_has_ris(int argc, char **argv)
+cli_result cli_test_has_ris(int argc, char **argv)
 {
     if (cli_check_invalid_mode())
-        return -1;
-    if (argc != 1) {
-        UART_Print(0, "Usage: test has_ris <drive #>\n");
-        return -1;
-    }
+        return cli_result::refused;
+    if (argc != 1)
+        return cli_refuse("Usage: test has_ris <drive #>\n");
 
     const unsigned drive = static_cast<unsigned>(aton(argv[0]));
-    if (drive >= PALMGR.MaxDrivesOnCtlr || !drive_params[drive].drive_present) {
-        UART_Print(0, "D%03u is not present\n", drive);
-        return -1;
-    }
+    if (drive >= PALMGR.MaxDrivesOnCtlr || !drive_params[drive].drive_present)
+        return cli_refuse("D%03u is not present\n", drive);
 
     if (drive_has_orlan_metadata(drive, get_thread_logical(), XRRAM_buffer(1)))
         UART_Print(0, "  D%03u has a RIS present\n", drive);
     else
         UART_Print(0, "  D%03u does not have a RIS present\n", drive);
-    return 0;
+    return cli_result::done;
 }
 
 void allow_raid_offload(u64 unit, bool allowed)
@@ -250,21 +245,21 @@ void allow_raid_offload(u64 unit, bool allowed)
     save_ris();
 }
 
-int cli_test_raid_offload(int argc, char **argv)
+cli_result cli_test_raid_offload(int argc, char **argv)
 {
     constexpr char UNIT_PREFIX[] = "unit=";
     if (argc >= 2 && strncmp(argv[0], UNIT_PREFIX, strlen(UNIT_PREFIX)) == 0) {
         allow_raid_offload(aton(argv[0] + strlen(UNIT_PREFIX)), aton(argv[1]) != 0);
-        return 0;
+        return cli_result::done;
     }
     if (argc >= 2 && strcmp(argv[0], "hba") == 0) {
         hba_ioaccel_allowed = aton(argv[1]) != 0;
-        return 0;
+        return cli_result::done;
     }
 
     UART_Print(0, "   Usage: test raid_offload unit=<unit #> <on=1, off=0> <force>\n");
     UART_Print(0, "   Usage: test raid_offload hba <0/1>\n");
-    return -1;
+    return cli_result::refused;
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/buffers.h"
@@ -570,24 +571,20 @@ int check_all_phy_DWORD_errors(logical_request *given, void *link_record)
     return 0;
 }
 
-int cli_test_phy_error(int argc, char **argv)
+cli_result cli_test_phy_error(int argc, char **argv)
 {
-    if (argc != 2) {
-        UART_Print(0, "   Usage: phy test_error <expander idx> <phy #>\n");
-        return -1;
-    }
+    if (!cli_argument_count(argc, 2, "phy test_error <expander idx> <phy #>"))
+        return cli_result::refused;
 
     const u64 expander = aton(argv[0]);
-    if (expander >= PAL_MAX_DEVICES || aton(argv[1]) > PAL_MAX_EXPANDER_PHYS) {
-        UART_Print(0, "Invalid expander and/or phy\n");
-        return -1;
-    }
+    if (expander >= PAL_MAX_DEVICES || aton(argv[1]) > PAL_MAX_EXPANDER_PHYS)
+        return cli_refuse("Invalid expander and/or phy\n");
     if (!is_expander(pal_device(expander))) {
         sob_error("invalid expander index - check 'show devices' output for valid indices.\n");
-        return -1;
+        return cli_result::refused;
     }
     note_error_in_box(expander);
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

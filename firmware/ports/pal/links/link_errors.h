@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -22,6 +23,6 @@ void PAL_API_UpdateEndDevLinkRate(u32 device);
 // SHRAM) may be null. Returns non-zero, having checked nothing, while a device scan runs.
 int check_all_phy_DWORD_errors(logical_request *lreq, void *buffer);
 
-int cli_test_phy_error(int argc, char **argv);
+cli_result cli_test_phy_error(int argc, char **argv);
 
 }  // namespace tarvo

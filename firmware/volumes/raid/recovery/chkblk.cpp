@@ -394,13 +394,13 @@ u32 get_media_error_count()
     return count;
 }
 
-int print_chkblk(int, char **)
+cli_result print_chkblk(int, char **)
 {
     interrupts_off lock;
     const u32 count = get_media_error_count();
     UART_Print(0, "CHKBLK media_error_count=%u\n", count);
     if (count == 0)
-        return -1;
+        return cli_result::refused;
 
     UART_Print(0, "Drive              Block               Info       Count Flags\n");
     UART_Print(0, "----- ------------------ ------------------ ----------- ----\n");
@@ -409,7 +409,7 @@ int print_chkblk(int, char **)
             UART_Print(0, " D%03u 0x%016lX 0x%016lX 0x%08X 0x%02X\n", entry.drive, entry.block, entry.info, entry.count,
                        entry.flags);
     UART_Print(0, "\n");
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

@@ -3,6 +3,7 @@
 // Every routine takes the global lock when the caller hasn't.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -53,6 +54,6 @@ void check_media_errors();
 u32 count_bad_blocks_in_volume(unsigned unit);
 u32 get_media_error_count();
 
-int print_chkblk(int argc, char **argv);
+cli_result print_chkblk(int argc, char **argv);
 
 }  // namespace tarvo

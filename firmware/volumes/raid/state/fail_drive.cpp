@@ -29,6 +29,7 @@
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -374,16 +375,14 @@ int unfail_drive(unsigned drive)
     return bring_back(drive, buffer);
 }
 
-int cli_set_verbose_failure(int argc, char **argv)
+cli_result cli_set_verbose_failure(int argc, char **argv)
 {
-    if (argc != 1) {
-        UART_Print(0, "   Usage: set verbose_failure <1|0>\n");
-        return -1;
-    }
+    if (!cli_argument_count(argc, 1, "set verbose_failure <1|0>"))
+        return cli_result::refused;
     const u8 value = static_cast<u8>(aton(argv[0]));
     verbose_drive_failure = value;
     UART_Print(0, "Verbose drive failure logging %s (%u)\n", value ? "ON" : "OFF", value);
-    return 0;
+    return cli_result::done;
 }
 
 }  // namespace tarvo

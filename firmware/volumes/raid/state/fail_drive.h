@@ -5,6 +5,7 @@
 #include "firmware/base/shared.h"
 #include "firmware/protocol/events.h"
 #include "firmware/protocol/failure_reason.h"
+#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -31,6 +32,6 @@ void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq
 // For the console. 0 the drive is back, 4 it did not start, 16 it is no candidate.
 int unfail_drive(unsigned drive);
 
-int cli_set_verbose_failure(int argc, char **argv);
+cli_result cli_set_verbose_failure(int argc, char **argv);
 
 }  // namespace tarvo

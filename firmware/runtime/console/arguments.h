@@ -1,0 +1,41 @@
+// Checked arguments of console commands. A check that fails has printed its line, so the handler only has to return
+// cli_result::refused:
+//
+//     if (!cli_argument_count(argc, 1, "drive clear_errlog <drive#>"))
+//         return cli_result::refused;
+//     const std::optional<unsigned> drive = cli_drive(argv[0]);
+//     if (!drive)
+//         return cli_result::refused;
+//
+// Numbers are read by `aton`, so a word that is no number counts as 0, after a note.
+#pragma once
+#include <initializer_list>
+#include <optional>
+
+#include "firmware/runtime/console/cli.h"
+#include "firmware/runtime/resource/console_output.h"
+
+namespace tarvo {
+
+// For a refusal that has words of its own.
+PRINTF_LIKE(1, 2) cli_result cli_refuse(const char *format, ...);
+
+// `usage` is the command with its arguments, without "Usage:" or a line end.
+[[nodiscard]] bool cli_argument_count(int argc, int exactly, const char *usage);
+[[nodiscard]] bool cli_argument_count(int argc, int least, int most, const char *usage);
+
+// Both limits are allowed. `what` begins the line of the refusal: "Phy number".
+[[nodiscard]] bool cli_in_range(u64 value, u64 least, u64 most, const char *what);
+[[nodiscard]] std::optional<u64> cli_number(const char *text, u64 least, u64 most, const char *what);
+
+// Below MAX_DRIVES and MAX_UNITS, and so safe as an index. Whether the drive or the volume exists is not asked.
+[[nodiscard]] std::optional<unsigned> cli_drive(const char *text);
+[[nodiscard]] std::optional<unsigned> cli_unit(const char *text);
+
+// The word's place among the keywords, from 0.
+[[nodiscard]] std::optional<unsigned> cli_keyword(const char *text, std::initializer_list<const char *> keywords);
+
+// The value of the argument "name=value", wherever it stands. `name` ends with the sign. Refuses nothing.
+[[nodiscard]] u64 cli_named_number(int argc, char **argv, const char *name, u64 otherwise);
+
+}  // namespace tarvo
