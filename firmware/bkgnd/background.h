@@ -29,7 +29,7 @@ void Idle_Task();
 void start_bkgnd_disk_task();
 
 // Runs at most one step of background work and tells whether the task should go on without sleeping.
-bool check_task_by_priority_only(u32 now, bool forced, u32 idle_ticks);
+[[nodiscard]] bool check_task_by_priority_only(u32 now, bool forced, u32 idle_ticks);
 
 // Any task but the background task. Returns when no background work is in flight; drops the global lock meanwhile.
 void background_suspend();
@@ -41,6 +41,6 @@ handler_result bmic_background_suspend(logical_request *lreq);
 handler_result bmic_background_resume(logical_request *lreq);
 
 // In the Parse task. Has hot-plug events handled again, and tells whether any were dropped.
-bool release_hot_plug_events();
+[[nodiscard]] bool release_hot_plug_events();
 
 }  // namespace tarvo

@@ -399,7 +399,7 @@ void do_background_chores(u32 now)
     expire_blinking(now);
     if (call_inject_fault_task)
         inject_fault_from_bkgnd_task();
-    update_logical_unit_redundant_path_flags(false, ANY_UNIT);
+    (void)update_logical_unit_redundant_path_flags(false, ANY_UNIT);  // unforced, it asks for the save itself
 
     const bool temperature_polled = ask_drives_and_enclosures(now);
     if (led_update_needed)

@@ -50,19 +50,19 @@ struct sensor_table_place {
 
 }  // namespace
 
-int bkgnd_process_schedule(bkgnd_process_function function, void *context)
+bool bkgnd_process_schedule(bkgnd_process_function function, void *context)
 {
     auto *process = mem_alloc_zeroed<bkgnd_process>(MEM_LPRAM, MEM_NO_WAIT);
     if (!process) {
         sob_error("Unable to create background process\n");
-        return -1;
+        return false;
     }
     *process = {.function = function, .context = context, .start_time = HAL_API_Timer_ReadLPTimer()};
     push(process);
-    return 0;
+    return true;
 }
 
-int bknd_process_cancel(bkgnd_process_function function, void *context)
+bool bknd_process_cancel(bkgnd_process_function function, void *context)
 {
     interrupts_off lock;
     for (bkgnd_process **link = &process_list; *link; link = &(*link)->next) {
@@ -70,10 +70,10 @@ int bknd_process_cancel(bkgnd_process_function function, void *context)
         if (process->function == function && process->context == context) {
             *link = process->next;
             __mem_free(MEM_LPRAM, process);
-            return 0;
+            return true;
         }
     }
-    return -1;
+    return false;
 }
 
 void bknd_process_run()

@@ -8,11 +8,11 @@ namespace tarvo {
 // Returns the percentage of its work that remains: above 0 it is called again in the next pass.
 using bkgnd_process_function = int (*)(void *context);
 
-// 0, or -1 without memory.
-int bkgnd_process_schedule(bkgnd_process_function function, void *context);
+// False without memory.
+[[nodiscard]] bool bkgnd_process_schedule(bkgnd_process_function function, void *context);
 
-// 0, or -1 when no such process waits.
-int bknd_process_cancel(bkgnd_process_function function, void *context);
+// False when no such process waits.
+[[nodiscard]] bool bknd_process_cancel(bkgnd_process_function function, void *context);
 
 // Background task. Runs processes until one has work left.
 void bknd_process_run();

@@ -1,5 +1,6 @@
 // The write cache, as the rest of the firmware sees it.
 #pragma once
+#include "firmware/base/flag_set.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 
@@ -36,29 +37,32 @@ extern u32 cli_cache_watch_interval;
 
 // Start-up.
 
-constexpr int CACHE_HOLDS_DISABLE_STARTUP = 232;
+// Any other value is a failure, and the start prints its number.
+enum class [[nodiscard]] cache_start_result : u32{CACHE_STARTED = 0, CACHE_HOLDS_DISABLE_STARTUP = 232};
+using enum cache_start_result;
 
-// Lays out the cache's memory. Returns 0 or CACHE_HOLDS_DISABLE_STARTUP.
-int Cache_PreInit();
+// Lays out the cache's memory.
+cache_start_result Cache_PreInit();
 
 // Takes over what the cache memory has preserved, once the configuration is loaded.
 void cache_init(bool run_memory_test);
 
 // Builds the line tables, and tells whether it could.
-bool initialize_cache(u16 read_MiB, u16 write_MiB, u32 uncached_low, u32 uncached_high);
+[[nodiscard]] bool initialize_cache(u16 read_MiB, u16 write_MiB, u32 uncached_low, u32 uncached_high);
 
 void Flush_Task();
 
 // Host requests.
 
 // Bits in the result of `cache_process_host_request`. Without any, the request goes to the drives as it is.
-constexpr u8 CACHE_OP_BYPASSED = 0x00;
-constexpr u8 CACHE_OP_FAILED = 0x01;
-constexpr u8 CACHE_OP_COMPLETED = 0x02;
-constexpr u8 CACHE_OP_PARKED = 0x04;
-constexpr u8 CACHE_OP_USE_LINKED_REQUEST = 0x08;
+using cache_op_status = flag_set<struct cache_op_status_tag, u8>;
+constexpr cache_op_status CACHE_OP_BYPASSED{0x00};
+constexpr cache_op_status CACHE_OP_FAILED{0x01};
+constexpr cache_op_status CACHE_OP_COMPLETED{0x02};
+constexpr cache_op_status CACHE_OP_PARKED{0x04};
+constexpr cache_op_status CACHE_OP_USE_LINKED_REQUEST{0x08};
 
-u8 cache_process_host_request(logical_request *lreq, logical_data *ld);
+[[nodiscard]] cache_op_status cache_process_host_request(logical_request *lreq, logical_data *ld);
 void cache_write_through_complete(logical_request *lreq);
 void cache_dma_complete(logical_request *lreq);
 void read_fill_complete(logical_request *lreq);
@@ -71,10 +75,10 @@ void check_flush_prioritization_needed(logical_request *flush);
 // Draining and dropping.
 
 // Waits until the cache is idle and clean. False when lines are stuck.
-bool cease_cache_activity(bool send_retries);
+[[nodiscard]] bool cease_cache_activity(bool send_retries);
 
-// The host's flush command: 0, or -1 when dirty data is left.
-int flush_write_cache(bool disable);
+// The host's flush command. False when dirty data is left.
+[[nodiscard]] bool flush_write_cache(bool disable);
 
 void invalidate_cache();
 void invalidate_cache_for_volume(u8 unit);
@@ -85,7 +89,7 @@ void drop_clean_blocks_of_volume(u8 unit);
 // Notes in the request which lines it spans, and returns their number.
 u32 fill_lreq_cache_info(logical_request *lreq);
 // False when lines of the range hold data that could not be written.
-bool invalidate_cache_for_big_request(logical_request *lreq, u32 line_count);
+[[nodiscard]] bool invalidate_cache_for_big_request(logical_request *lreq, u32 line_count);
 
 // Gives lines whose flush has failed another try.
 void reset_flush_errors();

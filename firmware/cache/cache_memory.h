@@ -28,11 +28,11 @@ extern shared<u8> ecc_error_needs_logging;  // asks the background task to save 
 constexpr u32 CACHE_SAVE_COUNT_OFFSET = 52;
 
 // Copies 32-bit words between an area of backed memory and a buffer, and tells whether it could.
-bool local_cache_move(u64 area, u32 byte_offset, void *buffer, u32 word_count, bool to_buffer);
+[[nodiscard]] bool local_cache_move(u64 area, u32 byte_offset, void *buffer, u32 word_count, bool to_buffer);
 
-bool check_cache_id();
-bool configuration_sig_match();
-bool write_config_signature();
+[[nodiscard]] bool check_cache_id();
+[[nodiscard]] bool configuration_sig_match();
+[[nodiscard]] bool write_config_signature();
 
 // Whether data restored after a brown-out is still waiting to be taken over.
 bool check_fbwc_restore_brownout_state();
@@ -43,7 +43,7 @@ void log_parity_error(u64 address, u32 length, u8 direction);
 // The module.
 
 void cache_module_init();
-int cache_module_start();
+[[nodiscard]] bool cache_module_start();
 u32 cache_module_size_MiB();
 bool cache_module_has_nvram();
 bool cache_module_fbwc_solution();
@@ -51,6 +51,6 @@ bool cache_module_fbwc_solution();
 // Its memory manager, for pools that live in cache memory.
 void cmm_init();
 void *cmm_alloc(u32 count);
-int cmm_free();
+void cmm_free();
 
 }  // namespace tarvo

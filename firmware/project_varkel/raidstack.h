@@ -15,7 +15,7 @@ enum interrupt_request : u32 {
 struct raidstack_entries {
     void (*new_command)(CommandList_struct *command);
     void (*interrupt_control)(u32 request, u32 vector);
-    int (*background_ios)();
+    void (*background_ios)();
     void (*application_define)();
 };
 

@@ -198,8 +198,8 @@ void start_adapters()
 
 void start_i2c()
 {
-    int status = HAL_API_I2C_Init();
-    status |= I2C_Init_Varkel();
+    const int status = HAL_API_I2C_Init();
+    I2C_Init_Varkel();
     if (status != 0)
         UART_Print(0, "FAILED: I2C Initialization (rtn=0x%08x)\n\n", status);
     else
@@ -215,13 +215,13 @@ void start_engines_and_cache()
     sg_init();
     board_set_marketing_restrictions(cache_module_size_MiB());
 
-    const int status = Cache_PreInit();
-    if (status == 0)
+    const cache_start_result cache_status = Cache_PreInit();
+    if (cache_status == CACHE_STARTED)
         UART_Print(0, "PASSED: Cache Controller Initialization\n\n");
-    else if (status == CACHE_HOLDS_DISABLE_STARTUP)
+    else if (cache_status == CACHE_HOLDS_DISABLE_STARTUP)
         UART_Print(0, "DIAGS: Disable_Startup string found in cache!!!");
     else
-        UART_Print(0, "FAILED: Cache Controller Initialization (rtn=0x%08x)\n\n", status);
+        UART_Print(0, "FAILED: Cache Controller Initialization (rtn=0x%08x)\n\n", static_cast<u32>(cache_status));
 }
 
 void enable_board_phys()
@@ -361,7 +361,7 @@ void Init_Task()
     UART_Print(0, "Start Up Complete\n\n");
 }
 
-int I2C_Init_Varkel()
+void I2C_Init_Varkel()
 {
     u8 wwid[PAL_WWN_BYTES];
     if (board_get_bootstrap_nv_data(wwid, BOOTSTRAP_WWID_OFFSET, sizeof wwid) < sizeof wwid)
@@ -376,7 +376,6 @@ int I2C_Init_Varkel()
     local_nvram_pci_init();
     nvram_init_complete = 1;
     local_nvram_cli_init();
-    return 0;
 }
 
 void update_obel_data()
@@ -395,7 +394,7 @@ void wait_for_vx_start()
     wait_for_flag(parse_ready_to_accept_cmd, __func__);
 }
 
-int stop_background_ios()
+void stop_background_ios()
 {
     host_background_pause = 1;
     if (cease_cache_activity(false))
@@ -408,7 +407,6 @@ int stop_background_ios()
         DBGBREAKPOINT();
     if (chip_count != 0)
         PAL_API_DisableAdapter(0);
-    return 0;
 }
 
 // The numbers are the management tools' own. The firmware only needs to know how much each of them stops.

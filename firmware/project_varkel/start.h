@@ -24,8 +24,8 @@ void raid_application_define();
 // The Parse task's first act: what needs a task's context.
 void Init_Task();
 
-// Reads the local NVRAM. Returns 0.
-int I2C_Init_Varkel();
+// Reads the local NVRAM.
+void I2C_Init_Varkel();
 
 // Asks the host driver again where the management processor's windows are.
 void update_obel_data();
@@ -35,11 +35,11 @@ void wait_for_vx_init();
 void wait_for_vx_start();
 
 // Host thread or Parse task. Flushes the cache, pauses the background task and disables the adapter.
-int stop_background_ios();
+void stop_background_ios();
 
 // What the host's flush command asks for beyond the flush. Unknown actions do nothing.
 // True when the action has disabled the adapter, so that no drive answers any more.
-bool perform_power_action(u8 action);
+[[nodiscard]] bool perform_power_action(u8 action);
 
 const char *get_operating_system();
 u8 cpld_revision();

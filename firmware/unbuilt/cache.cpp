@@ -9,9 +9,9 @@ cache_record cache;
 shared<u32> total_flush_logical_retries;
 u32 cli_cache_watch_interval;
 
-int Cache_PreInit()
+cache_start_result Cache_PreInit()
 {
-    return 0;
+    return CACHE_STARTED;
 }
 
 void cache_init(bool)
@@ -30,7 +30,7 @@ void Flush_Task()
         OS_event_flags_get(EVENT_FLUSH);
 }
 
-u8 cache_process_host_request(logical_request *, logical_data *)
+cache_op_status cache_process_host_request(logical_request *, logical_data *)
 {
     return CACHE_OP_BYPASSED;
 }
@@ -52,9 +52,9 @@ bool cease_cache_activity(bool)
     return true;
 }
 
-int flush_write_cache(bool)
+bool flush_write_cache(bool)
 {
-    return 0;
+    return true;
 }
 
 void invalidate_cache() {}

@@ -45,9 +45,9 @@ void log_parity_error(u64, u32, u8) {}
 
 void cache_module_init() {}
 
-int cache_module_start()
+bool cache_module_start()
 {
-    return 0;
+    return true;
 }
 
 u32 cache_module_size_MiB()
@@ -72,9 +72,6 @@ void *cmm_alloc(u32)
     return nullptr;
 }
 
-int cmm_free()
-{
-    return 0;
-}
+void cmm_free() {}
 
 }  // namespace tarvo

@@ -9,11 +9,11 @@ namespace tarvo {
 u64 MoveArray(unsigned drive, const drive_ris_entry *drives);
 
 // After all roaming. True when the result contradicts itself: `global_ris` is then null again.
-bool MoveCleanup();
+[[nodiscard]] bool MoveCleanup();
 
 // For the cache's restart: drops the lines of volumes that were replaced by another branch of themselves. True when
 // dirty lines were among them.
-bool check_invalidate_cache_for_remerged_units();
+[[nodiscard]] bool check_invalidate_cache_for_remerged_units();
 
 bool volume_added();
 

@@ -11,7 +11,7 @@ void HandleMissingBox(drive_ris_entry *drives);
 void GetDriveMoveMapFromBoxMvmnt(drive_ris_entry *drives);
 
 // After all roaming. True when the record changed.
-bool UpdateBoxMove();
+[[nodiscard]] bool UpdateBoxMove();
 
 // Rewrites one entry of the record's box table, or with RIS_BOXES all of them.
 void update_box_tbl_in_ris(unsigned box);

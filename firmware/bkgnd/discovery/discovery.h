@@ -13,7 +13,7 @@ void check_for_disabled_discovery();
 void do_device_discovery();
 
 // Task context. Builds the device table anew. False when the scan failed, and then discovery has been aborted.
-bool scan_devices();
+[[nodiscard]] bool scan_devices();
 
 // Forgets every device and the configuration, and stops the adapter.
 void abort_device_discovery();

@@ -5,6 +5,6 @@
 namespace tarvo {
 
 // Renumbers the drives throughout the live record. True when any had moved.
-bool MoveDrives(drive_ris_entry *drives);
+[[nodiscard]] bool MoveDrives(drive_ris_entry *drives);
 
 }  // namespace tarvo

@@ -469,7 +469,7 @@ void mark_for_rebuild(unsigned drive, unsigned unit)
         volume->volume_state = VOL_NEEDS_REBUILD;
     volume->drive_state[drive] = MEMBER_REBUILD;
     if (member && (volume->volume_state == VOL_RPI_ONGOING || volume->volume_state == VOL_RPI_PENDING))
-        RPI_add_drive(drive, unit);
+        (void)RPI_add_drive(drive, unit);  // it would only repeat the state tested above
     update_logical_unit_state(unit);
 
     if (spare && (volume->more_unit_flags & UNIT_ROAMING_SPARES))

@@ -20,7 +20,7 @@ struct ris_copy_set {
 };
 
 // Task context. Fills the entry from the first valid copy on the drive. False when there is no memory for it.
-bool read_ris(unsigned drive, drive_ris_entry *entry, ris_copy_set *copies);
+[[nodiscard]] bool read_ris(unsigned drive, drive_ris_entry *entry, ris_copy_set *copies);
 void free_all_valid_ris_structures(ris_copy_set *copies);
 
 // Picks the configuration to run and selects the drives that hold it. Null when there is none.
@@ -28,7 +28,7 @@ const ris *choose_configuration(drive_ris_entry *drives);
 
 // Task context. Writes the chosen copy to the drives that its save failed to reach in full, and selects them. True
 // when there were any.
-bool catch_up_drives(const ris *chosen, drive_ris_entry *drives);
+[[nodiscard]] bool catch_up_drives(const ris *chosen, drive_ris_entry *drives);
 
 // The two are the same configuration: they differ at most in the drive id.
 bool consistent(const ris *a, const ris *b);

@@ -5,6 +5,6 @@
 namespace tarvo {
 
 // Returns the lowest spare that needed another drive, or ANY_DRIVE when all are as they were.
-unsigned MoveSpares(const drive_ris_entry *drives);
+[[nodiscard]] unsigned MoveSpares(const drive_ris_entry *drives);
 
 }  // namespace tarvo

@@ -96,7 +96,7 @@ bool can_go_on()
            (!rp.spare_copy || spare_to_replaced_drive(volume, drive) == rp.replaced_drive);
 }
 
-u32 status_of_interruption()
+background_result status_of_interruption()
 {
     const bool lost = !drive_params[rp.drive_rebuilding].drive_present && rp_logical->volume_state == VOL_DEGRADED;
     return lost ? BKGND_IO_WRITE_ERROR : BKGND_IO_IMPOSSIBLE;
@@ -283,15 +283,15 @@ u64 end_of_untouched_zones()
     return std::min(std::max(on_grid, position + rp.iteration_block_count), end_of_data(volume));
 }
 
-u32 level_iteration()
+background_result level_iteration()
 {
-    const u32 status = raid_api[rp_logical->fault_tolerance_mode].rebuild_iteration();
+    const background_result status = raid_api[rp_logical->fault_tolerance_mode].rebuild_iteration();
     rebuild_quiesce_allow();
     return status;
 }
 
 // The block's data is lost. What the new drive happens to hold there must never pass for it.
-u32 mark_block_lost()
+background_result mark_block_lost()
 {
     const sector_buffer buffer = XRRAM_buffer(MARK_BAD_BUFFER_BLOCKS);
     logical_request *lreq = alloc_logical_request();
@@ -303,11 +303,11 @@ u32 mark_block_lost()
 
     // The stripe wasn't locked meanwhile. If the host has written the block, the mark has destroyed the new copy, and
     // the source can be read again.
-    const u32 again = level_iteration();
+    const background_result again = level_iteration();
     return again == BKGND_IO_SOURCE_READ_ERROR ? BKGND_IO_OK : again;
 }
 
-u32 rebuild_block_by_block()
+background_result rebuild_block_by_block()
 {
     const volume_range rows = rows_of_iteration();
     const u64 first = rp.large_current_block;
@@ -316,7 +316,7 @@ u32 rebuild_block_by_block()
     rp.iteration_block_count = 1;
     rp.compare_mode = BKGND_MODE_GENERATE;
 
-    u32 status = BKGND_IO_OK;
+    background_result status = BKGND_IO_OK;
     bool lost_blocks = false;
     for (u64 block = first; block < first + count && status == BKGND_IO_OK; block++) {
         rp.large_current_block = block;
@@ -337,12 +337,12 @@ u32 rebuild_block_by_block()
 
 // A drive that has only been away holds most of its data still, and comparing saves the writes. After a difference
 // the rebuild copies for a while before it tries again.
-u32 rebuild_range()
+background_result rebuild_range()
 {
     if (!(rp_logical->surface.control & SURFACE_REBUILD_BY_COPY) && rp.copy_iterations >= COPIES_BEFORE_COMPARING_AGAIN)
         rp.compare_mode = BKGND_MODE_CHECK;
 
-    u32 status = level_iteration();
+    background_result status = level_iteration();
     if (rp.compare_mode && (status & (BKGND_IO_TARGET_READ_ERROR | BKGND_IO_INCONSISTENT))) {
         rp.compare_mode = BKGND_MODE_GENERATE;
         rp.copy_iterations = 0;
@@ -356,7 +356,7 @@ u32 rebuild_range()
     return status == BKGND_IO_SOURCE_READ_ERROR ? rebuild_block_by_block() : status;
 }
 
-u32 advance()
+background_result advance()
 {
     if (!can_go_on())
         return BKGND_IO_IMPOSSIBLE;
@@ -364,7 +364,7 @@ u32 advance()
 
     u64 next = end_of_untouched_zones();
     if (next == rp.large_current_block) {
-        if (const u32 status = rebuild_range())
+        if (const background_result status = rebuild_range())
             return status;
         next += rp.iteration_block_count;
     }
@@ -438,7 +438,7 @@ void give_up_on_write_error()
 }
 
 // Returns the status that it has ended with: the drive may be lost up to the last moment.
-u32 conclude(u32 status)
+background_result conclude(background_result status)
 {
     interrupts_off lock;
     if (status == BKGND_IO_IMPOSSIBLE || !can_go_on())
@@ -487,7 +487,7 @@ bool any_unit_needs_rebuild()
     return false;
 }
 
-void end_rebuild(u32 status)
+void end_rebuild(background_result status)
 {
     const unsigned drive = rp.drive_rebuilding;
     rp.big_blocks_left_to_rebuild = 0;
@@ -554,7 +554,7 @@ void rebuild()
 
     const u32 start = OS_time_get();
     do {
-        const u32 status = advance();
+        const background_result status = advance();
         if (status != BKGND_IO_OK || rp.big_blocks_left_to_rebuild == 0) {
             end_rebuild(status);
             return;

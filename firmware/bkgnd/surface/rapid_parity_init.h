@@ -26,6 +26,6 @@ u64 RPI_find_least_drive_progress(unsigned unit);
 cli_result cli_show_RPI_info(int argc, char **argv);
 
 // True when the unit came from the drives in one of the two initialisation states: the drive then gets no rebuild.
-bool RPI_add_drive(unsigned drive, unsigned unit);
+[[nodiscard]] bool RPI_add_drive(unsigned drive, unsigned unit);
 
 }  // namespace tarvo

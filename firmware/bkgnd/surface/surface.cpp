@@ -368,7 +368,7 @@ void iterate_blocking(unsigned unit, u64 first, u32 count)
     const auto iterate = raid_api[volume->fault_tolerance_mode].surface_iteration;
     if (iterate(unit, first, count, true) == SURFACE_ITERATION_FAILED)
         for (u64 block = first; block < first + count && volume->volume_state == VOL_OK; block++)
-            iterate(unit, block, 1, true);
+            (void)iterate(unit, block, 1, true);  // the level notes what it finds, and the scan goes on regardless
 }
 
 void iterate(unsigned unit)
@@ -389,7 +389,7 @@ void iterate(unsigned unit)
         scan.in_flight = 1;
         ++outstanding_non_blocking_ops;
         interrupts_on unlocked;
-        level.surface_iteration(unit, first, count, false);
+        (void)level.surface_iteration(unit, first, count, false);  // a failure is reported like any other completion
         return;
     }
 

@@ -135,8 +135,8 @@ int HAL_API_ReInit()
     drvr_get_raid_resource_info(&raid_resource_inf);
     init_hal();
 
-    int result = HAL_API_I2C_ReInit();
-    result |= I2C_Init_Varkel();
+    const int result = HAL_API_I2C_ReInit();
+    I2C_Init_Varkel();
     if (result != 0)
         UART_Print(0, "FAILED: I2C Initialization (rtn=0x%08x)\n\n", result);
     else

@@ -27,7 +27,7 @@ unsigned bmic_matching_sense_command(unsigned opcode);  // the one that reads ba
 unsigned bmic_ascii_to_command(const char *name);
 
 // Says so on the console when it is not.
-bool bmic_is_transfer_length_correct(u8 opcode, u32 subcommand, u16 given_bytes, u16 needed_bytes);
+[[nodiscard]] bool bmic_is_transfer_length_correct(u8 opcode, u32 subcommand, u16 given_bytes, u16 needed_bytes);
 
 // Ends the request as an invalid command that has sense data too.
 void bmic_set_cmd_error(logical_request *lreq, u8 sense_key, u8 asc, u8 ascq);

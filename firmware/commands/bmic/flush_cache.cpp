@@ -30,7 +30,7 @@ bool flush_everything(bool disable_cache)
     periodic_sampling_flush_received();
 
     process_deferred_i2c_writes();
-    const bool cache_flushed = flush_write_cache(disable_cache) >= 0;
+    const bool cache_flushed = flush_write_cache(disable_cache);
     const bool drives_flushed = status_succeeded(synchronize_drive_cache(MAX_DRIVES, 0, 0));
     if (required_save_pending())
         save_ris_and_wait();
@@ -68,7 +68,7 @@ handler_result bmic_flush_dirty_cache_buffers(logical_request *lreq)
 
     // A power action ends the work of the drives whatever they are doing, and half a write would tear its stripe.
     if (asked.system_power_action != POWER_ACTION_NONE)
-        quiesce_other_host_requests(lreq, false);
+        wait_for_other_host_requests(lreq);
 
     if (!flush_everything(asked.disable_flag))
         lreq->status = STATUS_FAILED;

@@ -125,7 +125,7 @@ u16 reset_volume(logical_request *lreq)
         return CMD_TARGET_STATUS;
     }
 
-    quiesce_other_host_requests(lreq, false);
+    wait_for_other_host_requests(lreq);
     quiesce_unit_accel_path_io(unit);
     SetPendingUAcondition(unit, UA_LUN_RESET);
     return CMD_SUCCESS;
@@ -231,7 +231,7 @@ void MsgReq_ScanAll()
     if (!is_device_discovery_complete() || disable_hot_plug_events != HOT_PLUG_EVENTS_MISSED)
         return;
 
-    release_hot_plug_events();
+    (void)release_hot_plug_events();  // some were dropped: see above
     UART_disable_timestamps();
     UART_Print(0, "%s: Scanning devices\n", __func__);
     if (scan_devices()) {
@@ -456,10 +456,10 @@ handler_result bmic_reset_command(logical_request *lreq)
     reset_command_pending = 1;
     background_suspend();
 
-    quiesce_other_host_requests(lreq, false);
+    wait_for_other_host_requests(lreq);
     while (locked_stripes != 0) {
         OS_sleep(1);
-        quiesce_other_host_requests(lreq, false);
+        wait_for_other_host_requests(lreq);
     }
 
     // A tool that waits for an event gets its command back.

@@ -6,7 +6,7 @@
 namespace tarvo {
 
 // Copies memory that may not be there. False, after saying so, when it isn't.
-bool cli_read_memory(void *to, u64 address, size_t bytes);
+[[nodiscard]] bool cli_read_memory(void *to, u64 address, size_t bytes);
 
 // Both get the whole line, and show 32-bit words when the command ends in "_dw".
 cli_result cli_mem_dump(int argc, char **argv);

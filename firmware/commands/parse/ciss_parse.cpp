@@ -21,7 +21,6 @@ namespace {
 constexpr u8 CDB_FUA = 0x08;  // in byte 1
 constexpr u32 CDB_6_BLOCK_MASK = 0x1FFFFF;
 constexpr u32 CDB_6_ZERO_COUNT = 256;
-constexpr int UNIT_ATTENTION_REPORTED = 2;
 
 bool refuse(logical_request *lreq, const char *why, size_t offset, size_t width, u32 value)
 {
@@ -127,7 +126,7 @@ bool trusts_its_unit(const logical_request *lreq)
 bool answered_with_unit_attention(logical_request *lreq)
 {
     return IoPathVars.unit_attentions_enabled && (IoPathVars.units_with_attention != 0 || lreq->unit >= MAX_UNITS) &&
-           ProcessPendingUAcondition(lreq) == UNIT_ATTENTION_REPORTED;
+           ProcessPendingUAcondition(lreq) == attention_result::answered;
 }
 
 bool parse_for_volume(logical_request *lreq, const CommandList_struct *list)

@@ -160,7 +160,7 @@ bool quiesce_other_host_requests(logical_request *lreq, bool flush)
     while (logical_io_count() > allowed && !threads_should_stop) {
         dispatch_ready_logicals();
         if (flush)
-            cease_cache_activity(true);
+            (void)cease_cache_activity(true);  // only the last attempt, below, counts
         OS_sleep(1);
     }
     const bool clean = !flush || cease_cache_activity(true);

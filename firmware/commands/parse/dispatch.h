@@ -33,6 +33,11 @@ void Retry_SubmitRequest(logical_request *lreq);
 
 // Task context. Waits until no host request is outstanding but this one, which may be null. With `flush` it drains
 // the cache too and returns whether that succeeded.
-bool quiesce_other_host_requests(logical_request *lreq, bool flush);
+[[nodiscard]] bool quiesce_other_host_requests(logical_request *lreq, bool flush);
+
+inline void wait_for_other_host_requests(logical_request *lreq)
+{
+    (void)quiesce_other_host_requests(lreq, false);  // only the flush can fail
+}
 
 }  // namespace tarvo

@@ -7,12 +7,12 @@
 namespace tarvo {
 
 // Parse task. Gives the request one flat list of host memory. Up to 64 elements stay in the command list itself.
-bool take_host_sg_list(logical_request *lreq);
+[[nodiscard]] bool take_host_sg_list(logical_request *lreq);
 
 // The list is no shorter than the request's blocks.
 bool sg_list_holds_blocks(logical_request *lreq);
 
 // The list is exactly what the command needs, as far as the parser can know.
-bool sanity_check_sg(logical_request *lreq);
+[[nodiscard]] bool sanity_check_sg(logical_request *lreq);
 
 }  // namespace tarvo

@@ -170,14 +170,14 @@ handler_result send_to_drives(logical_request *lreq, logical_data *ld)
 
 // ---- Through the cache
 
-void complete_for_cache(logical_request *lreq, u8 result)
+void complete_for_cache(logical_request *lreq, cache_op_status result)
 {
     if (!(result & CACHE_OP_FAILED))
         return cache_logical_complete(lreq);
 
     const u16 move_flags = lreq->wcxc_transfer_status.flags;
     lreq->status = STATUS_FAILED;
-    sob_alert("Cache Request Failed, cache_op_status=0x%X CacheDMAStatus=0x%X\n", result, move_flags);
+    sob_alert("Cache Request Failed, cache_op_status=0x%X CacheDMAStatus=0x%X\n", result.bits, move_flags);
     if (move_flags & CACHE_DMA_NO_WAIT)
         cache_logical_complete(lreq);
     else
@@ -185,7 +185,7 @@ void complete_for_cache(logical_request *lreq, u8 result)
 }
 
 // The cache has taken the request, and may want a read fill or a write-through of its own sent in its place.
-void follow_cache(logical_request *lreq, logical_data *ld, u8 result)
+void follow_cache(logical_request *lreq, logical_data *ld, cache_op_status result)
 {
     logical_request *companion = result & CACHE_OP_USE_LINKED_REQUEST ? lreq->linked_request : nullptr;
     if (result & CACHE_OP_COMPLETED)
@@ -216,7 +216,7 @@ handler_result serve_host(logical_request *lreq, logical_data *ld)
     serve_cache_invalidation(false);
 
     if (cache.enabled && lreq->block + lreq->block_count < CACHEABLE_BLOCKS) {
-        if (const u8 result = cache_process_host_request(lreq, ld)) {
+        if (const cache_op_status result = cache_process_host_request(lreq, ld)) {
             follow_cache(lreq, ld, result);
             return HANDLER_IN_FLIGHT;
         }

@@ -22,14 +22,13 @@ void build_internal_scsi_response_data(void *sense, u8 key, u8 asc, u8 ascq)
                                           .ascq = ascq};
 }
 
-int scsi_strncpy(void *field, const char *text, size_t width)
+void scsi_strncpy(void *field, const char *text, size_t width)
 {
     if (!field || !text)
-        return -1;
+        return;
     const size_t length = strnlen(text, width);
     memcpy(field, text, length);
     memset(static_cast<char *>(field) + length, ' ', width - length);
-    return 0;
 }
 
 handler_result scsi_check_condition(logical_request *lreq, u8 key, u8 asc, u8 ascq)

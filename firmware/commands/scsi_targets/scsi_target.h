@@ -42,7 +42,8 @@ bool scsi_opcode_is_read_or_write(u32 opcode);
 // True when the command must reach the drive even for a block that is known to be bad.
 bool scsi_short_circuit_disable_opcode(u32 opcode);
 
-// False, with zeros, for a command that names no blocks. Either output may be null.
+// False, with zeros, for a command that names no blocks, so a caller to whom that is an empty range need not ask.
+// Either output may be null.
 bool scsi_cdb_to_lba(const u8 *cdb, u64 *lba, u32 *count);
 
 // ---- Replies.
@@ -50,8 +51,8 @@ bool scsi_cdb_to_lba(const u8 *cdb, u64 *lba, u32 *count);
 // Fills 18 bytes of fixed-format sense data; `sense` may be null.
 void build_internal_scsi_response_data(void *sense, u8 key, u8 asc, u8 ascq);
 
-// Copies the text into a field of fixed width and pads it with blanks. -1 for a null pointer.
-int scsi_strncpy(void *field, const char *text, size_t width);
+// Copies the text into a field of fixed width and pads it with blanks. Does nothing for a null pointer.
+void scsi_strncpy(void *field, const char *text, size_t width);
 
 // Succeeds without doing anything.
 handler_result scsi_no_op(logical_request *lreq);

@@ -54,10 +54,6 @@ constexpr attention_sense attention_senses[] = {
     {UA_INQUIRY_DATA_CHANGED, ASC_CONDITIONS_CHANGED, ASCQ_INQUIRY_DATA_CHANGED},
 };
 
-constexpr int NO_SUCH_UNIT = 4;
-constexpr int EXECUTE_COMMAND = 0;
-constexpr int COMMAND_ANSWERED = 2;
-
 attention_sense sense_for_attention(u32 conditions)
 {
     for (const attention_sense &sense : attention_senses)
@@ -147,10 +143,10 @@ void build_volume_state_specific_sense_data(logical_request *lreq, u32 volume_st
             (void)scsi_fail(lreq, row.status, row.key, row.asc, row.ascq);  // the caller finishes the command
 }
 
-int SetPendingUAcondition(u32 unit, u32 conditions)
+void SetPendingUAcondition(u32 unit, u32 conditions)
 {
     if (unit >= MAX_UNITS)
-        return NO_SUCH_UNIT;
+        return;
 
     shared<u32> &pending = ldd[unit].pending_unit_attentions;
     u32 before = pending;
@@ -158,33 +154,31 @@ int SetPendingUAcondition(u32 unit, u32 conditions)
         before = pending;
     if (before == 0 && conditions != 0)
         IoPathVars.units_with_attention++;
-    return 0;
 }
 
-int ClearPendingUAconditions(u32 unit)
+void ClearPendingUAconditions(u32 unit)
 {
     if (unit >= MAX_UNITS)
-        return NO_SUCH_UNIT;
+        return;
     take_attentions(unit);
-    return 0;
 }
 
-int ProcessPendingUAcondition(logical_request *lreq)
+attention_result ProcessPendingUAcondition(logical_request *lreq)
 {
     const u8 *cdb = lreq->cdb;
     if (cdb[0] == SCSI_INQUIRY || (cdb[0] == SCSI_CISS_DATA_IN && cdb[1] == BMIC_GET_RAID_LAYOUT_MAP))
-        return EXECUTE_COMMAND;
+        return attention_result::execute_command;
 
     if (lreq->unit >= MAX_UNITS) {
         host_set_check_condition(&lreq->host, SENSE_NOT_READY, ASC_NOT_READY, ASCQ_NONE);
-        return COMMAND_ANSWERED;
+        return attention_result::answered;
     }
 
     const u32 conditions = take_attentions(lreq->unit);
     if (conditions == 0)
-        return EXECUTE_COMMAND;
+        return attention_result::execute_command;
     report_attentions(lreq, conditions);
-    return COMMAND_ANSWERED;
+    return attention_result::answered;
 }
 
 handler_result scsi_TestUnitReady(logical_request *lreq)
@@ -232,7 +226,7 @@ handler_result scsi_SynchronizeCache(logical_request *lreq)
 {
     if (!volume_or_refuse(lreq))
         return HANDLER_FINISHED;
-    quiesce_other_host_requests(lreq, false);
+    wait_for_other_host_requests(lreq);
     return synchronize_members(lreq);
 }
 

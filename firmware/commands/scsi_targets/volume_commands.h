@@ -16,12 +16,16 @@ enum unit_attention : u32 {
     UA_INQUIRY_DATA_CHANGED = 0x10,
 };
 
-// Any context. 0, or 4 for a unit that doesn't exist.
-int SetPendingUAcondition(u32 unit, u32 conditions);
-int ClearPendingUAconditions(u32 unit);
+// Any context. They ignore a unit beyond MAX_UNITS.
+void SetPendingUAcondition(u32 unit, u32 conditions);
+void ClearPendingUAconditions(u32 unit);
 
-// 0: execute the command. 2: it has been answered with sense data instead.
-int ProcessPendingUAcondition(logical_request *lreq);
+enum class [[nodiscard]] attention_result{
+    execute_command,
+    answered,  // with sense data, in place of being executed
+};
+
+attention_result ProcessPendingUAcondition(logical_request *lreq);
 
 // Rows of the command table.
 handler_result scsi_TestUnitReady(logical_request *lreq);

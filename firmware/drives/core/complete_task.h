@@ -31,7 +31,7 @@ void queue_free_lpram(void *block);
 
 // Has the Complete task run a routine that never waits. False when that task has enough to do: the caller is then
 // quicker to do the work itself.
-bool give_errand_to_complete_task(physical_routine routine, preq_struct *preq);
+[[nodiscard]] bool give_errand_to_complete_task(physical_routine routine, preq_struct *preq);
 
 // Queues a request for the next dispatch round, which the caller asks for. Null is allowed.
 void queue_logical_for_dispatch(logical_request *lreq);

@@ -273,7 +273,7 @@ void elevator_queue(preq_struct *preq, bool at_front)
     enqueue(preq, at_front);
 }
 
-int elevator_submit(u32 drive)
+submit_result elevator_submit(u32 drive)
 {
     for (u32 calls = ++pdd[drive].submit_calls;;) {
         if (!drive_has_room(drive))
@@ -282,7 +282,7 @@ int elevator_submit(u32 drive)
         if (!preq)
             return ELEVATOR_EMPTY;
 
-        const int result = queue_drive_request(preq);
+        const submit_result result = queue_drive_request(preq);
         if (result == QDR_ACCEPTED)
             return result;
         enqueue(preq, true);

@@ -7,10 +7,6 @@
 
 namespace tarvo {
 
-// Results of `elevator_submit`, beside those of `queue_drive_request`.
-constexpr int ELEVATOR_DRIVE_BUSY = 7;
-constexpr int ELEVATOR_EMPTY = 8;
-
 // The `timed_stamp` of a request whose latency is not watched.
 constexpr u32 NOT_TIMED = ~u32{0};
 
@@ -38,7 +34,7 @@ void queue_elevator_request(preq_struct *preq, bool at_front);
 void elevator_queue(preq_struct *preq, bool at_front);
 
 // Sends the drive's next request. Returns QDR_ACCEPTED, or why nothing was sent; a refused request stays queued.
-int elevator_submit(u32 drive);
+submit_result elevator_submit(u32 drive);
 
 // Takes the drive's next request out of the queues without sending it; null when there is none.
 preq_struct *elevator_dequeue(u32 drive);

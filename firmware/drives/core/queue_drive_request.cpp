@@ -47,7 +47,7 @@ bool is_internal(const preq_struct *preq)
     return preq->originator_code == ORIG_INTERNAL_COMMAND;
 }
 
-int refuse(preq_struct *preq, int reason)
+submit_result refuse(preq_struct *preq, submit_result reason)
 {
     preq->reject_code = static_cast<u8>(reason);
     return reason;
@@ -76,7 +76,7 @@ bool can_never_be_sent(const preq_struct *preq, u8 device_state)
 
 void complete_unsent(preq_struct *preq)
 {
-    preq->reject_code = QDR_ACCEPTED;
+    preq->reject_code = 0;
     preq->driver_status = STATUS_FAILED;
     preq->iop_error = IOP_NOT_SENT;
     if (is_internal(preq))
@@ -85,7 +85,7 @@ void complete_unsent(preq_struct *preq)
         physical_request_complete(preq);
 }
 
-int reset_recovery_refusal(const preq_struct *preq)
+submit_result reset_recovery_refusal(const preq_struct *preq)
 {
     if (!IoPathVars.reset_recovery_active)
         return QDR_ACCEPTED;
@@ -223,7 +223,7 @@ void send(preq_struct *preq, u32 type)
 
     preq->iop = IOP_SENT_MARK;
     preq->driver_status = STATUS_GOOD;
-    preq->reject_code = QDR_ACCEPTED;
+    preq->reject_code = 0;
     preq->bus_resets_occurred = 0;
     preq->abort_on_timeout = 0;
     preq->msix_vector = for_host && preq->logical ? preq->logical->msix_vector : 0;
@@ -241,7 +241,7 @@ void send(preq_struct *preq, u32 type)
 
 }  // namespace
 
-int queue_drive_request(preq_struct *preq)
+submit_result queue_drive_request(preq_struct *preq)
 {
     const u32 drive = preq->actual_drive;
     const u32 depth_limit = drive_params[drive].qdepth_limit;
@@ -259,7 +259,7 @@ int queue_drive_request(preq_struct *preq)
         complete_unsent(preq);
         return QDR_ACCEPTED;
     }
-    if (const int refusal = reset_recovery_refusal(preq))
+    if (const submit_result refusal = reset_recovery_refusal(preq); refusal != QDR_ACCEPTED)
         return refuse(preq, refusal);
 
     if (drive_params[drive].media_error_count != 0 && short_circuit_ure(preq)) {

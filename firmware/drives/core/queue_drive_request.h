@@ -4,17 +4,25 @@
 
 namespace tarvo {
 
-constexpr int QDR_ACCEPTED = 0;
-constexpr int QDR_REFUSED_RESET_DELAY = 2;  // the adapter has just been reset
-constexpr int QDR_REFUSED_RESET_CHECK = 3;  // the drive has not answered its test since
-constexpr int QDR_REFUSED_HALTED = 4;
-constexpr int QDR_REFUSED_BUSY = 5;  // its queue is full, or host I/O is held back for a rebuild
-constexpr int QDR_REFUSED_NO_PATH = 6;
+// The number of a refusal is kept in the request's `reject_code`, which the console shows.
+enum class [[nodiscard]] submit_result : u8{
+    QDR_ACCEPTED = 0,
+    QDR_REFUSED_RESET_DELAY = 2,  // the adapter has just been reset
+    QDR_REFUSED_RESET_CHECK = 3,  // the drive has not answered its test since
+    QDR_REFUSED_HALTED = 4,
+    QDR_REFUSED_BUSY = 5,  // its queue is full, or host I/O is held back for a rebuild
+    QDR_REFUSED_NO_PATH = 6,
+
+    // Only from `elevator_submit`, which has then offered the drive nothing.
+    ELEVATOR_DRIVE_BUSY = 7,
+    ELEVATOR_EMPTY = 8,
+};
+using enum submit_result;
 
 // Any context, but not with `Elevator_Lock` held. An accepted request may be complete and freed when this returns; a
 // refused one is still the caller's. Whoever lifts the cause of a refusal other than QDR_REFUSED_BUSY must call
 // `restart_device` or `restart_adapter`.
-int queue_drive_request(preq_struct *preq);
+submit_result queue_drive_request(preq_struct *preq);
 
 // Between these two, requests wait in the drives' queues, except the calling task's internal commands and those that
 // handle a hot plug or a bus reset.

@@ -21,7 +21,7 @@ sense_info get_sense_info(const preq_struct *preq);
 bool sense_is_deferred(const preq_struct *preq);
 
 // Any context. True when the request has been queued for its drive again.
-bool drive_request_retry(preq_struct *preq);
+[[nodiscard]] bool drive_request_retry(preq_struct *preq);
 
 // ORs the request's driver_status into its logical request's status.
 void update_parent_status(const preq_struct *preq);

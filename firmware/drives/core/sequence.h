@@ -6,13 +6,13 @@ namespace tarvo {
 
 // Counts a finished request out of its sequence, or gives up its hold on the stripe lock. The last member starts the
 // head's chain, or fails it. False when the request's own completion has been put off until a move ends.
-bool check_for_sequence(preq_struct *preq);
+[[nodiscard]] bool check_for_sequence(preq_struct *preq);
 
 // XORs element 0 of a finished request into the xor_multiply_count elements after it.
 // True when to_completion_task will be called again once that is done.
-bool send_dma_xor_sequence(preq_struct *preq);
+[[nodiscard]] bool send_dma_xor_sequence(preq_struct *preq);
 
 // The same for a read whose data belongs XORed into parity_buffer_address.
-bool send_dma_rxor_sequence(preq_struct *preq);
+[[nodiscard]] bool send_dma_rxor_sequence(preq_struct *preq);
 
 }  // namespace tarvo

@@ -32,7 +32,7 @@ void stripe_lock_init();
 
 // The scheduler's step for a chain, by its first request's `stripe`, `stripe_length`, `stripe_operation` and
 // `unlock_count`. False: the chain waits, is no longer the caller's, and is scheduled by the unlock that frees it.
-bool get_stripe_lock(preq_struct *first);
+[[nodiscard]] bool get_stripe_lock(preq_struct *first);
 
 // Takes a lock unless one overlaps the range. Returns that one, which may be gone already, or null when the lock was
 // taken. The owner's volume record gives the row size.
@@ -46,7 +46,7 @@ const logical_request *lock_stripe_unless_held(u64 lba, u32 count, u8 unit, logi
 stripe_lock_record *lock_unlocked_stripe(preq_struct *preq, bool take, u16 *lock_id);
 
 // Takes a lock whatever else is held, and returns its id.
-u16 lock_stripe(preq_struct *preq);
+[[nodiscard]] u16 lock_stripe(preq_struct *preq);
 
 // A held lock that overlaps the range, or null.
 stripe_lock_record *stripe_locked_internal(u64 lba, u32 count, u8 unit, const logical_data *ld);

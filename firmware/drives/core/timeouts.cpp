@@ -154,7 +154,7 @@ void escalate(preq_struct *preq, const escalation &step)
 
     const bool exposed = drive_is_exposed_to_host(preq->actual_drive);
     print_timeout(preq, exposed ? step.gentle_text : step.reset_text);
-    handle_link_fault(preq, LINK_FAULT_RESET);
+    (void)handle_link_fault(preq, LINK_FAULT_RESET);  // nothing takes the place of the reset
 
     device.path_under_reset = preq->path;
     if (exposed) {
@@ -315,7 +315,7 @@ void timeout_handler_stage1_abort(preq_struct *preq)
 {
     reschedule_timeout_callback(preq, ABORT_SECONDS, timeout_handler_stage2_reset);
     preq->abort_on_timeout = PREQ_TIMED_OUT;
-    if (worth_aborting(preq) && handle_link_fault(preq, LINK_FAULT_ABORT) == 0) {
+    if (worth_aborting(preq) && !handle_link_fault(preq, LINK_FAULT_ABORT)) {
         print_timeout(preq, "ABORT COMMAND");
         preq->abort_on_timeout |= PREQ_ABORT_WANTED;
         abort_needed = true;

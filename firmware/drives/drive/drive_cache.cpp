@@ -177,7 +177,8 @@ void keep_drive_caches_off(bool off)
 {
     if (caches_kept_off.exchange(off) == off)
         return;
-    synchronize_drive_cache(MAX_DRIVES, 0, 0);
+    // The caches must be switched even after a failed flush, and the host's command has no way to report one.
+    (void)synchronize_drive_cache(MAX_DRIVES, 0, 0);
     configure_drive_cache(MAX_DRIVES, nullptr);
 }
 
@@ -185,7 +186,8 @@ void update_drive_cache_for_drives_in_unit(unsigned unit)
 {
     const logical_data *layout = get_current_logical_data(unit);
     for (unsigned slot = 0; layout && slot < layout->physical_drive_count; slot++) {
-        synchronize_drive_cache(layout->drive_map[slot], 0, 0);
+        // The rules apply to a member whose flush fails as to any other, and no host command waits for this flush.
+        (void)synchronize_drive_cache(layout->drive_map[slot], 0, 0);
         configure_drive_cache(layout->drive_map[slot], nullptr);
     }
 }

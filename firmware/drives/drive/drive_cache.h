@@ -22,7 +22,7 @@ void update_drive_cache_for_drives_in_unit(unsigned unit);
 
 // Task context. Flushes a drive whose cache is on, or all for MAX_DRIVES; a count of 0 reaches to the end. Returns the
 // worst driver_status.
-u8 synchronize_drive_cache(unsigned drive, u64 block, u32 count);
+[[nodiscard]] u8 synchronize_drive_cache(unsigned drive, u64 block, u32 count);
 
 void configure_queue_depth(unsigned drive);
 void configure_queue_depth_for_all_drives();

@@ -33,7 +33,7 @@ refill_state refills[MAX_DRIVES];
 void submit_while_accepted(u32 drive)
 {
     for (;;) {
-        const int result = elevator_submit(drive);
+        const submit_result result = elevator_submit(drive);
 
         // With nothing at the drive no later completion would ask again.
         const bool pause_has_ended =

@@ -31,6 +31,6 @@ inline bool is_device_in_io_accel_enabled_unit(unsigned drive)
 }
 
 // Shares a drive's queue between the firmware and a host that reaches it directly. True when the limit changed.
-bool check_tamvex_qdepth_settings(unsigned drive);
+[[nodiscard]] bool check_tamvex_qdepth_settings(unsigned drive);
 
 }  // namespace tarvo

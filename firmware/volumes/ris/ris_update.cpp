@@ -216,15 +216,18 @@ void ris_track_configuration_change(u32 signature)
         array.config_signature = signature;
     array.last_cfg_chg_time[0] = rtc_ymd;
     array.last_cfg_chg_time[1] = rtc_hms;
-    write_config_signature();
+    // The change stands whether or not the cache memory has taken the signature.
+    (void)write_config_signature();
 }
 
 void rebuild_cache_tables()
 {
     const ris_controller &ctlr = global_ris->ctlr;
+
+    // The change of configuration stands without the tables: the volumes then go uncached.
     if (ctlr.cache_flags & CACHE_FLAG_CONFIGURED)
-        initialize_cache(ctlr.cache_read_MiB, ctlr.cache_write_MiB, ctlr.uncached_volume_map.word[0],
-                         ctlr.uncached_volume_map.word[1]);
+        (void)initialize_cache(ctlr.cache_read_MiB, ctlr.cache_write_MiB, ctlr.uncached_volume_map.word[0],
+                               ctlr.uncached_volume_map.word[1]);
 }
 
 void resume_activity()

@@ -35,7 +35,7 @@ void update_dev_tbl_in_ris(unsigned drive);
 void clear_dev_entry_in_ris(unsigned drive);
 
 // Takes ANY_UNIT too. Unless forced it acts only when a path came or went. True when the record should be saved.
-bool update_logical_unit_redundant_path_flags(bool forced, unsigned unit);
+[[nodiscard]] bool update_logical_unit_redundant_path_flags(bool forced, unsigned unit);
 void ris_clear_redundant_path_fields();
 bool all_have_redundant_path(const logical_data *layout);
 

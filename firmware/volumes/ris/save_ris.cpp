@@ -143,7 +143,8 @@ outcome judge_attempt(const save_step &step, unsigned drive, unsigned attempt)
 
     // Nobody else can recover a request of the Error task.
     if (!checking && current_task_id() == TASK_ERROR) {
-        process_errors(preq, nullptr, ris_recover_request);
+        // The status decides, not the outcome: an error that was only a remark needs no retry to count as success.
+        (void)process_errors(preq, nullptr, ris_recover_request);
         return status_succeeded(preq->driver_status) ? DONE : TRY_AGAIN;
     }
 
@@ -269,8 +270,10 @@ void raise_save_count()
         return;
 
     u32 count = ++global_ris->array_config.save_count;
+
+    // The drives get the record even if the cache memory does not take its count.
     if (wcxc_ram_size != 0 && !diag_data_retention_testing() && !diag_cache_memory_testing())
-        local_cache_move(wcxc_ram_start, CACHE_SAVE_COUNT_OFFSET, &count, 1, false);
+        (void)local_cache_move(wcxc_ram_start, CACHE_SAVE_COUNT_OFFSET, &count, 1, false);
 }
 
 void stamp_live_record()

@@ -19,12 +19,12 @@ struct volume_geometry {
 
 // Prints a line for every rule that is broken. A buffer without drives asks for a deletion: it is valid, and gives no
 // geometry. The drive type rule and the cylinders are filled in where the host has left them to the controller.
-bool configuration_buffer_valid(config_buffer *buffer, volume_geometry *geometry);
+[[nodiscard]] bool configuration_buffer_valid(config_buffer *buffer, volume_geometry *geometry);
 
 // False, after a message, when the unit would share space with another, or one's spare would be the other's member.
-bool check_overlapping_volumes(unsigned unit, const volume_geometry &geometry);
+[[nodiscard]] bool check_overlapping_volumes(unsigned unit, const volume_geometry &geometry);
 
 // The order that the buffer gives the members. False when it has no list, or one that doesn't name them all.
-bool requested_drive_order(const config_buffer &buffer, const volume_geometry &geometry, u8 *order);
+[[nodiscard]] bool requested_drive_order(const config_buffer &buffer, const volume_geometry &geometry, u8 *order);
 
 }  // namespace tarvo

@@ -336,7 +336,8 @@ handler_result bmic_set_configuration(logical_request *lreq)
     }
 
     auto buffer = fetch_command_data<config_buffer>(lreq);
-    quiesce_other_host_requests(lreq, true);
+    // Lines that cannot be written do not stop the change: it may be the deletion of their failed volume.
+    (void)quiesce_other_host_requests(lreq, true);
     background_suspend();
 
     const bool done = set_configuration(unit, buffer);

@@ -233,7 +233,8 @@ handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
     if (!is_valid(change))
         return finish_command(lreq, STATUS_INVALID);
 
-    quiesce_other_host_requests(lreq, true);
+    // The change goes ahead even with lines that could not be written, which may be any volume's.
+    (void)quiesce_other_host_requests(lreq, true);
     background_suspend();
     {
         interrupts_off lock;

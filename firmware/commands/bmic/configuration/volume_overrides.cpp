@@ -39,7 +39,7 @@ void accept_lost_path_redundancy(unsigned unit)
     if (layout->redundant_path_flags & PATHS_REDUNDANCY_LOST)
         layout->redundant_path_flags = (layout->redundant_path_flags & ~PATHS_REDUNDANCY_LOST) | PATHS_LOSS_ACCEPTED;
     else
-        update_logical_unit_redundant_path_flags(true, unit);
+        (void)update_logical_unit_redundant_path_flags(true, unit);  // the command ends with a save in any case
 }
 
 void acknowledge_every_unit()
@@ -97,7 +97,7 @@ handler_result bmic_bypass_volume_state(logical_request *lreq)
         if (unit_cfg(unit)->volume_state == VOL_FAILED) {
             clear_forced_failure(unit);
             take_drives_as_they_are(unit);
-            update_logical_unit_redundant_path_flags(true, unit);
+            (void)update_logical_unit_redundant_path_flags(true, unit);  // the command ends with a save in any case
         } else {
             acknowledge_every_unit();
         }
@@ -122,7 +122,7 @@ handler_result bmic_accept_media_exchange(logical_request *lreq)
             layout->drive_state[layout->occupant(slot)].replace(MEMBER_REBUILD, MEMBER_OK);
         take_drives_as_they_are(unit);
         activate_spare_needed(unit);
-        update_logical_unit_redundant_path_flags(true, unit);
+        (void)update_logical_unit_redundant_path_flags(true, unit);  // the command ends with a save in any case
     }
     show_and_save();
     return finish_command(lreq, layout->volume_state == VOL_FAILED ? STATUS_FAILED : STATUS_GOOD);

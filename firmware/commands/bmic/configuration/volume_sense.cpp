@@ -261,7 +261,7 @@ handler_result bmic_sense_logical_drive_status(logical_request *lreq)
     if (interrupts_off lock; unit_in_use(unit)) {
         const bool current = lreq->command != BMIC_SENSE_ORIG_UNIT_STATUS;
         const logical_data *layout = current ? unit_cfg(unit) : get_logical_data(unit);
-        update_logical_unit_redundant_path_flags(true, unit);
+        (void)update_logical_unit_redundant_path_flags(true, unit);  // a question saves nothing: the next save does
 
         get_unit_status(unit, &reply.unit_status, &reply.raw_state, nullptr, layout);
         report_progress(reply, unit, layout, current);

@@ -113,7 +113,7 @@ void release(logical_request *lreq, const background_chain &chain)
     finished_with_physical(lreq);
 }
 
-u32 result_of_failed_read(const preq_struct *read, const member_range &range, u32 mode, u32 request_type)
+background_result result_of_failed_read(const preq_struct *read, const member_range &range, u32 mode, u32 request_type)
 {
     const u8 drive = static_cast<u8>(read->actual_drive);
     if (!drive_params[drive].drive_present)
@@ -128,8 +128,8 @@ u32 result_of_failed_read(const preq_struct *read, const member_range &range, u3
 }
 
 // Sets `*repeat` when recovery has asked for the whole operation again.
-u32 run_once(logical_request *lreq, const member_range &range, source_finder find_sources, u32 mode, u32 request_type,
-             bool *repeat)
+background_result run_once(logical_request *lreq, const member_range &range, source_finder find_sources, u32 mode,
+                           u32 request_type, bool *repeat)
 {
     *repeat = false;
     background_chain chain;
@@ -139,7 +139,7 @@ u32 run_once(logical_request *lreq, const member_range &range, source_finder fin
     schedule_chain(chain.first_read, 1, TAKE_LOCK);
     suspend_until_complete();
 
-    u32 result = BKGND_IO_OK;
+    background_result result = BKGND_IO_OK;
     for (const preq_struct *read = chain.first_read; read; read = read->next_request) {
         if (!status_succeeded(read->driver_status)) {
             *repeat |= (read->driver_status & STATUS_RETRY) != 0;
@@ -183,13 +183,13 @@ int surface_io_complete(logical_request *lreq, void *context, u8 status)
 
 }  // namespace
 
-u32 run_background_io(const member_range &range, source_finder find_sources, u32 mode, u32 request_type)
+background_result run_background_io(const member_range &range, source_finder find_sources, u32 mode, u32 request_type)
 {
     logical_request *lreq = alloc_logical_request();
     lreq->wake_id = current_task_id();
 
     bool repeat;
-    u32 result = run_once(lreq, range, find_sources, mode, request_type, &repeat);
+    background_result result = run_once(lreq, range, find_sources, mode, request_type, &repeat);
     for (u32 retries = LOGICAL_RETRIES, single_retries = 1; repeat;) {
         u32 &allowance = lreq->status & STATUS_ONE_RETRY ? single_retries : retries;
         if (allowance-- == 0)
@@ -201,7 +201,7 @@ u32 run_background_io(const member_range &range, source_finder find_sources, u32
     return result;
 }
 
-u32 start_surface_io(const member_range &range, source_finder find_sources, u32 mode)
+background_result start_surface_io(const member_range &range, source_finder find_sources, u32 mode)
 {
     logical_request *lreq = alloc_logical_request();
     background_chain chain;

@@ -35,11 +35,11 @@ struct source_list {
 using source_finder = bool (*)(const member_range &range, u32 mode, source_list *sources);
 
 // Background task: waits for the drives, and starts over when recovery has mended something. `mode` is a
-// background_mode; returns background_result bits.
-u32 run_background_io(const member_range &range, source_finder find_sources, u32 mode, u32 request_type);
+// background_mode.
+background_result run_background_io(const member_range &range, source_finder find_sources, u32 mode, u32 request_type);
 
 // Starts the same as surface I/O. Its end is reported to the unit's scan, also when it could not be started and the
 // result is BKGND_IO_IMPOSSIBLE.
-u32 start_surface_io(const member_range &range, source_finder find_sources, u32 mode);
+background_result start_surface_io(const member_range &range, source_finder find_sources, u32 mode);
 
 }  // namespace tarvo

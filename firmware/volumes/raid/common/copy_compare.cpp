@@ -26,17 +26,17 @@ bool find_source(const member_range &range, u32 mode, source_list *sources)
 
 }  // namespace
 
-u32 copy_or_compare_drives(const member_range &range, u32 mode, u32 request_type)
+background_result copy_or_compare_drives(const member_range &range, u32 mode, u32 request_type)
 {
     return run_background_io(range, find_source, mode, request_type);
 }
 
-u32 copy_or_compare_non_blocking(const member_range &range, u32 mode)
+background_result copy_or_compare_non_blocking(const member_range &range, u32 mode)
 {
     return start_surface_io(range, find_source, mode);
 }
 
-u32 rebuild_by_copy(unsigned source)
+background_result rebuild_by_copy(unsigned source)
 {
     return copy_or_compare_drives({.unit = rp.unit,
                                    .ld = rp_logical,

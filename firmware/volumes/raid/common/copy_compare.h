@@ -5,10 +5,10 @@
 namespace tarvo {
 
 // As run_background_io and start_surface_io. BKGND_MODE_GENERATE copies the range's source to its target.
-u32 copy_or_compare_drives(const member_range &range, u32 mode, u32 request_type);
-u32 copy_or_compare_non_blocking(const member_range &range, u32 mode);
+background_result copy_or_compare_drives(const member_range &range, u32 mode, u32 request_type);
+background_result copy_or_compare_non_blocking(const member_range &range, u32 mode);
 
 // One iteration of the running rebuild, from a drive that holds the same data.
-u32 rebuild_by_copy(unsigned source);
+background_result rebuild_by_copy(unsigned source);
 
 }  // namespace tarvo

@@ -322,7 +322,7 @@ drive_extent_map *no_req_multiblock_mapper(const logical_data *ld, u64 block, u3
         do {
             extents->start_block[ld->drive_map[index]] = ld->offset_to_data + entry.block_address;
             extents->block_count[ld->drive_map[index]] = entry.block_count;
-        } while (raid1_next_drive_in_mirror(&index, ld) == 0);
+        } while (raid1_next_drive_in_mirror(&index, ld));
     }
     return extents;
 }

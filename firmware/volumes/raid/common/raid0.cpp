@@ -87,15 +87,15 @@ void rebuild_init_raid0(logical_data *ld)
     rp.drive_rebuilding = REBUILD_NO_DRIVE;
 }
 
-u32 rebuild_iteration_raid0()
+background_result rebuild_iteration_raid0()
 {
     return rebuild_by_copy(rp.source_drive);
 }
 
-int pba_to_lba_raid0(const logical_data *ld, u32 index, u64 drive_block, u64 *volume_block)
+bool pba_to_lba_raid0(const logical_data *ld, u32 index, u64 drive_block, u64 *volume_block)
 {
     *volume_block = striped_volume_block(ld, index, drive_block);
-    return 0;
+    return true;
 }
 
 constexpr raid_operations raid_0_api = {

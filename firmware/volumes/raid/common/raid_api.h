@@ -31,17 +31,19 @@ enum background_mode : u32 {
 };
 
 // The result of generating, copying or checking a range, as bits.
-enum background_result : u32 {
-    BKGND_IO_OK = 0,
-    BKGND_IO_SOURCE_READ_ERROR = 1,
-    BKGND_IO_TARGET_READ_ERROR = 2,
-    BKGND_IO_INCONSISTENT = 4,
-    BKGND_IO_WRITE_ERROR = 8,
+enum [[nodiscard]] background_result : u32{
+    BKGND_IO_OK = 0,           BKGND_IO_SOURCE_READ_ERROR = 1, BKGND_IO_TARGET_READ_ERROR = 2,
+    BKGND_IO_INCONSISTENT = 4, BKGND_IO_WRITE_ERROR = 8,
     BKGND_IO_IMPOSSIBLE = 16,  // never combined with another bit
 };
 
-constexpr u8 SURFACE_ITERATION_OK = 0;
-constexpr u8 SURFACE_ITERATION_FAILED = 4;
+constexpr background_result &operator|=(background_result &result, background_result more)
+{
+    return result = static_cast<background_result>(result | more);
+}
+
+enum class [[nodiscard]] surface_iteration_result{SURFACE_ITERATION_OK, SURFACE_ITERATION_FAILED};
+using enum surface_iteration_result;
 
 // Every slot is filled in every table, except `pba_to_lba`.
 struct raid_operations {
@@ -67,19 +69,19 @@ struct raid_operations {
     // Chooses the drive to rebuild and its source, and enters them in the rebuild progress record.
     void (*rebuild_init)(logical_data *ld);
 
-    // Rebuilds the range that the progress record names. Returns `background_result` bits.
-    u32 (*rebuild_iteration)();
+    // Rebuilds the range that the progress record names.
+    background_result (*rebuild_iteration)();
 
     // Scans one range of drive blocks on all members. Returns SURFACE_ITERATION_OK (also at the end of the volume)
     // or SURFACE_ITERATION_FAILED. When not blocking, `num_surface_operations` completions are reported either way.
-    u8 (*surface_iteration)(u8 unit, u64 block, u32 count, bool blocking);
+    surface_iteration_result (*surface_iteration)(u8 unit, u64 block, u32 count, bool blocking);
 
     // Whether the volume survives the loss of this drive.
     bool (*drive_redundancy)(u32 drive, const logical_data *ld);
 
-    // The volume block that lies at a drive block of the member at `index` of the drive map; negative when none does.
+    // The volume block that lies at a drive block of the member at `index` of the drive map; false when none does.
     // Null for levels that have no reverse mapping.
-    int (*pba_to_lba)(const logical_data *ld, u32 index, u64 drive_block, u64 *volume_block);
+    bool (*pba_to_lba)(const logical_data *ld, u32 index, u64 drive_block, u64 *volume_block);
 
     ddr_transfer_counts (*ddr_transfers)(const logical_data *ld);
     drive_transfer_counts (*drive_transfers)(const logical_data *ld);

@@ -90,7 +90,7 @@ void print_pba_to_lba(u32 drive, u64 block)
     else if (!pba_to_lba)
         UART_Print(0, "reverse lookup is not supported in RAID-%s\n",
                    raid_level_ascii(ld->fault_tolerance_mode, ld->data_distribution_mode));
-    else if (pba_to_lba(ld, static_cast<u32>(index), block, &volume_block) < 0)
+    else if (!pba_to_lba(ld, static_cast<u32>(index), block, &volume_block))
         UART_Print(0, "not mapped to any logical drive LBAs\n");
     else
         UART_Print(0, "= U%02u LBA 0x%lX\n", unit, volume_block);

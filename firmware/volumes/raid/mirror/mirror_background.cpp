@@ -152,7 +152,7 @@ struct mirror_scan {
 
     scan_entry &entry() const { return sa.unit[unit]; }
 
-    u32 run(unsigned target_copy, unsigned source_copy, u32 mode) const
+    background_result run(unsigned target_copy, unsigned source_copy, u32 mode) const
     {
         const member_range range = {.unit = unit,
                                     .ld = set.volume,
@@ -166,17 +166,17 @@ struct mirror_scan {
 };
 
 // Every copy outside `keep` (a bit each) gets the source's data. Returns the last failure.
-u32 overwrite_copies(const mirror_scan &scan, unsigned source, u32 keep)
+background_result overwrite_copies(const mirror_scan &scan, unsigned source, u32 keep)
 {
-    u32 result = BKGND_IO_OK;
+    background_result result = BKGND_IO_OK;
     for (unsigned copy = 0; copy < scan.set.copies(); copy++)
         if (!(keep >> copy & 1))
-            if (const u32 outcome = scan.run(copy, source, BKGND_MODE_GENERATE))
+            if (const background_result outcome = scan.run(copy, source, BKGND_MODE_GENERATE))
                 result = outcome;
     return result;
 }
 
-u32 spread_first_copy(const mirror_scan &scan)
+background_result spread_first_copy(const mirror_scan &scan)
 {
     return overwrite_copies(scan, 0, 1);
 }
@@ -203,10 +203,10 @@ bool repairs_are_forbidden(const surface_state &surface)
 }
 
 // Compares the copies with the first. With three or more, and blocking, the majority mends the rest.
-u32 scan_and_fix_way(const mirror_scan &scan, u32 mode)
+background_result scan_and_fix_way(const mirror_scan &scan, u32 mode)
 {
     // A scan that doesn't block is owed a completion for every copy, whatever has become of the earlier ones.
-    u32 result = BKGND_IO_OK;
+    background_result result = BKGND_IO_OK;
     for (unsigned copy = 1; copy < scan.set.copies() && !(scan.blocking && result); copy++)
         result |= scan.run(copy, 0, mode);
     if (!scan.blocking)
@@ -242,7 +242,7 @@ void report_inconsistency(const mirror_scan &scan, u64 lba)
 }
 
 // Two copies that should be equal and aren't: nobody can tell which is right, so both are left as they are.
-u32 verify_position(mirror_scan &scan)
+background_result verify_position(mirror_scan &scan)
 {
     const logical_data *volume = scan.set.volume;
     scan_entry &entry = scan.entry();
@@ -256,7 +256,7 @@ u32 verify_position(mirror_scan &scan)
         return BKGND_IO_OK;
     }
 
-    const u32 result = scan_and_fix_way(scan, BKGND_MODE_FIND_MISMATCH);
+    const background_result result = scan_and_fix_way(scan, BKGND_MODE_FIND_MISMATCH);
     if (!scan.blocking || result == BKGND_IO_OK || entry.new_dirt ||
         check_inconsistency_expected_due_to_new_dirt(scan.unit, entry.window_start, entry.window_blocks))
         return result;
@@ -265,13 +265,13 @@ u32 verify_position(mirror_scan &scan)
 }
 
 // Where the copies have mostly been equal, comparing saves the writes.
-u32 initialise_position(const mirror_scan &scan)
+background_result initialise_position(const mirror_scan &scan)
 {
     const bool check_only = scan.set.volume->surface.control & SURFACE_CHECK_ONLY;
     if (!check_only && scan.entry().good_operations < SCAN_TRUSTED_OPERATIONS)
         return spread_first_copy(scan);
 
-    const u32 result = scan_and_fix_way(scan, BKGND_MODE_CHECK);
+    const background_result result = scan_and_fix_way(scan, BKGND_MODE_CHECK);
     if (!scan.blocking || result == BKGND_IO_OK)
         return result;
     scan.entry().inconsistent_block = scan.block;
@@ -326,9 +326,9 @@ void rebuild_init_raid1(logical_data *volume)
     rp.drive_rebuilding = REBUILD_NO_DRIVE;
 }
 
-u32 rebuild_iteration_raid1()
+background_result rebuild_iteration_raid1()
 {
-    u32 result = rebuild_by_copy(rp.source_drive);
+    background_result result = rebuild_by_copy(rp.source_drive);
     logical_data *volume = rp_logical;
     const int index = drive_from_physical_drive(rp.source_drive, volume);
     if (result != BKGND_IO_SOURCE_READ_ERROR || index < 0)
@@ -342,18 +342,18 @@ u32 rebuild_iteration_raid1()
     return result;
 }
 
-u8 surface_iteration_raid1(u8 unit, u64 block, u32 count, bool blocking)
+surface_iteration_result surface_iteration_raid1(u8 unit, u64 block, u32 count, bool blocking)
 {
     logical_data *volume = unit_cfg(unit);
     const u64 row_start = map_physical_block_to_stripe_logical_block(block, volume);
     sa.unit[unit].window_start = row_start;
     sa.unit[unit].window_blocks = volume->blocks_per_row;
 
-    u8 outcome = SURFACE_ITERATION_OK;
+    surface_iteration_result outcome = SURFACE_ITERATION_OK;
     mirror_scan scan = {unit, {volume, 0}, block, count, blocking};
     for (const unsigned positions = volume->primary_drive_count; scan.set.position < positions; scan.set.position++) {
         const bool initialised = volume->surface.flags & SURFACE_INIT_COMPLETE;
-        const u32 result = initialised ? verify_position(scan) : initialise_position(scan);
+        const background_result result = initialised ? verify_position(scan) : initialise_position(scan);
         if (result != BKGND_IO_OK)
             outcome = SURFACE_ITERATION_FAILED;
         if (blocking && result == BKGND_IO_SOURCE_READ_ERROR)

@@ -1,6 +1,7 @@
 // The background side of mirrored volumes: their state, their rebuild and their surface scan, as slots of raid_api.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/volumes/raid/common/raid_api.h"
 
 namespace tarvo {
 
@@ -11,7 +12,7 @@ u8 unit_state_raid1(logical_data *volume, bool *accepted);
 bool raid1_drive_redundancy(unsigned drive, const logical_data *volume);
 
 void rebuild_init_raid1(logical_data *volume);
-u32 rebuild_iteration_raid1();
-u8 surface_iteration_raid1(u8 unit, u64 block, u32 count, bool blocking);
+background_result rebuild_iteration_raid1();
+surface_iteration_result surface_iteration_raid1(u8 unit, u64 block, u32 count, bool blocking);
 
 }  // namespace tarvo

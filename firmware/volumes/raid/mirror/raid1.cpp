@@ -152,10 +152,10 @@ u8 regen_sector_raid1(u32 drive, u64 block, u8, logical_data *ld, preq_struct *)
     return read_other_copy(ld, drive, read_sector) ? status : STATUS_FAILED;
 }
 
-int raid1_pba_to_lba(const logical_data *ld, u32 index, u64 drive_block, u64 *volume_block)
+bool raid1_pba_to_lba(const logical_data *ld, u32 index, u64 drive_block, u64 *volume_block)
 {
     *volume_block = striped_volume_block(ld, raid1_primary_drive(index, ld), drive_block);
-    return 0;
+    return true;
 }
 
 constexpr raid_operations raid_1_api = {
@@ -191,7 +191,7 @@ void init_raid_1(raid_operations *operations)
 preq_struct *chain_mirrored_write(preq_struct *write, bool holds_lock, const logical_data *ld, u32 position)
 {
     preq_struct *last = write;
-    for (u32 index = position; raid1_next_drive_in_mirror(&index, ld) == 0;) {
+    for (u32 index = position; raid1_next_drive_in_mirror(&index, ld);) {
         preq_struct *copy = alloc_physical_request();
         copy_physical_request(copy, write);
         share_physical_sg(copy);
@@ -205,10 +205,10 @@ preq_struct *chain_mirrored_write(preq_struct *write, bool holds_lock, const log
     return last;
 }
 
-int raid1_next_drive_in_mirror(u32 *index, const logical_data *ld)
+bool raid1_next_drive_in_mirror(u32 *index, const logical_data *ld)
 {
     *index += ld->primary_drive_count;
-    return *index < ld->physical_drive_count ? 0 : -1;
+    return *index < ld->physical_drive_count;
 }
 
 u32 raid1_primary_drive(u32 index, const logical_data *ld)

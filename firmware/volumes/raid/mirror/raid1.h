@@ -9,8 +9,8 @@ void init_raid_1(raid_operations *operations);
 // Links a copy of a finished write behind it for every further copy of the position, and returns the last of them.
 preq_struct *chain_mirrored_write(preq_struct *write, bool holds_lock, const logical_data *ld, u32 position);
 
-// Advances a drive map index to the next copy; -1 when there is none.
-int raid1_next_drive_in_mirror(u32 *index, const logical_data *ld);
+// Advances a drive map index to the next copy; false when there is none.
+[[nodiscard]] bool raid1_next_drive_in_mirror(u32 *index, const logical_data *ld);
 
 // The data position of a drive map index.
 u32 raid1_primary_drive(u32 index, const logical_data *ld);

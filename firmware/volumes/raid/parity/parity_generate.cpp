@@ -65,12 +65,12 @@ bool choose_spare(u8 member, u8 spare, u8 source)
 
 }  // namespace
 
-u32 generate_or_check_parity(const member_range &range, u32 mode, u32 request_type)
+background_result generate_or_check_parity(const member_range &range, u32 mode, u32 request_type)
 {
     return run_background_io(range, find_sources, mode, request_type);
 }
 
-u32 generate_or_check_parity_non_blocking(const member_range &range, u32 mode)
+background_result generate_or_check_parity_non_blocking(const member_range &range, u32 mode)
 {
     return start_surface_io(range, find_sources, mode);
 }
@@ -93,17 +93,17 @@ void rebuild_init_parity(logical_data *ld)
         rp.drive_rebuilding = REBUILD_NO_DRIVE;
 }
 
-u32 rebuild_iteration_parity()
+background_result rebuild_iteration_parity()
 {
     logical_data *ld = rp_logical;
     const bool has_source = rp.source_drive != REBUILD_NO_DRIVE;
     if (has_source) {
-        const u32 result = rebuild_by_copy(rp.source_drive);
+        const background_result result = rebuild_by_copy(rp.source_drive);
         if (result != BKGND_IO_SOURCE_READ_ERROR)
             return result;
     }
 
-    const u32 result = generate_or_check_parity(
+    const background_result result = generate_or_check_parity(
         {rp.unit, ld, rp.drive_rebuilding, false, rp.large_current_block, rp.iteration_block_count}, rp.compare_mode,
         RT_REBUILD);
 

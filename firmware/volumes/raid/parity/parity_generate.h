@@ -5,15 +5,15 @@
 
 namespace tarvo {
 
-// BKGND task: waits for the drives. `mode` is a `background_mode`; returns `background_result` bits.
-u32 generate_or_check_parity(const member_range &range, u32 mode, u32 request_type);
+// BKGND task: waits for the drives. `mode` is a `background_mode`.
+background_result generate_or_check_parity(const member_range &range, u32 mode, u32 request_type);
 
 // Starts the same as surface I/O. Its end is reported to the surface analysis, also when it could not be started and
 // the result is BKGND_IO_IMPOSSIBLE.
-u32 generate_or_check_parity_non_blocking(const member_range &range, u32 mode);
+background_result generate_or_check_parity_non_blocking(const member_range &range, u32 mode);
 
 // Slots of `raid_operations`.
 void rebuild_init_parity(logical_data *ld);
-u32 rebuild_iteration_parity();
+background_result rebuild_iteration_parity();
 
 }  // namespace tarvo

@@ -109,7 +109,7 @@ void report_inconsistency(const member_range &range, u64 lba)
 }
 
 // Before the parity is initialised, wrong parity is what the scan expects, and is mended silently.
-u32 handle_inconsistency(const member_range &range, u64 lba)
+background_result handle_inconsistency(const member_range &range, u64 lba)
 {
     logical_data *ld = range.ld;
     const bool initialised = parity_initialised(ld);
@@ -121,7 +121,7 @@ u32 handle_inconsistency(const member_range &range, u64 lba)
     if ((control & SURFACE_CHECK_ONLY) || (initialised && (control & SURFACE_NO_REPAIR_ONCE_INITIALISED)))
         return BKGND_IO_OK;
 
-    const u32 result = generate_or_check_parity(range, BKGND_MODE_GENERATE, RT_SURFACE_ANALYSIS);
+    const background_result result = generate_or_check_parity(range, BKGND_MODE_GENERATE, RT_SURFACE_ANALYSIS);
     if (result == BKGND_IO_OK && initialised) {
         log_parity_event(EVENT_SURFACE_PARITY_FIXED, range, lba);
         UART_Print(0, "Parity inconsistency repaired, U%02u LBA=0x%lX count=0x%X\n", range.unit, lba,
@@ -138,10 +138,10 @@ u32 scan_mode(const member_range &range)
     return sa.unit[range.unit].good_operations < SCAN_TRUSTED_OPERATIONS ? BKGND_MODE_GENERATE : BKGND_MODE_CHECK;
 }
 
-u32 scan_blocking(const member_range &range, u64 lba)
+background_result scan_blocking(const member_range &range, u64 lba)
 {
     const u32 mode = scan_mode(range);
-    const u32 result = generate_or_check_parity(range, mode, RT_SURFACE_ANALYSIS);
+    const background_result result = generate_or_check_parity(range, mode, RT_SURFACE_ANALYSIS);
     if (result == BKGND_IO_INCONSISTENT)
         return handle_inconsistency(range, lba);
     if (mode != BKGND_MODE_GENERATE)
@@ -149,14 +149,14 @@ u32 scan_blocking(const member_range &range, u64 lba)
     return result;
 }
 
-void note_scan_failure(const member_range &range, u64 stripe_lba, u32 result)
+void note_scan_failure(const member_range &range, u64 stripe_lba, background_result result)
 {
     if (result & (BKGND_IO_SOURCE_READ_ERROR | BKGND_IO_TARGET_READ_ERROR))
         surface_note_unreadable(range.unit, stripe_lba, group_count(range.ld) * range.ld->blocks_per_row);
 }
 
 // `*reported` counts the non-blocking operations that tell the scan of their end themselves.
-u8 scan_groups(member_range range, bool blocking, u32 *reported)
+surface_iteration_result scan_groups(member_range range, bool blocking, u32 *reported)
 {
     const logical_data *ld = range.ld;
     const u32 parity_index = get_parity_drive_index(ld, (range.block - ld->offset_to_data) >> strip_shift(ld));
@@ -172,7 +172,7 @@ u8 scan_groups(member_range range, bool blocking, u32 *reported)
         }
 
         *reported += !blocking;
-        const u32 result =
+        const background_result result =
             blocking ? scan_blocking(range, lba) : generate_or_check_parity_non_blocking(range, scan_mode(range));
         if (result != BKGND_IO_OK) {
             note_scan_failure(range, stripe_lba, result);
@@ -220,13 +220,13 @@ bool drive_redundancy_parity(u32 drive, const logical_data *ld)
     return unavailable < ld->parity_drive_count;
 }
 
-u8 surface_iteration_parity(u8 unit, u64 block, u32 count, bool blocking)
+surface_iteration_result surface_iteration_parity(u8 unit, u64 block, u32 count, bool blocking)
 {
     logical_data *ld = unit_cfg(unit);
     const u32 expected = blocking ? 0 : raid_api[ld->fault_tolerance_mode].num_surface_operations(ld);
     u32 reported = 0;
 
-    const u8 result = scan_groups({unit, ld, 0, false, block, count}, blocking, &reported);
+    const surface_iteration_result result = scan_groups({unit, ld, 0, false, block, count}, blocking, &reported);
     for (; reported < expected; reported++)
         handle_completing_non_blocking_surface_io(unit);
     return result;

@@ -45,7 +45,7 @@ void delete_all_media_errors(unsigned drive);
 
 // Before a request goes to a drive that has entries. True: it reads a known bad block, and has been given a medium
 // error; the caller completes it.
-bool short_circuit_ure(preq_struct *preq);
+[[nodiscard]] bool short_circuit_ure(preq_struct *preq);
 
 // Background task: tests one entry again.
 void check_media_errors();

@@ -254,7 +254,8 @@ void write_repaired_block_again(recovery &r)
         r.failed->driver_status = STATUS_RECOVERED;
         return;
     }
-    process_errors(r.failed, r.volume, recover_physical);
+    // The status decides, not the outcome: an error that was only a remark needs no retry to count as success.
+    (void)process_errors(r.failed, r.volume, recover_physical);
     if (!r.succeeded()) {
         mp_add(r.drive, MP_REMAP_WRITE_ERRORS, 1);
         give_up_drive(r, FAIL_WRITE_AFTER_REMAP);
@@ -350,7 +351,7 @@ void recover(recovery &r)
     if (r.try_again || !is_recoverable(r.failed))
         return;
 
-    if (process_errors(r.failed, r.volume, recover_physical) == 0 || !r.volume)
+    if (process_errors(r.failed, r.volume, recover_physical) == retry_outcome::succeeded || !r.volume)
         return;
     if (!r.succeeded())
         regenerate(r);
@@ -478,9 +479,9 @@ void queue_recovery(preq_struct *failed)
     recover_q_tail = failed;
 }
 
-int handle_link_fault(preq_struct *, u8)
+bool handle_link_fault(preq_struct *, u8)
 {
-    return 0;
+    return false;
 }
 
 }  // namespace tarvo

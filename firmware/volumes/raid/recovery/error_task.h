@@ -47,7 +47,7 @@ bool is_error_task_idle();
 // Any context.
 void queue_recovery(preq_struct *failed);
 
-// A hook of the time-out stages. Does nothing and returns 0.
-int handle_link_fault(preq_struct *timed_out, u8 reason);
+// A hook of the time-out stages. True would mean that it has dealt with the request; it does nothing.
+[[nodiscard]] bool handle_link_fault(preq_struct *timed_out, u8 reason);
 
 }  // namespace tarvo

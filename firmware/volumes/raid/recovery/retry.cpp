@@ -300,21 +300,21 @@ bool another_attempt_is_pointless(const internal_cmd *command)
 
 }  // namespace
 
-u8 process_errors(preq_struct *failed, logical_data *volume, preq_struct *scratch)
+retry_outcome process_errors(preq_struct *failed, logical_data *volume, preq_struct *scratch)
 {
     failed->recover_retry_count = 0;
     for (bool first = true;; first = false) {
         failed->driver_status = STATUS_FAILED;
         if (!drive_can_serve(failed, volume))
-            return 1;
+            return retry_outcome::gave_up;
         if (!first && status_succeeded(retry_request(failed, scratch))) {
             failed->driver_status = STATUS_RECOVERED;
-            return 0;
+            return retry_outcome::succeeded;
         }
         const verdict next = judge({failed, scratch, failed->actual_drive, get_sense_info(failed)});
         check_links_now_and_then();
         if (next == verdict::stop)
-            return 1;
+            return retry_outcome::gave_up;
     }
 }
 

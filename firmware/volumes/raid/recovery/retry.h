@@ -7,10 +7,14 @@
 
 namespace tarvo {
 
+enum class [[nodiscard]] retry_outcome{
+    succeeded,  // the request is left at STATUS_RECOVERED
+    gave_up,    // at STATUS_FAILED, or at STATUS_RECOVERED when its error was only a remark
+};
+
 // Error task. Retries `failed` through `scratch` for as long as its errors allow, and may fail the drive. `volume` may
-// be null. 0: a retry succeeded, and the request's status is 2. 1: none did; the status is 4, or 2 when the error was
-// only a remark.
-u8 process_errors(preq_struct *failed, logical_data *volume, preq_struct *scratch);
+// be null.
+retry_outcome process_errors(preq_struct *failed, logical_data *volume, preq_struct *scratch);
 
 // Error task. One retry. Returns its status; its error and sense are left in `failed`.
 u8 retry_request(preq_struct *failed, preq_struct *scratch);

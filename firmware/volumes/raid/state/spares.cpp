@@ -112,7 +112,8 @@ bool swap_out_failing_member(unsigned unit, unsigned member)
     {
         interrupts_on unlocked;
         background_suspend();
-        quiesce_other_host_requests(nullptr, true);
+        // Lines that stay dirty are no reason to keep a failing member: they are written to its successor.
+        (void)quiesce_other_host_requests(nullptr, true);
     }
     const unsigned spare = spare_for_failing_member(unit, member);
     if (spare != ANY_DRIVE)
@@ -274,7 +275,7 @@ void swap_data_spare_drive(unsigned member, unsigned spare, bool copy)
         take_slot(volume, member, spare, copy);
         volume->spare_assignment_map.remove(spare);
         volume->spare_assignment_map.add(member);
-        RPI_add_drive(spare, unit);
+        (void)RPI_add_drive(spare, unit);  // the members' states are settled already
         update_logical_unit_state(unit);
     }
 }

@@ -13,7 +13,7 @@ bool required_save_pending();
 
 // Any context, for a drive request that is about to complete. True when it is a host's write that has to wait, and
 // the Error task has taken it.
-bool hold_write_until_saved(preq_struct *preq);
+[[nodiscard]] bool hold_write_until_saved(preq_struct *preq);
 
 // Error task. Tells a held write from a failed request, and gets the record saved for it. It is to be completed
 // afterwards, and comes round again if it still has to wait.
