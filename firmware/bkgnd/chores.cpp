@@ -172,13 +172,13 @@ void follow_self_test(unsigned drive, u32 now, logical_request *lreq)
 {
     const sector_buffer page = XRRAM_buffer(1);
     preq_struct *preq = get_physical_from_logical(lreq);
-    const u8 status = internal_command_wait({.opcode = SCSI_LOG_SENSE,
-                                             .drive = static_cast<u16>(drive),
-                                             .flags = SELF_TEST_LOG_CUMULATIVE,
-                                             .buffer = page,
-                                             .length = SELF_TEST_LOG_BYTES,
-                                             .logical = lreq,
-                                             .physical = preq});
+    const request_status status = internal_command_wait({.opcode = SCSI_LOG_SENSE,
+                                                         .drive = static_cast<u16>(drive),
+                                                         .flags = SELF_TEST_LOG_CUMULATIVE,
+                                                         .buffer = page,
+                                                         .length = SELF_TEST_LOG_BYTES,
+                                                         .logical = lreq,
+                                                         .physical = preq});
     if (status_failed(status)) {
         dst_running[drive] = 0;
         return;
@@ -299,14 +299,14 @@ bool read_sep_log(enclosure_io_module &module, unsigned buffer_id, logical_reque
     const sector_buffer text = XRRAM_buffer(SEP_LOG_BYTES / BLOCK_BYTES);
     text.clear();
     preq_struct *preq = get_physical_from_logical(lreq);
-    const u8 status = internal_command_wait({.opcode = SCSI_READ_BUFFER,
-                                             .drive = module.sep_index,
-                                             .flags = READ_BUFFER_DATA_MODE,
-                                             .buffer = text,
-                                             .block = buffer_id << READ_BUFFER_ID_SHIFT,
-                                             .length = SEP_LOG_BYTES,
-                                             .logical = lreq,
-                                             .physical = preq});
+    const request_status status = internal_command_wait({.opcode = SCSI_READ_BUFFER,
+                                                         .drive = module.sep_index,
+                                                         .flags = READ_BUFFER_DATA_MODE,
+                                                         .buffer = text,
+                                                         .block = buffer_id << READ_BUFFER_ID_SHIFT,
+                                                         .length = SEP_LOG_BYTES,
+                                                         .logical = lreq,
+                                                         .physical = preq});
 
     if (status_failed(status) && preq->iop_error != IOP_DATA_UNDERRUN) {
         if (buffer_id == 1 && get_sense_info(preq).key == SENSE_ILLEGAL_REQUEST)

@@ -139,7 +139,7 @@ void save_performance_data(unsigned) {}
 void save_performance_data_locked(unsigned) {}
 void save_mp_data_during_cache_flush_command() {}
 
-u8 save_failed_drive_acl_data(unsigned, u8)
+request_status save_failed_drive_acl_data(unsigned, u8)
 {
     return STATUS_GOOD;
 }

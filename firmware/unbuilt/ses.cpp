@@ -8,15 +8,15 @@
 
 namespace tarvo {
 
-int ses_page_length(u8 page, u32 device, u32 *length)
+request_status ses_page_length(u8 page, u32 device, u32 *length)
 {
     const owned_buffer header = SHRAM_buffer(sizeof(page_header));
-    const int status = ses_received_diags_page(page, device, header, sizeof(page_header));
+    const request_status status = ses_received_diags_page(page, device, header, sizeof(page_header));
     *length = header.as<page_header>().length;
     return status;
 }
 
-int ses_received_diags_page(u8 page, u32 device, void *buffer, u32 length)
+request_status ses_received_diags_page(u8 page, u32 device, void *buffer, u32 length)
 {
     return drive_commands(device, get_thread_logical(), buffer).fetch(SCSI_RECEIVE_DIAGNOSTIC_RESULTS, page, length);
 }

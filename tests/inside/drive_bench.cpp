@@ -9,7 +9,7 @@ namespace {
 
 constexpr u32 TIMEOUT_S = 20;
 
-int record_completion(logical_request *logical, void *context, u8)
+int record_completion(logical_request *logical, void *context, request_status)
 {
     auto &command = *static_cast<drive_command *>(context);
     const preq_struct &request = *logical->physical;

@@ -25,7 +25,7 @@ struct drive_command {
     // Filled at the completion.
     std::atomic<unsigned> completions{0};
     unsigned finished_at = 0;  // its place among all completions, from 1
-    u8 driver_status = 0;
+    request_status driver_status = STATUS_GOOD;
     u8 scsi_status = 0;
     u32 residual = 0;
     u32 ended = 0;

@@ -42,7 +42,7 @@ void complete_task_errand::start()
 {
     request_->physical_count = 1;
     request_->private_data = &work_;
-    request_->callback = [](logical_request *, void *work, u8) {
+    request_->callback = [](logical_request *, void *work, request_status) {
         (*static_cast<std::function<void()> *>(work))();
         return CALLBACK_KEEP;
     };

@@ -79,7 +79,7 @@ void scatter(transfer_description &transfer, unsigned first, const bytes &data)
     }
 }
 
-void set_outcome(preq_struct &physical, u8 status, u8 iop_error, u8 scsi_status = 0)
+void set_outcome(preq_struct &physical, request_status status, u8 iop_error, u8 scsi_status = 0)
 {
     physical.driver_status = status;
     physical.iop_error = iop_error;

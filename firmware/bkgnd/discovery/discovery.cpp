@@ -91,7 +91,7 @@ bool did_not_answer(const drive_commands &commands)
 }
 
 // A reply that is shorter than what was asked for is still a reply.
-bool replied(const drive_commands &commands, u8 status)
+bool replied(const drive_commands &commands, request_status status)
 {
     return status_succeeded(status) || commands.iop_error() == IOP_DATA_UNDERRUN;
 }
@@ -106,7 +106,7 @@ bool needs_reset(const drive_commands &commands)
             return false;
     }
 
-    const u8 status = commands.fetch(SCSI_INQUIRY, 0, PROBE_INQUIRY_BYTES);
+    const request_status status = commands.fetch(SCSI_INQUIRY, 0, PROBE_INQUIRY_BYTES);
     return !replied(commands, status) || did_not_answer(commands) || commands.buffer[0] == SCSI_TYPE_DISK;
 }
 
@@ -235,7 +235,8 @@ void release_held_drives(drive_set drives, void *buffer)
     for (const unsigned drive : bits_in(drives)) {
         if (spin_up_is_stuck(drive, nullptr, get_thread_logical(), buffer)) {
             UART_Print(0, "Sending LINK Reset to drive that has NOTIFY ENABLE SPINUP stuck. D%03u\n", drive);
-            SendSmpPhyControlLinkReset(drive, get_thread_logical(), buffer);
+            // The drive is asked again later, whether or not the reset got through.
+            (void)SendSmpPhyControlLinkReset(drive, get_thread_logical(), buffer);
         }
     }
 }

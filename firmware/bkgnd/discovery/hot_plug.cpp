@@ -129,7 +129,7 @@ u8 start_device(const drive_commands &commands)
     drive_parms &params = drive_params[commands.drive];
 
     // This takes the unit attention that the device has had since it was switched on.
-    commands.send(SCSI_TEST_UNIT_READY);
+    (void)commands.send(SCSI_TEST_UNIT_READY);
 
     const bool answered = answers_request_sense(commands);
     if (answered && params.inquiry_data.peripheral != SCSI_TYPE_DISK)

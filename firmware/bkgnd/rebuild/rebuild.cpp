@@ -295,7 +295,7 @@ background_result mark_block_lost()
 {
     const sector_buffer buffer = XRRAM_buffer(MARK_BAD_BUFFER_BLOCKS);
     logical_request *lreq = alloc_logical_request();
-    const u8 status = mark_bad_permanently(rp.drive_rebuilding, rp.large_current_block, 0, 0, lreq, buffer);
+    const request_status status = mark_bad_permanently(rp.drive_rebuilding, rp.large_current_block, 0, 0, lreq, buffer);
     free_logical_request(lreq);
     if (status_failed(status))
         return BKGND_IO_SOURCE_READ_ERROR;

@@ -425,7 +425,8 @@ void spin_down_idle_spares(u32 now)
                           pdd[drive].pdd_outstanding == 0 && pdd[drive].pdd_queued == 0;
         if (parms.drive_present && idle && parms.drive_spin_state != DRIVE_SPUN_DOWN && inactive_spare(drive) &&
             !(parms.bad_drive_model_flags & BAD_MODEL_NEVER_SPIN_DOWN))
-            RequestDriveSpinUpOrDown(drive, false, nullptr, nullptr);
+            // A spare that goes on spinning is tried again at the next check.
+            (void)RequestDriveSpinUpOrDown(drive, false, nullptr, nullptr);
     }
     last_spindown_check_time = OS_time_get();
 }

@@ -27,7 +27,7 @@ Data fetch_command_data(logical_request *lreq)
 
 // ---- The endings. Those that send a reply send what fits into the host's buffer, and leave the status as it is.
 
-inline handler_result finish_command(logical_request *lreq, u8 status)
+inline handler_result finish_command(logical_request *lreq, request_status status)
 {
     lreq->status = status;
     return HANDLER_FINISHED;

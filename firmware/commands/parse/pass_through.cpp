@@ -98,7 +98,7 @@ bool csmi_buffer_holds(const logical_request *lreq, u32 bytes)
 }
 
 // Takes target and command from the host's buffer, and makes the command list address that target.
-u8 unwrap_csmi(logical_request *lreq, device_command &command)
+[[nodiscard]] request_status unwrap_csmi(logical_request *lreq, device_command &command)
 {
     constexpr u32 least = sizeof(csmi_header::ioctl_header);
     if (lreq->block_count < least)
@@ -277,7 +277,8 @@ handler_result send_to_device(preq_struct *preq)
 {
     const unsigned device = preq->actual_drive;
     if (drive_params[device].drive_spin_state != DRIVE_SPINNING && preq->cdb[0] != SCSI_START_STOP_UNIT)
-        RequestDriveSpinUpOrDown(device, true, nullptr, nullptr);
+        // A drive that didn't start fails the host's command, which tells the host.
+        (void)RequestDriveSpinUpOrDown(device, true, nullptr, nullptr);
 
     queue_elevator_request(preq, false);
     return HANDLER_IN_FLIGHT;
@@ -297,7 +298,7 @@ handler_result bmic_CissScsiMapper(logical_request *lreq)
     if (!command.by_csmi) {
         memcpy(command.cdb, lreq->cdb, sizeof(command.cdb));
         command.cdb_length = list.CdbLength;
-    } else if (const u8 status = unwrap_csmi(lreq, command); status != STATUS_GOOD) {
+    } else if (const request_status status = unwrap_csmi(lreq, command); status != STATUS_GOOD) {
         return finish_command(lreq, status);
     }
 

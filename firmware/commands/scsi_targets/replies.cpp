@@ -37,7 +37,7 @@ handler_result scsi_check_condition(logical_request *lreq, u8 key, u8 asc, u8 as
     return HANDLER_FINISHED;
 }
 
-handler_result scsi_fail(logical_request *lreq, u8 status, u8 key, u8 asc, u8 ascq)
+handler_result scsi_fail(logical_request *lreq, request_status status, u8 key, u8 asc, u8 ascq)
 {
     lreq->status = status;
     return scsi_check_condition(lreq, key, asc, ascq);

@@ -15,7 +15,7 @@ inline bool is_for_controller(const logical_request *lreq)
 handler_result scsi_check_condition(logical_request *lreq, u8 key, u8 asc, u8 ascq = ASCQ_NONE);
 
 // The same with a status for the request.
-handler_result scsi_fail(logical_request *lreq, u8 status, u8 key, u8 asc, u8 ascq = ASCQ_NONE);
+handler_result scsi_fail(logical_request *lreq, request_status status, u8 key, u8 asc, u8 ascq = ASCQ_NONE);
 
 // Refuses the command as an illegal request.
 handler_result scsi_refuse(logical_request *lreq, u8 asc);

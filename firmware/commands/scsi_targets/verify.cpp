@@ -61,7 +61,7 @@ void prepare_read(logical_request *read, const verify_chunk &chunk)
 
 // Returns the status of the read. This is the task that repeats requests, so it can't wait for that to be done for
 // it: it runs the retries of whoever holds the stripe, and repeats its own read.
-u8 read_under_stripe_lock(logical_request *read, const verify_chunk &chunk)
+[[nodiscard]] request_status read_under_stripe_lock(logical_request *read, const verify_chunk &chunk)
 {
     prepare_read(read, chunk);
     read->retry_count = LOGICAL_RETRIES;
@@ -120,7 +120,7 @@ handler_result verify_blocks(logical_request *lreq, logical_request *read)
     bool recovered = false;
     for (u32 done = 0; done < lreq->block_count; done += chunk_blocks) {
         const verify_chunk chunk = {lreq->unit, lreq->block + done, chunk_blocks, actual};
-        const u8 status = read_under_stripe_lock(read, chunk);
+        const request_status status = read_under_stripe_lock(read, chunk);
         if (status_failed(status))
             return report_failed_read(lreq);
         if (check != READ_ONLY && !chunk_equals(chunk, expected))

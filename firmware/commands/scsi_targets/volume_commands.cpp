@@ -21,7 +21,7 @@ namespace {
 
 struct state_sense {
     u8 volume_state;
-    u8 status;
+    request_status status;
     u8 key;
     u8 asc;
     u8 ascq;

@@ -42,8 +42,8 @@ namespace {
 constexpr u32 RT_NEEDS_COMPLETE_TASK = RT_CACHE_FLUSH | RT_READ_FILL | RT_TASK_WAITS | RT_OLD_LAYOUT;
 
 // The bits of a failed request's status that mean something to the host.
-constexpr u8 STATUS_BITS_FOR_HOST =
-    ERROR_DATA_REMARK | ERROR_DATA_MEDIUM_ERROR | ERROR_DATA_BAD_REQUEST | ERROR_DATA_INVALID_REQUEST;
+constexpr request_status STATUS_BITS_FOR_HOST{ERROR_DATA_REMARK | ERROR_DATA_MEDIUM_ERROR | ERROR_DATA_BAD_REQUEST |
+                                              ERROR_DATA_INVALID_REQUEST};
 
 constexpr u8 RESEND_RETRIES = 2;
 
@@ -255,9 +255,10 @@ bool take_retry(logical_request *lreq)
 
 void report_failure(logical_request *lreq)
 {
-    const u8 status = lreq->status &= STATUS_BITS_FOR_HOST;
+    lreq->status &= STATUS_BITS_FOR_HOST;
+    const request_status status = lreq->status;
     if (lreq->host.parent && lreq->host.transport == HOST_TRANSPORT_CISS)
-        lreq->host.parent->error_data_flags |= status;
+        lreq->host.parent->error_data_flags |= status.bits;
 
     if ((status & STATUS_FAILED) && (lreq->request_type & RT_HOST) && lreq->fatal_phys_drive != NO_FATAL_DRIVE)
         _log_event(EVENT_FATAL_DRIVE_ERROR, lreq->unit, lreq->fatal_phys_drive, static_cast<u32>(lreq->block >> 32),
@@ -395,7 +396,7 @@ void cache_logical_complete(logical_request *lreq)
     leave_cached_request(lreq, CACHE_DMA_FINISHED, CACHE_DMA_HOST_ANSWERED);
 }
 
-int write_thru_complete_cb(logical_request *lreq, void *, u8)
+int write_thru_complete_cb(logical_request *lreq, void *, request_status)
 {
     if (cache.enabled)
         cache_write_through_complete(lreq);
@@ -404,7 +405,7 @@ int write_thru_complete_cb(logical_request *lreq, void *, u8)
     return CALLBACK_CONTINUE;
 }
 
-int host_read_complete_cb(logical_request *lreq, void *, u8)
+int host_read_complete_cb(logical_request *lreq, void *, request_status)
 {
     if (--IoPathVars.active_host_read_count == 0)
         IoPathVars.last_host_read_time = HAL_API_Timer_ReadLPTimer();

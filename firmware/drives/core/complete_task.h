@@ -1,6 +1,7 @@
 // The way of a finished request back to its originator: inline when it is simple, else through the Complete task.
 #pragma once
 #include "firmware/records/requests/dma_status.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -23,8 +24,8 @@ void cache_logical_complete_isr(logical_request *lreq);
 void cache_logical_complete(logical_request *lreq);
 
 // The callbacks of host reads and writes that go to the drives.
-int write_thru_complete_cb(logical_request *lreq, void *private_data, u8 status);
-int host_read_complete_cb(logical_request *lreq, void *private_data, u8 status);
+int write_thru_complete_cb(logical_request *lreq, void *private_data, request_status status);
+int host_read_complete_cb(logical_request *lreq, void *private_data, request_status status);
 
 // Has the Complete task free a heap block of at least 8 bytes, for a context that must not.
 void queue_free_lpram(void *block);

@@ -313,8 +313,9 @@ void update_parent_status(const preq_struct *preq)
         return;
 
     interrupts_off lock;
-    shared<u8> &status = preq->logical->status;
-    if ((status |= preq->driver_status) & STATUS_FAILED)
+    shared_flags<request_status> &status = preq->logical->status;
+    status |= preq->driver_status;
+    if (status.has(STATUS_FAILED))
         status &= ~STATUS_RECOVERED;
 }
 

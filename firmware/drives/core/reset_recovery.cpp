@@ -43,7 +43,8 @@ void send_test(u32 drive)
                       .logical = bus_reset_recovery_logical,
                       .physical = pdd[drive].recovery_request};
     ++bus_reset_recovery_logical->physical_count;
-    internal_command(&test);
+    // The answer comes to `reset_recovery_request_complete`.
+    (void)internal_command(&test);
 }
 
 }  // namespace

@@ -57,7 +57,7 @@ u8 drive_for(const preq_struct *preq, const logical_data *ld)
 }
 
 // Chooses the drive. Returns STATUS_GOOD when the request can go there, else the status that it ends with.
-u8 route(preq_struct *preq)
+[[nodiscard]] request_status route(preq_struct *preq)
 {
     // A member's state and its spare change together under the global lock.
     interrupts_off lock;
@@ -84,7 +84,7 @@ void start_disk_operation(preq_struct *preq)
     preq->retry_count = DRIVE_REQUEST_RETRIES;
     preq->reset_count = 0;
 
-    const u8 status = route(preq);
+    const request_status status = route(preq);
     if (status == STATUS_GOOD) {
         queue_elevator_request(preq, false);
         return;

@@ -115,7 +115,7 @@ void apply_cache_rules(unsigned drive, void *buffer)
     configure_queue_depth(drive);
 }
 
-u8 flush_drive(unsigned drive, u64 block, u32 count)
+[[nodiscard]] request_status flush_drive(unsigned drive, u64 block, u32 count)
 {
     constexpr u32 MAX_SHORT_COUNT = 0xFFFF;
     const drive_commands commands(drive, get_thread_logical());
@@ -125,7 +125,7 @@ u8 flush_drive(unsigned drive, u64 block, u32 count)
     flush.block = block;
     flush.length = count <= MAX_SHORT_COUNT ? count * BLOCK_BYTES : 0;
 
-    const u8 status = internal_command_wait(flush);
+    const request_status status = internal_command_wait(flush);
     return status_succeeded(status) || commands.refused() ? status : internal_command_wait(flush);
 }
 
@@ -192,12 +192,12 @@ void update_drive_cache_for_drives_in_unit(unsigned unit)
     }
 }
 
-u8 synchronize_drive_cache(unsigned drive, u64 block, u32 count)
+request_status synchronize_drive_cache(unsigned drive, u64 block, u32 count)
 {
-    u8 worst = STATUS_GOOD;
+    request_status worst = STATUS_GOOD;
     for_drive_or_all(drive, [&](unsigned each) {
         if (drive_params[each].drive_present && drive_params[each].write_cache_is_enabled)
-            worst = std::max(worst, flush_drive(each, block, count));
+            worst = worse_status(worst, flush_drive(each, block, count));
     });
     return worst;
 }
@@ -242,7 +242,8 @@ void configure_queue_depth_for_all_drives()
 void enable_TLR(unsigned drive)
 {
     const sector_buffer buffer = XRRAM_buffer(1);
-    clear_ua_condition(drive, buffer);
+    // If the condition stays, the commands below fail.
+    (void)clear_ua_condition(drive, buffer);
 
     const pooled_logical logical;
     const drive_commands commands(drive, logical, buffer);
@@ -258,13 +259,14 @@ void enable_TLR(unsigned drive)
         return;
 
     switches |= UNIT_TRANSPORT_LAYER_RETRIES;
-    commands.mode_select(false);
+    // A drive that refuses works without these retries.
+    (void)commands.mode_select(false);
 }
 
-u8 clear_ua_condition(unsigned drive, void *buffer)
+request_status clear_ua_condition(unsigned drive, void *buffer)
 {
     const drive_commands commands(drive, get_thread_logical(), buffer);
-    u8 status = STATUS_GOOD;
+    request_status status = STATUS_GOOD;
     u8 last_key = SENSE_NO_SENSE;
 
     // A device that has had one condition pending may have more behind it.

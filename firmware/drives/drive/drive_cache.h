@@ -3,6 +3,7 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -22,7 +23,7 @@ void update_drive_cache_for_drives_in_unit(unsigned unit);
 
 // Task context. Flushes a drive whose cache is on, or all for MAX_DRIVES; a count of 0 reaches to the end. Returns the
 // worst driver_status.
-[[nodiscard]] u8 synchronize_drive_cache(unsigned drive, u64 block, u32 count);
+[[nodiscard]] request_status synchronize_drive_cache(unsigned drive, u64 block, u32 count);
 
 void configure_queue_depth(unsigned drive);
 void configure_queue_depth_for_all_drives();
@@ -31,6 +32,6 @@ void configure_queue_depth_for_all_drives();
 void enable_TLR(unsigned drive);
 
 // Task context. Fetches pending sense data into 18 bytes of SHRAM or XRRAM; returns the last driver_status.
-u8 clear_ua_condition(unsigned drive, void *buffer);
+[[nodiscard]] request_status clear_ua_condition(unsigned drive, void *buffer);
 
 }  // namespace tarvo

@@ -33,40 +33,40 @@ internal_cmd drive_commands::describe(u8 opcode, u8 flags, u32 length) const
             .physical = physical};
 }
 
-bool drive_commands::worth_repeating(u8 status, retry again) const
+bool drive_commands::worth_repeating(request_status status, retry again) const
 {
     return !status_succeeded(status) && (again == retry::once || (again == retry::unless_refused && !refused()));
 }
 
-u8 drive_commands::send(u8 opcode, u8 flags, u32 length, retry again) const
+request_status drive_commands::send(u8 opcode, u8 flags, u32 length, retry again) const
 {
-    const u8 status = internal_command_wait(describe(opcode, flags, length));
+    const request_status status = internal_command_wait(describe(opcode, flags, length));
     return worth_repeating(status, again) ? send(opcode, flags, length) : status;
 }
 
-u8 drive_commands::fetch(const internal_cmd &command, retry again) const
+request_status drive_commands::fetch(const internal_cmd &command, retry again) const
 {
     memset(buffer, 0, command.length);
-    const u8 status = internal_command_wait(command);
+    const request_status status = internal_command_wait(command);
     return worth_repeating(status, again) ? fetch(command, retry::never) : status;
 }
 
-u8 drive_commands::fetch(u8 opcode, u8 flags, u32 length, retry again) const
+request_status drive_commands::fetch(u8 opcode, u8 flags, u32 length, retry again) const
 {
     return fetch(describe(opcode, flags, length), again);
 }
 
-u8 drive_commands::mode_sense(u8 page, retry again) const
+request_status drive_commands::mode_sense(u8 page, retry again) const
 {
     return fetch(SCSI_MODE_SENSE_6, page, sizeof(mode_parameters), again);
 }
 
-u8 drive_commands::mode_select(bool save) const
+request_status drive_commands::mode_select(bool save) const
 {
     return send(SCSI_MODE_SELECT_6, save, sizeof(mode_parameters), retry::once);
 }
 
-u8 drive_commands::read_ata_log(u8 log, u8 page) const
+request_status drive_commands::read_ata_log(u8 log, u8 page) const
 {
     internal_cmd command;
     memset(buffer, 0, BLOCK_BYTES);
@@ -74,7 +74,7 @@ u8 drive_commands::read_ata_log(u8 log, u8 page) const
     return internal_ata_passthru_pio_in(&command, logical, physical, buffer, drive, SCSI_MAX_CDB_BYTES);
 }
 
-u8 drive_commands::start_unit(bool immediate, u32 timeout_s) const
+request_status drive_commands::start_unit(bool immediate, u32 timeout_s) const
 {
     logical->request_type = RT_OWN_TIMEOUT;
     physical->timeout_value = timeout_s;

@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/drive/internal_command.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -26,19 +27,19 @@ public:
     internal_cmd describe(u8 opcode, u8 flags = 0, u32 length = 0) const;
 
     // The first leaves the buffer as it is; the second clears it before each attempt.
-    u8 send(u8 opcode, u8 flags = 0, u32 length = 0, retry again = retry::never) const;
-    u8 fetch(u8 opcode, u8 flags, u32 length, retry again = retry::never) const;
-    u8 fetch(const internal_cmd &command, retry again) const;
+    [[nodiscard]] request_status send(u8 opcode, u8 flags = 0, u32 length = 0, retry again = retry::never) const;
+    [[nodiscard]] request_status fetch(u8 opcode, u8 flags, u32 length, retry again = retry::never) const;
+    [[nodiscard]] request_status fetch(const internal_cmd &command, retry again) const;
 
     // One mode page, with its page control, through mode(). A select is tried twice.
-    u8 mode_sense(u8 page, retry again = retry::once) const;
-    u8 mode_select(bool save) const;
+    [[nodiscard]] request_status mode_sense(u8 page, retry again = retry::once) const;
+    [[nodiscard]] request_status mode_select(bool save) const;
     mode_parameters &mode() const { return as<mode_parameters>(); }
 
     // One sector of a SATA drive's log.
-    u8 read_ata_log(u8 log, u8 page) const;
+    [[nodiscard]] request_status read_ata_log(u8 log, u8 page) const;
 
-    u8 start_unit(bool immediate, u32 timeout_s) const;
+    [[nodiscard]] request_status start_unit(bool immediate, u32 timeout_s) const;
 
     // How the last command ended.
     u8 iop_error() const;
@@ -60,7 +61,7 @@ public:
     u8 *const buffer;
 
 private:
-    bool worth_repeating(u8 status, retry again) const;
+    bool worth_repeating(request_status status, retry again) const;
 
     const bool holds_pair_;
 };

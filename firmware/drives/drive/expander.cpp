@@ -222,7 +222,8 @@ expander_phy attachment_of(unsigned device)
 
 }  // namespace
 
-u8 smp_exchange(const drive_commands &commands, smp_request request, bool long_form, void *response, u32 response_bytes)
+request_status smp_exchange(const drive_commands &commands, smp_request request, bool long_form, void *response,
+                            u32 response_bytes)
 {
     preq_struct *preq = commands.physical;
     const u8 bytes = request_bytes(request.function);
@@ -239,7 +240,8 @@ u8 smp_exchange(const drive_commands &commands, smp_request request, bool long_f
     preq->cdb_length = bytes;
 
     preq->request_type = PREQ_TYPE_SMP;
-    const u8 status = commands.send(INTERNAL_OP_SMP, in_buffer ? INTERNAL_SMP_FRAME_IN_BUFFER : 0, response_bytes);
+    const request_status status =
+        commands.send(INTERNAL_OP_SMP, in_buffer ? INTERNAL_SMP_FRAME_IN_BUFFER : 0, response_bytes);
     preq->request_type = PREQ_TYPE_SCSI;
 
     memcpy(response, commands.buffer + (in_buffer ? SMP_RESPONSE_OFFSET : 0), response_bytes);
@@ -268,7 +270,7 @@ void PAL_CO_GetExpanderParams(unsigned device)
             read_expander(drive_commands(index, logical, hot_plug ? hot_plug_buffer : own.data()));
 }
 
-u8 SendSmpPhyControlLinkReset(unsigned device, logical_request *lreq, void *buffer)
+request_status SendSmpPhyControlLinkReset(unsigned device, logical_request *lreq, void *buffer)
 {
     struct phy_control {
         smp_response_header header;
@@ -285,7 +287,8 @@ u8 SendSmpPhyControlLinkReset(unsigned device, logical_request *lreq, void *buff
     return reply.status;
 }
 
-u8 ChkExpndrNotifyEnableSpinupFailure(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer, u8 *held)
+request_status ChkExpndrNotifyEnableSpinupFailure(unsigned drive, preq_struct *preq, logical_request *lreq,
+                                                  void *buffer, u8 *held)
 {
     const auto [expander, phy] = attachment_of(drive);
     const pooled_logical request(lreq);

@@ -1,6 +1,7 @@
 // What the firmware asks of SAS expanders. All of it runs in task context.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -10,10 +11,11 @@ struct pal_dev_path_info;
 void PAL_CO_GetExpanderParams(unsigned device);
 
 // Resets the link of a device behind an expander and returns the driver_status. The buffer is three sectors, or null.
-u8 SendSmpPhyControlLinkReset(unsigned device, logical_request *lreq, void *buffer);
+[[nodiscard]] request_status SendSmpPhyControlLinkReset(unsigned device, logical_request *lreq, void *buffer);
 
 // Asks the drive's expander whether it still holds the spin-up back. What is null is taken for the call.
-u8 ChkExpndrNotifyEnableSpinupFailure(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer, u8 *held);
+[[nodiscard]] request_status ChkExpndrNotifyEnableSpinupFailure(unsigned drive, preq_struct *preq,
+                                                                logical_request *lreq, void *buffer, u8 *held);
 
 // Whether the drive's expander is one that holds spin-ups back, and either holds this one or doesn't answer.
 bool spin_up_is_stuck(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer);

@@ -2,6 +2,7 @@
 // A disk that can't be used is left with drive_present 0 and the cause in init_failure_reason.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -22,7 +23,7 @@ void check_device_fw_update_needed(unsigned drive);
 void check_sep_sob_support(unsigned device, const void *inquiry_data);
 
 // No drive's capacity can be adjusted: the status is always that of a failed command.
-u8 set_drive_capacity(unsigned drive, u64 blocks, preq_struct *preq, void *buffer);
+[[nodiscard]] request_status set_drive_capacity(unsigned drive, u64 blocks, preq_struct *preq, void *buffer);
 
 void build_drive_key_name(unsigned drive);
 

@@ -98,12 +98,13 @@ constexpr u8 EXCEPTIONS_AS_RECOVERED_ERRORS = 4;
 constexpr unsigned GEOMETRY_RPM_BYTE = 20;
 
 // Has the drive report a predicted failure with the next command. Returns the status of the last sense.
-u8 set_up_failure_prediction(const drive_commands &commands)
+[[nodiscard]] request_status set_up_failure_prediction(const drive_commands &commands)
 {
     drive_parms &params = drive_params[commands.drive];
     mode_parameters &mode = commands.mode();
 
-    u8 status = commands.mode_sense(MODE_VALUES_CHANGEABLE | MODE_PAGE_INFORMATIONAL_EXCEPTIONS, retry::unless_refused);
+    request_status status =
+        commands.mode_sense(MODE_VALUES_CHANGEABLE | MODE_PAGE_INFORMATIONAL_EXCEPTIONS, retry::unless_refused);
     if (!status_succeeded(status) || !(mode.switches() & EXCEPTIONS_DISABLED))
         return status;
     params.smart_supported = SMART_SUPPORTED;
@@ -116,7 +117,8 @@ u8 set_up_failure_prediction(const drive_commands &commands)
     u8 &method = mode.page[EXCEPTIONS_METHOD_BYTE];
     if (is_device_raid_mode(commands.drive) && (method & EXCEPTIONS_METHOD_MASK) != EXCEPTIONS_AS_RECOVERED_ERRORS) {
         method = (method & ~EXCEPTIONS_METHOD_MASK) | EXCEPTIONS_AS_RECOVERED_ERRORS;
-        commands.mode_select(true);
+        // A drive that refuses keeps its own way of reporting.
+        (void)commands.mode_select(true);
     }
     return status;
 }
@@ -153,7 +155,8 @@ void set_up_scsi_disk(const drive_commands &commands)
     if (status_succeeded(commands.mode_sense(MODE_VALUES_SAVED | MODE_PAGE_ERROR_RECOVERY)) &&
         is_device_raid_mode(commands.drive) && !(mode.switches() & RECOVERY_POST_ERROR)) {
         mode.switches() |= RECOVERY_POST_ERROR;
-        commands.mode_select(true);
+        // A drive that refuses still serves, but is silent about errors that it recovers.
+        (void)commands.mode_select(true);
     }
 }
 
@@ -258,12 +261,13 @@ void set_up_sas_ports(const drive_commands &commands)
         drive_params[commands.drive].max_link_rate = page.first_phy_max_rates & HARDWARE_RATE_MASK;
     }
 
-    u8 status = commands.mode_sense(MODE_PAGE_PROTOCOL_PORT, retry::never);
+    request_status status = commands.mode_sense(MODE_PAGE_PROTOCOL_PORT, retry::never);
     if (!status_succeeded(status) && commands.iop_error() != IOP_DATA_UNDERRUN)
         status = commands.mode_sense(MODE_PAGE_PROTOCOL_PORT, retry::never);
     if (status_succeeded(status) && !(commands.mode().switches() & PORT_READY_LED_MEANING)) {
         commands.mode().switches() |= PORT_READY_LED_MEANING;
-        commands.mode_select(true);
+        // Only the meaning of an LED depends on it.
+        (void)commands.mode_select(true);
     }
 }
 
@@ -299,7 +303,7 @@ static_assert(sizeof(vpd_first_designator) == 32);
 void read_maker(const drive_commands &commands)
 {
     const auto &page = commands.as<vpd_first_designator>();
-    const u8 status = commands.fetch(SCSI_INQUIRY, VPD_DEVICE_IDENTIFICATION, sizeof(page));
+    const request_status status = commands.fetch(SCSI_INQUIRY, VPD_DEVICE_IDENTIFICATION, sizeof(page));
     drive_params[commands.drive].naa_vendor_match =
         status == STATUS_GOOD && get_device_vendor(page.designator, page.length);
 }

@@ -300,7 +300,7 @@ bool identify_sata_disk(const drive_commands &commands)
     params.wce_queue_depth_limit = params.wcd_queue_depth_limit = UNQUEUED_DEPTH;
 
     const auto &page = commands.as<vpd_ata_information>();
-    const u8 status = commands.fetch(SCSI_INQUIRY, VPD_ATA_INFORMATION, sizeof(page), retry::once);
+    const request_status status = commands.fetch(SCSI_INQUIRY, VPD_ATA_INFORMATION, sizeof(page), retry::once);
     if (status_failed(status) || page.header.length == 0) {
         UART_Print(0, "Inquiry to SATA drive D%03u for VPD page to get ATA info failed.\n", drive);
         drive_refuse(drive, FAIL_VPD_PAGE);
@@ -467,7 +467,7 @@ void check_sep_sob_support(unsigned device, const void *inquiry_data)
     pal_device(device).Flags &= ~DEV_FLAG_SEP_ONE_LOG;
 }
 
-u8 set_drive_capacity(unsigned, u64, preq_struct *, void *)
+request_status set_drive_capacity(unsigned, u64, preq_struct *, void *)
 {
     return STATUS_FAILED;
 }

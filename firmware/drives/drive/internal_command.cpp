@@ -544,7 +544,7 @@ constexpr u8 SMART_KEY_HIGH = 0xC2;
 
 }  // namespace
 
-u8 internal_command(internal_cmd *command)
+request_status internal_command(internal_cmd *command)
 {
     preq_struct *preq = command->physical;
 
@@ -552,7 +552,8 @@ u8 internal_command(internal_cmd *command)
     if (!caller_has_built_cdb(*command)) {
         memset(preq->cdb, 0, sizeof(preq->cdb));
         if (must_spin_up_first(*command))
-            RequestDriveSpinUpOrDown(command->drive, true, nullptr, nullptr);
+            // A drive that didn't start fails the command itself.
+            (void)RequestDriveSpinUpOrDown(command->drive, true, nullptr, nullptr);
     }
     prepare_physical(*command);
 
@@ -566,7 +567,7 @@ u8 internal_command(internal_cmd *command)
         length = std::min<u32>(length, header.first_pass);
     }
 
-    u8 status = STATUS_GOOD;
+    request_status status = STATUS_GOOD;
     for (unsigned pass = 0;; pass++) {
         if (!build_pass(*command, length)) {
             LOCKUP(LU_BAD_SCSI_OPCODE, command->opcode, nullptr);
@@ -603,14 +604,15 @@ u8 internal_command(internal_cmd *command)
     }
 }
 
-u8 internal_command_wait(internal_cmd command)
+request_status internal_command_wait(internal_cmd command)
 {
     command.wait = 1;
     command.logical->physical_count = 1;
     return internal_command(&command);
 }
 
-u8 GetInquiryData(unsigned drive, logical_request *lreq, u8 page, void *output, void *transfer_buffer, u32 length)
+request_status GetInquiryData(unsigned drive, logical_request *lreq, u8 page, void *output, void *transfer_buffer,
+                              u32 length)
 {
     sector_buffer own;
     if (!transfer_buffer) {
@@ -619,19 +621,19 @@ u8 GetInquiryData(unsigned drive, logical_request *lreq, u8 page, void *output, 
     }
 
     drive_commands commands(drive, lreq, transfer_buffer);
-    const u8 status = commands.fetch(SCSI_INQUIRY, page, length, retry::unless_refused);
+    const request_status status = commands.fetch(SCSI_INQUIRY, page, length, retry::unless_refused);
     if (output)
         memmove(output, transfer_buffer, length);
     return status;
 }
 
-u8 test_unit_ready(unsigned drive, logical_request *lreq)
+request_status test_unit_ready(unsigned drive, logical_request *lreq)
 {
     return drive_commands(drive, lreq ? lreq : get_thread_logical()).send(SCSI_TEST_UNIT_READY);
 }
 
-u8 internal_ata_passthru_pio_in(internal_cmd *command, logical_request *lreq, preq_struct *preq, void *buffer,
-                                unsigned drive, unsigned cdb_size)
+request_status internal_ata_passthru_pio_in(internal_cmd *command, logical_request *lreq, preq_struct *preq,
+                                            void *buffer, unsigned drive, unsigned cdb_size)
 {
     if (cdb_size == 16)
         command->opcode = SCSI_ATA_PASS_THROUGH_16;
@@ -649,7 +651,7 @@ u8 internal_ata_passthru_pio_in(internal_cmd *command, logical_request *lreq, pr
     preq->cdb[2] = ATA_SECTORS_FROM_DEVICE;
 
     preq->request_type = PREQ_TYPE_ATA_PASSTHRU;
-    const u8 status = internal_command_wait(*command);
+    const request_status status = internal_command_wait(*command);
     preq->request_type = PREQ_TYPE_SCSI;
     return status;
 }

@@ -1,6 +1,7 @@
 // The firmware's own commands to drives, expanders and enclosure processors.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -54,22 +55,24 @@ struct internal_cmd {
 // queued, and the logical request needs a callback unless the caller goes to sleep for it.
 // The caller has set the logical request's physical_count. A drive that is spun down is spun up first. A reply that
 // begins with its own length is first fetched up to there, and that pass is always waited for.
-u8 internal_command(internal_cmd *command);
+[[nodiscard]] request_status internal_command(internal_cmd *command);
 
 // The usual way: one command on its logical request, waited for. Sets `wait` and physical_count itself.
-u8 internal_command_wait(internal_cmd command);
+[[nodiscard]] request_status internal_command_wait(internal_cmd command);
 
 // Task context. INQUIRY of the standard data (page 0) or of a VPD page, repeated once unless the drive refuses it.
 // Takes a transfer buffer of its own when given none, and copies `length` bytes to `output` when that isn't null.
-u8 GetInquiryData(unsigned drive, logical_request *lreq, u8 page, void *output, void *transfer_buffer, u32 length);
+[[nodiscard]] request_status GetInquiryData(unsigned drive, logical_request *lreq, u8 page, void *output,
+                                            void *transfer_buffer, u32 length);
 
 // Task context. Without a logical request it uses the task's own.
-u8 test_unit_ready(unsigned drive, logical_request *lreq);
+[[nodiscard]] request_status test_unit_ready(unsigned drive, logical_request *lreq);
 
 // Task context. Reads one sector with the ATA command whose task file the caller has put into the physical request's
 // CDB, which is 12 or 16 bytes long.
-u8 internal_ata_passthru_pio_in(internal_cmd *command, logical_request *lreq, preq_struct *preq, void *buffer,
-                                unsigned drive, unsigned cdb_size);
+[[nodiscard]] request_status internal_ata_passthru_pio_in(internal_cmd *command, logical_request *lreq,
+                                                          preq_struct *preq, void *buffer, unsigned drive,
+                                                          unsigned cdb_size);
 
 // Task files for it: the last for a CDB of 12 bytes, the others for one of 16.
 void fill_ata_read_log(preq_struct *preq, u8 log, u8 page);

@@ -50,10 +50,10 @@ bool worth_another_attempt(direction way, const internal_cmd &command)
     return way == WRITING || failed->iop_error != IOP_SCSI_STATUS || get_sense_info(failed).key != SENSE_MEDIUM_ERROR;
 }
 
-u8 transfer(direction way, const internal_cmd &command)
+[[nodiscard]] request_status transfer(direction way, const internal_cmd &command)
 {
     for (unsigned attempt = 1;; attempt++) {
-        const u8 status = internal_command_wait(command);
+        const request_status status = internal_command_wait(command);
         if (!status_failed(status) || attempt == ATTEMPTS || !worth_another_attempt(way, command))
             return status;
     }
@@ -61,15 +61,15 @@ u8 transfer(direction way, const internal_cmd &command)
 
 }  // namespace
 
-u8 metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,
-                  u8 flags)
+request_status metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
+                              logical_request *lreq, u8 flags)
 {
     if (!is_device_raid_mode(drive)) {
         UART_Print(0, "RIS write requested to drive with HBA-only access (D%03u, offset %u)\n", drive, block);
         return STATUS_GOOD;
     }
     internal_cmd command = describe(WRITING, drive, block, bytes, buffer, preq, lreq, flags);
-    const u8 status = transfer(WRITING, command);
+    const request_status status = transfer(WRITING, command);
     if (status_failed(status) || !drive_params[drive].write_cache_is_enabled)
         return status;
     return status |
@@ -77,14 +77,14 @@ u8 metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struc
                     {.opcode = SCSI_SYNCHRONIZE_CACHE_10, .drive = command.drive, .logical = lreq, .physical = preq});
 }
 
-u8 metadata_read_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,
-                      u8 flags)
+request_status metadata_read_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
+                                  logical_request *lreq, u8 flags)
 {
     return transfer(READING, describe(READING, drive, block, bytes, buffer, preq, lreq, flags));
 }
 
-u8 metadata_write_no_wait(unsigned drive, u32 block, u32 prefix_bytes, void *prefix, u32 bytes, void *buffer,
-                          preq_struct *preq, logical_request *lreq, u8 flags)
+request_status metadata_write_no_wait(unsigned drive, u32 block, u32 prefix_bytes, void *prefix, u32 bytes,
+                                      void *buffer, preq_struct *preq, logical_request *lreq, u8 flags)
 {
     internal_cmd command = describe(WRITING, drive, block, bytes, buffer, preq, lreq, flags);
     if (prefix_bytes != 0) {
@@ -95,8 +95,8 @@ u8 metadata_write_no_wait(unsigned drive, u32 block, u32 prefix_bytes, void *pre
     return internal_command(&command);
 }
 
-u8 metadata_read_no_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,
-                         u8 flags)
+request_status metadata_read_no_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
+                                     logical_request *lreq, u8 flags)
 {
     internal_cmd command = describe(READING, drive, block, bytes, buffer, preq, lreq, flags);
     return internal_command(&command);

@@ -1,6 +1,7 @@
 // The metadata area: the last METADATA_BLOCKS of every drive in RAID mode, which never hold a volume's data.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -20,17 +21,18 @@ constexpr u32 METADATA_DRIVE_SPECIFIC = 25480;
 
 // Task context: these wait, and try up to three times. A write that succeeds is past the drive's write cache. A drive
 // in HBA mode is not written.
-u8 metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,
-                  u8 flags);
-u8 metadata_read_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,
-                      u8 flags);
+[[nodiscard]] request_status metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
+                                            logical_request *lreq, u8 flags);
+[[nodiscard]] request_status metadata_read_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
+                                                logical_request *lreq, u8 flags);
 
 // These only queue the command. The caller has set the logical request's `physical_count` to the number of commands
 // that he queues on it. Each stored image of a write begins with the prefix, when there is one.
-u8 metadata_write_no_wait(unsigned drive, u32 block, u32 prefix_bytes, void *prefix, u32 bytes, void *buffer,
-                          preq_struct *preq, logical_request *lreq, u8 flags);
-u8 metadata_read_no_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,
-                         u8 flags);
+[[nodiscard]] request_status metadata_write_no_wait(unsigned drive, u32 block, u32 prefix_bytes, void *prefix,
+                                                    u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,
+                                                    u8 flags);
+[[nodiscard]] request_status metadata_read_no_wait(unsigned drive, u32 block, u32 bytes, void *buffer,
+                                                   preq_struct *preq, logical_request *lreq, u8 flags);
 
 // Task context. Whether the drive shows the signature of a configuration record, valid or not. The buffer takes a
 // block.

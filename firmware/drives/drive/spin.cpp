@@ -35,13 +35,13 @@ bool not_ready_because(const drive_commands &commands, u8 qualifier)
 }
 
 // STATUS_GOOD when the drive has taken the command and is to be waited for.
-u8 send_start(const drive_commands &commands)
+[[nodiscard]] request_status send_start(const drive_commands &commands)
 {
     bool immediate = pal_device(commands.drive).DeviceType == PAL_DEV_SAS;
     u32 timeout_s = START_TIMEOUT_S;
 
     for (unsigned attempt = 1;; attempt++) {
-        const u8 status = commands.start_unit(immediate, timeout_s);
+        const request_status status = commands.start_unit(immediate, timeout_s);
         if (!status_failed(status))
             return status;
         if (commands.started_with_medium_error())
@@ -57,11 +57,11 @@ u8 send_start(const drive_commands &commands)
 }
 
 // Polls until the drive is ready, has gone, has used up the time or, if `until_moving`, says that it is on its way.
-u8 poll_ready(const drive_commands &commands, u32 limit_ticks, bool until_moving)
+[[nodiscard]] request_status poll_ready(const drive_commands &commands, u32 limit_ticks, bool until_moving)
 {
     const u32 start = OS_time_get();
     for (;;) {
-        const u8 status = commands.send(SCSI_TEST_UNIT_READY);
+        const request_status status = commands.send(SCSI_TEST_UNIT_READY);
         if (status == STATUS_GOOD || !is_present(commands) || OS_time_get() - start >= limit_ticks ||
             (until_moving && not_ready_because(commands, ASCQ_BECOMING_READY)))
             return status;
@@ -69,14 +69,15 @@ u8 poll_ready(const drive_commands &commands, u32 limit_ticks, bool until_moving
     }
 }
 
-u8 spin_up(const drive_commands &commands, bool link_reset_needed, void *buffer)
+[[nodiscard]] request_status spin_up(const drive_commands &commands, bool link_reset_needed, void *buffer)
 {
-    u8 status = send_start(commands);
+    request_status status = send_start(commands);
     if (status != STATUS_GOOD)
         return status;
 
     if (link_reset_needed)
-        SendSmpPhyControlLinkReset(commands.drive, commands.logical, buffer);
+        // Whether the reset helped shows when the drive is polled.
+        (void)SendSmpPhyControlLinkReset(commands.drive, commands.logical, buffer);
     if (!is_present(commands))
         return commands.physical->driver_status;
 
@@ -91,9 +92,9 @@ u8 spin_up(const drive_commands &commands, bool link_reset_needed, void *buffer)
     return status;
 }
 
-u8 spin_down(const drive_commands &commands)
+[[nodiscard]] request_status spin_down(const drive_commands &commands)
 {
-    u8 status;
+    request_status status;
     unsigned attempts = 0;
     do
         status = commands.send(SCSI_START_STOP_UNIT, INTERNAL_IMMED);
@@ -104,19 +105,19 @@ u8 spin_down(const drive_commands &commands)
     return status;
 }
 
-void report_failure(const drive_commands &commands, u8 status, bool link_reset_needed)
+void report_failure(const drive_commands &commands, request_status status, bool link_reset_needed)
 {
     const sense_info sense = commands.sense();
     UART_Print(0, "    expndr D%03u drive=D%03u\n", active_path(pal_device(commands.drive)).ParentDevIndex.get(),
                commands.drive);
-    UART_Print(0, "    status=0x%X  ssuState=0x%X  ssuFlag=0x%X  KCQ=0x%1X:%02X:%02X\n\n", status, SEQUENCE_ENDED,
+    UART_Print(0, "    status=0x%X  ssuState=0x%X  ssuFlag=0x%X  KCQ=0x%1X:%02X:%02X\n\n", status.bits, SEQUENCE_ENDED,
                link_reset_needed, sense.key, sense.asc, sense.ascq);
 }
 
-u8 change_spin_state(const drive_commands &commands, bool up, void *buffer)
+[[nodiscard]] request_status change_spin_state(const drive_commands &commands, bool up, void *buffer)
 {
     bool link_reset_needed = false;
-    u8 status;
+    request_status status;
     if (up) {
         drive_params[commands.drive].drive_spin_state = DRIVE_SPINNING_UP;
         link_reset_needed = spin_up_is_stuck(commands.drive, commands.physical, commands.logical, buffer);
@@ -132,7 +133,7 @@ u8 change_spin_state(const drive_commands &commands, bool up, void *buffer)
 
 }  // namespace
 
-u8 RequestDriveSpinUpOrDown(unsigned drive, bool up, preq_struct *preq, void *buffer)
+request_status RequestDriveSpinUpOrDown(unsigned drive, bool up, preq_struct *preq, void *buffer)
 {
     if (!is_sas_or_sata(pal_device(drive))) {
         UART_Print(0, "Non-disk device receiving SpinUp: state is incorrect\n");
@@ -143,7 +144,8 @@ u8 RequestDriveSpinUpOrDown(unsigned drive, bool up, preq_struct *preq, void *bu
     // The Error task must not wait for a pool that only its own work can refill.
     const pooled_logical logical(current_task_id() == TASK_ERROR ? recover_logical : nullptr);
     preq_struct *own = preq ? nullptr : alloc_physical_request();
-    const u8 status = change_spin_state(drive_commands(drive, logical, nullptr, preq ? preq : own), up, buffer);
+    const request_status status =
+        change_spin_state(drive_commands(drive, logical, nullptr, preq ? preq : own), up, buffer);
     free_physical_request(own);
     return status;
 }
@@ -170,7 +172,8 @@ void SpinDownInternalDrives()
                              .flags = INTERNAL_IMMED,
                              .logical = lreq,
                              .physical = stops[i].preq};
-        internal_command(&stop);
+        // Not waited for here, so there is no status yet.
+        (void)internal_command(&stop);
     }
     suspend_until_complete();
 

@@ -1,6 +1,7 @@
 // Starting and stopping the drives' motors. All of it runs in task context.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -9,7 +10,7 @@ constexpr u32 SPIN_UP_POLL_TICKS = 50;
 constexpr u32 SPIN_UP_LIMIT_TICKS = 4500;
 
 // Returns the driver_status of the last command. The physical request and the buffer (three sectors) may be null.
-u8 RequestDriveSpinUpOrDown(unsigned drive, bool up, preq_struct *preq, void *buffer);
+[[nodiscard]] request_status RequestDriveSpinUpOrDown(unsigned drive, bool up, preq_struct *preq, void *buffer);
 
 // Stops the directly attached drives. Each starts again by itself when it is next read or written.
 void SpinDownInternalDrives();

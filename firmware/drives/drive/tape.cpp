@@ -55,7 +55,7 @@ template <typename Data>
 void read_part(const drive_commands &commands, u8 page, inquiry_part<Data> &part)
 {
     part = {};
-    const u8 status = commands.fetch(SCSI_INQUIRY, page, sizeof(Data));
+    const request_status status = commands.fetch(SCSI_INQUIRY, page, sizeof(Data));
     if (status_succeeded(status))
         memcpy(&part.data, commands.buffer, sizeof(Data));
 

@@ -1,14 +1,15 @@
 // Enclosures that are managed through an enclosure processor. Task context.
 #pragma once
 #include "firmware/records/drives/boxes.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
 struct sub_component_info_message;
 
 // Both return the internal command's status: above 3 is a failure.
-int ses_page_length(u8 page, u32 device, u32 *length);
-int ses_received_diags_page(u8 page, u32 device, void *buffer, u32 length);
+[[nodiscard]] request_status ses_page_length(u8 page, u32 device, u32 *length);
+[[nodiscard]] request_status ses_received_diags_page(u8 page, u32 device, void *buffer, u32 length);
 
 // `change` is an enclosure_change.
 void ses_handle_sep_enclosure_hotplug(u32 device, u32 change);

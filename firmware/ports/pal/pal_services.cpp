@@ -20,11 +20,11 @@ constexpr u32 NOT_THE_CURRENT_TASK = 8;
 
 u32 PAL_CO_SendAdapterRequest(preq_struct *preq)
 {
-    const u8 status = internal_command_wait({.opcode = INTERNAL_OP_ADAPTER_REQUEST,
-                                             .drive = PALRoot[preq->bus_id].DevIndex,
-                                             .length = preq->physical_transfer.bytes_to_transfer,
-                                             .logical = preq->logical,
-                                             .physical = preq});
+    const request_status status = internal_command_wait({.opcode = INTERNAL_OP_ADAPTER_REQUEST,
+                                                         .drive = PALRoot[preq->bus_id].DevIndex,
+                                                         .length = preq->physical_transfer.bytes_to_transfer,
+                                                         .logical = preq->logical,
+                                                         .physical = preq});
     return status_succeeded(status) ? PAL_SUCCESS : PAL_FAILURE;
 }
 

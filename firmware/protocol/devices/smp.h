@@ -112,7 +112,7 @@ constexpr unsigned SMP_BUFFER_SECTORS = 3;
 
 template <typename Response>
 struct smp_reply {
-    u8 status;
+    request_status status;
     Response response;  // zeros where nothing came
 
     bool delivered() const { return status_succeeded(status); }
@@ -121,8 +121,8 @@ struct smp_reply {
 
 // Task context. Sends the request to the expander that `commands` is for, and returns the driver_status. With
 // `long_form` the request states both lengths.
-u8 smp_exchange(const drive_commands &commands, smp_request request, bool long_form, void *response,
-                u32 response_bytes);
+[[nodiscard]] request_status smp_exchange(const drive_commands &commands, smp_request request, bool long_form,
+                                          void *response, u32 response_bytes);
 
 template <typename Response>
 smp_reply<Response> smp_ask(const drive_commands &commands, const smp_request &request, bool long_form = false)

@@ -3,6 +3,7 @@
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 #include "firmware/records/requests/handler_result.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -60,7 +61,7 @@ void save_performance_data_locked(unsigned drive);
 void save_mp_data_during_cache_flush_command();
 
 // Task context. Leaves a record of the failure on the drive, for whoever repairs it. Returns a driver_status.
-u8 save_failed_drive_acl_data(unsigned drive, u8 reason);
+[[nodiscard]] request_status save_failed_drive_acl_data(unsigned drive, u8 reason);
 
 // Management commands.
 handler_result bmic_get_error_log(logical_request *lreq);

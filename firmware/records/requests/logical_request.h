@@ -28,7 +28,7 @@ constexpr int CALLBACK_KEEP = 0;
 constexpr int CALLBACK_FREE = 1;
 constexpr int CALLBACK_CONTINUE = 2;
 
-using logical_callback = int (*)(logical_request *lreq, void *private_data, u8 status);
+using logical_callback = int (*)(logical_request *lreq, void *private_data, request_status status);
 
 constexpr unsigned MAX_REQUEST_CACHE_LINES = 68;
 constexpr unsigned MAX_CACHE_SG_ELEMENTS = 130;
@@ -59,10 +59,10 @@ struct cache_part {
 struct logical_request {
     bool is_free;  // under the pool's lock
     u8 unit;
-    u8 command;         // BMIC_*
-    shared<u8> status;  // STATUS_*
-    u8 retry_count;     // times that the whole request may still be executed again
-    shared<u8> flags;   // LREQ_*
+    u8 command;  // BMIC_*
+    shared_flags<request_status> status;
+    u8 retry_count;    // times that the whole request may still be executed again
+    shared<u8> flags;  // LREQ_*
     u8 lreq_log_enabled;
     u8 queue_attribute;
     shared<u8> fatal_phys_drive;

@@ -152,9 +152,9 @@ struct preq_struct {
     // copy_physical_request copies from here to `sense`.
     u8 originator_code;
     u8 operation_type;
-    u8 drive;          // the member that the mapping chose
-    u8 parity_drive;   // the same as `drive` in a parity write
-    u8 driver_status;  // STATUS_*
+    u8 drive;         // the member that the mapping chose
+    u8 parity_drive;  // the same as `drive` in a parity write
+    request_status driver_status;
     u8 cdb_length;
     u8 iop_scsi_status;  // the SCSI status byte
     u8 request_type;

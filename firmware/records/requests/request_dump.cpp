@@ -103,7 +103,7 @@ void print_logical_line(unsigned index, const logical_snapshot &request)
                logical_request_is_free(request.live), request->unit, address_of(request->physical),
                request->request_type.get(), address_of(request->host.parent), request->command);
     UART_Print(0, " %016lX %08X %04X  %04X %04X  %02X   %02X ", request->block, request->block_count,
-               request->physical_count.get(), dma.flags.get(), dma.sequence_count.get(), request->status.get(),
+               request->physical_count.get(), dma.flags.get(), dma.sequence_count.get(), request->status.get().bits,
                request->flags.get());
     if (request->sg)
         UART_Print(0, " %08lx %s", address_of(request->sg), kind_of_list(request));
@@ -235,7 +235,7 @@ void print_transfer(const transfer_description &transfer)
 
 void print_outcome(const preq_struct &request)
 {
-    show("driver_status", "0x%X (%s)", request.driver_status,
+    show("driver_status", "0x%X (%s)", request.driver_status.bits,
          status_failed(request.driver_status) ? "failed" : "completed");
     SHOW_BITS(request, iop_error);
     SHOW_BITS(request, iop_scsi_status);
@@ -286,7 +286,7 @@ void print_physical_line(unsigned index, const snapshot<preq_struct> &request)
     UART_Print(0, "%4u %08lx %4u %08lx D%03u  %02X %08X %04X  %02X  %02X   %08X   ", index, request.address(),
                request->is_free ? physical_request_is_free(request.live) : 0, address_of(request->logical),
                request->actual_drive, request->cdb[0], load_be32(request->cdb + 2), load_be16(request->cdb + 7),
-               request->reject_code, request->driver_status, request->start_time);
+               request->reject_code, request->driver_status.bits, request->start_time);
     UART_Print(0, "%04X %04X  %04X  %08lx %08lx %08lx %08lx %-2u %-2u %02X\n", dma.flags.get(),
                dma.sequence_count.get(), dma.status.get(), reinterpret_cast<uintptr_t>(dma.callback),
                reinterpret_cast<uintptr_t>(dma.callback_sub), address_of(request->next_free),
@@ -302,7 +302,7 @@ void print_logical_request(const logical_request *live)
     UART_Print(0, "Logical request %p\n", live);
     UART_Print(0, "  Unit: %d\n", request->unit);
     UART_Print(0, "  Command: %d\n", request->command);
-    UART_Print(0, "  Status: %d\n", request->status.get());
+    UART_Print(0, "  Status: %d\n", request->status.get().bits);
     UART_Print(0, "  Retry Count: %d\n", request->retry_count);
     UART_Print(0, "  fatal_phys_drive: %d\n", request->fatal_phys_drive.get());
     UART_Print(0, "  lreq_log_enabled: %d\n", request->lreq_log_enabled);

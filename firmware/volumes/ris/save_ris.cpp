@@ -84,7 +84,8 @@ void send_without_data(unsigned drive, logical_request *lreq)
 {
     internal_cmd command{
         .opcode = Opcode, .drive = static_cast<u16>(drive), .logical = lreq, .physical = ris_req[drive]};
-    internal_command(&command);
+    // Not waited for: the outcome is read from `ris_req` when all drives have answered.
+    (void)internal_command(&command);
 }
 
 template <u32 Block, u8 Copies>
@@ -92,20 +93,24 @@ void send_record(unsigned drive, logical_request *lreq)
 {
     constexpr u32 ID_BYTES = sizeof *drive_id_buf;
     u8 *body = reinterpret_cast<u8 *>(save_ris_buffer) + ID_BYTES;
-    metadata_write_no_wait(drive, Block, ID_BYTES, &drive_id_buf[drive], sizeof(ris) - ID_BYTES, body, ris_req[drive],
-                           lreq, Copies);
+    // Not waited for, as in `send_without_data`.
+    (void)metadata_write_no_wait(drive, Block, ID_BYTES, &drive_id_buf[drive], sizeof(ris) - ID_BYTES, body,
+                                 ris_req[drive], lreq, Copies);
 }
 
 // The buffer has been cleared.
 void send_zeros(unsigned drive, logical_request *lreq)
 {
-    metadata_write_no_wait(drive, METADATA_RIS, 0, nullptr, sizeof(ris), save_ris_buffer, ris_req[drive], lreq, COPIES);
+    // Not waited for, as in `send_without_data`.
+    (void)metadata_write_no_wait(drive, METADATA_RIS, 0, nullptr, sizeof(ris), save_ris_buffer, ris_req[drive], lreq,
+                                 COPIES);
 }
 
 void send_old_area_zeros(unsigned drive, logical_request *lreq)
 {
-    metadata_write_no_wait(drive, METADATA_OLD_RIS, 0, nullptr, OLD_AREA_BLOCKS * BLOCK_BYTES, zero_blocks,
-                           ris_req[drive], lreq, 0);
+    // Not waited for, as in `send_without_data`.
+    (void)metadata_write_no_wait(drive, METADATA_OLD_RIS, 0, nullptr, OLD_AREA_BLOCKS * BLOCK_BYTES, zero_blocks,
+                                 ris_req[drive], lreq, 0);
 }
 
 constexpr save_step CHECK_READY{send_without_data<SCSI_TEST_UNIT_READY>, FAIL_NOT_READY_FOR_SAVE};
@@ -252,7 +257,8 @@ void spin_up(u32 drives)
 {
     for (unsigned drive : bits_in(drives))
         if (drive_params[drive].drive_spin_state != DRIVE_SPINNING)
-            RequestDriveSpinUpOrDown(drive, true, ris_request, save_ris_buffer);
+            // A drive that didn't start fails its write, and is dealt with then.
+            (void)RequestDriveSpinUpOrDown(drive, true, ris_request, save_ris_buffer);
 }
 
 void erase_old_area(u32 drives)

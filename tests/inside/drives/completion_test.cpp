@@ -25,19 +25,19 @@ struct ending {
     std::atomic<int> status{-1};
 };
 
-int note_ending(logical_request *, void *record, u8 status)
+int note_ending(logical_request *, void *record, request_status status)
 {
-    static_cast<ending *>(record)->status = status;
+    static_cast<ending *>(record)->status = status.bits;
     static_cast<ending *>(record)->calls++;
     return CALLBACK_CONTINUE;
 }
 
 // Each part ends on a processor of its own, just after that has left the Complete task a block to free.
-void end_side_by_side(logical_request *request, std::span<const u8> statuses)
+void end_side_by_side(logical_request *request, std::span<const request_status> statuses)
 {
     request->physical_count = statuses.size();
     std::vector<preq_struct *> parts;
-    for (const u8 status : statuses) {
+    for (const request_status status : statuses) {
         preq_struct *part = parts.emplace_back(alloc_or_get_physical_request(request));
         part->originator_code = ORIG_TRANSFER;
         part->driver_status = status;
@@ -57,15 +57,15 @@ void end_side_by_side(logical_request *request, std::span<const u8> statuses)
 TEST(Completion, EachRequestEndsOnceWithItsWorstStatusWhoeverComesLast)
 {
     const struct {
-        bytes parts;
-        u8 status;
+        std::vector<request_status> parts;
+        request_status status;
         bool long_list;
     } cases[] = {
-        {{0, 0, 0}, STATUS_GOOD},
-        {{0, 0}, STATUS_GOOD, true},
-        {{STATUS_FAILED, 0}, STATUS_FAILED},
-        {{0, STATUS_RECOVERED, 0}, STATUS_RECOVERED},
-        {{0, STATUS_FAILED, STATUS_RECOVERED}, STATUS_FAILED},
+        {{STATUS_GOOD, STATUS_GOOD, STATUS_GOOD}, STATUS_GOOD},
+        {{STATUS_GOOD, STATUS_GOOD}, STATUS_GOOD, true},
+        {{STATUS_FAILED, STATUS_GOOD}, STATUS_FAILED},
+        {{STATUS_GOOD, STATUS_RECOVERED, STATUS_GOOD}, STATUS_RECOVERED},
+        {{STATUS_GOOD, STATUS_FAILED, STATUS_RECOVERED}, STATUS_FAILED},
     };
 
     for (const u64 seed : seeds(3)) {
@@ -92,7 +92,7 @@ TEST(Completion, EachRequestEndsOnceWithItsWorstStatusWhoeverComesLast)
                     [&] { return IoPathVars.free_logicals == free_logicals && !IoPathVars.deferred_free_lpram_head; },
                     1));
                 ASSERT_EQ(ended.calls, 1);
-                ASSERT_EQ(ended.status, each.status);
+                ASSERT_EQ(ended.status, each.status.bits);
                 ASSERT_EQ(lreq_sg_free_count - lists_freed, each.long_list);
             }
             EXPECT_EQ(physical_requests_available(), free_physicals);
@@ -134,7 +134,7 @@ TEST(Completion, ACommandThatFailsOrIsLostIsSentAgain)
 }
 
 // Without the Error task, so that only the retries of the completion itself are seen.
-u8 read_without_recovery(unsigned drive)
+[[nodiscard]] request_status read_without_recovery(unsigned drive)
 {
     const sector_buffer buffer = XRRAM_buffer(1);
     logical_request *logical = get_thread_logical();

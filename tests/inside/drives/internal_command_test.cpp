@@ -86,7 +86,7 @@ TEST(InternalCommand, EachOperationGetsItsCdbAndMovesItsDataTheRightWay)
             command.logical = commands.logical;
             command.physical = commands.physical;
             cdb.resize(16);
-            EXPECT_EQ(internal_command_wait(command), 0);
+            EXPECT_EQ(internal_command_wait(command), STATUS_GOOD);
             EXPECT_EQ(seen.cdb, cdb);
             EXPECT_EQ(std::pair(seen.room, seen.data.size()), std::pair(in, size_t{out})) << int(cdb[0]);
         }
@@ -98,18 +98,18 @@ TEST(InternalCommand, AReplyIsFetchedAtTheLengthThatItAnnounces)
 {
     with_disk([](rig &r, sas_disk &disk, const drive_commands &commands) {
         locked([&] { disk.inquiry_tail.clear(); });
-        EXPECT_EQ(commands.fetch(SCSI_INQUIRY, 0, 60), 0);
+        EXPECT_EQ(commands.fetch(SCSI_INQUIRY, 0, 60), STATUS_GOOD);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{6, 36}));
-        commands.fetch(SCSI_INQUIRY, 0, 20);
+        (void)commands.fetch(SCSI_INQUIRY, 0, 20);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{6, 20}));
-        commands.fetch(SCSI_REPORT_LUNS, 0, 1032);
+        (void)commands.fetch(SCSI_REPORT_LUNS, 0, 1032);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{16}));
-        commands.mode_sense(MODE_PAGE_CACHING);
+        (void)commands.mode_sense(MODE_PAGE_CACHING);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{14, 32}));
 
-        commands.fetch(SCSI_LOG_SENSE, 0x6F, 100);
-        commands.fetch(SCSI_LOG_SENSE, 0x6F, 100);
-        commands.fetch(SCSI_LOG_SENSE, 0x6F, 8);
+        (void)commands.fetch(SCSI_LOG_SENSE, 0x6F, 100);
+        (void)commands.fetch(SCSI_LOG_SENSE, 0x6F, 100);
+        (void)commands.fetch(SCSI_LOG_SENSE, 0x6F, 8);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{4, 12, 12, 8}));
 
         locked([&] {
@@ -119,7 +119,7 @@ TEST(InternalCommand, AReplyIsFetchedAtTheLengthThatItAnnounces)
                 return sas_answer{growing};
             };
         });
-        EXPECT_EQ(commands.fetch(SCSI_READ_DEFECTS_10, 0, 4096), 0);
+        EXPECT_EQ(commands.fetch(SCSI_READ_DEFECTS_10, 0, 4096), STATUS_GOOD);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{4, 14, 24, 34}));
         EXPECT_TRUE(r.logged("D000 internal_command op=0x37 inconsistent header len (bc=44,sg=34)"));
         locked([&] { disk.script = nullptr; });

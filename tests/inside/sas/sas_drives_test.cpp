@@ -193,7 +193,7 @@ TEST(SasDrives, TheWriteCacheIsOnOnlyByRequestOrWhileTheDriveIsRebuilt)
 
         // One drive that can't flush is not made up for by the next that can.
         locked([&] { disks[0].script = answering(SCSI_SYNCHRONIZE_CACHE_10, sas_answer::check(INTERNAL_FAILURE)); });
-        in_task([] { EXPECT_EQ(synchronize_drive_cache(MAX_DRIVES, 0, 0), 4); });
+        in_task([] { EXPECT_EQ(synchronize_drive_cache(MAX_DRIVES, 0, 0), STATUS_FAILED); });
         EXPECT_EQ(locked([&] { return disks[1].received(SCSI_SYNCHRONIZE_CACHE_10).size(); }), 1u);
         EXPECT_TRUE(locked([&] { return disks[2].received(SCSI_SYNCHRONIZE_CACHE_10).empty(); }));
         EXPECT_EQ(caches_with(0), (std::vector{false, false, false}));
@@ -230,7 +230,7 @@ TEST(SasDrives, ADriveThatWasStoppedIsStartedByTheNextCommandThatNeedsIt)
         in_task([] {
             for (unsigned drive = 0; drive < 3; drive++)
                 EXPECT_EQ(RequestDriveSpinUpOrDown(drive, false, nullptr, nullptr), 0);
-            EXPECT_NE(test_unit_ready(0, nullptr), 0);
+            EXPECT_NE(test_unit_ready(0, nullptr), STATUS_GOOD);
         });
         EXPECT_TRUE(drive_identity(0).extra_flags & IDP_SPUN_DOWN);
         EXPECT_FALSE(is_started(0));

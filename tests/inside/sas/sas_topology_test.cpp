@@ -212,7 +212,7 @@ TEST(SasTopology, ASpinUpThatTheExpanderHoldsBackIsFreedByALinkReset)
         });
         in_task([&] {
             for (const sas_disk &disk : box.disks)
-                EXPECT_EQ(RequestDriveSpinUpOrDown(port.index_of(disk), true, nullptr, nullptr), 0);
+                EXPECT_EQ(RequestDriveSpinUpOrDown(port.index_of(disk), true, nullptr, nullptr), STATUS_GOOD);
         });
         EXPECT_EQ(locked([&] { return std::pair(box.expander.phys[1].link_resets, box.expander.phys[2].link_resets); }),
                   std::pair(0u, 1u));

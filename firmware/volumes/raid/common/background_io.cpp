@@ -142,7 +142,7 @@ background_result run_once(logical_request *lreq, const member_range &range, sou
     background_result result = BKGND_IO_OK;
     for (const preq_struct *read = chain.first_read; read; read = read->next_request) {
         if (!status_succeeded(read->driver_status)) {
-            *repeat |= (read->driver_status & STATUS_RETRY) != 0;
+            *repeat |= read->driver_status.has(STATUS_RETRY);
             result |= result_of_failed_read(read, range, mode, request_type);
         }
     }
@@ -165,7 +165,7 @@ void report_to_scan(u8 unit, bool clean, bool failed)
     handle_completing_non_blocking_surface_io(unit);
 }
 
-int surface_io_complete(logical_request *lreq, void *context, u8 status)
+int surface_io_complete(logical_request *lreq, void *context, request_status status)
 {
     const background_chain chain = *static_cast<background_chain *>(context);
     __mem_free(MEM_LPRAM, context);

@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/limits.h"
 #include "firmware/base/records.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -64,7 +65,8 @@ struct raid_operations {
 
     // ERROR task. Rebuilds one sector of a drive at the start of the recovery buffer, as it will be once the writes
     // of `write_sequence` (may be null) are done. Returns a driver status: below 4 is success.
-    u8 (*regen_sector)(u32 drive, u64 block, u8 parity_group, logical_data *ld, preq_struct *write_sequence);
+    request_status (*regen_sector)(u32 drive, u64 block, u8 parity_group, logical_data *ld,
+                                   preq_struct *write_sequence);
 
     // Chooses the drive to rebuild and its source, and enters them in the rebuild progress record.
     void (*rebuild_init)(logical_data *ld);

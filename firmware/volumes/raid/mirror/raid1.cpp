@@ -131,12 +131,12 @@ void regen_request_raid1(preq_struct *failed, u8 unit, logical_data *ld, bool *d
     failed->driver_status = delivered ? STATUS_RECOVERED : STATUS_FAILED;
 }
 
-u8 regen_sector_raid1(u32 drive, u64 block, u8, logical_data *ld, preq_struct *)
+[[nodiscard]] request_status regen_sector_raid1(u32 drive, u64 block, u8, logical_data *ld, preq_struct *)
 {
     if (!in_data_area(ld, block))
         return STATUS_FAILED;
 
-    u8 status;
+    request_status status;
     const auto read_sector = [&](u8 source) {
         status = regen_read_sector(source, block, 0, 0);
         return !status_failed(status);

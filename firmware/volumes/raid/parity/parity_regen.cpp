@@ -143,7 +143,7 @@ void note_unreadable_source(const preq_struct *failed)
     }
 }
 
-u8 regenerate_read(const preq_struct *failed, u8 unit, logical_data *ld)
+[[nodiscard]] request_status regenerate_read(const preq_struct *failed, u8 unit, logical_data *ld)
 {
     const u32 blocks = get_block_count(failed);
     const u32 source_blocks = blocks * ld->primary_drive_count;
@@ -168,17 +168,17 @@ u8 regenerate_read(const preq_struct *failed, u8 unit, logical_data *ld)
     return STATUS_FAILED;
 }
 
-u8 read_member_sector(const logical_data *ld, u32 member, u64 block, u8 how)
+[[nodiscard]] request_status read_member_sector(const logical_data *ld, u32 member, u64 block, u8 how)
 {
     const u8 source = readable_drive(ld, member);
     return source == NO_READABLE_DRIVE ? STATUS_FAILED : regen_read_sector(source, block, 0, how);
 }
 
-u8 xor_new_sector(u64 address, const preq_struct *write_sequence)
+[[nodiscard]] request_status xor_new_sector(u64 address, const preq_struct *write_sequence)
 {
     const u32 hint = write_sequence->logical->request_type & RT_CACHE_ADDRESSES ? HAL_DMAXOR_XFER_FROM_PCI_WC : 0;
     const u16 status = move_now(DMA_XOR | hint, address, address_of(recovery_buffer_address), BLOCK_BYTES);
-    if (status <= STATUS_CONDITIONAL)
+    if (status <= STATUS_CONDITIONAL.bits)
         return STATUS_GOOD;
 
     UART_Print(0, "XOR DMA error. Status: %X\n", status);
@@ -186,9 +186,10 @@ u8 xor_new_sector(u64 address, const preq_struct *write_sequence)
     return STATUS_FAILED;
 }
 
-u8 back_out_sector(u32 parity_member, u64 block, const logical_data *ld, const preq_struct *write_sequence)
+[[nodiscard]] request_status back_out_sector(u32 parity_member, u64 block, const logical_data *ld,
+                                             const preq_struct *write_sequence)
 {
-    u8 status = read_member_sector(ld, parity_member, block, READ_PLAIN);
+    request_status status = read_member_sector(ld, parity_member, block, READ_PLAIN);
     for (const preq_struct *write = write_sequence; write && !status_failed(status); write = write->next_request) {
         u64 new_data;
         if (!is_block_in_write_sequence(write->drive, block, write_sequence, &new_data))
@@ -202,8 +203,8 @@ u8 back_out_sector(u32 parity_member, u64 block, const logical_data *ld, const p
 
 // The new parity from the old parity, the old data and the new data, for when a strip that is not written can't be
 // read.
-u8 regenerate_parity_sector_using_bow(u32 member, u64 block, u8 group, const logical_data *ld,
-                                      const preq_struct *write_sequence)
+[[nodiscard]] request_status regenerate_parity_sector_using_bow(u32 member, u64 block, u8 group, const logical_data *ld,
+                                                                const preq_struct *write_sequence)
 {
     const u32 parity_index = get_parity_drive_index(ld, (block - ld->offset_to_data) >> strip_shift(ld));
     if (group_member(ld, group, parity_index) != member) {
@@ -212,7 +213,7 @@ u8 regenerate_parity_sector_using_bow(u32 member, u64 block, u8 group, const log
         return STATUS_FAILED;
     }
 
-    u8 status = STATUS_FAILED;
+    request_status status = STATUS_FAILED;
     for (unsigned attempt = 0; attempt < BACK_OUT_ATTEMPTS && status_failed(status); attempt++)
         status = back_out_sector(member, block, ld, write_sequence);
     return status;
@@ -224,8 +225,9 @@ void store_parity_sector(const logical_data *ld, u32 drive, u64 block, bool have
     if (ld->drive_state[drive] == MEMBER_FAILED)
         return;
 
-    const u8 status = have_sector ? regen_write_sector(drive, block)
-                                  : mark_bad_permanently(drive, block, 0, 0, recover_logical, recovery_buffer_address);
+    const request_status status =
+        have_sector ? regen_write_sector(drive, block)
+                    : mark_bad_permanently(drive, block, 0, 0, recover_logical, recovery_buffer_address);
     if (status_failed(status))
         fail_drive(drive, recover_physical, FAIL_REMAP);
 }
@@ -259,7 +261,7 @@ void regen_request_parity(preq_struct *failed, u8 unit, logical_data *ld, bool *
         settle_failed_write(failed, ld, done_if_drive_fails);
 }
 
-u8 regen_sector_parity(u32 drive, u64 block, u8 parity_group, logical_data *ld, preq_struct *write_sequence)
+request_status regen_sector_parity(u32 drive, u64 block, u8 parity_group, logical_data *ld, preq_struct *write_sequence)
 {
     if (!in_data_area(ld, block))
         return STATUS_FAILED;
@@ -270,13 +272,13 @@ u8 regen_sector_parity(u32 drive, u64 block, u8 parity_group, logical_data *ld, 
     // A member that is being copied back from its spare has the sector there.
     const u8 holder = readable_drive(ld, wanted);
     if (!write_sequence && holder != NO_READABLE_DRIVE && holder != wanted && holder != drive) {
-        const u8 status = regen_read_sector(holder, block, 0, READ_PLAIN);
+        const request_status status = regen_read_sector(holder, block, 0, READ_PLAIN);
         if (!status_failed(status))
             return status;
     }
 
     clear_recovery_buffer(1);
-    u8 status = STATUS_GOOD;
+    request_status status = STATUS_GOOD;
     for (u32 index = 0, count = 0; count < ld->primary_drive_count && !status_failed(status); index++) {
         const u8 member = group_member(ld, parity_group, index);
         if (member == wanted)
@@ -309,7 +311,7 @@ void regen_parity_strip(preq_struct *parity_write)
     }
 
     parity_write->driver_status = ld->volume_state == VOL_FAILED ? STATUS_FAILED : STATUS_RECOVERED;
-    UART_Print(0, "RPS: Status: %X\n", parity_write->driver_status);
+    UART_Print(0, "RPS: Status: %X\n", parity_write->driver_status.bits);
 }
 
 }  // namespace tarvo

@@ -195,7 +195,7 @@ void set_read_ahead(unsigned drive, bool on)
 // Reads and throws the data away. The drive's answer is left in recover_physical.
 bool is_unreadable(unsigned drive, u64 block, u32 count = 1)
 {
-    const u8 status = internal_command_wait(
+    const request_status status = internal_command_wait(
         recovery_command(read_opcode(block, count), drive, block, recovery_read_address, count * BLOCK_BYTES));
     const sense_info sense = get_sense_info(recover_physical);
     return status_failed(status) && sense.key == SENSE_MEDIUM_ERROR && sense.asc == ASC_UNRECOVERED_READ_ERROR;
@@ -380,7 +380,7 @@ void settle_failure(recovery &r)
         const bool unreadable =
             (recover_status & RECOVER_MET_UNREADABLE_BLOCK) || get_sense_info(r.failed).key == SENSE_MEDIUM_ERROR;
         r.failed->driver_status =
-            STATUS_FAILED | STATUS_RETRY | (unreadable && !r.block_repaired ? STATUS_ONE_RETRY : 0);
+            STATUS_FAILED | STATUS_RETRY | (unreadable && !r.block_repaired ? STATUS_ONE_RETRY : STATUS_GOOD);
         if (!(r.logical->request_type & RT_BACKGROUND))
             r.logical->recovery_repeats = 0;
     } else if (r.volume) {

@@ -62,25 +62,25 @@ struct marking {
     sense_info last_sense() const { return get_sense_info(logical->physical); }
 };
 
-u8 write_long(const marking &m, u8 flags, u32 bytes)
+[[nodiscard]] request_status write_long(const marking &m, u8 flags, u32 bytes)
 {
     if (m.block + bytes / BLOCK_BYTES > UINT32_MAX)
         return internal_retry(m.command(SCSI_SERVICE_ACTION_OUT, flags | SCSI_SA_WRITE_LONG_16, bytes));
     return internal_retry(m.command(SCSI_WRITE_LONG_10, flags, bytes));
 }
 
-u8 mark_sata_block(const marking &m)
+[[nodiscard]] request_status mark_sata_block(const marking &m)
 {
     std::iota(m.buffer, m.buffer + SATA_LONG_SECTOR_BYTES, u8{0});
     return write_long(m, WRITE_UNCORRECTABLE | CORRECTION_DISABLED, SATA_LONG_SECTOR_BYTES);
 }
 
 // Without its attempts at correction the drive reports the block at once.
-u8 write_uncorrectable(marking &m)
+[[nodiscard]] request_status write_uncorrectable(marking &m)
 {
     m.must_check = true;
     if (drive_params[m.drive].ext_inq_support_flags & EXT_INQ_CORRECTION_DISABLE) {
-        const u8 status = write_long(m, WRITE_UNCORRECTABLE | CORRECTION_DISABLED, 0);
+        const request_status status = write_long(m, WRITE_UNCORRECTABLE | CORRECTION_DISABLED, 0);
         if (!status_failed(status))
             return status;
     }
@@ -88,11 +88,11 @@ u8 write_uncorrectable(marking &m)
 }
 
 // Only the drive knows how long its sectors are, and says so by refusing another length.
-u8 read_long(const marking &m, u32 *bytes)
+[[nodiscard]] request_status read_long(const marking &m, u32 *bytes)
 {
     *bytes = MAX_LONG_SECTOR_BYTES;
     for (unsigned attempt = 1;; attempt++) {
-        const u8 status = internal_command_wait(m.command(SCSI_READ_LONG_10, 0, *bytes));
+        const request_status status = internal_command_wait(m.command(SCSI_READ_LONG_10, 0, *bytes));
         const sense_info sense = m.last_sense();
         const bool wrong_length = sense.key == SENSE_ILLEGAL_REQUEST && sense.asc == ASC_INVALID_FIELD_IN_CDB &&
                                   (m.logical->physical->sense.iop_sense_key & SENSE_INCORRECT_LENGTH);
@@ -102,10 +102,10 @@ u8 read_long(const marking &m, u32 *bytes)
     }
 }
 
-u8 corrupt_long_sector(marking &m)
+[[nodiscard]] request_status corrupt_long_sector(marking &m)
 {
     u32 bytes;
-    const u8 status = read_long(m, &bytes);
+    const request_status status = read_long(m, &bytes);
     if (!status_failed(status)) {
         for (u32 i = m.first_byte; i < bytes && i - m.first_byte < m.corrupt_bytes; i++)
             m.buffer[i] ^= 0xFF;
@@ -142,11 +142,11 @@ bool read_fails(const marking &m)
     return true;
 }
 
-u8 mark_scsi_block(marking &m)
+[[nodiscard]] request_status mark_scsi_block(marking &m)
 {
     const drive_parms &parms = drive_params[m.drive];
     for (unsigned pass = 0; pass < MARKING_PASSES; pass++) {
-        u8 status = STATUS_FAILED;
+        request_status status = STATUS_FAILED;
         if (parms.ext_inq_support_flags & EXT_INQ_WRITE_UNCORRECTABLE)
             status = write_uncorrectable(m);
         if (status_failed(status) && parms.blocks <= UINT32_MAX)
@@ -159,7 +159,8 @@ u8 mark_scsi_block(marking &m)
 
 }  // namespace
 
-u8 mark_bad_permanently(unsigned drive, u64 block, u32 corrupt_bytes, u32 first_byte, logical_request *lreq, u8 *buffer)
+request_status mark_bad_permanently(unsigned drive, u64 block, u32 corrupt_bytes, u32 first_byte, logical_request *lreq,
+                                    u8 *buffer)
 {
     const bool sata = pal_device(drive).DeviceType == PAL_DEV_SATA;
     if (!sata && !has_scsi_command_set(drive))
@@ -178,13 +179,13 @@ u8 mark_bad_permanently(unsigned drive, u64 block, u32 corrupt_bytes, u32 first_
                  .must_check = usual,
                  .logical = lreq,
                  .buffer = buffer};
-    const u8 status = sata ? mark_sata_block(m) : mark_scsi_block(m);
+    const request_status status = sata ? mark_sata_block(m) : mark_scsi_block(m);
     if (!status_failed(status) && usual)
         log_bad_block(drive, block, block, 1, MEF_INFO_VALID | MEF_CANNOT_FIX | MEF_KNOWN_BAD | MEF_MARKED_BAD);
     return status;
 }
 
-u8 mark_ure(unsigned drive, u64 block)
+request_status mark_ure(unsigned drive, u64 block)
 {
     if (drive >= MAX_DRIVES || !drive_params[drive].drive_present)
         return STATUS_FAILED;
@@ -194,7 +195,7 @@ u8 mark_ure(unsigned drive, u64 block)
         background_suspend();
     const sector_buffer buffer = XRRAM_buffer(MARK_BAD_BUFFER_BLOCKS);
     logical_request *lreq = alloc_logical_request();
-    const u8 status = mark_bad_permanently(drive, block, USUAL_CORRUPT_BYTES, 0, lreq, buffer);
+    const request_status status = mark_bad_permanently(drive, block, USUAL_CORRUPT_BYTES, 0, lreq, buffer);
     free_logical_request(lreq);
     if (!in_background)
         background_resume();

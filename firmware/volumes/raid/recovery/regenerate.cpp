@@ -48,7 +48,7 @@ bool regen_lock_stripe(preq_struct *failed, unsigned unit, bool *locked, u16 *lo
     return true;
 }
 
-u8 regen_read_sector(unsigned drive, u64 block, u32 offset, u8 xor_option)
+request_status regen_read_sector(unsigned drive, u64 block, u32 offset, u8 xor_option)
 {
     u8 *destination = recovery_buffer_address + offset;
     internal_cmd read =
@@ -61,7 +61,7 @@ u8 regen_read_sector(unsigned drive, u64 block, u32 offset, u8 xor_option)
     return internal_retry(read);
 }
 
-u8 regen_write_sector(unsigned drive, u64 block)
+request_status regen_write_sector(unsigned drive, u64 block)
 {
     return internal_retry(recovery_command(write_opcode(block, 1), drive, block, recovery_buffer_address));
 }

@@ -1,6 +1,7 @@
 // What the levels need to regenerate data in the Error task.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -10,8 +11,8 @@ namespace tarvo {
 
 // One block into recovery_buffer_address + `offset`; a non-zero `xor_option` XORs it into what is there.
 // These return the drive's status: below 4 is success.
-u8 regen_read_sector(unsigned drive, u64 block, u32 offset, u8 xor_option);
-u8 regen_write_sector(unsigned drive, u64 block);
+[[nodiscard]] request_status regen_read_sector(unsigned drive, u64 block, u32 offset, u8 xor_option);
+[[nodiscard]] request_status regen_write_sector(unsigned drive, u64 block);
 
 // Whether one of the pending writes from `sequence` on covers the block of the drive (MAX_DRIVES: of any drive),
 // and where its new data lies.

@@ -116,7 +116,7 @@ bool regenerate_physical_block(remap &job, u64 block)
     raid_api[job.volume->fault_tolerance_mode].regenerate_request(preq, job.unit, job.volume, &unused);
     if (!status_succeeded(preq->driver_status)) {
         UART_Print(0, "FAILED: pblock regen request D%03u block=0x%lX bad_block=0x%lx count=%u status=%08X\n",
-                   job.drive, start, block, count, preq->driver_status);
+                   job.drive, start, block, count, preq->driver_status.bits);
         return false;
     }
     std::memcpy(recovery_buffer_address, ure_recovery_phys_block_buffer + (block - start) * BLOCK_BYTES, BLOCK_BYTES);
@@ -155,7 +155,7 @@ bool save_newest_block(remap &job)
     return true;
 }
 
-u8 send_reassign_blocks(const remap &job)
+[[nodiscard]] request_status send_reassign_blocks(const remap &job)
 {
     const bool long_lba = drive_params[job.drive].blocks > UINT32_MAX;
     const u32 entry_bytes = long_lba ? sizeof(u64) : sizeof(u32);
@@ -205,7 +205,7 @@ reassignment reassign(remap &job)
     return list_block(job, sense.information) ? reassignment::one_more_block : reassignment::failed;
 }
 
-u8 write_back(const remap &job)
+[[nodiscard]] request_status write_back(const remap &job)
 {
     if (job.physical_count == 0 || job.listed > 1)
         return restore_reassigned_sectors(job.drive);
@@ -216,7 +216,7 @@ u8 write_back(const remap &job)
 
 remap_result give_up_block(const remap &job)
 {
-    const u8 status = restore_reassigned_sectors(job.drive);
+    const request_status status = restore_reassigned_sectors(job.drive);
     mark_media_error_unfixable(job.drive, journal().saved_block[job.listed - 1]);
     return status_failed(status) ? REMAP_FAILED : REMAP_DATA_LOST;
 }
@@ -251,11 +251,11 @@ void close_journal()
     save_ris();
 }
 
-u8 restore_slot(unsigned drive, unsigned slot)
+[[nodiscard]] request_status restore_slot(unsigned drive, unsigned slot)
 {
     const u64 block = journal().saved_block[slot];
-    u8 status = metadata_read_wait(drive, METADATA_REMAP_SLOTS + slot, BLOCK_BYTES, recovery_buffer_address,
-                                   get_physical_from_logical(recover_logical), recover_logical, 0);
+    request_status status = metadata_read_wait(drive, METADATA_REMAP_SLOTS + slot, BLOCK_BYTES, recovery_buffer_address,
+                                               get_physical_from_logical(recover_logical), recover_logical, 0);
     if (!status_failed(status))
         status = regen_write_sector(drive, block);
     if (status_failed(status))
@@ -312,12 +312,12 @@ remap_result remap_listed_sectors(u8 opcode, unsigned unit, logical_data *volume
     return result;
 }
 
-u8 restore_reassigned_sectors(unsigned drive)
+request_status restore_reassigned_sectors(unsigned drive)
 {
-    u8 worst = STATUS_GOOD;
+    request_status worst = STATUS_GOOD;
     for (unsigned slot = 0; slot < journal().saved_count; slot++)
         if (journal().saved_block[slot] != NO_BLOCK)
-            worst = std::max(worst, restore_slot(drive, slot));
+            worst = worse_status(worst, restore_slot(drive, slot));
     return worst;
 }
 

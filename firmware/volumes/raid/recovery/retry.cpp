@@ -68,7 +68,8 @@ verdict give_up_unless_bad_track(const trouble &t, u8 reason)
 verdict rezero_and_retry(const trouble &t)
 {
     if (has_scsi_command_set(t.drive))
-        rezero_unit(t.failed, t.scratch);
+        // The retry shows whether it helped.
+        (void)rezero_unit(t.failed, t.scratch);
     return verdict::retry;
 }
 
@@ -318,7 +319,7 @@ retry_outcome process_errors(preq_struct *failed, logical_data *volume, preq_str
     }
 }
 
-u8 retry_request(preq_struct *failed, preq_struct *scratch)
+request_status retry_request(preq_struct *failed, preq_struct *scratch)
 {
     prepare_regen_read(scratch, failed, failed->actual_drive);
     scratch->retry_count = 0;
@@ -351,9 +352,9 @@ internal_cmd recovery_command(u8 opcode, unsigned drive, u64 block, void *buffer
             .physical = get_physical_from_logical(recover_logical)};
 }
 
-u8 internal_retry(internal_cmd command, unsigned attempts)
+request_status internal_retry(internal_cmd command, unsigned attempts)
 {
-    u8 status;
+    request_status status;
     do
         status = internal_command_wait(command);
     while (status_failed(status) && --attempts != 0 && !another_attempt_is_pointless(&command));
@@ -363,7 +364,7 @@ u8 internal_retry(internal_cmd command, unsigned attempts)
 void recover_spin_up_drive(preq_struct *failed, preq_struct *scratch, u8 *buffer)
 {
     const unsigned drive = failed->actual_drive;
-    const u8 status = RequestDriveSpinUpOrDown(drive, true, scratch, buffer);
+    const request_status status = RequestDriveSpinUpOrDown(drive, true, scratch, buffer);
 
     // A SATA drive is started by reading a block. If that is a bad one, it spins all the same.
     const sense_info sense = get_sense_info(scratch);
@@ -378,7 +379,7 @@ void recover_spin_up_drive(preq_struct *failed, preq_struct *scratch, u8 *buffer
     fail_drive(drive, scratch, FAIL_SPIN_UP_IN_RECOVERY);
 }
 
-u8 rezero_unit(preq_struct *failed, preq_struct *scratch)
+request_status rezero_unit(preq_struct *failed, preq_struct *scratch)
 {
     return internal_retry(
         {.opcode = SCSI_REZERO_UNIT, .drive = failed->actual_drive, .logical = recover_logical, .physical = scratch});

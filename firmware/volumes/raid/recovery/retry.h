@@ -4,6 +4,7 @@
 #include "firmware/base/limits.h"
 #include "firmware/drives/drive/internal_command.h"
 #include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -17,17 +18,17 @@ enum class [[nodiscard]] retry_outcome{
 retry_outcome process_errors(preq_struct *failed, logical_data *volume, preq_struct *scratch);
 
 // Error task. One retry. Returns its status; its error and sense are left in `failed`.
-u8 retry_request(preq_struct *failed, preq_struct *scratch);
+[[nodiscard]] request_status retry_request(preq_struct *failed, preq_struct *scratch);
 
 void recover_spin_up_drive(preq_struct *failed, preq_struct *scratch, u8 *buffer);
-u8 rezero_unit(preq_struct *failed, preq_struct *scratch);
+[[nodiscard]] request_status rezero_unit(preq_struct *failed, preq_struct *scratch);
 
 // A command on the Error task's own pair of requests.
 internal_cmd recovery_command(u8 opcode, unsigned drive, u64 block, void *buffer, u32 bytes = BLOCK_BYTES);
 
 // Task context. Sends the command until it succeeds or another attempt is pointless. Returns the last status.
 constexpr unsigned RECOVERY_ATTEMPTS = 3;
-u8 internal_retry(internal_cmd command, unsigned attempts = RECOVERY_ATTEMPTS);
+[[nodiscard]] request_status internal_retry(internal_cmd command, unsigned attempts = RECOVERY_ATTEMPTS);
 
 constexpr u8 read_opcode(u64 block, u32 count)
 {

@@ -222,7 +222,7 @@ bool can_be_unfailed(unsigned drive)
     return false;
 }
 
-int bring_back(unsigned drive, u8 *buffer)
+[[nodiscard]] request_status bring_back(unsigned drive, u8 *buffer)
 {
     UART_Print(0, "Spinning up failed drive D%03u...", drive);
     restart_drive(drive, buffer);
@@ -338,14 +338,15 @@ void log_drive_event(event_id event, unsigned drive, u8 reason)
 
 void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq)
 {
-    internal_command_wait({.opcode = SCSI_START_STOP_UNIT,
-                           .drive = static_cast<u16>(drive),
-                           .flags = INTERNAL_IMMED,
-                           .logical = lreq,
-                           .physical = preq});
+    // The drive is given up whether it stops or not.
+    (void)internal_command_wait({.opcode = SCSI_START_STOP_UNIT,
+                                 .drive = static_cast<u16>(drive),
+                                 .flags = INTERNAL_IMMED,
+                                 .logical = lreq,
+                                 .physical = preq});
 }
 
-int unfail_drive(unsigned drive)
+request_status unfail_drive(unsigned drive)
 {
     const char *refusal = drive >= PALMGR.MaxDrivesOnCtlr ? "Invalid drive number\n"
                           : !may_wait_for_drives()        ? "Cannot unfail a drive from current thread\n"

@@ -5,6 +5,7 @@
 #include "firmware/base/shared.h"
 #include "firmware/protocol/events.h"
 #include "firmware/protocol/failure_reason.h"
+#include "firmware/records/requests/request_status.h"
 #include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
@@ -29,8 +30,8 @@ void log_drive_event(event_id event, unsigned drive, u8 reason);
 // Task context. Stops the motor, without waiting for it.
 void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq);
 
-// For the console. 0 the drive is back, 4 it did not start, 16 it is no candidate.
-int unfail_drive(unsigned drive);
+// For the console. STATUS_FAILED when the drive did not start, STATUS_INVALID when it is no candidate.
+[[nodiscard]] request_status unfail_drive(unsigned drive);
 
 cli_result cli_set_verbose_failure(int argc, char **argv);
 

@@ -179,7 +179,8 @@ void service_spare_drives_spinup()
         for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
             if (spare_for_unit(drive, unit) && is_usable(drive) &&
                 drive_params[drive].drive_spin_state != DRIVE_SPINNING)
-                RequestDriveSpinUpOrDown(drive, true, nullptr, nullptr);
+                // A spare that didn't start fails its first command.
+                (void)RequestDriveSpinUpOrDown(drive, true, nullptr, nullptr);
         sldd[unit].activate_spares = 1;
     }
     wake_parse_task_for_spares();
