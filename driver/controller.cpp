@@ -116,7 +116,7 @@ u32 get_disk_num_msix_vectors()
     return disk_h_ptr->mode == interrupt_mode::msix ? disk_h_ptr->vector_count : 0;
 }
 
-u8 get_num_secondary_adapters()
+unsigned get_num_secondary_adapters()
 {
     return adapters.count;
 }

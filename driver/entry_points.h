@@ -45,7 +45,7 @@ void *get_disk_vaddr();
 u32 get_disk_board_id();
 u32 get_disk_num_msix_vectors();
 
-u8 get_num_secondary_adapters();
+unsigned get_num_secondary_adapters();
 u32 get_secondary_adapter_ssid(unsigned index);  // its board id
 
 // Whether devices reach memory through a translation, so that host buffers have to be mapped for each adapter.

@@ -123,8 +123,8 @@ bool map_command_data(host_command *command, dma_data_direction direction)
 
     command->direction = direction;
     command->mapped = count != 0;
-    command->list.SgInList = count;
-    command->list.sg_total = count;
+    command->list.SgInList = static_cast<u8>(count);
+    command->list.sg_total = static_cast<u16>(count);
     for (u32 i = 0; i < count; i++)
         command->list.SgList[i] = {command->data[i].dma_address, command->data[i].length, 0};
     return true;

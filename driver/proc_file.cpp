@@ -45,7 +45,7 @@ struct proc_text {
     int from(long offset, char **start) const
     {
         *start = buffer + std::min<long>(offset, length);
-        return buffer + length - *start;
+        return static_cast<int>(buffer + length - *start);
     }
 };
 
@@ -115,12 +115,12 @@ int tarvo_proc_write(user_ptr text, size_t count, void *data)
     if (begins_phrase(line, count, "enable serial output buffer")) {
         printk("<6>tarvo: Turning on ctlr logging\n");
         raidstack_sob_logging = 1;
-        return count;
+        return static_cast<int>(count);
     }
     if (begins_phrase(line, count, "disable serial output buffer")) {
         printk("<6>tarvo: Turning off ctlr logging\n");
         raidstack_sob_logging = 0;
-        return count;
+        return static_cast<int>(count);
     }
 
     const firmware_access access;

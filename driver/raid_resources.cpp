@@ -105,7 +105,7 @@ void initialize_storage_adapters()
 void add_secondary_adapters(resources &record)
 {
     initialize_storage_adapters();
-    record.secondary_adapter_count = get_num_secondary_adapters();
+    record.secondary_adapter_count = static_cast<u8>(get_num_secondary_adapters());
     for (u32 i = 0; i < record.secondary_adapter_count && i < MAX_RECORDED_SECONDARIES; i++) {
         record.secondary_ssid[i] = get_secondary_adapter_ssid(i);
         printk("%s: Adapter[%d]: SSID=0x%x.\n", DRIVER_NAME, i, record.secondary_ssid[i]);
@@ -134,7 +134,7 @@ void drvr_get_raid_resource_info(resources *record)
 
     *record = master;
     const u32 vectors = get_disk_num_msix_vectors();
-    record->primary_adapter[0].msix_vectors = vectors >= 2 ? vectors : 0;
+    record->primary_adapter[0].msix_vectors = vectors >= 2 ? static_cast<u8>(vectors) : 0;
 }
 
 void *tarvo_map_read_cache(u64 physical, u32 bytes)

@@ -30,7 +30,7 @@ struct lun_list {
 
     std::span<const ciss_lun> addresses() const
     {
-        return {entries, std::min(list_bytes / sizeof(ciss_lun), count_of(entries))};
+        return {entries, std::min<size_t>(list_bytes / sizeof(ciss_lun), count_of(entries))};
     }
 };
 static_assert(sizeof(lun_list) == 4096);

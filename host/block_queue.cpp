@@ -48,16 +48,16 @@ void block_queue::submit(direction way, u64 block, std::span<const std::span<u8>
     it->queue = this;
     it->tag = tag;
 
-    size_t bytes = 0;
+    size_t length = 0;
     it->list.clear();
     for (const std::span<u8> piece : pieces) {
         it->list.push_back({piece.data(), u32(piece.size())});
-        bytes += piece.size();
+        length += piece.size();
     }
 
     scsi_cmnd &command = it->command;
     command.device = device_.get();
-    set_cdb(command, way == writing, block, bytes / BLOCK_BYTES);
+    set_cdb(command, way == writing, block, length / BLOCK_BYTES);
     command.sc_data_direction = way == writing ? DMA_TO_DEVICE : DMA_FROM_DEVICE;
     command.sg = it->list.data();
     command.sg_count = it->list.size();

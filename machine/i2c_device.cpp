@@ -11,8 +11,9 @@
 
 namespace tarvo::machine {
 
-eeprom::eeprom(u8 bus, u8 address, eeprom_shape shape, std::span<const u8> factory_contents, const std::string &path)
-    : i2c_device(bus, address), shape_(shape), contents_(factory_contents.begin(), factory_contents.end())
+eeprom::eeprom(u8 on_bus, u8 at_address, eeprom_shape shape, std::span<const u8> factory_contents,
+               const std::string &path)
+    : i2c_device(on_bus, at_address), shape_(shape), contents_(factory_contents.begin(), factory_contents.end())
 {
     contents_.resize(shape.bytes);
     if (path.empty())

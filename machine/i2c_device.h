@@ -23,7 +23,7 @@ struct i2c_fault {
 
 class i2c_device {
 public:
-    i2c_device(u8 bus, u8 address) : bus(bus), address(address) {}
+    i2c_device(u8 on_bus, u8 at_address) : bus(on_bus), address(at_address) {}
     virtual ~i2c_device() = default;
 
     // It has been addressed: whatever it was in the middle of is void.

@@ -33,8 +33,8 @@ constexpr T round_up(T value, decltype(+value) unit)
     return static_cast<T>(div_round_up(value, unit) * unit);
 }
 
-template <typename T, size_t Count>
-constexpr size_t count_of(const T (&)[Count])
+template <typename T, unsigned Count>
+constexpr unsigned count_of(const T (&)[Count])
 {
     return Count;
 }

@@ -65,7 +65,7 @@ void i2c_update_enclosure_drive_presentmap(u32 drive, u32 change)
 {
     drive_parms &record = drive_params[drive];
     record.box_index = NO_BOX;
-    record.phys_bay_in_box = drive + 1;
+    record.phys_bay_in_box = static_cast<u8>(drive + 1);
     record.drive_installed = change == ENCLOSURE_DEVICE_ADDED;
 }
 

@@ -24,7 +24,7 @@ void initialize_sas_enclosures()
     for (u32 index = 0; index < PALMGR.MaxDirectAttachDevices; index++) {
         drive_parms &drive = drive_params[index];
         drive.box_index = NO_BOX;
-        drive.phys_bay_in_box = index + 1;
+        drive.phys_bay_in_box = static_cast<u8>(index + 1);
         if (drive.drive_present)
             drive.drive_installed = 1;
     }

@@ -60,7 +60,7 @@ void expand_abort(unsigned unit, u8 reason)
     for (unsigned i = 0; i < queue.count; i++)
         if (queue.queue[i] != unit)
             queue.queue[kept++] = queue.queue[i].get();
-    queue.count = kept;
+    queue.count = static_cast<u8>(kept);
     expand_update_status();
 }
 

@@ -46,12 +46,12 @@ void PrintTo(const layout &shape, std::ostream *out)
     *out << shape.name;
 }
 
-guarded_volume::guarded_volume(const layout &shape, volume_options options)
-    : rig({.disks = shape.drives + options.spares,
+guarded_volume::guarded_volume(const layout &wanted, volume_options options)
+    : rig({.disks = wanted.drives + options.spares,
            .data_blocks = options.blocks_per_drive,
            .seed = options.seed,
            .traits = options.traits}),
-      shape(shape), blocks_per_drive(options.blocks_per_drive), blocks_(blocks()), random_(options.seed)
+      shape(wanted), blocks_per_drive(options.blocks_per_drive), blocks_(blocks()), random_(options.seed)
 {
     host::volume_request request{.level = shape.level, .strip_blocks = STRIP, .alter = options.alter};
     for (unsigned bay = 0; bay < shape.drives + options.spares; bay++)

@@ -59,7 +59,7 @@ public:
 
     u32 get(port_register reg) const { return readl(window + 0x100 + reg); }
     void set(port_register reg, u32 value) { writel(value, window + 0x100 + reg); }
-    std::span<u8> data(unsigned slot, size_t bytes) { return {memory_ + DATA + slot * SLOT_DATA_BYTES, bytes}; }
+    std::span<u8> data(unsigned slot, size_t length) { return {memory_ + DATA + slot * SLOT_DATA_BYTES, length}; }
     const u8 *received_registers() const { return memory_ + RECEIVED + 0x40; }
 
     void restart()
@@ -79,7 +79,7 @@ public:
     }
 
     // `wrong_flags` are inverted in the command header.
-    void issue(unsigned slot, machine::ata_command command, size_t bytes = 0, u32 wrong_flags = 0)
+    void issue(unsigned slot, machine::ata_command command, size_t length = 0, u32 wrong_flags = 0)
     {
         if (command.is_queued()) {
             command.features = command.count;
@@ -101,10 +101,10 @@ public:
                             u8(command.count),
                             u8(command.count >> 8)};
         const size_t table = TABLES + slot * 0x100;
-        const u32 region[4] = {u32(bus_ + DATA + slot * SLOT_DATA_BYTES), 0, 0, u32(bytes - 1)};
+        const u32 region[4] = {u32(bus_ + DATA + slot * SLOT_DATA_BYTES), 0, 0, u32(length - 1)};
         const u32 flags = sizeof(fis) / 4 | (command.opcode == machine::ata::PACKET ? HEADER_ATAPI : 0) |
                           (command.is_write() ? HEADER_WRITE : 0);
-        const u32 header[8] = {(flags ^ wrong_flags) | (bytes != 0) << 16, 0, u32(bus_ + table)};
+        const u32 header[8] = {(flags ^ wrong_flags) | (length != 0) << 16, 0, u32(bus_ + table)};
         memcpy(memory_ + table, fis, sizeof(fis));
         memcpy(memory_ + table + 0x40, command.packet.data(), command.packet.size());
         memcpy(memory_ + table + 0x80, region, sizeof(region));
@@ -128,9 +128,9 @@ public:
         return false;
     }
 
-    bool run(const machine::ata_command &command, size_t bytes = 0)
+    bool run(const machine::ata_command &command, size_t length = 0)
     {
-        issue(0, command, bytes);
+        issue(0, command, length);
         return settle();
     }
 

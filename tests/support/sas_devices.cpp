@@ -56,7 +56,7 @@ u64 next_address()
 
 }  // namespace
 
-sas_device::sas_device(kind what) : what(what), address(next_address()) {}
+sas_device::sas_device(kind of_kind) : what(of_kind), address(next_address()) {}
 
 std::vector<sas_command> sas_device::received(u8 code) const
 {
@@ -76,8 +76,8 @@ sas_answer sas_device::take(const sas_command &command)
 
 // ---- Any SCSI device
 
-scsi_target::scsi_target(kind what, u8 peripheral, std::string name)
-    : sas_device(what), peripheral(peripheral), serial_number("SAS" + std::to_string(address >> 8 & 0xFFF))
+scsi_target::scsi_target(kind of_kind, u8 type, std::string name)
+    : sas_device(of_kind), peripheral(type), serial_number("SAS" + std::to_string(address >> 8 & 0xFFF))
 {
     product = std::move(name);
 }

@@ -130,7 +130,7 @@ void sas_port::take_over(pal_call_ins &calls)
 {
     PAL_API_TimerCreate(
         &timer_, "sas_port", [](void *) { the_port->serve(); }, nullptr);
-    interrupts_off lock;
+    interrupts_off while_calls_change;
     ahci_ = calls;
 
     calls.ScanDevice = [](pal_root *root) {

@@ -91,13 +91,13 @@ void adopt_members(const visitor &guest, const logical_data &source, logical_dat
     target->replaced_marked_ok_map.clear();
     for (unsigned slot = 0; slot < source.physical_drive_count; slot++) {
         const unsigned member = adopt_drive(guest, source, source.drive_map[slot], target);
-        target->drive_map[slot] = member;
+        target->drive_map[slot] = static_cast<u8>(member);
 
         const unsigned occupant = source.occupant(slot);
         if (occupant != source.drive_map[slot] && guest.has(occupant)) {
             const unsigned spare = adopt_drive(guest, source, occupant, target);
-            target->spare_map[member] = spare;
-            global_ris->array_config.spare_replaces[spare] = member;
+            target->spare_map[member] = static_cast<u8>(spare);
+            global_ris->array_config.spare_replaces[spare] = static_cast<u8>(member);
         }
     }
 }

@@ -207,7 +207,7 @@ void enter_into_bay(unsigned drive)
     } else {
         // Without a backplane to ask, a drive's bay follows from its phy.
         if (params.box_index != NO_BOX || drive_direct_attached(drive))
-            params.phys_bay_in_box = drive + 1;
+            params.phys_bay_in_box = static_cast<u8>(drive + 1);
         params.box_index = NO_BOX;
         params.drive_installed = 1;
     }

@@ -82,8 +82,8 @@ void move_to(u64 block)
     const bool fits = end <= UINT32_MAX;
     rp.large_current_block = block;
     rp.big_blocks_left_to_rebuild = end - block;
-    rp.current_block = fits ? block : REBUILD_BLOCKS_TOO_LARGE;
-    rp.blocks_left_to_rebuild = fits ? end - block : REBUILD_BLOCKS_TOO_LARGE;
+    rp.current_block = static_cast<u32>(fits ? block : REBUILD_BLOCKS_TOO_LARGE);
+    rp.blocks_left_to_rebuild = static_cast<u32>(fits ? end - block : REBUILD_BLOCKS_TOO_LARGE);
 }
 
 bool can_go_on()
@@ -277,7 +277,7 @@ u64 end_of_untouched_zones()
     if (zones & ~untouched_zones(volume))
         return position;
 
-    const u64 next_zone = map_nwy_zone_to_starting_lba(volume, std::bit_width(zones));
+    const u64 next_zone = map_nwy_zone_to_starting_lba(volume, static_cast<u8>(std::bit_width(zones)));
     const u64 block = map_stripe_logical_block_to_physical_block(next_zone, volume);
     const u64 on_grid = block - (block - volume->offset_to_data) % rp.iteration_block_count;
     return std::min(std::max(on_grid, position + rp.iteration_block_count), end_of_data(volume));
@@ -360,7 +360,7 @@ background_result advance()
 {
     if (!can_go_on())
         return BKGND_IO_IMPOSSIBLE;
-    rp.iteration_block_count = std::min<u64>(rp.iteration_block_count, rp.big_blocks_left_to_rebuild);
+    rp.iteration_block_count = static_cast<u32>(std::min<u64>(rp.iteration_block_count, rp.big_blocks_left_to_rebuild));
 
     u64 next = end_of_untouched_zones();
     if (next == rp.large_current_block) {

@@ -366,9 +366,9 @@ void iterate_blocking(unsigned unit, u64 first, u32 count)
 {
     const logical_data *volume = unit_cfg(unit);
     const auto iterate = raid_api[volume->fault_tolerance_mode].surface_iteration;
-    if (iterate(unit, first, count, true) == SURFACE_ITERATION_FAILED)
+    if (iterate(static_cast<u8>(unit), first, count, true) == SURFACE_ITERATION_FAILED)
         for (u64 block = first; block < first + count && volume->volume_state == VOL_OK; block++)
-            (void)iterate(unit, block, 1, true);  // the level notes what it finds, and the scan goes on regardless
+            (void)iterate(static_cast<u8>(unit), block, 1, true);  // the level notes what it finds
 }
 
 void iterate(unsigned unit)
@@ -389,7 +389,9 @@ void iterate(unsigned unit)
         scan.in_flight = 1;
         ++outstanding_non_blocking_ops;
         interrupts_on unlocked;
-        (void)level.surface_iteration(unit, first, count, false);  // a failure is reported like any other completion
+
+        // A failure is reported like any other completion.
+        (void)level.surface_iteration(static_cast<u8>(unit), first, count, false);
         return;
     }
 
@@ -605,7 +607,8 @@ bool is_volume_being_scanned(unsigned unit)
 
 unsigned count_volumes_being_scanned()
 {
-    return std::count_if(sa.unit, sa.unit + MAX_UNITS, [](const scan_entry &scan) { return scan.scanning != 0; });
+    return static_cast<unsigned>(
+        std::count_if(sa.unit, sa.unit + MAX_UNITS, [](const scan_entry &scan) { return scan.scanning != 0; }));
 }
 
 unsigned count_volumes_being_initialized()
@@ -643,10 +646,10 @@ bool does_unit_need_scan(unsigned unit)
     return sa.pass_mode > SWEEP_ALL_ONCE;
 }
 
-unsigned scan_percent_done(const logical_data *volume)
+u8 scan_percent_done(const logical_data *volume)
 {
     const u64 done = volume->surface.position - volume->offset_to_data;
-    return done < volume->blocks_per_drive ? static_cast<unsigned>(done * 100 / volume->blocks_per_drive) : 0;
+    return done < volume->blocks_per_drive ? static_cast<u8>(done * 100 / volume->blocks_per_drive) : 0;
 }
 
 void surface_scan_force_complete_for_logical(unsigned unit)

@@ -45,7 +45,7 @@ struct scan_entry {
 };
 
 struct surface_analysis_state {
-    u8 last_unit;
+    unsigned last_unit;
     u8 pass_mode;            // 0 only new volumes, 1 every volume once, 2 and 3 those that are due
     shared<u8> quick_start;  // scanning starts on shorter idle times
     shared<u32> drive_repaired[MAX_DRIVES];
@@ -92,7 +92,7 @@ unsigned count_volumes_being_scanned();
 unsigned count_volumes_being_initialized();
 bool any_volumes_being_scanned();
 bool does_unit_need_scan(unsigned unit);
-unsigned scan_percent_done(const logical_data *volume);
+u8 scan_percent_done(const logical_data *volume);
 
 // Declare the redundancy built, on the host's word.
 void surface_scan_force_complete_for_logical(unsigned unit);

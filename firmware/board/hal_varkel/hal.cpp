@@ -185,7 +185,7 @@ void HAL_API_ResetController(u8 type)
 int HAL_API_RAM_GetMemInfo(u8 index, u8 *count, hal_memory_region *region)
 {
     const u8 segments = raid_resource_inf.segment_count;
-    *count = segments + (raid_resource_inf.cache_adapter.mem_size != 0);
+    *count = raid_resource_inf.cache_adapter.mem_size != 0 ? segments + 1 : segments;
     *region = {};
     if (index >= *count)
         return 1;

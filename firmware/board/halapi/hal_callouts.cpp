@@ -14,13 +14,13 @@ bool is_offered(u32 pool)
 
 void *HAL_CO_AllocMem(u32 pool, u32 bytes)
 {
-    return is_offered(pool) ? __mem_alloc(pool, MEM_NO_WAIT, bytes) : nullptr;
+    return is_offered(pool) ? __mem_alloc(static_cast<u8>(pool), MEM_NO_WAIT, bytes) : nullptr;
 }
 
 void HAL_CO_FreeMem(u32 pool, void *block)
 {
     if (is_offered(pool))
-        __mem_free(pool, block);
+        __mem_free(static_cast<u8>(pool), block);
 }
 
 }  // namespace

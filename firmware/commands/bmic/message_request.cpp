@@ -141,7 +141,7 @@ u16 reset_bus(logical_request *lreq, u32 bus)
 
     const u32 root = bus == 0 ? 0 : bus - 1;
     UART_Print(0, "vScsiReset: Adapter %u bus reset on SCSI_RESET\n", root);
-    if (PAL_API_ResetAllPorts(root) == 0)
+    if (PAL_API_ResetAllPorts(static_cast<u8>(root)) == 0)
         return CMD_SUCCESS;
     sob_passfail(true, "vScsiReset: PAL_API_ResetAllPorts for %sbus=%u\n", bus == 0 ? "" : "one ", root);
     return fail(lreq);

@@ -24,7 +24,7 @@ constexpr u32 CDB_6_ZERO_COUNT = 256;
 
 bool refuse(logical_request *lreq, const char *why, size_t offset, size_t width, u32 value)
 {
-    BuildInvalidCISSCmdInfo(why, lreq->host.parent, offset, width, value);
+    BuildInvalidCISSCmdInfo(why, lreq->host.parent, static_cast<u8>(offset), static_cast<u8>(width), value);
     return false;
 }
 

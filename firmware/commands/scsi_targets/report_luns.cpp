@@ -72,7 +72,7 @@ struct lun_list {
 
     u32 finish(u8 flags)
     {
-        const u32 list_length = length - sizeof(lun_list_header);
+        const u32 list_length = static_cast<u32>(length - sizeof(lun_list_header));
         *reinterpret_cast<lun_list_header *>(buffer) = {.list_length = list_length, .flags = flags};
         return length;
     }
@@ -93,9 +93,9 @@ void add_volumes(lun_list &list)
     u16 primary, secondary;
     find_internal_boot_vols(&primary, &secondary);
     if (primary != NO_BOOT_VOLUME)
-        add_volume(list, primary);
+        add_volume(list, static_cast<u8>(primary));
     if (secondary != NO_BOOT_VOLUME)
-        add_volume(list, secondary);
+        add_volume(list, static_cast<u8>(secondary));
 
     for (u8 unit = 0; unit < MAX_UNITS; unit++)
         if (unit_in_use(unit) && !(unit_cfg(unit)->bios_disable & BIOS_HIDDEN_LUN) && unit != primary &&
@@ -375,7 +375,8 @@ void add_device_to_RPL_list_normal(topology_list &list, u32 device, u8 path)
 {
     u8 bay = 0;
     if (drive_params[device].drive_present)
-        bay = device < PALMGR.MaxDirectAttachDevices ? device : drive_params[device].phys_bay_in_box.get();
+        bay = device < PALMGR.MaxDirectAttachDevices ? static_cast<u8>(device)
+                                                     : drive_params[device].phys_bay_in_box.get();
     add_device_entry(list.entries, address_entry(device, bay), device, path);
 }
 
@@ -533,7 +534,7 @@ handler_result ciss_report_physical_luns(logical_request *lreq)
     if (report_physical_luns_debug_output_verbosity != QUIET)
         UART_Print(0, "CISS RPL DATA (ExtFlags=0x%X):\n", ext_flags);
     const owned_buffer reply = heap_buffer(PHYSICAL_REPORT_BYTES);
-    const u32 length = fillout_report_physical_luns(reply, PHYSICAL_REPORT_BYTES, ext_flags);
+    const u32 length = fillout_report_physical_luns(reply, PHYSICAL_REPORT_BYTES, static_cast<u8>(ext_flags));
     return scsi_return_data(lreq, reply, length, allocation_length(lreq));
 }
 
@@ -549,7 +550,7 @@ cli_result cli_show_report_physical_luns(int argc, char **argv)
     if (!reply)
         return cli_result::refused;
     report_physical_luns_debug_output_verbosity = EVERYTHING;
-    const u32 length = fillout_report_physical_luns(reply, PHYSICAL_REPORT_BYTES, ext_flags);
+    const u32 length = fillout_report_physical_luns(reply, PHYSICAL_REPORT_BYTES, static_cast<u8>(ext_flags));
     report_physical_luns_debug_output_verbosity = QUIET;
     UART_Print(0, "buflen:%u\n", length);
     return cli_result::done;

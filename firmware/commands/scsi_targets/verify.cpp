@@ -55,7 +55,7 @@ void prepare_read(logical_request *read, const verify_chunk &chunk)
     read->volume = unit_cfg(chunk.unit);
     read->block = chunk.block;
     read->block_count = chunk.count;
-    read->wake_id = current_task_id();
+    read->wake_id = static_cast<u16>(current_task_id());
     set_single_sg(read, chunk.buffer, chunk.count * BLOCK_BYTES);
 }
 

@@ -1,6 +1,7 @@
 // The rules for a drive's own write cache and queue depth, and two small steps of a device's set-up.
 #include "firmware/drives/drive/drive_cache.h"
 
+#include "firmware/base/arithmetic.h"
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/expand/expand.h"
@@ -105,8 +106,8 @@ void apply_cache_rules(unsigned drive, void *buffer)
 
     const bool wanted = write_cache_wanted(drive);
     switches &= ~(CACHING_WRITE_CACHE_ENABLE | CACHING_READ_CACHE_DISABLE);
-    switches |=
-        (wanted ? CACHING_WRITE_CACHE_ENABLE : 0) | (params.disable_read_ahead ? CACHING_READ_CACHE_DISABLE : 0);
+    switches |= bit_if(wanted, CACHING_WRITE_CACHE_ENABLE);
+    switches |= bit_if(params.disable_read_ahead, CACHING_READ_CACHE_DISABLE);
 
     // Flushes skip a drive whose cache counts as off, so it counts as on until the drive has agreed.
     params.write_cache_is_enabled = wanted || was_on;

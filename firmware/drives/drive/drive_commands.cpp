@@ -10,10 +10,9 @@
 
 namespace tarvo {
 
-drive_commands::drive_commands(unsigned drive, logical_request *logical, void *buffer, preq_struct *physical)
-    : drive(static_cast<u16>(drive)), logical(logical),
-      physical(physical ? physical : get_physical_from_logical(logical)), buffer(static_cast<u8 *>(buffer)),
-      holds_pair_(!physical)
+drive_commands::drive_commands(unsigned to_drive, logical_request *lreq, void *data, preq_struct *preq)
+    : drive(static_cast<u16>(to_drive)), logical(lreq), physical(preq ? preq : get_physical_from_logical(lreq)),
+      buffer(static_cast<u8 *>(data)), holds_pair_(!preq)
 {}
 
 drive_commands::~drive_commands()

@@ -19,7 +19,7 @@ constexpr u32 START_AGAIN_TIMEOUT_S = 8;
 class drive_commands {
 public:
     // Holds the logical request's paired physical request, unless it is given another. The buffer is SHRAM or XRRAM.
-    drive_commands(unsigned drive, logical_request *logical, void *buffer = nullptr, preq_struct *physical = nullptr);
+    drive_commands(unsigned to_drive, logical_request *lreq, void *data = nullptr, preq_struct *preq = nullptr);
     ~drive_commands();
     drive_commands(const drive_commands &) = delete;
 

@@ -59,7 +59,7 @@ void read_general(const drive_commands &commands, expander_traits &traits)
     PALDeviceInfo &device = pal_device(commands.drive);
     traits.long_responses = general.response_flags & SMP_GENERAL_LONG_RESPONSE;
     traits.enclosure_id = general.enclosure_id;
-    device.NumPhys = std::min<unsigned>(general.phy_count, PAL_MAX_EXPANDER_PHYS);
+    device.NumPhys = static_cast<u16>(std::min<unsigned>(general.phy_count, PAL_MAX_EXPANDER_PHYS));
     if (general.routing_flags & SMP_GENERAL_TABLE_TO_TABLE)
         device.Flags &= ~DEV_FLAG_UNSUPPORTED_UPSTREAM;
 

@@ -257,7 +257,8 @@ void set_up_sas_ports(const drive_commands &commands)
     internal_cmd phy_control = commands.describe(SCSI_MODE_SENSE_6, MODE_PAGE_PROTOCOL_PORT, sizeof(page));
     phy_control.subpage = SUBPAGE_PHY_CONTROL;
     if (status_succeeded(commands.fetch(phy_control, retry::once)) && page.phy_count != 0) {
-        pal_device(commands.drive).NumPhys = std::min<unsigned>(page.phy_count, PAL_MAX_EXPANDER_PHYS);
+        pal_device(commands.drive).NumPhys =
+            static_cast<u16>(std::min<unsigned>(page.phy_count, PAL_MAX_EXPANDER_PHYS));
         drive_params[commands.drive].max_link_rate = page.first_phy_max_rates & HARDWARE_RATE_MASK;
     }
 

@@ -130,7 +130,7 @@ void store_inquiry(unsigned device, const u8 *reply, u32 length)
     const auto &inquiry = *reinterpret_cast<const drive_inquiry *>(reply);
 
     const u32 returned = std::min<u32>(length, inquiry.additional_length + INQUIRY_HEADER_BYTES);
-    const u32 beyond = returned > sizeof(inquiry) ? returned - sizeof(inquiry) : 0;
+    const u32 beyond = returned > sizeof(inquiry) ? returned - u32{sizeof(inquiry)} : 0;
     u8 *additional = beyond ? static_cast<u8 *>(__mem_alloc(MEM_LPRAM, MEM_NO_WAIT, beyond)) : nullptr;
     if (additional)
         memcpy(additional, reply + sizeof(inquiry), beyond);
@@ -140,7 +140,7 @@ void store_inquiry(unsigned device, const u8 *reply, u32 length)
         params.orvexa_vendor_id = starts_with(inquiry.vendor, "ORVEXA  ") || starts_with(inquiry.vendor, "QV");
         params.inquiry_data = inquiry;
         params.addnl_inq_data = additional;
-        params.addnl_inq_len = additional ? beyond : 0;
+        params.addnl_inq_len = static_cast<u8>(additional ? beyond : 0);
         params.inquiry_valid = 1;
     }
     params.orvexa_drive = params.orvexa_vendor_id.get();
@@ -224,7 +224,7 @@ bool identify_removable_medium_device(const drive_commands &commands)
         UART_Print(0, "Report LUNs to device, D%03u failed\n", device);
         return false;
     }
-    drive_params[device].lun_cnt = load_be16(commands.buffer + 2) / LUN_BYTES;
+    drive_params[device].lun_cnt = static_cast<u8>(load_be16(commands.buffer + 2) / LUN_BYTES);
     return true;
 }
 

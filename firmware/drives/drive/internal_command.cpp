@@ -474,7 +474,7 @@ void prepare_logical(const internal_cmd &command)
     if (!(keep & INTERNAL_KEEP_REQUEST_TYPE))
         lreq->request_type = 0;
     const int task = current_task_id();
-    lreq->wake_id = task == TASK_NONE ? WAKE_NOBODY : task;
+    lreq->wake_id = static_cast<u16>(task == TASK_NONE ? WAKE_NOBODY : task);
 }
 
 void prepare_physical(const internal_cmd &command)
@@ -588,7 +588,7 @@ request_status internal_command(internal_cmd *command)
 
         const u32 needed = announced_length(*command, header);
         if (length_is_remembered(*command) && pass == 0)
-            remembered = needed;
+            remembered = static_cast<u16>(needed);
         if (needed <= length)
             return status;
         if (pass == MAX_REISSUES) {

@@ -56,7 +56,7 @@ bool path_is_usable(const PALDeviceInfo &device, u8 path)
 u8 next_path_in_turn(const PALDeviceInfo &device)
 {
     do
-        lastUsedPath = (lastUsedPath + 1) % PAL_MAX_PATHS;
+        lastUsedPath = static_cast<u8>((lastUsedPath + 1) % PAL_MAX_PATHS);
     while (!path_is_present(device, lastUsedPath));
     return lastUsedPath;
 }
@@ -164,7 +164,7 @@ void PAL_API_SetDeviceActivePath(u32 index)
     interrupts_off lock;
     PALDeviceInfo &device = pal_device(index);
     if (device.PathsPresent < 2) {
-        device.ActivePath = device.PathsPresent ? std::countr_zero(device.PathPresentMap.get()) : 0;
+        device.ActivePath = static_cast<u8>(device.PathsPresent ? std::countr_zero(device.PathPresentMap.get()) : 0);
     } else {
         const u8 path = next_path_in_turn(device);
         const bool affiliated = device.DeviceType == PAL_DEV_SATA && PALMGR.Flags & PALMGR_SCAN_DONE;

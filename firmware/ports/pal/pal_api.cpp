@@ -118,7 +118,7 @@ u32 PAL_API_Init(u8 root_index, void *register_window)
     root.PALMGR = &PALMGR;
     root.RootIndex = root_index;
     memcpy(root.WWN, get_board_wwid(), sizeof(root.WWN));
-    root.WWN[PAL_WWN_BYTES - 1] += PAL_MAX_CTLR_PHYS * root_index;
+    root.WWN[PAL_WWN_BYTES - 1] += static_cast<u8>(PAL_MAX_CTLR_PHYS * root_index);
     root.CallOut = firmware_call_outs();
     PAL_CO_Init(&root);
 

@@ -69,7 +69,7 @@ bool retry_request(preq_struct *preq, u32 drive)
 
     const bool came_straight_back = std::exchange(refills[drive].resending_after_full, true);
     if (const u32 held = pdd[drive].pdd_outstanding; came_straight_back && held)
-        drive_params[drive].qdepth_limit = held;
+        drive_params[drive].qdepth_limit = static_cast<u16>(held);
     const bool retried = drive_request_retry(preq);
     refills[drive].resending_after_full = false;
     return retried;

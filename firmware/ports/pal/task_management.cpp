@@ -57,7 +57,7 @@ u32 run_function(u32 index, shared<State> &state, u32 busy, u32 (*call_in)(Param
         return PAL_INVALID;
     {
         interrupts_off lock;
-        state |= busy;
+        state |= static_cast<u8>(busy);
     }
 
     interrupts_on unlocked;

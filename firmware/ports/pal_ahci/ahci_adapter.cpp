@@ -155,16 +155,16 @@ void give_table(AhciCmdSlot &slot, ahci_command_table *table)
 bool allocate_port_memory(AhciPalInfo &adapter)
 {
     const pal_root &root = *adapter.PalRootPtr;
-    const u32 dma_bytes =
-        adapter.port_count * (sizeof(ahci_command_list) + sizeof(ahci_received_fis)) + alignof(ahci_command_list);
+    const u32 dma_bytes = adapter.port_count * u32{sizeof(ahci_command_list) + sizeof(ahci_received_fis)} +
+                          u32{alignof(ahci_command_list)};
     auto *list = allocate_dma<ahci_command_list>(root, dma_bytes, adapter.dma_area);
     if (!list) {
         UART_Print(0, "Pal Init: Unable to allocate AHCI dma mem.");
         return false;
     }
 
-    const u32 pool_bytes =
-        adapter.port_count * (AHCI_COMMAND_SLOTS + 1) * sizeof(ahci_command_table) + alignof(ahci_command_table);
+    const u32 pool_bytes = adapter.port_count * (AHCI_COMMAND_SLOTS + 1) * u32{sizeof(ahci_command_table)} +
+                           u32{alignof(ahci_command_table)};
     auto *table = allocate_dma<ahci_command_table>(root, pool_bytes, adapter.command_pool);
     if (!table) {
         UART_Print(0, "Pal Init: Unable to allocate AHCI command list.");

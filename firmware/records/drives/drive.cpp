@@ -131,8 +131,8 @@ bool drive_direct_attached(unsigned drive)
 
 unsigned drive_present_count()
 {
-    return std::count_if(drive_params, drive_params + PALMGR.MaxDrivesOnCtlr,
-                         [](const drive_parms &params) { return params.drive_present != 0; });
+    return static_cast<unsigned>(std::count_if(drive_params, drive_params + PALMGR.MaxDrivesOnCtlr,
+                                               [](const drive_parms &params) { return params.drive_present != 0; }));
 }
 
 bool drive_is_ssd(unsigned drive)

@@ -131,7 +131,7 @@ u64 lock_range_of_drive_blocks(const logical_data *ld, u32 drive, u64 drive_bloc
 
     const u64 row_start = map_physical_block_to_stripe_logical_block(drive_block, ld) +
                           u64{map_drive_to_parity_group(drive, ld).group} * ld->blocks_per_row;
-    return drive_to_lba_in_stripe(drive, ld, row_start, offset % ld->distribution_factor, count);
+    return drive_to_lba_in_stripe(drive, ld, row_start, static_cast<u32>(offset % ld->distribution_factor), count);
 }
 
 bool is_parity_level(u32 fault_tolerance_mode)

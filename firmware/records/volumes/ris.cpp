@@ -56,8 +56,8 @@ void recount_units(ris *image)
         count += unit < MAX_CONFIGURED_UNITS;
         last = unit;
     }
-    image->array_config.unit_count = count;
-    image->array_config.last_unit_in_use = last;
+    image->array_config.unit_count = static_cast<u8>(count);
+    image->array_config.last_unit_in_use = static_cast<u8>(last);
 }
 
 bool queued_for_expansion(const ris *image, unsigned unit)

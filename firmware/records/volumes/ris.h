@@ -58,10 +58,10 @@ struct ris_bitmap {
     void assign(u32 bits)
     {
         for (unsigned i = 0; i < Bits / WORD_BITS; i++)
-            word[i] = i < 32 / WORD_BITS ? bits >> (i * WORD_BITS) : 0;
+            word[i] = i < 32 / WORD_BITS ? static_cast<Word>(bits >> (i * WORD_BITS)) : Word{0};
     }
 
-    static constexpr u64 bit(unsigned index) { return u64{1} << (index % WORD_BITS); }
+    static constexpr Word bit(unsigned index) { return static_cast<Word>(Word{1} << (index % WORD_BITS)); }
 };
 using drive_bitmap = ris_bitmap<u16, RIS_DRIVES>;
 using unit_bitmap = ris_bitmap<u32, MAX_UNITS>;
@@ -328,7 +328,7 @@ struct logical_data {
     {
         for (unsigned drive = 0; drive < RIS_DRIVES; drive++) {
             drive_state[drive] = MEMBER_FAILED;
-            spare_map[drive] = drive;
+            spare_map[drive] = static_cast<u8>(drive);
         }
     }
 

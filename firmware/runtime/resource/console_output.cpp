@@ -60,7 +60,7 @@ PRINTF_LIKE(2, 0) void print_message(bool to_kernel_log, const char *format, va_
     char text[MESSAGE_BYTES];
     format_message(text, format, arguments);
 
-    const size_t length = strlen(text);
+    const auto length = static_cast<u32>(strlen(text));
     sob_put_data(length, text);
     if (to_kernel_log)
         linux_printk(text);
@@ -161,7 +161,7 @@ cli_result UART_command_handler(int argc, char **argv)
         print_despite_mute("The uart is %scurrently muted\n", mute_uart ? "" : "not ");
     } else if (is("delay")) {
         if (argc > 1 && aton(argv[1]) <= MAX_UART_DELAY)
-            uart_delay = aton(argv[1]);
+            uart_delay = static_cast<u32>(aton(argv[1]));
         UART_Print(0, "   uart delay=%u\n", uart_delay.get());
     } else if (is("counters")) {
         const sob_message_counters now = get_sob_message_counters();

@@ -22,7 +22,7 @@ u32 consume_piece(ob_ring &ring, ob_reader &reader, char *buffer, u32 length, u3
     const u32 limit = std::min(length, available);
     const char *newline = static_cast<const char *>(memchr(text, '\n', limit));
 
-    u32 placed = newline ? newline - text : limit;
+    u32 placed = newline ? static_cast<u32>(newline - text) : limit;
     u32 consumed = placed;
     memcpy(buffer, text, placed);
 

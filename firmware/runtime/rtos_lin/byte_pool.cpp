@@ -48,7 +48,7 @@ void create_byte_pool()
 
 int take_chunk()
 {
-    for (size_t word = 0; word < count_of(byte_pool_bits); word++) {
+    for (unsigned word = 0; word < count_of(byte_pool_bits); word++) {
         const int bit = std::countr_one(byte_pool_bits[word]);
         const int chunk = word * BITS_PER_WORD + bit;
         if (bit < BITS_PER_WORD && chunk < CHUNKS) {

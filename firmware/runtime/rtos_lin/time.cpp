@@ -67,12 +67,12 @@ void OS_StallExecution(u32 microseconds)
 
 u32 OS_time_get()
 {
-    return total_time;
+    return static_cast<u32>(total_time);
 }
 
 u32 OS_LP_Timer()
 {
-    return jiffies() * (LP_TIMER_PER_SECOND / HZ);
+    return static_cast<u32>(jiffies() * (LP_TIMER_PER_SECOND / HZ));
 }
 
 u64 OS_sys_time_get()

@@ -22,7 +22,7 @@ constexpr u8 LARGEST_PARITY_SHIFT = 64;
 
 constexpr u32 length_with_units(unsigned units)
 {
-    return offsetof(ris, array_config.logical) + units * sizeof(logical);
+    return u32{offsetof(ris, array_config.logical)} + units * u32{sizeof(logical)};
 }
 
 // ---- Byte order. Only the fields listed here are stored big-endian; those added later stay as they are in memory.
@@ -304,12 +304,12 @@ void complete_drive_tables(logical_data &layout)
 {
     const bool half_tables = layout.spare_map[RIS_DRIVES - 1] != RIS_DRIVES - 1;
     for (unsigned drive = RIS_DRIVES / 2; half_tables && drive < RIS_DRIVES; drive++) {
-        layout.spare_map[drive] = drive;
+        layout.spare_map[drive] = static_cast<u8>(drive);
         layout.drive_state[drive] = MEMBER_FAILED;
     }
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (layout.spare_map[drive] >= MAX_DRIVES)
-            layout.spare_map[drive] = drive;
+            layout.spare_map[drive] = static_cast<u8>(drive);
 }
 
 void to_memory_form(ris *image, u32 length, bool old_version, unsigned drive)

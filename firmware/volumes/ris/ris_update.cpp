@@ -145,7 +145,7 @@ void update_unit_to_array()
 
 void update_configured_drive_count()
 {
-    global_ris->array_config.configured_drive_count = count_bits(configured_drives(global_ris));
+    global_ris->array_config.configured_drive_count = static_cast<u8>(count_bits(configured_drives(global_ris)));
 }
 
 void update_dev_tbl_in_ris(unsigned drive)

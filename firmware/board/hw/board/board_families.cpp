@@ -212,18 +212,18 @@ void set_common_defaults(board_info *board)
 
 }  // namespace
 
-void board_api_init_sw_raid(board_info *info)
+void board_api_init_sw_raid(board_info *board)
 {
-    set_common_defaults(info);
-    DEBUG_ASSERT(info->subsystem_id);
-    choose_architecture(info->subsystem_id);
+    set_common_defaults(board);
+    DEBUG_ASSERT(board->subsystem_id);
+    choose_architecture(board->subsystem_id);
 
     if (board_arch_is_any_varkel())
-        board_api_init_varkel(info);
+        board_api_init_varkel(board);
     else if (board_arch_is_any_drune())
-        board_api_init_drune(info);
+        board_api_init_drune(board);
     else
-        give_up(info, "Board ID unknown!!!\n");
+        give_up(board, "Board ID unknown!!!\n");
 }
 
 void set_board_to_unknown(board_info *board)

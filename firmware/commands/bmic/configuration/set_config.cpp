@@ -141,7 +141,7 @@ void place_members(unsigned unit, const config_buffer &buffer, const volume_geom
     unsigned slot = 0;
     for (unsigned drive : bits_in(geometry.drive_map)) {
         const bool usable = drive_params[drive].drive_present && !drive_params[drive].offline;
-        layout->drive_map[slot++] = drive;
+        layout->drive_map[slot++] = static_cast<u8>(drive);
         layout->drive_state[drive] = usable ? MEMBER_OK : MEMBER_FAILED;
     }
     if (!(buffer.configuration_flags & CONFIG_KEEP_DRIVE_ORDER))
@@ -208,7 +208,7 @@ bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometr
 
     copy_shared(unit_old_cfg(unit), layout);
     array.config_signature = buffer.configuration_signature.get();
-    array.configured_drive_count = buffer.controller_physical_drive_count.get();
+    array.configured_drive_count = static_cast<u8>(buffer.controller_physical_drive_count.get());
     if (is_new)
         erase_abort(unit, ANY_DRIVE, ERASE_CONFIGURATION_CHANGED);
 
@@ -407,7 +407,7 @@ void assign_spares(logical_data *layout, u32 spares)
     const u32 before = layout->spare_assignment_map.mask();
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (!(spares & drive_bit(layout->spare_map[drive])))
-            layout->spare_map[drive] = drive;
+            layout->spare_map[drive] = static_cast<u8>(drive);
 
     for (unsigned drive : bits_in(before & ~spares & ~member_mask(layout)))
         layout->drive_state[drive] = MEMBER_FAILED;

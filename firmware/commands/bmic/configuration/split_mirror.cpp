@@ -134,10 +134,10 @@ void deal_out_drives(const mirror_change &change, unsigned copies, logical_data 
             loser->drive_state[drive] = MEMBER_FAILED;
 
             if (change.keeps(drive)) {
-                kept->drive_map[next_slot] = drive;
+                kept->drive_map[next_slot] = static_cast<u8>(drive);
                 next_slot += positions;
             } else {
-                parted->drive_map[position] = drive;
+                parted->drive_map[position] = static_cast<u8>(drive);
             }
         }
     }
@@ -191,8 +191,8 @@ void join(const mirror_change &change)
     const logical_data *other = unit_cfg(change.other);
     for (unsigned slot = 0; slot < other->physical_drive_count; slot++) {
         const unsigned drive = other->drive_map[slot];
-        joined->drive_map[joined->physical_drive_count + slot] = drive;
-        joined->spare_map[drive] = drive;
+        joined->drive_map[joined->physical_drive_count + slot] = static_cast<u8>(drive);
+        joined->spare_map[drive] = static_cast<u8>(drive);
         joined->drive_state[drive] = drive_params[drive].drive_present ? MEMBER_REBUILD : MEMBER_FAILED;
 
         // It may have been split off in the middle of its rebuild.

@@ -67,7 +67,7 @@ void describe_unit(surface_status_reply &reply, unsigned unit)
     reply.volume_inconsistencies_repaired[unit] = surface.repaired_count.get();
     reply.percent_initialised[unit] = status & SURFACE_INIT_COMPLETE ? 100 : scanning ? scan_percent_done(volume) : 0;
     if (scanning) {
-        reply.current_volume = unit;
+        reply.current_volume = static_cast<u16>(unit);
         reply.initialization_percent_complete = reply.percent_initialised[unit];
     }
 }

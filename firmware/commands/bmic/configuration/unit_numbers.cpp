@@ -95,7 +95,7 @@ template <typename T>
 void follow_swap(shared<T> &unit, unsigned a, unsigned b)
 {
     if (unit == a || unit == b)
-        unit = a + b - unit;
+        unit = static_cast<u8>(a + b - unit);
 }
 
 }  // namespace

@@ -222,7 +222,7 @@ void report_members(config_buffer &reply, const logical_data *layout)
     reply.controller_physical_drive_count = global_ris->array_config.configured_drive_count.get();
     reply.logical_unit_physical_drive_count = layout->physical_drive_count;
     reply.logical_unit_parity_drive_count =
-        layout->physical_drive_count - layout->primary_drive_count * group_count(layout);
+        static_cast<u16>(layout->physical_drive_count - layout->primary_drive_count * group_count(layout));
     for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
         reply.extended_physical_drive_list[slot] = layout->drive_map[slot].get();
 

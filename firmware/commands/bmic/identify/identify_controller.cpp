@@ -78,7 +78,7 @@ void describe_firmware(identify_controller_reply &reply)
 {
     memcpy(reply.running_firmware_revision, fw_rev_string, sizeof(reply.running_firmware_revision));
     reply.firmware_build = fw_build_num;
-    reply.running_image = fw_running_image() - 'A';
+    reply.running_image = static_cast<u8>(fw_running_image() - 'A');
     memcpy(reply.compile_date, compile_date_string, sizeof(reply.compile_date));
     reply.compile_separator = ' ';
     memcpy(reply.compile_time, compile_time_string, sizeof(reply.compile_time));

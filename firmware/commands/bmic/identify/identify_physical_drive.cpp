@@ -44,7 +44,7 @@ void describe_identity(drive_reply &reply, unsigned drive)
     const drive_parms &params = drive_params[drive];
     const drive_inquiry &inquiry = params.inquiry_data;
 
-    reply.bus = drive / DRIVES_PER_BUS;
+    reply.bus = static_cast<u8>(drive / DRIVES_PER_BUS);
     reply.target = drive % DRIVES_PER_BUS;
     reply.drive_type = pal_device(drive).DeviceType;
     reply.physical_drive_flags =
@@ -84,7 +84,7 @@ void describe_location_without_box(drive_reply &reply, unsigned drive)
         return;
     }
 
-    reply.phys_bay_in_box = drive + 1;
+    reply.phys_bay_in_box = static_cast<u8>(drive + 1);
     if (!holds_disk(drive) && !drive_params[drive].non_disk_device_present) {
         if (configured(drive) && drive_direct_attached(drive))
             board_connector_name_to_qv_format(reply.phys_connector, connector_of_phy(drive));
@@ -113,7 +113,7 @@ void describe_location(drive_reply &reply, unsigned drive)
 }
 
 // The phy at the other end of the n-th link between the device and what it is attached to; 0 when that is unknown.
-u8 far_side_phy(unsigned drive, u16 attached, unsigned nth)
+u8 far_side_phy(unsigned drive, u16 attached, ptrdiff_t nth)
 {
     for (unsigned phy = 0; phy < PAL_MAX_EXPANDER_PHYS; phy++) {
         bool links;
@@ -277,8 +277,8 @@ void describe_flags(drive_reply &reply, unsigned drive)
     reply.yet_more_flags = bit_if(device.NumPhys < 2, IDP_SINGLE_PORTED) |
                            bit_if(params.write_cache_is_enabled, IDP_WRITE_CACHE_ON) |
                            bit_if(params.write_cache_changeable, IDP_WRITE_CACHE_CHANGEABLE);
-    reply.even_more_flags |=
-        bit_if(params.overheated, IDP_OVERHEATED) | bit_if(queues, IDP_NCQ_SUPPORTED | IDP_NCQ_ENABLED);
+    reply.even_more_flags |= bit_if<u8>(params.overheated, IDP_OVERHEATED);
+    reply.even_more_flags |= bit_if<u8>(queues, IDP_NCQ_SUPPORTED | IDP_NCQ_ENABLED);
     reply.extra_flags = extra_flags_of(drive);
     reply.support_bits = bit_if(params.support_flags & SUPPORTS_SEGMENTED_DOWNLOAD, IDP_SEGMENTED_DOWNLOAD) |
                          bit_if(params.support_flags & SUPPORTS_DEFERRED_DOWNLOAD, IDP_DEFERRED_DOWNLOAD) |

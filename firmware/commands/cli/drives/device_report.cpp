@@ -519,8 +519,8 @@ cli_result cli_show_dev_path_detail(int argc, char **argv)
 
     const u64 device = aton(argv[0]);
     for (unsigned path = 0; device < PAL_MAX_DEVICES && path < PAL_MAX_PATHS; path++)
-        if (path_is_present(pal_device(device), path))
-            show_pal_detailed_device_path_info(device, path);
+        if (path_is_present(pal_device(static_cast<u32>(device)), path))
+            show_pal_detailed_device_path_info(static_cast<u32>(device), path);
     return cli_result::done;
 }
 

@@ -292,7 +292,8 @@ cli_result cli_is_drive_direct_attached(int argc, char **argv)
     const u64 drive = aton(argv[0]);
     if (drive >= MAX_DRIVES || !drive_params[drive].drive_present)
         return cli_refuse(drive >= MAX_DRIVES ? "drive is not valid\n" : "drive is not present\n");
-    UART_Print(0, "D%03lu is %sdirect-attached.\n", drive, drive_direct_attached(drive) ? "" : "not ");
+    UART_Print(0, "D%03lu is %sdirect-attached.\n", drive,
+               drive_direct_attached(static_cast<u32>(drive)) ? "" : "not ");
     return cli_result::done;
 }
 

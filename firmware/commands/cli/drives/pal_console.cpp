@@ -234,7 +234,8 @@ cli_result cli_show_attached_device_info(int argc, char **argv)
         return cli_refuse("Usage: show attached_device_info device=<dev index, ctlr=0xFFFE> phy=<phy num>\n");
 
     interrupts_off lock;
-    const pal_handle handle = PAL_API_GetAttachedDevHandle(device, cli_named_number(argc, argv, "phy=", 0), 0);
+    const pal_handle handle = PAL_API_GetAttachedDevHandle(
+        static_cast<u32>(device), static_cast<u32>(cli_named_number(argc, argv, "phy=", 0)), 0);
     u32 index;
     const u8 path = PAL_API_DevHandleToPath(handle, 0, &index);
     if (handle == PAL_NO_HANDLE) {
@@ -260,12 +261,12 @@ cli_result cli_test_broadcast_expander(int argc, char **argv)
     const u64 expander = cli_named_number(argc, argv, "exp=", PAL_NO_DEVICE);
     if (expander >= PAL_MAX_DEVICES)
         return cli_refuse("Usage: test broadcast_expander exp=<expander idx> start=<0/1>\n");
-    if (!is_expander(pal_device(expander))) {
+    if (!is_expander(pal_device(static_cast<u32>(expander)))) {
         sob_error("invalid expander index - check 'show devices' output for valid indices.\n");
         return cli_result::refused;
     }
 
-    pal_evt event = pal_event_for_device(PAL_EVT_EXPANDER_BROADCAST, expander);
+    pal_evt event = pal_event_for_device(PAL_EVT_EXPANDER_BROADCAST, static_cast<u32>(expander));
     event.EventSpecific.broadcast.mode = cli_named_number(argc, argv, "start=", 0) == 1 ? BROADCAST_ENTERS_RF_MODE : 0;
     PAL_MGR_SetEvent(&event);
     return cli_result::done;

@@ -249,7 +249,8 @@ void PAL_API_AssignPhyToIndex(u32 expander)
         else
             info.PhyToIndex[phy] = next_new_index();
         bays++;
-        info.MappedPhyCount += info.PhyToIndex[phy] != PAL_ATTACHED_NOTHING;
+        if (info.PhyToIndex[phy] != PAL_ATTACHED_NOTHING)
+            info.MappedPhyCount++;
     }
 }
 

@@ -377,7 +377,7 @@ void judge_sas_phy(unsigned drive, unsigned phy, const sas_phy_descriptor &descr
         return;
     }
 
-    const unsigned number = path - paths;
+    const unsigned number = static_cast<unsigned>(path - paths);
     const sas_phy_counts now = counts_of(descriptor, end);
     if (verbose_link_monitor) {
         UART_Print(0, "%s: drive = %d path index = %d phy index = %d\n", SAS_CHECK, drive, number, phy);
@@ -579,11 +579,11 @@ cli_result cli_test_phy_error(int argc, char **argv)
     const u64 expander = aton(argv[0]);
     if (expander >= PAL_MAX_DEVICES || aton(argv[1]) > PAL_MAX_EXPANDER_PHYS)
         return cli_refuse("Invalid expander and/or phy\n");
-    if (!is_expander(pal_device(expander))) {
+    if (!is_expander(pal_device(static_cast<u32>(expander)))) {
         sob_error("invalid expander index - check 'show devices' output for valid indices.\n");
         return cli_result::refused;
     }
-    note_error_in_box(expander);
+    note_error_in_box(static_cast<u32>(expander));
     return cli_result::done;
 }
 

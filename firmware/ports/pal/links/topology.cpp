@@ -189,7 +189,7 @@ void PAL_API_UpdateChildPhyToIndex(u32 old_index, u32 index, u8 own_path)
             pal_dev_path_info &path = child.Path[number];
             if (path_is_present(child, number) && path.ParentDevIndex == old_index &&
                 path.NumHops > expander.Path[own_path].NumHops) {
-                path.ParentDevIndex = index;
+                path.ParentDevIndex = static_cast<u16>(index);
                 PAL_API_UpdateDevPhyToIndex(&child, number);
             }
         }

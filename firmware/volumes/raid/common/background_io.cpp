@@ -186,7 +186,7 @@ int surface_io_complete(logical_request *lreq, void *context, request_status sta
 background_result run_background_io(const member_range &range, source_finder find_sources, u32 mode, u32 request_type)
 {
     logical_request *lreq = alloc_logical_request();
-    lreq->wake_id = current_task_id();
+    lreq->wake_id = static_cast<u16>(current_task_id());
 
     bool repeat;
     background_result result = run_once(lreq, range, find_sources, mode, request_type, &repeat);

@@ -249,7 +249,9 @@ background_result verify_position(mirror_scan &scan)
     entry.new_dirt = 0;
 
     const u64 lba = entry.window_start + u64{scan.set.position} * volume->distribution_factor;
-    scan.count = lba < volume->blocks_on_volume ? std::min<u64>(scan.count, volume->blocks_on_volume - lba) : 0;
+    scan.count = lba < volume->blocks_on_volume
+                     ? static_cast<u32>(std::min<u64>(scan.count, volume->blocks_on_volume - lba))
+                     : 0;
     if (scan.count == 0) {
         for (unsigned copy = 1; !scan.blocking && copy < scan.set.copies(); copy++)
             handle_completing_non_blocking_surface_io(scan.unit);

@@ -207,7 +207,7 @@ verdict test_under_stripe_lock(const retest &test, logical_request *lreq)
         return verdict::bad;
 
     const sector_buffer buffer = XRRAM_buffer(test.range.count);
-    lreq->unit = test.unit;
+    lreq->unit = static_cast<u8>(test.unit);
     lreq->volume = volume;
     lreq->command = BMIC_READ;
     preq_struct *preq = get_physical_from_logical(lreq);
@@ -219,7 +219,7 @@ verdict test_under_stripe_lock(const retest &test, logical_request *lreq)
     if (lock_unlocked_stripe(preq, true, &lock_id))
         return verdict::not_tested;
     const verdict result = read_and_rewrite(test, lreq, buffer);
-    unlock_stripe(test.unit, lock_id);
+    unlock_stripe(static_cast<u8>(test.unit), lock_id);
     return result;
 }
 

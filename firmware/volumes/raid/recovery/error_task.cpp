@@ -375,7 +375,7 @@ void write_or_fail_drive(recovery &r)
 // Tells the logical request whether it is worth starting over.
 void settle_failure(recovery &r)
 {
-    r.logical->fatal_phys_drive = r.drive;
+    r.logical->fatal_phys_drive = static_cast<u8>(r.drive);
     if (r.try_again) {
         const bool unreadable =
             (recover_status & RECOVER_MET_UNREADABLE_BLOCK) || get_sense_info(r.failed).key == SENSE_MEDIUM_ERROR;

@@ -9,13 +9,13 @@
 
 namespace tarvo {
 
-void prepare_regen_read(preq_struct *read, const preq_struct *failed, u8 drive)
+void prepare_regen_read(preq_struct *read, const preq_struct *failed, unsigned drive)
 {
     copy_physical_request(read, failed);
     read->logical = recover_logical;
     read->originator_code = ORIG_INTERNAL_COMMAND;
     read->operation_type = DISK_OPERATION;
-    read->actual_drive = drive;
+    read->actual_drive = static_cast<u8>(drive);
     read->stripe_operation = 0;
     read->next_request = nullptr;
     read->sequence = nullptr;

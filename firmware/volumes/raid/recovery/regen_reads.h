@@ -5,7 +5,7 @@
 namespace tarvo {
 
 // Makes one of the task's own requests a repeat of `failed` on another drive that belongs to no chain or sequence.
-void prepare_regen_read(preq_struct *read, const preq_struct *failed, u8 drive);
+void prepare_regen_read(preq_struct *read, const preq_struct *failed, unsigned drive);
 
 // Sends `count` such reads, linked from `first`, and waits for them all.
 void run_regen_reads(preq_struct *first, u32 count, const preq_struct *failed, u8 unit, logical_data *ld);

@@ -32,7 +32,7 @@ u64 address_in_transfer(const preq_struct *write, u32 offset)
 
 }  // namespace
 
-bool regen_lock_stripe(preq_struct *failed, unsigned unit, bool *locked, u16 *lock_id)
+bool regen_lock_stripe(preq_struct *failed, u8 unit, bool *locked, u16 *lock_id)
 {
     logical_request *lreq = failed->logical;
     const logical_request *holder = lock_stripe_unless_held(failed->stripe, failed->stripe_length, unit, lreq, lock_id);

@@ -7,7 +7,7 @@ namespace tarvo {
 
 // Takes the stripe lock of a failed host request unless it needs none. True: somebody else holds the stripe, the
 // request is back on the recovery queue, and the caller must leave it alone.
-[[nodiscard]] bool regen_lock_stripe(preq_struct *failed, unsigned unit, bool *locked, u16 *lock_id);
+[[nodiscard]] bool regen_lock_stripe(preq_struct *failed, u8 unit, bool *locked, u16 *lock_id);
 
 // One block into recovery_buffer_address + `offset`; a non-zero `xor_option` XORs it into what is there.
 // These return the drive's status: below 4 is success.

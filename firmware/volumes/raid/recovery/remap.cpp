@@ -40,7 +40,7 @@ ris_remap &journal()
 }
 
 struct remap {
-    unsigned unit;
+    u8 unit;
     logical_data *volume;
     unsigned drive;
     u8 parity_group;
@@ -149,7 +149,7 @@ bool save_newest_block(remap &job)
         return false;
     {
         interrupts_off lock;
-        journal().saved_count = job.listed;
+        journal().saved_count = static_cast<u16>(job.listed);
     }
     save_ris();
     return true;
@@ -281,8 +281,8 @@ void begin_remap(unsigned unit, const logical_data *volume, unsigned drive, u64 
 {
     interrupts_off lock;
     ris_remap &record = journal();
-    record.unit = unit;
-    record.drive = drive;
+    record.unit = static_cast<u8>(unit);
+    record.drive = static_cast<u8>(drive);
     record.uses_old_cfg = volume == unit_old_cfg(unit);
     record.listed_block[0] = block;
     record.saved_block[0] = block;
@@ -290,7 +290,7 @@ void begin_remap(unsigned unit, const logical_data *volume, unsigned drive, u64 
     record.in_progress = 1;
 }
 
-remap_result remap_listed_sectors(u8 opcode, unsigned unit, logical_data *volume, u64 first, u64 last, u8 parity_group)
+remap_result remap_listed_sectors(u8 opcode, u8 unit, logical_data *volume, u64 first, u64 last, u8 parity_group)
 {
     remap job = {.unit = unit,
                  .volume = volume,
@@ -304,7 +304,7 @@ remap_result remap_listed_sectors(u8 opcode, unsigned unit, logical_data *volume
 
     if (result == REMAP_DONE) {
         interrupts_off lock;
-        journal().remapped_blocks[job.drive] += job.listed;
+        journal().remapped_blocks[job.drive] += static_cast<u16>(job.listed);
     }
     close_journal();
     for (unsigned i = 0; i < job.extra_lock_count; i++)
@@ -332,8 +332,8 @@ void finish_remap()
     }
 
     const u64 last = volume->offset_to_data + volume->blocks_per_drive - 1;
-    if (remap_listed_sectors(SCSI_READ_10, journal().unit, volume, volume->offset_to_data, last, group) ==
-        REMAP_FAILED) {
+    if (remap_listed_sectors(SCSI_READ_10, static_cast<u8>(journal().unit), volume, volume->offset_to_data, last,
+                             static_cast<u8>(group)) == REMAP_FAILED) {
         mp_add(drive, MP_REMAP_FAILURES, 1);
         fail_drive(drive, recover_physical, FAIL_REMAP_AT_START);
     }

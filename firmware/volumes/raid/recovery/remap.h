@@ -17,7 +17,7 @@ void begin_remap(unsigned unit, const logical_data *volume, unsigned drive, u64 
 
 // Repairs the blocks that the record lists. `opcode` is that of the failed request: only a read has data to save.
 // Further bad blocks that turn up must lie between `first` and `last`.
-remap_result remap_listed_sectors(u8 opcode, unsigned unit, logical_data *volume, u64 first, u64 last, u8 parity_group);
+remap_result remap_listed_sectors(u8 opcode, u8 unit, logical_data *volume, u64 first, u64 last, u8 parity_group);
 
 // Writes the saved data back, or makes the block unreadable. Returns the worst status.
 [[nodiscard]] request_status restore_reassigned_sectors(unsigned drive);

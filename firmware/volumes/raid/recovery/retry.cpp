@@ -326,7 +326,7 @@ request_status retry_request(preq_struct *failed, preq_struct *scratch)
     failed->recover_retry_count++;
 
     recover_logical->physical_count = 1;
-    recover_logical->wake_id = current_task_id();
+    recover_logical->wake_id = static_cast<u16>(current_task_id());
     recover_logical->unit = failed->logical->unit;
     recover_logical->volume = failed->logical->volume;
     recover_logical->request_type = (logical_type_of(failed) & ~RT_FREE_AT_COMPLETION) | RT_ERROR_RETRY;

@@ -98,7 +98,7 @@ void take_slot(logical_data *volume, unsigned member, unsigned spare, bool copy)
         volume->drive_state[spare] = MEMBER_REBUILD;
         if (copy)
             map_spare_drive(volume, spare, member);
-        volume->drive_map[slot] = spare;
+        volume->drive_map[slot] = static_cast<u8>(spare);
         update_unit_to_array();
         return;
     }
@@ -283,8 +283,8 @@ void swap_data_spare_drive(unsigned member, unsigned spare, bool copy)
 
 void map_spare_drive(logical_data *volume, unsigned member, unsigned drive)
 {
-    volume->spare_map[member] = drive;
-    global_ris->array_config.spare_replaces[drive] = member;
+    volume->spare_map[member] = static_cast<u8>(drive);
+    global_ris->array_config.spare_replaces[drive] = static_cast<u8>(member);
     update_unit_to_array();
 }
 

@@ -212,7 +212,7 @@ void tell_host_of_return(unsigned unit, u8 state)
     const u8 before = unit_cfg(unit)->volume_state;
     const bool exchanged = sldd[unit].media_exchanged.exchange(0);
     if ((exchanged || before == VOL_FAILED || has_no_medium(before)) && !has_no_medium(state)) {
-        drop_clean_blocks_of_volume(unit);
+        drop_clean_blocks_of_volume(static_cast<u8>(unit));
         SetPendingUAcondition(unit, UA_STATE_CHANGED);
     }
 }
