@@ -38,6 +38,15 @@ struct secondary_adapters {
 };
 extern secondary_adapters adapters;
 
+struct driver_callbacks {
+    void (*pal_init)(pal_root *vm_root);  // adds a root for every secondary adapter
+    void (*resource_info)();
+    void (*cache_info)();
+};
+
+// Filled by initialize_pal.
+extern driver_callbacks g_DrvrCallbackInterface;
+
 // The function through which the firmware was started.
 ctlr_info *get_disk_h_ptr();
 u64 get_disk_paddr();  // of its register window

@@ -6,6 +6,8 @@
 
 #include "driver/host_command.h"
 #include "firmware/entry_points.h"
+#include "firmware/protocol/bmic/flush_cache_buffer.h"
+#include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "platform/log.h"
 

@@ -4,8 +4,7 @@
 #include <cerrno>
 
 #include "driver/entry_points.h"
-#include "firmware/ports/pal_vm/pal_vm.h"
-#include "firmware/project_varkel/raidstack.h"
+#include "firmware/entry_points.h"
 #include "firmware/protocol/sg_element.h"
 #include "platform/log.h"
 #include "platform/pci.h"

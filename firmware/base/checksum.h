@@ -9,9 +9,6 @@ u32 byte_checksum(const void *buffer, size_t bytes);
 // Modulo 256. A record that it protects sums to 0.
 u8 calculate_byte_checksum(const void *buffer, size_t bytes);
 
-// Of little-endian words. Complains about bytes beyond the last whole word, and leaves them out.
-u32 calculate_dword_checksum(const void *buffer, size_t bytes);
-
 bool is_buffer_zero(const void *buffer, size_t bytes);
 
 }  // namespace tarvo

@@ -5,7 +5,7 @@
 #include "firmware/bkgnd/health/drive_health.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
 #include "firmware/cache/cache.h"
-#include "firmware/commands/bmic/management_processor/periodic_sampling.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/drives/core/reset_recovery.h"
 #include "firmware/drives/core/timeouts.h"
 #include "firmware/ports/pal/io_freeze.h"

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "driver/raid_resources.h"
+#include "driver/entry_points.h"
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/discovery/hot_plug.h"
@@ -26,6 +26,7 @@
 #include "firmware/cache/cache.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"
+#include "firmware/commands/cli/commands.h"
 #include "firmware/commands/cli/drives/phy_console.h"
 #include "firmware/commands/cli/volumes/ris_console.h"
 #include "firmware/commands/parse/ciss_transport.h"
@@ -35,16 +36,23 @@
 #include "firmware/drives/core/sg.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
+#include "firmware/entry_points.h"
 #include "firmware/ports/pal/pal_api.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/pal_manager.h"
+#include "firmware/project_varkel/hooks.h"
+#include "firmware/project_varkel/task_table.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/records/events/event_notifier.h"
+#include "firmware/records/memory_pools.h"
 #include "firmware/records/requests/host_transport.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
+#include "firmware/records/requests/scsi_opcodes.h"
+#include "firmware/records/sampling_state.h"
+#include "firmware/records/start_flags.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -58,11 +66,6 @@
 #include "firmware/volumes/raid/recovery/error_task.h"
 
 namespace tarvo {
-
-shared<u16> sw_raid_feature_flags;
-shared<u8> startup_complete;
-shared<u8> parse_ready_to_accept_cmd;
-orom_data *optrom_passed_info;
 
 namespace {
 
@@ -440,12 +443,6 @@ bool perform_power_action(u8 action)
 const char *get_operating_system()
 {
     return "Linux";
-}
-
-u8 cpld_revision()
-{
-    constexpr u8 NO_CPLD = 15;
-    return NO_CPLD;
 }
 
 }  // namespace tarvo

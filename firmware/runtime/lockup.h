@@ -1,4 +1,4 @@
-// The fatal stop, and what the local NVRAM remembers of it.
+// The fatal stop.
 #pragma once
 #include "firmware/base/shared.h"
 #include "firmware/protocol/lockup_codes.h"
@@ -8,7 +8,6 @@ namespace tarvo {
 extern shared<u32> current_lockup_code;  // 0 while the firmware runs
 extern shared<u32> current_lockup_detail;
 extern shared<u32> current_lockup_time;  // on the fine timer
-extern shared<u8> last_lockup_saved;     // the code that clear_last_lockup took out of the NVRAM
 extern shared<u32> leds_save;            // the pattern last set from the console
 
 // Any context. Stops the firmware for good and serves only the console from then on. `text` is the condition of a
@@ -21,12 +20,9 @@ extern shared<u32> leds_save;            // the pattern last set from the consol
 void HAL_CO_PreLockUp_SaveInfo(u32 code, u32 detail);
 void HAL_CO_LockUp();
 
-// Appends to the lock-up log of the local NVRAM, once that has been loaded.
-void log_in_local_nvram(u32 code, u32 leds, u32 detail);
-
-// The code of the lock-up that ended an earlier run, or 0. Still known after clear_last_lockup.
-u8 get_last_lockup();
-void print_last_lockup();
-void clear_last_lockup();
+inline bool locked_up()
+{
+    return current_lockup_code != 0;
+}
 
 }  // namespace tarvo

@@ -8,6 +8,7 @@
 #include "firmware/commands/cli/drives/device_report.h"
 #include "firmware/commands/cli/volumes/background_status.h"
 #include "firmware/commands/scsi_targets/report_luns.h"
+#include "firmware/records/memory_pools.h"
 #include "firmware/records/requests/request_dump.h"
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"

@@ -3,8 +3,6 @@
 
 namespace tarvo {
 
-periodic_sampling_state ps;
-
 void drvr_initiate_periodic_sampling() {}
 void check_for_obel_command() {}
 void period_sampling_command_complete(listbuff *command) {}

@@ -1,5 +1,6 @@
 #include "tests/inside/in_task.h"
 
+#include "firmware/commands/cli/line_reader.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"

@@ -4,6 +4,7 @@
 #include <sstream>
 #include <sys/wait.h>
 
+#include "firmware/entry_points.h"
 #include "host/module_path.h"
 #include "tests/support/rig.h"
 #include "tests/support/scratch_folder.h"

@@ -11,7 +11,7 @@
 #include "firmware/board/nvram/bootstrap_nvram.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/cache/cache.h"
-#include "firmware/commands/cli/drives/device_report.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/drives/core/queue_drive_request.h"
 #include "firmware/drives/drive/device_info.h"
 #include "firmware/drives/drive/drive_bandwidth.h"

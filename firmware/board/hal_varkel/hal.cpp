@@ -7,8 +7,10 @@
 #include "firmware/board/halapi/hal_callouts.h"
 #include "firmware/board/hw/board/board_families.h"
 #include "firmware/drives/encl/drive_leds.h"
+#include "firmware/entry_points.h"
 #include "firmware/project_varkel/start.h"
 #include "firmware/records/drives/boxes.h"
+#include "firmware/records/start_flags.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -230,6 +232,22 @@ int HAL_API_Timer_Delay(u32 microseconds)
 int HAL_API_FBWC_Flash_Format()
 {
     UART_Print(0, "HAL_API_FBWC_Flash_Format: Unsupported function.\n");
+    return 0;
+}
+
+void Timer_Init()
+{
+    if (const int result = HAL_API_Timer_Init())
+        UART_Print(0, "Timer_Init failed ret=%u, tb_timer_freq=0x%llX\n", result, 1ULL * LP_TIMER_PER_SECOND);
+}
+
+int HAL_API_UART_KBHit()
+{
+    return 0;
+}
+
+int HAL_API_UART_GetChar()
+{
     return 0;
 }
 

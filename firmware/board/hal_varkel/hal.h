@@ -1,6 +1,7 @@
 // The hardware abstraction layer: its start, its interrupt entries, the memory regions and the timers.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/board/hooks.h"
 
 namespace tarvo {
 
@@ -33,10 +34,6 @@ int HAL_API_ReInit();
 
 // 0 done, 1 the board has no companion function.
 int init_hal();
-
-// Interrupt context. 1 when the interrupt was the companion function's.
-int HAL_LISR_LEGACY(int irq, u32 data);
-int HAL_LISR_MSIX(int irq, u32 vector);
 
 // There is no hardware reset: it prints and returns.
 void HAL_API_ResetController(u8 type);
@@ -74,19 +71,18 @@ int HAL_API_Bridge_HostXfer(u32 type, void *destination, const void *source, u32
 // Counts LP_TIMER_PER_SECOND.
 u32 HAL_API_Timer_ReadLPTimer();
 int HAL_API_Timer_Init();
+void Timer_Init();  // the same, with a message when it fails
 
 // Spins, but returns at once when the caller holds the global lock.
 int HAL_API_Timer_Delay(u32 microseconds);
 
-// Hardware that these boards don't have: flash behind the cache, a serial port, managed connectors.
+// Hardware that these boards don't have: flash behind the cache, managed connectors.
 // clang-format off
 inline int HAL_API_FBWC_Flash_SetCacheRegionForBackup() { return 1; }
 inline int HAL_API_FBWC_Flash_GetStatus() { return 0; }
 inline int HAL_API_FBWC_Flash_StartErase() { return 0; }
 inline int HAL_API_FBWC_Flash_EnablePreservation() { return 0; }
 inline void HAL_API_FBWC_Flash_PIC_InterruptControl() {}
-inline int HAL_API_UART_KBHit() { return 0; }
-inline int HAL_API_UART_GetChar() { return 0; }
 inline void HAL_API_SetConnectorMgmtProtocol(u32 connector_id, u32 protocol) {}
 // clang-format on
 int HAL_API_FBWC_Flash_Format();

@@ -1,6 +1,6 @@
 // The HAL's copy of what the host driver has found. It is filled by HAL_API_Init.
 #pragma once
-#include "driver/raid_resources.h"
+#include "driver/entry_points.h"
 
 namespace tarvo {
 

@@ -10,7 +10,7 @@
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/cache/cache.h"
 #include "firmware/drives/encl/drive_leds.h"
-#include "firmware/project_varkel/start.h"
+#include "firmware/records/start_flags.h"
 #include "firmware/runtime/resource/console_output.h"
 
 #include <algorithm>

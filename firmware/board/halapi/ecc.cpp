@@ -3,7 +3,7 @@
 
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/cache/cache_memory.h"
-#include "firmware/project_varkel/start.h"
+#include "firmware/records/start_flags.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 

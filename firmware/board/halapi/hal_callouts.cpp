@@ -1,7 +1,7 @@
 // What the HAL may ask of the firmware: memory and the console.
 #include "firmware/board/halapi/hal_callouts.h"
 
-#include "firmware/runtime/console/cli.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/runtime/resource/memory.h"
 
 namespace tarvo {

@@ -22,8 +22,10 @@
 #include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/requests/host_transport.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/ris/host_direct.h"
 

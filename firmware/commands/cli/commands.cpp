@@ -3,7 +3,6 @@
 
 #include <cstring>
 
-#include "firmware/base/shared.h"
 #include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/commands/cli/command_sets.h"
 #include "firmware/commands/cli/drives/pal_console.h"
@@ -11,7 +10,6 @@
 #include "firmware/commands/cli/numbers.h"
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/runtime/resource/memory.h"
 
 namespace tarvo {
 
@@ -69,24 +67,6 @@ constexpr top_level_command cli_table[] = {
     {"mancab", WHOLE_LINE, cli_mancab},
 };
 
-struct cli_cmd_node {
-    const cli_cmd_node *next;
-    const char *group;
-    const char *subgroup;
-    const char *name;
-    cli_handler handler;
-    const char *help;
-};
-
-// Newest first. It only grows, at its head, so it is read without a lock.
-shared<const cli_cmd_node *> cli_cmds;
-
-// Null equals only null.
-bool same(const char *a, const char *b)
-{
-    return a && b ? strcmp(a, b) == 0 : a == b;
-}
-
 cli_result cli_help(int, char **)
 {
     constexpr size_t COLUMNS = 4;
@@ -99,36 +79,6 @@ cli_result cli_help(int, char **)
     UART_Print(0, "   ! prefix forces execution in Heartbeat context (otherwise bkgnd).\n");
     UART_Print(0, "   Hit any key during lengthy serial output to abort.\n");
     return cli_result::done;
-}
-
-// Any command of the subgroup when the name is null.
-const cli_cmd_node *find_command(const char *group, const char *subgroup, const char *name)
-{
-    const cli_cmd_node *node = cli_cmds;
-    while (node && !(same(node->group, group) && same(node->subgroup, subgroup) && (!name || same(node->name, name))))
-        node = node->next;
-    return node;
-}
-
-void list_group(const char *group)
-{
-    UART_Print(0, "Available Commands:\n");
-    for (const cli_cmd_node *node = cli_cmds; node; node = node->next) {
-        if (!same(node->group, group))
-            continue;
-        UART_Print(0, " %.16s ", group);
-        if (node->subgroup)
-            UART_Print(0, "%.16s ", node->subgroup);
-        UART_Print(0, "%.24s : %s\n", node->name, node->help);
-    }
-}
-
-void list_subgroup(const char *group, const char *subgroup)
-{
-    UART_Print(0, "%s %s Commands:\n", group, subgroup);
-    for (const cli_cmd_node *node = cli_cmds; node; node = node->next)
-        if (same(node->group, group) && same(node->subgroup, subgroup))
-            UART_Print(0, " %.16s : %s\n", node->name, node->help);
 }
 
 // A quoted stretch keeps its case, its blanks and the quotes themselves.
@@ -161,7 +111,7 @@ int split_words(char *line, char **words)
 cli_result dispatch(int count, char **words)
 {
     for (const top_level_command &command : cli_table) {
-        if (!same(command.name, words[0]))
+        if (strcmp(command.name, words[0]) != 0)
             continue;
         if (command.kind == GROUP)
             return cli_handle_cmd(command.name, count - 1, words + 1);
@@ -179,38 +129,6 @@ void cli_init()
     pal_cli_init();
     cache_nvram_cli_init();
     cli_test_init();
-}
-
-void cli_register(const char *group, const char *subgroup, const char *name, cli_handler handler, const char *help)
-{
-    auto *node = mem_alloc_zeroed<cli_cmd_node>(MEM_LPRAM, MEM_NO_WAIT);
-    if (!node) {
-        UART_Print(0, "Failed allocating cli meta struct for %s\n", name);
-        return;
-    }
-
-    do
-        *node = {cli_cmds, group, subgroup, name, handler, help};
-    while (!cli_cmds.replace(node->next, node));
-}
-
-cli_result cli_handle_cmd(const char *group, int argc, char **argv)
-{
-    if (argc >= 1)
-        if (const cli_cmd_node *command = find_command(group, nullptr, argv[0]))
-            return command->handler(argc - 1, argv + 1);
-
-    if (argc >= 2) {
-        if (const cli_cmd_node *command = find_command(group, argv[0], argv[1]))
-            return command->handler(argc - 2, argv + 2);
-        UART_Print(0, "Unrecognized command %s\n", argv[1]);
-    }
-
-    if (argc >= 1 && find_command(group, argv[0], nullptr))
-        list_subgroup(group, argv[0]);
-    else
-        list_group(group);
-    return cli_result::refused;
 }
 
 void cli_execute(char *line)

@@ -4,6 +4,9 @@
 
 namespace tarvo {
 
+// Registers the commands that no other module registers as it starts.
+void cli_init();
+
 // Splits the line in place and runs the command that it names.
 void cli_execute(char *line);
 

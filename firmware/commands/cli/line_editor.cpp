@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "firmware/entry_points.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
 

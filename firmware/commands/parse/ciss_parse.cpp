@@ -13,6 +13,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/logical_request.h"
+#include "firmware/records/sampling_state.h"
 #include "firmware/records/volumes/ris.h"
 
 namespace tarvo {

@@ -9,9 +9,11 @@
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"
 #include "firmware/commands/parse/ciss_parse.h"
+#include "firmware/entry_points.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/sampling_state.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
@@ -315,6 +317,22 @@ void HAL_CO_CISS_ConfigTableUpdate()
 void get_ciss_config_table(void *destination, size_t length)
 {
     memcpy(destination, &config_table, std::min(length, sizeof(config_table)));
+}
+
+int host_transport_initialize(u32 type)
+{
+    if (IoPathVars.transport.type != HOST_TRANSPORT_NONE) {
+        sob_error("Cannot initialize new transport %u because current transport %u is still active\n", type,
+                  IoPathVars.transport.type);
+        return 1;
+    }
+    if (type != HOST_TRANSPORT_CISS) {
+        sob_error("Specified transport %u not implemented in this FW version\n", type);
+        return 1;
+    }
+
+    IoPathVars.transport = ciss_transport_api;
+    return IoPathVars.transport.init();
 }
 
 }  // namespace tarvo

@@ -1,31 +1,14 @@
 // The CISS transport: the queue that the host's commands wait in, their completion, and the configuration table.
 #pragma once
 #include "firmware/base/shared.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/protocol/ciss.h"
+#include "firmware/records/requests/host_command.h"
 #include "firmware/records/requests/host_transport.h"
 
 namespace tarvo {
 
 constexpr unsigned MAX_COMMAND_LISTS = 1025;
-
-// The status bits of the finished logical request, and one for a command that never became a request.
-enum ciss_error_data_bits : u8 {
-    ERROR_DATA_PARSE_REFUSED = 0x01,
-    ERROR_DATA_REMARK = 0x02,
-    ERROR_DATA_MEDIUM_ERROR = 0x04,
-    ERROR_DATA_BAD_REQUEST = 0x10,
-    ERROR_DATA_INVALID_REQUEST = 0x20,
-};
-
-// The firmware's record of one host command.
-struct alignas(32) listbuff {
-    CommandList_struct *command;
-    ErrorInfo error_info;  // staged here, and copied to the host at completion
-    u64 host_address;      // of the command list
-    u8 error_data_flags;
-    bool answered_by_parser;  // it made no request, yet did not refuse the command
-    listbuff *next;           // in the inbound list
-};
 
 extern const pcie_transport_api_tbl ciss_transport_api;
 extern ciss_cfg_tbl *HAL_cfg_table;
@@ -34,13 +17,12 @@ extern u32 listbuff_pool_index;  // free records; under the inbound lock
 // What the configuration table asks for.
 extern shared<u8> PerformantMode;
 extern shared<u8> TimeoutScaleMode;
-extern shared<u8> VXEER_enabled;
 extern shared<u8> unmask_on_chip_sep;
 
 extern shared<u8> verbose_VXEER_output;
 
-// The host's entry. Any context; never sleeps.
-void CISS_NewCommand(CommandList_struct *command);
+// Makes a host_transport_type the active transport. Returns 0, or 1 after saying why not.
+int host_transport_initialize(u32 type);
 
 // Inbound lock held. Queues the record for the Parse task.
 void HAL_CO_CISS_NewCommand(listbuff *record);
@@ -64,13 +46,7 @@ void update_ciss_req_error_data(host_part *host);
 // Stages which field of the command list is at fault, and prints an alert when there is a text.
 void BuildInvalidCISSCmdInfo(const char *text, listbuff *record, u8 offset, u8 width, u32 value);
 
-// Stages the detail of a failed drive request for the host command behind the logical request.
-void Update_VXEER_ErrorInfo(const preq_struct *preq, logical_request *lreq);
-
 // Derives the switches above from the configuration table.
 void HAL_CO_CISS_ConfigTableUpdate();
-
-// Copies at most `length` bytes of the table.
-void get_ciss_config_table(void *destination, size_t length);
 
 }  // namespace tarvo

@@ -10,15 +10,18 @@
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/cache/cache.h"
+#include "firmware/commands/cli/line_reader.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/parse/read_write.h"
-#include "firmware/project_varkel/start.h"
+#include "firmware/project_varkel/hooks.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/memory_pools.h"
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/requests/logical_request.h"
+#include "firmware/records/start_flags.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
@@ -31,7 +34,6 @@
 namespace tarvo {
 
 shared<u8> FirstCmdFlag = 1;
-shared<u32> logical_io_start_time;
 shared<u32> alloc_logical_stall_count_2;
 
 namespace {

@@ -9,6 +9,7 @@
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/drives/core/sg.h"
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/requests/host_transport.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/version.h"

@@ -11,17 +11,6 @@
 
 namespace tarvo {
 
-void build_internal_scsi_response_data(void *sense, u8 key, u8 asc, u8 ascq)
-{
-    if (!sense)
-        return;
-    *static_cast<fixed_sense *>(sense) = {.response_code = SENSE_FIXED_CURRENT,
-                                          .key = key,
-                                          .additional_length = FIXED_SENSE_ADDITIONAL_LENGTH,
-                                          .asc = asc,
-                                          .ascq = ascq};
-}
-
 void scsi_strncpy(void *field, const char *text, size_t width)
 {
     if (!field || !text)

@@ -16,6 +16,7 @@
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/drive_address.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/requests/host_transport.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"

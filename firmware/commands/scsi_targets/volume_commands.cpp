@@ -10,8 +10,10 @@
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/requests/host_transport.h"
 #include "firmware/records/volumes/ldd.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/state/write_hold.h"
 #include "firmware/volumes/ris/save_ris.h"
@@ -60,14 +62,6 @@ attention_sense sense_for_attention(u32 conditions)
         if (conditions & sense.conditions)
             return sense;
     return {};
-}
-
-u32 take_attentions(u32 unit)
-{
-    const u32 conditions = ldd[unit].pending_unit_attentions.exchange(0);
-    if (conditions != 0)
-        IoPathVars.units_with_attention--;
-    return conditions;
 }
 
 void report_attentions(logical_request *lreq, u32 conditions)
@@ -141,26 +135,6 @@ void build_volume_state_specific_sense_data(logical_request *lreq, u32 volume_st
     for (const state_sense &row : vol_state_to_sense_data)
         if (row.volume_state == volume_state)
             (void)scsi_fail(lreq, row.status, row.key, row.asc, row.ascq);  // the caller finishes the command
-}
-
-void SetPendingUAcondition(u32 unit, u32 conditions)
-{
-    if (unit >= MAX_UNITS)
-        return;
-
-    shared<u32> &pending = ldd[unit].pending_unit_attentions;
-    u32 before = pending;
-    while (!pending.replace(before, before | conditions))
-        before = pending;
-    if (before == 0 && conditions != 0)
-        IoPathVars.units_with_attention++;
-}
-
-void ClearPendingUAconditions(u32 unit)
-{
-    if (unit >= MAX_UNITS)
-        return;
-    take_attentions(unit);
 }
 
 attention_result ProcessPendingUAcondition(logical_request *lreq)

@@ -8,18 +8,6 @@ namespace tarvo {
 // Fails a request for a volume that can't do I/O, with the sense data that tells a host why.
 void build_volume_state_specific_sense_data(logical_request *lreq, u32 volume_state);
 
-enum unit_attention : u32 {
-    UA_INTERNAL_RESET = 0x01,
-    UA_LUN_RESET = 0x02,
-    UA_CONFIGURATION_CHANGED = 0x04,
-    UA_STATE_CHANGED = 0x08,
-    UA_INQUIRY_DATA_CHANGED = 0x10,
-};
-
-// Any context. They ignore a unit beyond MAX_UNITS.
-void SetPendingUAcondition(u32 unit, u32 conditions);
-void ClearPendingUAconditions(u32 unit);
-
 enum class [[nodiscard]] attention_result{
     execute_command,
     answered,  // with sense data, in place of being executed

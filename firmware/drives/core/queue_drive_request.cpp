@@ -1,7 +1,7 @@
 // Sends a request to its drive.
 #include "firmware/drives/core/queue_drive_request.h"
 
-#include "driver/raid_resources.h"
+#include "driver/entry_points.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/drives/core/complete_task.h"

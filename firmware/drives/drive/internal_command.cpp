@@ -1,7 +1,6 @@
 // Turns a command's description into a CDB and a transfer, sends it, and finds out how long the reply is.
 #include "firmware/drives/drive/internal_command.h"
 
-#include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/reset_recovery.h"
@@ -12,6 +11,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"

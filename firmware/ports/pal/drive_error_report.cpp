@@ -7,6 +7,7 @@
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/request_dump.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/recovery/chkblk.h"

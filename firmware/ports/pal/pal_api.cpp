@@ -9,8 +9,10 @@
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/nvram/manufacturing.h"
 #include "firmware/drives/core/reset_recovery.h"
+#include "firmware/entry_points.h"
+#include "firmware/ports/pal/pal_callouts.h"
+#include "firmware/ports/pal/pal_manager.h"
 #include "firmware/ports/pal/pal_services.h"
-#include "firmware/project_varkel/pal_callouts.h"
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"
@@ -246,6 +248,12 @@ u32 PAL_API_GetAllAccelPathIoCount(u32 unit)
 u32 PAL_API_AccelIORcvd()
 {
     return 0;
+}
+
+void tarvo_shutdown_adapter()
+{
+    for (u8 chip = 0; chip < PALMGR_init.PALRootCount; chip++)
+        PAL_API_ShutdownAdapter(chip);
 }
 
 }  // namespace tarvo

@@ -11,9 +11,6 @@ u32 PAL_API_Init(u8 root_index, void *register_window);
 u32 PAL_API_ScanDevices();
 void PAL_API_DisableDiscovery(u8 root_index);
 
-// The interrupt of a root. Returns 1 when there was work.
-int PAL_LISR(u8 root_index, u32 vector);
-
 // Task context. They give up the global lock while the port driver runs.
 void PAL_API_ShutdownAdapter(u8 root_index);
 void PAL_API_DisableAdapter(u8 root_index);

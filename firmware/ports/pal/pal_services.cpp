@@ -6,7 +6,7 @@
 
 #include "firmware/drives/drive/internal_command.h"
 #include "firmware/ports/pal/links/link_errors.h"
-#include "firmware/project_varkel/pal_callouts.h"
+#include "firmware/ports/pal/pal_callouts.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"

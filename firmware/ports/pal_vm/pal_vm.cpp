@@ -3,7 +3,9 @@
 
 #include <new>
 
+#include "driver/entry_points.h"
 #include "firmware/board/hw/board/board_families.h"
+#include "firmware/entry_points.h"
 #include "firmware/ports/pal/pal_completion.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/pal_manager.h"
@@ -11,7 +13,6 @@
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/ports/pal_ahci/ahci_binding.h"
 #include "firmware/ports/pal_vm/vm_unsupported.h"
-#include "firmware/project_varkel/raidstack.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"

@@ -7,8 +7,4 @@ namespace tarvo {
 // The init routine of root 0 on a virtual board. It has the host driver add its adapters.
 void PALInit_VM(pal_root *vm_root);
 
-// For the host driver: makes a child of the virtual root (null without memory), and starts the port driver on it.
-pal_root *VmDriver_AddDevice(pal_root *vm_root);
-void VmDriver_InitDevice(pal_root *child, void *host_adapter, u32 board_id);
-
 }  // namespace tarvo

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <span>
 
-#include "firmware/board/hw/board/board.h"
+#include "firmware/board/hooks.h"
 #include "firmware/drives/drive/device_info.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"

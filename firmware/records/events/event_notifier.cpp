@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "firmware/board/hw/board/controller_mode.h"
+#include "firmware/board/hooks.h"
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/drives/core/sg.h"

@@ -2,8 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "firmware/board/hw/board/board.h"
-#include "firmware/board/hw/managed_cable/managed_cable.h"
+#include "firmware/board/hooks.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"

@@ -1,5 +1,6 @@
 // The health log, which the server's management processor collects.
 #pragma once
+#include "firmware/records/hooks.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -21,8 +22,5 @@ void init_bb_event_data();
 // Any context, with or without the global lock.
 void log_zhl_event(u16 code, u8 severity, const char *format, ...) PRINTF_LIKE(3, 4);
 void log_bb_host_event(u16 event_class, u16 subclass, u16 detail, u64 p1, u64 p2, u32 p3, u32 p4, u32 p5);
-
-// Takes a copy of every piece of console output.
-void bb_sob_put_data(u32 length, const char *text);
 
 }  // namespace tarvo

@@ -1,32 +1,18 @@
 // The I/O path's way to the host, whatever the interface between them.
 #include "firmware/records/requests/host_transport.h"
 
-#include "firmware/board/hal_varkel/hal.h"
-#include "firmware/commands/bmic/management_processor/periodic_sampling.h"
-#include "firmware/commands/parse/ciss_transport.h"
-#include "firmware/commands/parse/parse_task.h"
-#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/commands/hooks.h"
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/hooks.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
+#include "firmware/records/requests/host_command.h"
+#include "firmware/records/sampling_state.h"
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
 
-int host_transport_initialize(u32 type)
-{
-    if (IoPathVars.transport.type != HOST_TRANSPORT_NONE) {
-        sob_error("Cannot initialize new transport %u because current transport %u is still active\n", type,
-                  IoPathVars.transport.type);
-        return 1;
-    }
-    if (type != HOST_TRANSPORT_CISS) {
-        sob_error("Specified transport %u not implemented in this FW version\n", type);
-        return 1;
-    }
-
-    IoPathVars.transport = ciss_transport_api;
-    return IoPathVars.transport.init();
-}
+shared<u32> logical_io_start_time;
 
 int host_transport_shutdown()
 {
@@ -55,6 +41,17 @@ u8 *host_set_scsi_resp_data(host_part *host, u8 scsi_status, u8 sense_length)
     return operation ? operation(host, scsi_status, sense_length) : nullptr;
 }
 
+void build_internal_scsi_response_data(void *sense, u8 key, u8 asc, u8 ascq)
+{
+    if (!sense)
+        return;
+    *static_cast<fixed_sense *>(sense) = {.response_code = SENSE_FIXED_CURRENT,
+                                          .key = key,
+                                          .additional_length = FIXED_SENSE_ADDITIONAL_LENGTH,
+                                          .asc = asc,
+                                          .ascq = ascq};
+}
+
 void host_set_check_condition(host_part *host, u8 sense_key, u8 asc, u8 ascq)
 {
     host_set_cmd_status(host, CMD_TARGET_STATUS);
@@ -78,7 +75,7 @@ void host_transport_notify_completion(host_part *host)
         notify_completion(host);
 
     if (--IoPathVars.cmds == 0 && IoPathVars.pms_running)
-        pms_record.percent_active += HAL_API_Timer_ReadLPTimer() - logical_io_start_time;
+        pms_record.percent_active += OS_LP_Timer() - logical_io_start_time;
 }
 
 u32 logical_io_count()
@@ -86,6 +83,12 @@ u32 logical_io_count()
     // In this order a command that comes and goes meanwhile makes the answer too high, and never too low.
     const u32 completed = IoPathVars.logical_io_completed;
     return IoPathVars.logical_io_submitted - completed;
+}
+
+void host_transport_heartbeat()
+{
+    if (IoPathVars.transport.heartbeat)
+        IoPathVars.transport.heartbeat();
 }
 
 }  // namespace tarvo

@@ -1,6 +1,7 @@
 // The I/O path's way to the host, whatever the interface between them.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/base/shared.h"
 
 namespace tarvo {
 
@@ -38,19 +39,24 @@ struct pcie_transport_api_tbl {
     void (*notify_host_rescan)();
 };
 
-// Both return 0, or 1 after saying why not.
-int host_transport_initialize(u32 type);
+// Returns 0, or 1 after saying why not.
 int host_transport_shutdown();
 
 // The active transport's operations of these names. They do nothing when no transport is active.
 void host_set_cmd_status(host_part *host, u16 status, u32 residual = 0);
 u8 *host_set_scsi_resp_data(host_part *host, u8 scsi_status, u8 sense_length);
 
+// Fills 18 bytes of fixed-format sense data; `sense` may be null.
+void build_internal_scsi_response_data(void *sense, u8 key, u8 asc, u8 ascq);
+
 // Stages target status, CHECK CONDITION and fixed-format sense data. The request's own status is the caller's to set.
 void host_set_check_condition(host_part *host, u8 sense_key, u8 asc, u8 ascq = 0);
 
 // Any context. Counts the command out and hands it back to whoever sent it.
 void host_transport_notify_completion(host_part *host);
+
+// By the low-precision timer: when the controller last went from idle to busy while statistics were running.
+extern shared<u32> logical_io_start_time;
 
 // Host commands that have been passed to execution and not completed.
 u32 logical_io_count();

@@ -6,6 +6,7 @@
 
 #include "firmware/base/wire.h"
 #include "firmware/commands/cli/memory_commands.h"
+#include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
@@ -422,6 +423,17 @@ cli_result cli_print_physical_req(int argc, char **argv)
     else if (cli_read_memory(&copy, address, sizeof copy))
         print_physical_at("CLI print physical", address, copy);
     return cli_result::done;
+}
+
+void printPhysReqFailure(const preq_struct *preq, unsigned drive)
+{
+    const bool recovered =
+        preq->iop_error == IOP_SCSI_STATUS && (preq->sense.iop_sense_key & SENSE_KEY_MASK) == SENSE_RECOVERED_ERROR;
+    const u32 age = OS_LP_Timer() - preq->start_time;
+    UART_Print(0, "%s PR=0x%08x D%03u Op=%02x PLErr=%02x IopErr=%02x S=%02x (age=%u.%05u s, tttmo=%u s)\n",
+               recovered ? "Recovered" : "Fatal", static_cast<u32>(address_of(preq)), drive, preq->cdb[0],
+               preq->PALPhyReq.PLErr, preq->iop_error, preq->iop_scsi_status, age / LP_TIMER_PER_SECOND,
+               age % LP_TIMER_PER_SECOND, preq->timeout_expiry);
 }
 
 }  // namespace tarvo

@@ -9,6 +9,8 @@ void print_logical_request(const logical_request *lreq);
 void print_physical(const char *title, const preq_struct *preq);
 void print_raw(const char *title, const u8 *bytes, unsigned count);
 
+void printPhysReqFailure(const preq_struct *preq, unsigned drive);
+
 // 0 when the list's lengths add up to the request's blocks, else -1 after printing the request.
 int check_sg_data(const logical_request *lreq);
 

@@ -1,210 +1,137 @@
-// The debug console: how a line gets in, and in which context it runs.
+// The console's engine: the registered commands, and the checks that a running command makes.
 #include "firmware/runtime/console/cli.h"
 
 #include <cstring>
-#include <utility>
 
-#include "firmware/board/hal_varkel/hal.h"
-#include "firmware/commands/cli/commands.h"
-#include "firmware/commands/cli/line_editor.h"
-#include "firmware/commands/cli/watchers.h"
-#include "firmware/drives/core/sg.h"
-#include "firmware/records/io_path.h"
+#include "firmware/board/hooks.h"
+#include "firmware/records/hooks.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
-#include "firmware/runtime/tasks/task_control.h"
 
 namespace tarvo {
 
 namespace {
 
-constexpr u32 PROMPT_DELAY = 15 * LP_TIMER_PER_SECOND;
 constexpr u32 MAX_OUTPUT_PAUSE = 3 * LP_TIMER_PER_SECOND;
 constexpr u32 KEY_POLL_US = 100;
 
-constexpr int NO_CHARACTER = -1;
 constexpr int XON = 17;
 constexpr int XOFF = 19;
 
-// The slot that holds one text on its way to the editor. It is claimed without the global lock, which a lock-up keeps
-// for ever.
-enum slot_state : u8 { SLOT_EMPTY, SLOT_FILLING, SLOT_FULL };
-shared<u8> cli_pass_through_command_ready;
-char cli_pass_through_command_buffer[CLI_MAX_LINE + 1];
-const char *cli_pass_through_byte_ptr;
-
-// The finished line that waits to be run, or null. Under the global lock.
-const char *cli_command_ready;
-u32 cli_command_submit_time;
-bool cli_command_force_enable;  // the user has been asked what to do about it
-
-shared<bool> cli_command_in_progress;
 shared<bool> cli_command_forced;
 shared<bool> cli_output_stopped;
 
-bool locked_up()
+struct cli_cmd_node {
+    const cli_cmd_node *next;
+    const char *group;
+    const char *subgroup;
+    const char *name;
+    cli_handler handler;
+    const char *help;
+};
+
+// Newest first. It only grows, at its head, so it is read without a lock.
+shared<const cli_cmd_node *> cli_cmds;
+
+// Null equals only null.
+bool same(const char *a, const char *b)
 {
-    return current_lockup_code != 0;
+    return a && b ? strcmp(a, b) == 0 : a == b;
 }
 
-// `fill` writes at most CLI_MAX_LINE characters.
-template <typename Fill>
-bool fill_slot(Fill fill)
+// Any command of the subgroup when the name is null.
+const cli_cmd_node *find_command(const char *group, const char *subgroup, const char *name)
 {
-    if (!cli_pass_through_command_ready.replace(SLOT_EMPTY, SLOT_FILLING))
-        return false;
-    memset(cli_pass_through_command_buffer, 0, sizeof cli_pass_through_command_buffer);
-    fill(cli_pass_through_command_buffer);
-    cli_pass_through_byte_ptr = cli_pass_through_command_buffer;
-    cli_pass_through_command_ready = SLOT_FULL;
-    return true;
+    const cli_cmd_node *node = cli_cmds;
+    while (node && !(same(node->group, group) && same(node->subgroup, subgroup) && (!name || same(node->name, name))))
+        node = node->next;
+    return node;
 }
 
-// After a lock-up the command that was running never ends, and doesn't count.
-bool command_is_running()
+void list_group(const char *group)
 {
-    return cli_command_in_progress && !locked_up();
-}
-
-// Global lock held. The slot stays full until a text's last line has run, which is all that tells its sender so.
-int read_slot()
-{
-    if (cli_pass_through_command_ready != SLOT_FULL)
-        return NO_CHARACTER;
-    if (*cli_pass_through_byte_ptr != '\0')
-        return static_cast<u8>(*cli_pass_through_byte_ptr++);
-
-    if (!command_is_running())
-        cli_pass_through_command_ready = SLOT_EMPTY;
-    return NO_CHARACTER;
-}
-
-int read_key()
-{
-    return HAL_API_UART_KBHit() ? HAL_API_UART_GetChar() : NO_CHARACTER;
-}
-
-int read_character()
-{
-    const int character = read_slot();
-    return character != NO_CHARACTER ? character : read_key();
-}
-
-void read_line()
-{
-    while (!cli_command_ready) {
-        const int character = read_character();
-        if (character == NO_CHARACTER)
-            return;
-        cli_command_ready = cli_edit_line(static_cast<u8>(character));
-    }
-    cli_command_submit_time = HAL_API_Timer_ReadLPTimer();
-    cli_command_force_enable = false;
-}
-
-// Heartbeat task: a line that the background task hasn't come round to. Tells whether it is to run here instead.
-bool ask_about_stuck_line()
-{
-    if (!cli_command_force_enable) {
-        if (HAL_API_Timer_ReadLPTimer() - cli_command_submit_time <= PROMPT_DELAY)
-            return false;
-        UART_Print(0, "**Bkgnd hasn't started CLI command! (F)orce, (D)iscard, or keep waiting.\n");
-        cli_command_force_enable = true;
-    }
-
-    switch (read_key()) {
-    case 'F':
-    case 'f':
-        UART_Print(0, "Forcing CLI command in Heartbeat context!\n");
-        return true;
-    case 'D':
-    case 'd':
-        cli_command_ready = nullptr;
-        UART_Print(0, "CLI command discarded!\n");
-        return false;
-    default:
-        return false;
+    UART_Print(0, "Available Commands:\n");
+    for (const cli_cmd_node *node = cli_cmds; node; node = node->next) {
+        if (!same(node->group, group))
+            continue;
+        UART_Print(0, " %.16s ", group);
+        if (node->subgroup)
+            UART_Print(0, "%.16s ", node->subgroup);
+        UART_Print(0, "%.24s : %s\n", node->name, node->help);
     }
 }
 
-// Copies out the waiting line, if this context is to run it.
-bool take_line(char *line)
+void list_subgroup(const char *group, const char *subgroup)
 {
-    interrupts_off lock;
-    if (!cli_command_ready)
-        read_line();
-    if (!cli_command_ready || command_is_running())
-        return false;
-
-    const bool in_heartbeat = current_task_id() == TASK_HEARTBEAT;
-    const bool urgent = cli_command_ready[0] == '!';
-    const bool forced = locked_up() || (in_heartbeat && (urgent || ask_about_stuck_line()));
-    if (!forced && (in_heartbeat || urgent))
-        return false;
-
-    strcpy(line, std::exchange(cli_command_ready, nullptr));
-    cli_command_forced = forced;
-    cli_command_in_progress = true;
-    return true;
+    UART_Print(0, "%s %s Commands:\n", group, subgroup);
+    for (const cli_cmd_node *node = cli_cmds; node; node = node->next)
+        if (same(node->group, group) && same(node->subgroup, subgroup))
+            UART_Print(0, " %.16s : %s\n", node->name, node->help);
 }
 
 // Returns the key that ends the pause, if one comes in time.
 int pause_output()
 {
-    const u32 start = HAL_API_Timer_ReadLPTimer();
-    while (HAL_API_Timer_ReadLPTimer() - start < MAX_OUTPUT_PAUSE) {
-        const int key = read_key();
-        if (key != NO_CHARACTER && key != XOFF)
+    const u32 start = OS_LP_Timer();
+    while (OS_LP_Timer() - start < MAX_OUTPUT_PAUSE) {
+        const int key = cli_read_key();
+        if (key != CLI_NO_KEY && key != XOFF)
             return key;
         OS_StallExecution(KEY_POLL_US);
     }
-    return NO_CHARACTER;
+    return CLI_NO_KEY;
 }
 
 }  // namespace
 
-int host_cli_pass_through(const char *text, size_t length)
+void cli_register(const char *group, const char *subgroup, const char *name, cli_handler handler, const char *help)
 {
-    return length <= CLI_MAX_LINE && fill_slot([&](char *to) { memcpy(to, text, length); }) ? 0 : -1;
-}
-
-cli_pass_through_result cli_pass_through(const char *text)
-{
-    if (!text)
-        return CLI_NO_TEXT;
-    return host_cli_pass_through(text, strnlen(text, CLI_MAX_LINE)) == 0 ? CLI_ACCEPTED : CLI_BUSY;
-}
-
-cli_pass_through_result cli_pass_through_from_host(logical_request *lreq)
-{
-    if (!lreq)
-        return CLI_NO_TEXT;
-    const bool accepted = fill_slot([&](char *to) { MEM_SGHostCopy(lreq, to, CLI_MAX_LINE, 0, SGCOPY_FROM_HOST); });
-    return accepted ? CLI_ACCEPTED : CLI_BUSY;
-}
-
-void check_for_cli_input()
-{
-    char cli_parse_buffer[CLI_MAX_LINE + 1];
-    if (take_line(cli_parse_buffer)) {
-        cli_output_stopped = false;
-        cli_execute(cli_parse_buffer);
-        cli_command_forced = false;
-        cli_command_in_progress = false;
+    auto *node = mem_alloc_zeroed<cli_cmd_node>(MEM_LPRAM, MEM_NO_WAIT);
+    if (!node) {
+        UART_Print(0, "Failed allocating cli meta struct for %s\n", name);
+        return;
     }
 
-    if (!locked_up())
-        cli_run_watchers();
+    do
+        *node = {cli_cmds, group, subgroup, name, handler, help};
+    while (!cli_cmds.replace(node->next, node));
 }
 
-const char *task_state_ascii(u32 state)
+cli_result cli_handle_cmd(const char *group, int argc, char **argv)
 {
-    static constexpr const char *names[] = {
-        "READY",      "COMPLETED",    "TERMINATED",  "SUSPENDED", "SLEEP", "QUEUE_SUSP", "SEMAPHORE_SUSP",
-        "EVENT_FLAG", "BLOCK_MEMORY", "BYTE_MEMORY", "IO_DRIVER", "FILE",  "TCP_IP",     "MUTEX_SUSP",
-    };
-    return state < count_of(names) ? names[state] : "UNKNOWN";
+    if (argc >= 1)
+        if (const cli_cmd_node *command = find_command(group, nullptr, argv[0]))
+            return command->handler(argc - 1, argv + 1);
+
+    if (argc >= 2) {
+        if (const cli_cmd_node *command = find_command(group, argv[0], argv[1]))
+            return command->handler(argc - 2, argv + 2);
+        UART_Print(0, "Unrecognized command %s\n", argv[1]);
+    }
+
+    if (argc >= 1 && find_command(group, argv[0], nullptr))
+        list_subgroup(group, argv[0]);
+    else
+        list_group(group);
+    return cli_result::refused;
+}
+
+int cli_read_key()
+{
+    return HAL_API_UART_KBHit() ? HAL_API_UART_GetChar() : CLI_NO_KEY;
+}
+
+void cli_command_begins(bool forced)
+{
+    cli_command_forced = forced;
+    cli_output_stopped = false;
+}
+
+void cli_command_ends()
+{
+    cli_command_forced = false;
 }
 
 bool cli_check_break_requested()
@@ -212,18 +139,18 @@ bool cli_check_break_requested()
     if (cli_output_stopped)
         return true;
 
-    int key = read_key();
+    int key = cli_read_key();
     if (key == XOFF)
         key = pause_output();
-    if (key != NO_CHARACTER && key != '\r' && key != '\n' && key != XON) {
+    if (key != CLI_NO_KEY && key != '\r' && key != '\n' && key != XON) {
         UART_Print(0, "***Output stopped by serial input***\n");
         cli_output_stopped = true;
         return true;
     }
 
     // The Heartbeat task can't run while the caller holds the global lock.
-    if (!OS_interrupt_status_get() && IoPathVars.transport.heartbeat)
-        IoPathVars.transport.heartbeat();
+    if (!OS_interrupt_status_get())
+        host_transport_heartbeat();
     return false;
 }
 
@@ -233,6 +160,15 @@ bool cli_check_invalid_mode()
         return false;
     UART_Print(0, "   Sorry that CLI command is disallowed in lock-up & forced contexts\n");
     return true;
+}
+
+const char *task_state_ascii(u32 state)
+{
+    static constexpr const char *names[] = {
+        "READY",      "COMPLETED",    "TERMINATED",  "SUSPENDED", "SLEEP", "QUEUE_SUSP", "SEMAPHORE_SUSP",
+        "EVENT_FLAG", "BLOCK_MEMORY", "BYTE_MEMORY", "IO_DRIVER", "FILE",  "TCP_IP",     "MUTEX_SUSP",
+    };
+    return state < count_of(names) ? names[state] : "UNKNOWN";
 }
 
 }  // namespace tarvo

@@ -4,10 +4,8 @@
 #include <cstdio>
 #include <cstring>
 
-#include "firmware/board/hal_varkel/hal.h"
 #include "firmware/protocol/devices/scsi.h"
-#include "firmware/records/events/health_log.h"
-#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/hooks.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/ob_ring.h"
@@ -273,15 +271,9 @@ void sob_replay()
 
 // ---- Small reports.
 
-void Timer_Init()
-{
-    if (const int result = HAL_API_Timer_Init())
-        UART_Print(0, "Timer_Init failed ret=%u, tb_timer_freq=0x%llX\n", result, 1ULL * LP_TIMER_PER_SECOND);
-}
-
 void hw_timer_print_elapsed(const char *name, u32 start, u32 limit_seconds)
 {
-    const u32 elapsed = HAL_API_Timer_ReadLPTimer() - start;
+    const u32 elapsed = OS_LP_Timer() - start;
     const u32 seconds = elapsed / LP_TIMER_PER_SECOND + (elapsed % LP_TIMER_PER_SECOND > LP_TIMER_PER_SECOND / 2);
     UART_Print(0, "%s took %02u:%02u mm:ss, limit is %02u:%02u mm:ss\n", name, seconds / 60, seconds % 60,
                limit_seconds / 60, limit_seconds % 60);
@@ -292,17 +284,6 @@ void hw_timer_print_elapsed(const char *name, u32 start, u32 limit_seconds)
 void printScsiKCQ(u8 key, u8 code, u8 qualifier)
 {
     UART_Print(0, " KCQ=%1X:%02X:%02X\n", key, code, qualifier);
-}
-
-void printPhysReqFailure(const preq_struct *preq, unsigned drive)
-{
-    const bool recovered =
-        preq->iop_error == IOP_SCSI_STATUS && (preq->sense.iop_sense_key & SENSE_KEY_MASK) == SENSE_RECOVERED_ERROR;
-    const u32 age = HAL_API_Timer_ReadLPTimer() - preq->start_time;
-    UART_Print(0, "%s PR=0x%08x D%03u Op=%02x PLErr=%02x IopErr=%02x S=%02x (age=%u.%05u s, tttmo=%u s)\n",
-               recovered ? "Recovered" : "Fatal", static_cast<u32>(address_of(preq)), drive, preq->cdb[0],
-               preq->PALPhyReq.PLErr, preq->iop_error, preq->iop_scsi_status, age / LP_TIMER_PER_SECOND,
-               age % LP_TIMER_PER_SECOND, preq->timeout_expiry);
 }
 
 }  // namespace tarvo

@@ -54,10 +54,8 @@ void sob_disable();
 bool sob_enabled_status();
 void sob_replay();
 
-void Timer_Init();
 void hw_timer_print_elapsed(const char *name, u32 start, u32 limit_seconds);
 
 void printScsiKCQ(u8 key, u8 code, u8 qualifier);
-void printPhysReqFailure(const preq_struct *preq, unsigned drive);
 
 }  // namespace tarvo

@@ -19,9 +19,6 @@ constexpr bool MEM_WAIT = true;
 
 extern shared<u32> alloc_mem_stall_count;
 
-// Makes the heap, SHRAM and the request pools. 0, or -1 after a lock-up.
-int MEM_Init();
-
 // The memory is not cleared. MEM_WAIT is for tasks; without it the result is null when nothing fits. A wait, and a
 // free that ends one, drop the global lock. A size of 0 is a lock-up. Freeing null does nothing.
 void *__mem_alloc(u8 pool, bool wait, size_t bytes);
@@ -47,14 +44,5 @@ void *PAL_CO_MemConvert(void *address);
 // Bytes for SHRAM, sectors for XRRAM, 0 for the others.
 u32 MEM_Avail(u8 pool);
 u32 MEM_Largest(u8 pool);
-
-struct mem_info {
-    u32 size;
-    u32 available;
-    u32 largest;
-};
-
-void get_mem_info(mem_info *record, u8 pool);
-void MEM_Info();
 
 }  // namespace tarvo

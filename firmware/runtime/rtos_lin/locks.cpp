@@ -1,4 +1,5 @@
 // The global lock and the spinlocks. Misuse is reported and survived.
+#include "firmware/entry_points.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "platform/log.h"
 

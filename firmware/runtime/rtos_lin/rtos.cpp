@@ -4,8 +4,7 @@
 #include <cstdio>
 
 #include "driver/entry_points.h"
-#include "firmware/ports/pal/pal_api.h"
-#include "firmware/ports/pal/pal_manager.h"
+#include "firmware/entry_points.h"
 #include "firmware/protocol/sg_element.h"
 #include "firmware/runtime/rtos_lin/teardown.h"
 #include "platform/log.h"
@@ -124,12 +123,6 @@ void OS_DebugPrint(const char *format, ...)
     vsnprintf(text, sizeof(text), format, arguments);
     va_end(arguments);
     printk("%s", text);
-}
-
-void tarvo_shutdown_adapter()
-{
-    for (u8 chip = 0; chip < PALMGR_init.PALRootCount; chip++)
-        PAL_API_ShutdownAdapter(chip);
 }
 
 void free_os_resources()

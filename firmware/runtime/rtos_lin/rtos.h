@@ -267,11 +267,4 @@ extern shared<u32> raidstack_sob_logging;
 void linux_printk(const char *text);
 PRINTF_LIKE(1, 2) void OS_DebugPrint(const char *format, ...);
 
-// ---- Unload.
-
-void tarvo_shutdown_adapter();
-
-// Stops the master timer, and gives back the mutexes, the heap and the resource record's mappings. The tasks have left.
-void free_os_resources();
-
 }  // namespace tarvo

@@ -1,16 +1,9 @@
 #include "firmware/runtime/tasks/task_control.h"
 
-#include "firmware/bkgnd/background.h"
-#include "firmware/bkgnd/heartbeat.h"
-#include "firmware/board/hw/board/services.h"
-#include "firmware/cache/cache.h"
-#include "firmware/commands/parse/parse_task.h"
-#include "firmware/drives/core/complete_task.h"
-#include "firmware/ports/pal/pal_events.h"
+#include "firmware/entry_points.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/rtos_lin/threads.h"
-#include "firmware/volumes/raid/recovery/error_task.h"
 #include "platform/kthread.h"
 #include "platform/log.h"
 #include "platform/wait.h"
@@ -24,59 +17,14 @@ namespace {
 
 constexpr u32 STOP_LIMIT_TICKS = 21 * TICKS_PER_SECOND;
 
-enum task_birth { NEVER_CREATED, CREATED_ASLEEP, STARTED_AT_ONCE };
-
-struct task_row {
-    const char *name;
-    task_birth birth = NEVER_CREATED;
-    void (*entry)() = nullptr;
-    u32 stack_bytes = 16 * KiB;  // only reported: the kernel gives the stacks
-};
-
-// By task id.
-constexpr task_row Table[MAX_TASKS] = {
-    {"PAL_EVENT", CREATED_ASLEEP, PAL_Event_Task},
-    {"ERROR", STARTED_AT_ONCE, Error_Task},
-    {"PARSE", STARTED_AT_ONCE, Parse_Task},
-    {"CMPLT", STARTED_AT_ONCE, Complete_Task},
-    {"FLUSH", STARTED_AT_ONCE, Flush_Task},
-    {"BKGND", CREATED_ASLEEP, Bkgnd_Disk_Task},
-    {"SERVICES", CREATED_ASLEEP, services_task, 4 * KiB},
-    {"IDLE", CREATED_ASLEEP, Idle_Task},
-    {"HEARTBEAT", STARTED_AT_ONCE, Heartbeat_Task},
-    {"DISPATCH"},
-    {"DQSORT"},
-    {"LUC_FLUSH"},
-    {"DMA"},
-    {"MAPPER"},
-    {"RF_CMPLT"},
-    {"BH"},
-    {"MAPPER2"},
-    {"CMPLT2"},
-    {"DMA2"},
+constexpr const char *task_names[MAX_TASKS] = {
+    "PAL_EVENT", "ERROR",     "PARSE", "CMPLT",  "FLUSH",    "BKGND", "SERVICES", "IDLE",   "HEARTBEAT", "DISPATCH",
+    "DQSORT",    "LUC_FLUSH", "DMA",   "MAPPER", "RF_CMPLT", "BH",    "MAPPER2",  "CMPLT2", "DMA2",
 };
 
 // Both are complete before the first task runs.
 OS_Thread task[MAX_TASKS];
 u32 mailbox[MAX_TASKS];
-
-bool sw_raid_thread_create_from_table(int id)
-{
-    if (const int result = OS_thread_create(&task[id], Table[id].name, Table[id].entry)) {
-        UART_Print(0, "Task 0x%x Init Failed 3 0x%x\n", id, result);
-        return false;
-    }
-    g_num_threads_running++;
-    return true;
-}
-
-bool create_task(int id)
-{
-    if (OS_queue_create(&mailbox[id], Table[id].name) == OS_SUCCESS)
-        return sw_raid_thread_create_from_table(id);
-    UART_Print(0, "Task Init Failed 5\n");
-    return false;
-}
 
 // Null in an interrupt, a timer or a thread of the host.
 const OS_Thread *current_thread()
@@ -104,16 +52,18 @@ void OS_thread_stop()
 
 }  // namespace
 
-void Task_Init_Varkel()
+bool task_create(int id, void (*entry)())
 {
-    for (int id = 0; id < MAX_TASKS; id++) {
-        if (thread_id_valid(id) && !create_task(id))
-            return LOCKUP(LU_THREAD_UNAVAILABLE, 0, nullptr);
+    if (OS_queue_create(&mailbox[id], task_names[id]) != OS_SUCCESS) {
+        UART_Print(0, "Task Init Failed 5\n");
+        return false;
     }
-    for (int id = 0; id < MAX_TASKS; id++) {
-        if (Table[id].birth == STARTED_AT_ONCE)
-            task_start(id);
+    if (const int result = OS_thread_create(&task[id], task_names[id], entry)) {
+        UART_Print(0, "Task 0x%x Init Failed 3 0x%x\n", id, result);
+        return false;
     }
+    g_num_threads_running++;
+    return true;
 }
 
 void task_start(int id)
@@ -132,18 +82,20 @@ const char *get_thread_name_by_id(int id)
 {
     if (id == TASK_NONE)
         return "ISR";
-    return id >= 0 && id < MAX_TASKS ? Table[id].name : "Unknown";
+    return id >= 0 && id < MAX_TASKS ? task_names[id] : "Unknown";
 }
 
 bool thread_id_valid(int id)
 {
-    return id >= 0 && id < MAX_TASKS && Table[id].birth != NEVER_CREATED;
+    return id >= 0 && id < CREATED_TASKS;
 }
 
 u32 task_current_stack_size()
 {
     const int id = current_task_id();
-    return id == TASK_NONE ? 0 : Table[id].stack_bytes;
+    if (id == TASK_NONE)
+        return 0;
+    return id == TASK_SERVICES ? 4 * KiB : 16 * KiB;
 }
 
 void suspend_until_complete()

@@ -1,10 +1,9 @@
-// The firmware's tasks: which there are, and how they are created, suspended, woken and stopped.
+// The firmware's tasks: who am I, and how a task is suspended, woken and stopped. What each runs is in task_table.cpp.
 #pragma once
 #include "firmware/base/shared.h"
 
 namespace tarvo {
 
-// Only the first nine are ever created.
 enum task_id : int {
     TASK_NONE = -1,  // an interrupt, a timer or a thread of the host
     TASK_PAL_EVENT = 0,
@@ -28,12 +27,13 @@ enum task_id : int {
     TASK_DMA2 = 18,
 };
 constexpr int MAX_TASKS = 19;
+constexpr int CREATED_TASKS = 9;  // the ids from here on have only a name
 
 extern shared<s32> g_num_threads_running;
 extern shared<u32> threads_should_stop;
 
-// Creates the nine tasks and starts ERROR, PARSE, CMPLT, FLUSH and HEARTBEAT.
-void Task_Init_Varkel();
+// Creates the task asleep, with its mailbox. False after a message.
+[[nodiscard]] bool task_create(int id, void (*entry)());
 
 // Starts a task that was created asleep; does nothing to one that runs.
 void task_start(int id);
@@ -41,7 +41,7 @@ void task_start(int id);
 int current_task_id();
 const char *get_thread_name_by_id(int id);
 bool thread_id_valid(int id);
-u32 task_current_stack_size();
+u32 task_current_stack_size();  // only reported: the kernel gives the stacks
 
 // A wake-up is a token: it may come before the suspend, and there must be exactly one for each. Both routines drop
 // the global lock meanwhile when the caller holds it. Suspending outside a task is a lock-up.

@@ -7,7 +7,7 @@
 #include "firmware/bkgnd/surface/surface.h"
 #include "firmware/cache/cache.h"
 #include "firmware/cache/cache_memory.h"
-#include "firmware/commands/cli/volumes/ris_console.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/events/event_notifier.h"

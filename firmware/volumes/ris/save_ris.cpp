@@ -20,7 +20,7 @@
 #include "firmware/board/nvram/manufacturing.h"
 #include "firmware/board/nvram/nvram_access.h"
 #include "firmware/cache/cache_memory.h"
-#include "firmware/commands/diags/diagnostics.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/device_info.h"
 #include "firmware/drives/drive/drive_bandwidth.h"
 #include "firmware/drives/drive/internal_command.h"

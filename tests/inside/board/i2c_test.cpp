@@ -5,6 +5,7 @@
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/nvram/bootstrap_nvram.h"
 #include "firmware/project_varkel/start.h"
+#include "firmware/records/start_flags.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "tests/inside/started_board.h"
 

@@ -12,6 +12,7 @@
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/sampling_state.h"
 #include "firmware/runtime/resource/shram.h"
 #include "firmware/runtime/resource/xrram.h"
 #include "tests/support/rig.h"

@@ -5,7 +5,9 @@
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/records/volumes/unit_attention.h"
 #include "host/management.h"
 #include "tests/inside/started_board.h"
 

@@ -1,4 +1,5 @@
 // The RTOS's waits, timers and heap, and the console's output, where their rules are easy to get wrong.
+#include "firmware/entry_points.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/ob_ring.h"
 #include "firmware/runtime/resource/rtc.h"

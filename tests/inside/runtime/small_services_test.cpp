@@ -6,6 +6,7 @@
 #include "firmware/base/checksum.h"
 #include "firmware/board/halapi/ecc.h"
 #include "firmware/board/nvram/local_nvram.h"
+#include "firmware/board/nvram/lockup_log.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/rtc.h"

@@ -469,4 +469,10 @@ u32 board_get_platform_image_size() { return platform_image_size; }
 void board_set_platform_image_size(u32 bytes) { platform_image_size = bytes; }
 // clang-format on
 
+u8 cpld_revision()
+{
+    constexpr u8 NO_CPLD = 15;
+    return NO_CPLD;
+}
+
 }  // namespace tarvo

@@ -2,6 +2,7 @@
 // An index out of range never fails: it gives 0, null or the default.
 #pragma once
 #include "firmware/board/halapi/nv_device.h"
+#include "firmware/board/hooks.h"
 
 namespace tarvo {
 
@@ -29,12 +30,9 @@ u8 board_get_max_sas_link_rate();
 
 // ---- Connectors.
 constexpr unsigned CONNECTOR_NAME_BYTES = 8;
-const char *board_get_connector_name(u32 connector, bool external);
 u8 board_get_internal_connector_count();
-u8 board_get_external_connector_count();
 u8 board_get_total_connector_count();
 u32 board_get_internal_connector_logical_phy_map(u32 connector);
-u32 board_get_external_connector_logical_phy_map(u32 connector);
 u32 board_get_internal_connector_physical_phy_map(u32 connector);
 u32 board_get_external_connector_physical_phy_map(u32 connector);
 u32 board_get_internal_connector_phy_count(u32 connector);
@@ -43,8 +41,7 @@ u8 board_get_default_internal_connector_mode(u32 connector);
 u8 board_get_default_external_connector_mode(u32 connector);
 bool board_is_dual_domain_capable();
 
-// The host knows connector "P1I" as the two characters "1I", and no connector (null) as "??".
-void board_connector_name_to_qv_format(void *two_characters, const char *name);
+// The reverse of board_connector_name_to_qv_format.
 void board_convert_qv_connector_format(char *name, const void *two_characters);
 
 // ---- Onboard expanders. Passing their count as `expander` asks about all of them.
@@ -87,7 +84,6 @@ void board_set_state(u32 state);
 bool board_requires_host_to_configure_SAS_phys();
 bool board_requires_SAS_phys_to_remain_enabled();
 bool board_has_external_ports_routed_via_midplane();
-bool board_reports_switch_connector_instead_of_board_connector();
 bool board_reports_switch_group_instead_of_box_on_port();
 bool board_is_in_storage_blade();
 bool board_is_merlo_mezz();
@@ -149,5 +145,7 @@ bool board_has_crypto_rtcc_sram();
 
 // Fills `length` bytes with the text, blanks and a terminator.
 void copy_and_pad_string(char *destination, const char *source, size_t length);
+
+u8 cpld_revision();
 
 }  // namespace tarvo

@@ -1,5 +1,6 @@
 // Whether the controller and each of its connectors present volumes or bare drives, now and at the next start.
 #pragma once
+#include "firmware/board/hooks.h"
 #include "firmware/protocol/nvram/nvram_layout.h"
 #include "firmware/runtime/console/cli.h"
 
@@ -23,9 +24,6 @@ const char *ctrlr_mode_ascii(u32 mode);
 
 // The SSP-initiator flag is set, and the next start is in HBA mode.
 bool is_ssp_initiator_mode_configured();
-
-// The SSP-initiator flag is set, and every connector is in HBA mode now.
-bool is_ssp_initiator_mode();
 
 // Sets the current modes and the all-connectors flags of IoPathVars. Returns the one for RAID.
 bool ctrlr_mode_set_to_raid();

@@ -1,5 +1,6 @@
 // External cables that describe themselves over I2C.
 #pragma once
+#include "firmware/board/hooks.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -10,8 +11,5 @@ constexpr u32 MANAGED_CABLE_NONE = 4;
 u32 managed_cable_type(u32 connector);
 
 void display_managed_cable_info();
-
-// Writes the details and the text of a cable event.
-void mancab_fill_async_event_info(event_notify_record *event, u32 detail, u32 connector);
 
 }  // namespace tarvo

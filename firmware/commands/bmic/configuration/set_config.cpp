@@ -28,6 +28,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/common/drive_order.h"
 #include "firmware/volumes/raid/common/nwy_zones.h"

@@ -4,10 +4,6 @@
 
 namespace tarvo {
 
-// Makes up 16 bytes in the NAA 6 form. `value` is a configuration signature.
-void generate_page83_data(u8 *identifier, u32 value);
-bool has_page83_data(const logical_data *layout);
-
 // With the global lock held. The unit holds other data than before: it gets the default label and a new identifier,
 // its cache lines are dropped, and the host is told.
 void give_new_identity(unsigned unit);

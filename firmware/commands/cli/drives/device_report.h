@@ -1,14 +1,11 @@
 // The console's reports on the devices, their links and their paths.
 #pragma once
+#include "firmware/commands/hooks.h"
 #include "firmware/runtime/console/cli.h"
 #include "platform/types.h"
 
 namespace tarvo {
 
-// At the end of discovery: prints the discovered-device report.
-void device_info_init();
-
-void display_discovered_device_info();
 void display_link_rates();
 void show_pal_device_paths();
 

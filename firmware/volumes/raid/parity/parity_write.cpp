@@ -4,7 +4,7 @@
 
 #include "firmware/board/halapi/dma.h"
 #include "firmware/cache/cache.h"
-#include "firmware/commands/parse/parse_task.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/drives/core/sg.h"
 #include "firmware/protocol/bmic/opcodes.h"

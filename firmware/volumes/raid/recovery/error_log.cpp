@@ -5,13 +5,13 @@
 #include <cstring>
 
 #include "firmware/bkgnd/discovery/discovery.h"
-#include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/reset_recovery.h"
 #include "firmware/protocol/devices/sense_classes.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/volumes/raid/state/fail_drive.h"

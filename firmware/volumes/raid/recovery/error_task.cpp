@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "firmware/board/hal_varkel/hal.h"
-#include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/stripe_lock.h"
@@ -18,6 +17,7 @@
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/console_output.h"

@@ -1,9 +1,9 @@
 // What the levels need to regenerate data in the Error task.
 #include "firmware/volumes/raid/recovery/regenerate.h"
 
-#include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/drives/core/stripe_lock.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/recovery/error_task.h"

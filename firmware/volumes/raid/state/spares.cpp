@@ -6,7 +6,7 @@
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
-#include "firmware/commands/parse/dispatch.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/spin.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/protocol/failure_reason.h"

@@ -1,15 +1,15 @@
 // What the port layer asks of the firmware while it starts an adapter.
-#include "firmware/project_varkel/pal_callouts.h"
+#include "firmware/ports/pal/pal_callouts.h"
 
 #include <cstring>
 
-#include "driver/raid_resources.h"
+#include "driver/entry_points.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/board/board_families.h"
 #include "firmware/ports/pal_ahci/ahci_binding.h"
 #include "firmware/ports/pal_vm/pal_vm.h"
-#include "firmware/project_varkel/start.h"
 #include "firmware/records/drives/device_table.h"
+#include "firmware/records/start_flags.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"

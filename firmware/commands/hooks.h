@@ -1,0 +1,82 @@
+// All that the floors below may tell the commands, or ask of them.
+#pragma once
+#include "firmware/base/records.h"
+#include "firmware/base/shared.h"
+
+namespace tarvo {
+
+// ---- The Complete task hands requests back for execution, and whoever waits in the Parse task keeps it turning.
+
+// Task context. On return the request is complete or in flight.
+void execute_logical_request(logical_request *lreq);
+
+// Any context. Uses up one of the request's retries and queues it for another attempt.
+void Retry_SubmitRequest(logical_request *lreq);
+
+// Any context, after queuing work for the dispatch round: asks for a round and wakes the Parse task.
+void request_dispatch_round();
+
+// Task context. Whoever waits in the Parse task for other requests must keep calling it.
+void dispatch_ready_logicals();
+
+// ---- Spare activation has the host's requests drained; a parity write asks whether the Parse task has more to map.
+
+// Task context. Waits until no host request is outstanding but this one, which may be null. With `flush` it drains
+// the cache too and returns whether that succeeded.
+[[nodiscard]] bool quiesce_other_host_requests(logical_request *lreq, bool flush);
+
+// Whether the host has sent commands that the Parse task has not taken yet.
+bool commands_are_waiting();
+
+// ---- A drive request that has failed for good tells the host's command why, if the host wants to know.
+
+extern shared<u8> VXEER_enabled;
+
+// Stages the detail of a failed drive request for the host command behind the logical request.
+void Update_VXEER_ErrorInfo(const preq_struct *preq, logical_request *lreq);
+
+// ---- The background and Heartbeat tasks poll the management processor, and the transport hands its command back.
+
+// Once, when the background task starts.
+void drvr_initiate_periodic_sampling();
+
+// One polling step, from the heartbeat or the background task.
+void check_for_obel_command();
+
+// Takes the place of the host's completion for the fetched command.
+void period_sampling_command_complete(listbuff *command);
+
+// ---- The background task runs the diagnostics; those who use the cache's memory ask whether a test has it.
+
+// Once in each pass of the background task: runs the queued tests.
+void process_diag_tests();
+
+// While one of these runs, the cache's memory holds test patterns.
+bool diag_data_retention_testing();
+bool diag_cache_memory_testing();
+
+// The test of the cache's data retention, which goes on across a restart of the server.
+void check_for_data_retention_testing();
+bool diag_data_retention_discarded();
+
+// ---- The background task, the Heartbeat task and a lock-up serve the console.
+
+// Reads what has come in, and runs a finished line if this is the context for it.
+void check_for_cli_input();
+
+enum cli_pass_through_result { CLI_ACCEPTED = 0, CLI_NO_TEXT = 1, CLI_BUSY = 2 };
+
+// The HAL may queue a line of its own, as the host does with host_cli_pass_through.
+cli_pass_through_result cli_pass_through(const char *text);
+
+// ---- Discovery and changes of the configuration put the console's reports into the log.
+
+// At the end of discovery: prints the discovered-device report.
+void device_info_init();
+void display_discovered_device_info();
+
+// The summary of one unit, or with ANY_UNIT of the whole configuration.
+void print_ris(unsigned unit);
+void print_ris_all();
+
+}  // namespace tarvo

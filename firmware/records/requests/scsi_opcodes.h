@@ -1,0 +1,37 @@
+// What the firmware knows of every SCSI opcode, whoever executes it. Any context.
+#pragma once
+#include "firmware/protocol/devices/scsi.h"
+
+namespace tarvo {
+
+void scsi_init();
+
+enum scsi_direction : u8 {
+    SCSI_DIRECTION_UNKNOWN = 0,
+    SCSI_DIRECTION_NONE = 1,
+    SCSI_DIRECTION_IN = 2,  // from the device to the host
+    SCSI_DIRECTION_OUT = 4,
+    SCSI_DIRECTION_BOTH = 6,
+};
+
+// What scsi_opcode_to_smgr_flags answers.
+constexpr u32 SMGR_DATA_OUT = 0x1;
+constexpr u32 SMGR_DATA_IN = 0x2;
+
+constexpr u32 SCSI_OPCODE_COUNT = 256;
+
+const char *scsi_opcode_to_ascii(u32 opcode);  // "" when it has no name
+u32 scsi_ascii_to_opcode(const char *name);    // SCSI_OPCODE_COUNT when there is none
+u8 scsi_opcode_to_data_direction(u32 opcode);
+u8 scsi_opcode_to_CDB_length(u8 opcode);  // 0 when it isn't known
+u32 scsi_opcode_to_smgr_flags(u32 opcode);
+bool scsi_opcode_is_atapi_data_out(u32 opcode);
+
+// True when the command must reach the drive even for a block that is known to be bad.
+bool scsi_short_circuit_disable_opcode(u32 opcode);
+
+// False, with zeros, for a command that names no blocks, so a caller to whom that is an empty range need not ask.
+// Either output may be null.
+bool scsi_cdb_to_lba(const u8 *cdb, u64 *lba, u32 *count);
+
+}  // namespace tarvo
