@@ -1,4 +1,11 @@
 // The way of a finished request back to its originator: inline when it is simple, else through the Complete task.
+//
+// Each physical request is counted out of its logical request's `physical_count` once, and the context that counts out
+// the last one completes the logical request. Any other must not touch it afterwards, since it may be freed at any
+// moment: so a request's status, its XOR work and its sequence are dealt with before it is counted. A write is not
+// counted while a member still lacks it, nor before a save that it depends on has been made. Completion may run in an
+// interrupt, which does only the good outcome of a plain request. All else goes to the Complete task, and that must not
+// wait for a drive, because the request that it waited for could need the task to complete.
 #include "firmware/drives/core/complete_task.h"
 
 #include <utility>
@@ -102,7 +109,8 @@ bool wants_recovery(const preq_struct *preq)
     case ORIG_RAPID_PARITY_INIT:
         return false;
     case ORIG_INTERNAL_COMMAND:
-        // The Error task can't wait for itself, nor for the PAL_EVENT task or a scan, which it may be waiting for.
+        // Commands of the Error and PAL_EVENT tasks (`wake_id` up to TASK_ERROR) and those of a scan go back to their
+        // senders as they are. Recovery may be waiting for that very sender, and then neither would go on.
         return preq->logical && preq->logical->wake_id > TASK_ERROR && !is_command_of_scan(preq) &&
                !(type & (RT_RESET_RECOVERY | RT_NO_RECOVERY));
     default:
@@ -183,7 +191,8 @@ void complete_in_task(preq_struct *preq)
     }
 }
 
-// The signal is taken back only when all queues are seen empty in one hold of the lock.
+// `signal_complete_task` wakes the task only when `complete_signalled` is clear. So that is cleared in the same hold of
+// the global lock in which all queues were seen empty, or work queued in between would wake nobody.
 void process_completions()
 {
     interrupts_off lock;
@@ -213,7 +222,8 @@ void hand_to_waiting_task(logical_request *lreq)
     if (lreq->request_type & RT_CALLBACK_BEFORE_WAKE) {
         run_second_callback(lreq);
     } else if ((lreq->status & STATUS_RETRY) && lreq->retry_count != 0 && lreq->wake_id != TASK_PARSE) {
-        // Retries are the Parse task's work, so it can't wait for one: it repeats its own requests itself.
+        // The Parse task is what runs retries, so a request that it is waiting for can't be retried that way. It is
+        // woken instead, and repeats the request itself.
         Retry_SubmitRequest(lreq);
         return;
     }
@@ -300,7 +310,8 @@ logical_request *complete_one(logical_request *lreq)
     return next;
 }
 
-// Says that one side is done with a request that the cache holds, and frees it if the other is too.
+// A request with CACHE_DMA_NO_WAIT has two endings, in either order: the host is answered, and the cache finishes with
+// it. The first leaves `this_side` in the flags, and the second finds `other_side` there and frees it.
 void leave_cached_request(logical_request *lreq, u16 this_side, u16 other_side)
 {
     {

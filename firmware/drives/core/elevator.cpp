@@ -1,4 +1,12 @@
 // The drives' queues.
+//
+// A request that has been given to a drive's elevator is at the drive, or in exactly one of the queues of `pdd` and
+// counted in `pdd_queued`, or for a moment in the hands of a submitter, who puts it back if the drive refuses it. No
+// task watches the queues: they move only when somebody calls `elevator_submit`, so each completion does, and so must
+// whoever lifts a refusal. `elev_q` holds two ascending sweeps, the current one up to `sweep_end` and then the next.
+// Each takes a limited number of arrivals, and the rest wait in `spill_q` in their order, so that no ordinary request
+// is overtaken for ever. Requests to the same blocks may change places here: where their order matters, the stripe
+// locks keep it.
 #include "firmware/drives/core/elevator.h"
 
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
@@ -149,7 +157,8 @@ preq_struct *take_from_sweep(physical_drive_data &drive)
     return preq;
 }
 
-// These are let through, or ended, while a drive refuses all others, so they must never stand behind one of the others.
+// While a drive is being scanned, reset or removed, `queue_drive_request` refuses ordinary requests but still takes
+// these. Only the front of the queues is ever offered to it, so they must not stand behind a request that it refuses.
 bool clears_the_way(const preq_struct *preq)
 {
     return is_command_of_task(preq, TASK_PAL_EVENT) || preq->logical == bus_reset_recovery_logical ||
@@ -260,7 +269,8 @@ void queue_elevator_request(preq_struct *preq, bool at_front)
 
     elevator_queue(preq, at_front);
 
-    // An idle drive has no completion coming that would submit for it, should a rebuild's window just have closed.
+    // The drive may have refused because it was held for a rebuild step, and that hold may have ended before the
+    // request was queued. With nothing outstanding no completion will call `elevator_submit`, so try again here.
     while (elevator_submit(drive) == QDR_REFUSED_BUSY && pdd[drive].pdd_outstanding == 0 &&
            !is_disk_io_quiesced_for_rebuild(drive)) {
     }
@@ -287,8 +297,8 @@ submit_result elevator_submit(u32 drive)
             return result;
         enqueue(preq, true);
 
-        // Whoever lifted the refusal while the request was in our hands has found the queue without it, and may have
-        // been the last to look.
+        // While `preq` was out of the queue, another context may have lifted the refusal, called `elevator_submit` and
+        // found nothing to send. Nobody would call again, so if `submit_calls` has moved we try once more.
         const u32 calls_now = pdd[drive].submit_calls;
         if (calls_now == calls)
             return result;

@@ -121,7 +121,8 @@ bool held_back_for_rebuild(const preq_struct *preq)
            (is_disk_io_quiesced_for_rebuild(drive) && !is_internal(preq));
 }
 
-// Keeps a host read from replacing the read-ahead that the rebuild lives on, where drives work that way.
+// A rebuild reads a drive in order and gains by its read-ahead. On a SAS adapter a host read gets the force-unit-access
+// bit, so that it does not push that data out of the drive's cache.
 void bypass_drive_cache(preq_struct *preq)
 {
     const u32 protocol = PALRoot[0].Protocol;
@@ -173,7 +174,7 @@ void arm_timeout(preq_struct *preq, u32 type)
         preq->queue_flags = 1;
         ++drive.huge_outstanding;
     } else if (drive.huge_outstanding != 0) {
-        // It may have to wait behind the slow one.
+        // The drive has a command with a long time-out, and may make this one wait for it.
         seconds = LONG_TIMEOUT_S;
     }
     set_timeout_callback(preq, seconds, timeout_handler_stage1_abort);
@@ -248,7 +249,9 @@ submit_result queue_drive_request(preq_struct *preq)
     if (depth_limit != 0 && pdd[drive].pdd_outstanding >= depth_limit)
         return refuse(preq, QDR_REFUSED_BUSY);
 
-    // In this order, a request that has the handle of an exchanged disk finds the scan running or the drive failed.
+    // `choose_path` must come before the checks. If the disk has been exchanged, the handle that it copies is the new
+    // disk's, and the request must not be sent. By then a scan is running or has failed the drive, and the checks see
+    // one or the other.
     choose_path(preq);
     if (IoPathVars.sas_io_is_halted || (scanning_task != TASK_NONE && !passes_during_scan(preq)))
         return refuse(preq, QDR_REFUSED_HALTED);

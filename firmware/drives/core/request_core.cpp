@@ -31,7 +31,7 @@ preq_struct *first_outstanding_request(u32 drive)
     return preq;
 }
 
-// A failed adapter hands nothing back, so it is done in its place.
+// A failed adapter will never complete its outstanding requests, so they are failed here as if it had.
 void complete_for_failed_adapter(u32 drive, pal_root *root)
 {
     while (preq_struct *preq = first_outstanding_request(drive)) {

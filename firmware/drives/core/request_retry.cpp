@@ -125,7 +125,8 @@ retry decide_retry(const preq_struct *preq, const sense_info &sense)
     if (!drive_params[drive].drive_present || answer_is_final(preq, sense, device.DeviceType == PAL_DEV_SATA))
         return retry::none;
 
-    // A full queue is no fault while there is something in it.
+    // TASK SET FULL costs no retry while the drive has other commands, ours or the host's own: one of them will end and
+    // make room.
     if (queue_full && (pdd[drive].pdd_outstanding != 0 || drive_params[drive].accel_io_path_enabled))
         return retry::free;
     if (preq->retry_count == 0)

@@ -93,8 +93,9 @@ void start_reset_recovery(u32 adapter)
 
     bus_reset_recovery_logical->request_type = RT_RESET_RECOVERY;
 
-    // All drives are marked before the first test goes out, or its answer could end the recovery. A drive that is
-    // marked already has its one test request still queued from an earlier reset.
+    // Set `reset_check_pending` on all drives before the first test goes out. Otherwise its answer could find none
+    // pending and end the recovery. A drive on which it is set already still has its one `recovery_request` queued from
+    // an earlier reset, and gets no second test.
     bool to_test[MAX_DRIVES];
     for (u32 drive = 0; drive < MAX_DRIVES; drive++)
         to_test[drive] =

@@ -47,7 +47,8 @@ bool call_after_moves(preq_struct *preq, physical_routine routine)
     return true;
 }
 
-// A spare that is being filled gets the writes first; the completion repeats them on the member.
+// While a spare stands beside a member, a write goes to the spare first, and `to_completion_task` then repeats it on
+// the member if that still works.
 u8 drive_for(const preq_struct *preq, const logical_data *ld)
 {
     const u8 spare = ld->spare_map[preq->drive];
@@ -66,7 +67,8 @@ u8 drive_for(const preq_struct *preq, const logical_data *ld)
     if (!internal)
         preq->actual_drive = drive_for(preq, ld);
 
-    // A volume that fails declares its unfinished members good, and requests that are under way must not believe it.
+    // When a volume fails, members that were still being rebuilt may be marked MEMBER_OK. A read that is under way must
+    // not be served from one of them.
     if (ld->volume_state == VOL_FAILED && is_read_command(preq))
         return STATUS_FAILED;
 

@@ -1,4 +1,12 @@
 // Drive requests that wait for each other, and the XOR work between them.
+//
+// A chain is linked through `next_request`. When it must wait for other requests, as the writes of a parity update wait
+// for its reads, each of those (a member) names the chain's first request (the head) in `sequence`, and the head's
+// `sequence_count` says how many are still out. A member is counted out only when its data has been XORed in, and
+// whoever counts out the last one starts the chain: so it starts once, and with its parity whole. If a member has
+// failed, the chain is completed as failed without reaching a drive, though never while a move still uses one of its
+// buffers. A request whose `sequence` is itself has nobody waiting for it, and drops one hold of the stripe lock when
+// it ends, whether or not it was sent.
 #include "firmware/drives/core/sequence.h"
 
 #include <utility>
@@ -54,7 +62,9 @@ bool is_plain_write(const preq_struct *preq)
            operation != ZERO_CHECK_OPERATION_FIND_MM;
 }
 
-// Makes the data writes of a chain wait for its parity writes, and returns the first of those.
+// For a head marked RECOVER_OPERATION: a read was unreadable, so the parity buffer is wrong. The parity writes go to
+// the Error task, which makes the parity sector by sector and may need the old data for that, so the data writes become
+// their sequence and wait. Returns the first parity write.
 preq_struct *resequence_parity_writes_first(preq_struct *head)
 {
     head->operation_type = DISK_OPERATION;
@@ -92,8 +102,9 @@ void recheck_sequence_on_dma_completion(preq_struct *member)
         queue_completion(member);
 }
 
-// A request can't be given up while a move still uses its buffer. Its sequence is then left to fail when the move
-// ends, with `member` as the one that it waits for.
+// `preq` must not be completed, which frees its buffer, while a DMA move still uses that. In that case this returns
+// true, having made `preq` a failed head that waits for `member` alone: when the move ends, `member` is counted out
+// again and the rest of the chain is failed.
 bool fail_after_moves(preq_struct *preq, preq_struct *member)
 {
     interrupts_off lock;
@@ -131,7 +142,7 @@ void pass_outcome_to_head(const preq_struct *member, preq_struct *head)
         head->wcxc_transfer_status.status |= dma_errors;
 }
 
-// All members are in.
+// Starts or fails the chain, now that `last_member` has been counted out. Returns as `check_for_sequence` does.
 bool continue_sequence(preq_struct *head, preq_struct *last_member)
 {
     if (const u16 dma_errors = head->wcxc_transfer_status.status) {

@@ -1,4 +1,12 @@
 // Range locks and the chains that wait for them.
+//
+// A write to a redundant volume changes several drives, and until all have it the row's parity or copies disagree. So
+// whoever writes, regenerates or checks a range holds a lock on it, and no chain starts while a held lock overlaps its
+// range. A plain read only waits its turn, and takes none. A lock counts the holds that are still to be dropped, and
+// ends with the last. A chain that can't start is put on its unit's wait list within the same hold of `ST_Lock` in
+// which it found the range busy, so it can't miss the unlock. That unlock gives it its lock before anyone else can ask,
+// and schedules it only after `ST_Lock` has been released, because scheduling may take the global lock. A new chain
+// also waits behind an overlapping waiter that wants a lock, so that a wide one is not starved.
 #include "firmware/drives/core/stripe_lock.h"
 
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
@@ -171,7 +179,8 @@ bool grant(preq_struct *first)
     return true;
 }
 
-// A flush that holds a lock which somebody urgent needs must leave the low-priority queues.
+// Somebody urgent waits for `lock`. If its owner is a cache flush in the low-priority queues, which are served only
+// when a drive has nothing else to do, the flush is moved into the sweeps.
 void prioritize_locked_physicals(const stripe_lock_record *lock)
 {
     if (!is_unhurried_flush(lock->owner->request_type))
@@ -182,7 +191,8 @@ void prioritize_locked_physicals(const stripe_lock_record *lock)
 
 bool must_wait(const preq_struct *first)
 {
-    // Without this a stream of requests could pass a lock from one to the next for ever, ahead of a wider waiter.
+    // Queue behind an overlapping waiter, even when the range is free at this moment. Otherwise small requests could
+    // keep some part of a wide waiter's range locked for ever.
     for (const preq_struct *waiter = ldd[first->logical->unit].stripe_wait_head; waiter; waiter = waiter->next_stripe) {
         if (wants_lock(waiter) && overlap(range_of(waiter), range_of(first))) {
             ++stripe_lock_fairness_counter1;
@@ -360,7 +370,7 @@ void unlock_stripe(u8 unit, u16 lock_id)
 
 void prioritize_cache_physicals(const logical_request *lreq)
 {
-    // A flush of a redundant volume locks more than its own blocks.
+    // The flush of a redundant volume locks whole rows, so one that touches the same rows is in the way too.
     const logical_data *ld = lreq->volume;
     const bool by_rows = ld->fault_tolerance_mode != FT_RAID0 && ld->blocks_per_row != 0;
     const u64 grain = by_rows ? ld->blocks_per_row : CACHE_LINE_BLOCKS;

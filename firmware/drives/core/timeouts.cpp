@@ -137,7 +137,8 @@ bool worth_aborting(const preq_struct *preq)
     }
 }
 
-// A disk that the host sees gets the gentler measure, which its driver expects; any other is reset.
+// A stage of the time-out has two forms. A disk that is exposed to the host gets the gentle one (its task set aborted,
+// then its nexus reset), as the host's driver expects. Any other disk is reset.
 struct escalation {
     const char *reset_text;
     const char *gentle_text;
@@ -279,7 +280,8 @@ bool watch_reset(u32 index)
     return true;
 }
 
-// The flag is cleared first, so that it survives when another reset begins while the lock is dropped.
+// PALMGR_RESET_TIMED is cleared before the loop, not after it: `watch_reset` may drop the global lock, and a reset that
+// begins meanwhile sets the flag again.
 void watch_resets()
 {
     PALMGR.AddnlFlags &= ~PALMGR_RESET_TIMED;

@@ -21,8 +21,9 @@ namespace {
 
 constexpr lock_policy TAKE_LOCK = {.check = true, .take = true};
 
-// The reads end up in the buffer of the final request, which writes it or checks that it is zero. As internal commands
-// they outlive their completion, and are freed here.
+// The reads deliver or XOR their data into the buffer of `final_request`, which then writes it or checks that it is
+// zero. All are ORIG_INTERNAL_COMMAND, which completion does not free: their statuses can be read afterwards, and
+// `release` frees them.
 struct background_chain {
     preq_struct *first_read;
     preq_struct *final_request;

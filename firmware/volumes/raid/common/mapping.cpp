@@ -40,10 +40,11 @@ void describe_host_data(preq_struct *preq, u32 host_offset, u32 blocks, u32 firs
     transfer.bytes_to_transfer = blocks * BLOCK_BYTES;
     transfer.host_sg_flags = lreq->request_type & RT_BUS_ADDRESSES ? ALL_HOST_ELEMENTS : 0;
 
-    // Also where the list makes it needless: regenerated data is delivered by this offset.
+    // Set even for a list of one piece, which doesn't need it: if the read fails, the regenerated data is copied to the
+    // host at this offset.
     transfer.sg_offset = host_offset * BLOCK_BYTES;
 
-    // A list that is too short must not be taken at its word; build_sg refuses it.
+    // A host list that is too short for the transfer takes no short cut, so that `build_sg` finds the fault.
     const bool one_piece = (skip_bytes == 0 || blocks <= first_strip) && lreq->sg_count == 1 &&
                            lreq->sg[0].address != BIT_BUCKET_ADDRESS &&
                            transfer.sg_offset + transfer.bytes_to_transfer <= lreq->sg[0].length;
@@ -62,7 +63,8 @@ bool fits_port_driver(const striped_chunk &chunk)
         const mapped_drive &entry = chunk.map.drives[i];
         const u32 bytes = entry.block_count * BLOCK_BYTES;
 
-        // An element starts with each strip, each element of the host and each filling of the bit bucket.
+        // A cheap upper bound, which mostly saves `count_sg`: the drive's list gets a new element at each strip, at
+        // each element of the host's list, and after each BIT_BUCKET_BYTES that go to the bit bucket.
         const u32 at_most =
             (entry.block_count >> strip_shift(ld)) + 1 + chunk.request->sg_count + bytes / BIT_BUCKET_BYTES;
         if (at_most > MAX_DRIVE_REQUEST_ELEMENTS &&
@@ -76,7 +78,8 @@ bool fits_port_driver(const striped_chunk &chunk)
 // Maps as many of `count` blocks as leave every drive with a list that the port driver takes.
 void map_chunk(striped_chunk *chunk, u32 count)
 {
-    // Each row costs a drive an element, unless there is no other drive's data in between.
+    // With several data drives, a drive's strips are not adjacent in the host's data, so each row adds an element to
+    // its list.
     const u32 row = chunk->ld->blocks_per_row;
     if (chunk->ld->primary_drive_count > 1)
         count = std::min(count, MAX_DRIVE_REQUEST_ELEMENTS * row);
@@ -121,7 +124,8 @@ void schedule_chunk(striped_chunk &chunk, const striped_plan &plan)
         return;
     }
 
-    // Over several rows a drive's blocks are no range of the volume, so one lock has to cover them all.
+    // The chunk spans several rows, so one drive's blocks are not one range of the volume and can't have a lock of
+    // their own. All drives' requests form one chain, under one lock on the whole chunk.
     preq_struct *first = nullptr;
     preq_struct **link = &first;
     for (u32 i = 0; i < map.drive_count; i++) {
@@ -137,7 +141,8 @@ void schedule_chunk(striped_chunk &chunk, const striped_plan &plan)
 
 lock_policy background_lock_policy(const logical_request *lreq)
 {
-    // A member can be copied onto its spare at any moment, and the copy must not overtake a write that is under way.
+    // On a volume with spares, a member may start being copied onto one at any moment. Writes then take locks as on a
+    // redundant volume, or the copy could read a block just before a write changes it.
     const logical_data *ld = lreq->volume;
     if (ld->spare_status != 0 || ld->volume_state != VOL_OK)
         return redundant_lock_policy(lreq);

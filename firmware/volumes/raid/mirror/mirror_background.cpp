@@ -205,7 +205,8 @@ bool repairs_are_forbidden(const surface_state &surface)
 // Compares the copies with the first. With three or more, and blocking, the majority mends the rest.
 background_result scan_and_fix_way(const mirror_scan &scan, u32 mode)
 {
-    // A scan that doesn't block is owed a completion for every copy, whatever has become of the earlier ones.
+    // A blocking scan stops at the first failure. One that doesn't block has counted one operation for each copy in
+    // advance, and waits until all have reported, so all are started.
     background_result result = BKGND_IO_OK;
     for (unsigned copy = 1; copy < scan.set.copies() && !(scan.blocking && result); copy++)
         result |= scan.run(copy, 0, mode);
@@ -266,7 +267,8 @@ background_result verify_position(mirror_scan &scan)
     return BKGND_IO_OK;
 }
 
-// Where the copies have mostly been equal, comparing saves the writes.
+// Makes the copies equal for the first time, by overwriting them with the first. Once SCAN_TRUSTED_OPERATIONS have been
+// good they are compared first, and overwritten only where they differ.
 background_result initialise_position(const mirror_scan &scan)
 {
     const bool check_only = scan.set.volume->surface.control & SURFACE_CHECK_ONLY;

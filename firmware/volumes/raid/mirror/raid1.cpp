@@ -61,7 +61,8 @@ void describe_buffered_strips(preq_struct *preq, const mapped_drive &entry, cons
     }
 }
 
-// A host may change its pages while a write is under way. From one copy of them all mirrors get the same bytes.
+// The host may change its pages while a write is under way, and two drives that fetched them at different moments would
+// differ. So the data is copied once, and all mirrors are written from that buffer.
 preq_struct *finish_buffered_write(preq_struct *preq, const mapped_drive &entry, striped_chunk &chunk)
 {
     if (&entry == chunk.map.drives) {

@@ -107,7 +107,8 @@ background_result rebuild_iteration_parity()
         {rp.unit, ld, rp.drive_rebuilding, false, rp.large_current_block, rp.iteration_block_count}, rp.compare_mode,
         RT_REBUILD);
 
-    // Parity was only the second way. Without it the source's read error stands, and the rebuild can go on.
+    // The copy from `rp.source_drive` has failed, and the parity can't stand in for it. Report the read error, after
+    // which the rebuild goes on, and not BKGND_IO_IMPOSSIBLE, which would end it.
     if (result == BKGND_IO_IMPOSSIBLE && has_source && ld->volume_state == VOL_REBUILDING)
         return BKGND_IO_SOURCE_READ_ERROR;
     return result;

@@ -15,7 +15,8 @@ namespace {
 constexpr u8 PARITY_STARTS_FIRST = 0x01;  // and moves up; otherwise it starts on the last member and moves down
 constexpr u8 DATA_FOLLOWS_PARITY = 0x02;  // around the row; otherwise data fills the other members in order
 
-// A volume may ask for one more, which a processor would take for 0. With either the parity never moves.
+// `parity_shift_factor` may be 64, but a processor takes a shift by 64 for one by 0. A shift by 63 does what is meant:
+// the parity never moves.
 constexpr u8 WIDEST_SHIFT = 63;
 
 }  // namespace

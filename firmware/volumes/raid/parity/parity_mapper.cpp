@@ -77,7 +77,8 @@ parity_chain build_regenerating_read(const parity_segment &segment, u32 missing,
     zero_xor_target(first, result, blocks);
     segment.request->status |= STATUS_RECOVERED;
 
-    // Unlike a plain read it must hold the row: a write half done would make the XOR wrong.
+    // Unlike a plain read this takes the stripe lock. If a write had reached the data but not yet the parity, the XOR
+    // would give wrong data.
     return {.first = first,
             .requests = ld->primary_drive_count + 1u,
             .holders = 1,

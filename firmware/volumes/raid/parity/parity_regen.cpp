@@ -131,8 +131,9 @@ void deliver(const preq_struct *failed, u8 unit)
     }
 }
 
-// The old data of a missing member is lost for good. A write that waits for it can still go ahead, with its parity
-// made sector by sector.
+// Regeneration has met an unreadable block on another member. If `failed` was to read a missing member's old data for a
+// parity update, that data is lost, but the update can do without: RECOVER_OPERATION on its writes has
+// `regen_parity_strip` make the parity sector by sector.
 void note_unreadable_source(const preq_struct *failed)
 {
     recover_status |= RECOVER_MET_UNREADABLE_BLOCK;
@@ -153,7 +154,8 @@ void note_unreadable_source(const preq_struct *failed)
         return STATUS_FAILED;
     }
 
-    // A read inside a parity sequence that a drive has failed makes the whole request start again instead.
+    // A read of a parity update (XFER_CONTROLLER_BUFFER) is regenerated only when it was never sent, its member being
+    // absent. If the drive itself has failed it, the whole logical request starts over instead.
     const bool for_controller = failed->physical_transfer.flags & XFER_CONTROLLER_BUFFER;
     if (for_controller && failed->iop_error != IOP_NOT_SENT)
         return STATUS_FAILED;
@@ -219,7 +221,8 @@ void note_unreadable_source(const preq_struct *failed)
     return status;
 }
 
-// Writes the recovery buffer's sector. Without one the old parity is made unreadable, so that it is never believed.
+// Writes the new parity sector from the recovery buffer. If none could be made (`have_sector` is false), the old parity
+// no longer fits the data, so its block is made unreadable, lest anything be regenerated from it.
 void store_parity_sector(const logical_data *ld, u32 drive, u64 block, bool have_sector)
 {
     if (ld->drive_state[drive] == MEMBER_FAILED)

@@ -155,7 +155,8 @@ void note_scan_failure(const member_range &range, u64 stripe_lba, background_res
         surface_note_unreadable(range.unit, stripe_lba, group_count(range.ld) * range.ld->blocks_per_row);
 }
 
-// `*reported` counts the non-blocking operations that tell the scan of their end themselves.
+// A non-blocking operation reports its own end to the scan. `*reported` counts those that were started, so that the
+// caller can report the rest.
 surface_iteration_result scan_groups(member_range range, bool blocking, u32 *reported)
 {
     const logical_data *ld = range.ld;
@@ -191,8 +192,9 @@ u8 unit_state_parity(logical_data *ld, bool *accepted)
     for (u32 group = 0; group < ld->num_parity_groups; group++) {
         const group_health health = health_of(ld, group);
 
-        // From now on the parity defines what the missing member holds, whether it was ever built or not. A member
-        // that is copied from its spare is not missing: that copy leaves wrong parity as wrong as it was.
+        // Once a member is lost, its data is whatever the parity yields, whether or not that was ever initialised, so
+        // the parity counts as initialised from now on. A member that is being copied back from its spare is not lost,
+        // and the scan must still initialise the parity afterwards.
         if (ld->num_parity_groups == 1 && health.lost() > 0) {
             ld->surface.flags |= SURFACE_INIT_COMPLETE;
             ld->surface.wait_for_first_write = false;

@@ -23,8 +23,9 @@ namespace tarvo {
 
 namespace {
 
-// With this many data strips both ways read two. Reconstructing is preferred for a second write into the row, whose
-// other strips the drives are likely to have cached.
+// New parity is made by backing out (read the old data and the old parity) or by reconstructing (read the data strips
+// that are not written). With this many data strips, a write to one of them costs two reads either way. A second write
+// into the same row then reconstructs, because the drives probably have those strips cached.
 constexpr u32 BREAK_EVEN_DATA_STRIPS = 3;
 
 // A write across two strips that is shorter than this share of one gets two small parity updates, not a whole strip.
@@ -93,7 +94,8 @@ bool updates_whole_strip(const parity_segment &segment, const write_policy &poli
         segment.position + 1 == ld->primary_drive_count)
         return false;
 
-    // Taken together the two strips would need the missing one's old data, which costs a regeneration.
+    // In a degraded row, a write across two strips of which one is missing is done as two updates. One update of the
+    // whole strip would need the missing member's old data, which costs a regeneration.
     const bool two_strips_of_row =
         reach <= 2 * strip && (entry_offset(segment, policy) != 0 || segment.remaining < ld->blocks_per_row);
     return !(policy.degraded && segment.locks.check && two_strips_of_row &&
@@ -182,7 +184,8 @@ void fetch_new_data(preq_struct *write, u8 *parity, bool by_xor, dma_status *rec
         return;
     }
 
-    // The drive and the parity get the same bytes only from a copy: the host may change its own meanwhile.
+    // The host may change its pages while the write is under way. So they are copied once, and both the data write and
+    // the parity are made from that copy.
     u8 *buffer = give_own_buffer(write, blocks);
     if (!in_host_memory && (type & RT_CACHE_ADDRESSES)) {
         MEM_SGHostMulticast(lreq, buffer, target, bytes, offset, by_xor, SGCOPY_ASYNC, record);
@@ -288,8 +291,9 @@ write_policy choose_write_policy(const parity_segment &first_segment)
     const logical_request *lreq = first_segment.request;
     const u32 data_strips = ld->primary_drive_count;
 
-    // Old parity is no base before it has been built, nor where an interrupted write or a rebuild that leaves
-    // out unused zones may have left it wrong.
+    // Backing out carries any error of the old parity into the new. So it is not done before the parity has been
+    // initialised, during a rebuild that skips unused zones, or when this write may repeat one that was cut off
+    // halfway.
     const bool zones_skipped = ld->volume_state == VOL_REBUILDING && (ld->unit_flags & UNIT_REBUILD_SKIPPED_ZONES);
     const bool parity_trusted = (ld->surface.flags & SURFACE_INIT_COMPLETE) && !zones_skipped &&
                                 !cache.power_up_flush && !(lreq->request_type & (RT_BACKGROUND | RT_EXPANSION));
@@ -308,8 +312,9 @@ void issue_parity_write(parity_segment *segment, const write_policy &policy)
 {
     preq_struct *preq = new_drive_request(segment->request);
     if (parity_is_lost(*segment)) {
-        // A rebuild that got to the row between this choice and the stripe lock would make its parity from the old
-        // data. None can begin while the global lock is held.
+        // With the parity member lost, only the data is written. Look again under the global lock, and keep that until
+        // the chain has asked for its stripe lock: a rebuild that began in between could make this row's parity from
+        // the old data, and this write would never correct it.
         interrupts_off lock;
         if (parity_is_lost(*segment)) {
             segment->request->status |= STATUS_RECOVERED;

@@ -81,7 +81,8 @@ void clear_media_error_entry(media_error &entry)
     media_error_log_full = false;
 }
 
-// The drive itself remembers a block that can't be fixed, so its entry is the one to give up.
+// An unused entry, or else one with MEF_CANNOT_FIX. Losing that does least harm: the drive still fails reads of the
+// block by itself.
 media_error *make_room()
 {
     if (media_error *unused = find_entry([](const media_error &entry) { return entry.count == 0; }))
@@ -175,7 +176,8 @@ bool transfer(const retest &test, u8 opcode, u32 request_type, logical_request *
                                                  .physical = lreq->physical}));
 }
 
-// Writes to a volume without redundancy hold no lock: one that was under way before ours was taken must have landed.
+// Writes to RAID 0 take no stripe lock, so one that began before ours was taken may still be under way, and the rewrite
+// would put old data over it. The test goes on only if the drive is idle a tick later.
 bool earlier_writes_have_landed(const retest &test)
 {
     if (unit_cfg(test.unit)->fault_tolerance_mode != FT_RAID0)
@@ -250,7 +252,8 @@ void log_media_error(const preq_struct *failed)
     scsi_cdb_to_lba(failed->cdb, &range.first, &range.count);
     u8 flags = (sense.valid ? MEF_INFO_VALID : 0) | (unreadable ? MEF_UNREADABLE : 0);
 
-    // Other drives may name a block that only their read-ahead stumbled over.
+    // MEF_KNOWN_BAD makes later reads fail without asking the drive, so the block must be certain. A drive that is not
+    // SAS may name one that only its read-ahead met, unless it read a single block with read-ahead off.
     const bool read_alone = range.count == 1 && drive_params[drive].disable_read_ahead;
     if (unreadable && (read_alone || pal_device(drive).DeviceType == PAL_DEV_SAS))
         flags |= MEF_KNOWN_BAD;
@@ -357,7 +360,7 @@ void check_media_errors()
     if (get_media_error_count() == 0 || !choose_retest(&test))
         return;
 
-    // Requests to the unit that need no lock of their own accord respect ours now.
+    // RAID 0 requests look at stripe locks only while their unit is `background_unit`, so it is that during the test.
     const u32 earlier_unit = IoPathVars.background_unit.exchange(test.unit);
     logical_request *lreq = alloc_logical_request();
     const verdict result = test_under_stripe_lock(test, lreq);

@@ -1,5 +1,12 @@
 // The Error task. For each failed drive request it goes as far as it must: retry, regenerate the data from redundancy,
 // repair the block, fail the drive.
+//
+// It works on one request at a time, with requests and buffers of its own, because the pools may be empty until the
+// failed request has ended. For the same reason it never waits for a stripe lock, whose holder may be further back in
+// `recover_q`: the request goes to the end of the queue instead. Data is regenerated or repaired only while its stripe
+// is locked. A block whose data is lost stays unreadable, so that no read is answered with something else. A write that
+// a member has missed is not reported good while that member stays in its volume. Every request leaves through
+// `to_completion_task`, and STATUS_RETRY in its status says that its logical request may start over.
 #include "firmware/volumes/raid/recovery/error_task.h"
 
 #include <algorithm>
@@ -114,7 +121,8 @@ bool names_blocks(const preq_struct *preq)
     return is_read_command(preq) || is_write_command(preq) || is_verify_command(preq);
 }
 
-// Other commands of the firmware's own are repeated only when they have not reached the drive's medium at all.
+// Host I/O and commands that read, write or verify blocks are recovered. Any other command of the firmware's own is
+// repeated only when a bus reset or an abort has swept it away.
 bool is_recoverable(const preq_struct *preq)
 {
     if (preq->actual_drive >= MAX_DRIVES || preq->originator_code == ORIG_PASS_THROUGH)
@@ -130,8 +138,10 @@ bool hold_stripe(recovery &r)
     return !r.put_back;
 }
 
-// A parity write can't read what it needs. It may go ahead all the same, over the unreadable block if that is where it
-// writes, provided that its parity is then computed sector by sector, without this read's data.
+// One of the reads of a parity update has failed for good. The update can go on without it if the parity is made
+// another way, so the read is called recovered and the head of the waiting writes is marked. After a medium error the
+// mark is RECOVER_OPERATION, and `regen_parity_strip` makes the parity sector by sector. After any other it is
+// RECOVER_OPERATION_POTENTIAL, which has the logical request start over, unless another read raises it.
 void let_parity_write_go_ahead(const recovery &r)
 {
     preq_struct *write = r.failed->sequence;
@@ -262,8 +272,8 @@ void write_repaired_block_again(recovery &r)
     }
 }
 
-// A drive may take the write and still be unable to read the block, and a request that started over for as long as
-// that goes on would never end.
+// Remaps the block and, for a read, checks that it can be read now. A drive may accept the write and still fail the
+// read: without the check each repair would count as progress, and the request would start over for ever.
 remap_result remap_and_check(const recovery &r, u64 block, u64 first, u64 last)
 {
     begin_remap(r.logical->unit, r.volume, r.drive, block);
@@ -286,7 +296,8 @@ bool repair_block(recovery &r, u64 block, u64 first, u64 last)
             write_repaired_block_again(r);
         count_reallocation(r.failed);
 
-        // The attempt has brought the request forward, so it doesn't count.
+        // A repaired block is progress, so give back the retry that this attempt costs the logical request. One with
+        // many bad blocks would otherwise run out of them.
         if (r.logical->retry_count != UINT8_MAX)
             r.logical->retry_count++;
         break;
@@ -462,7 +473,8 @@ bool is_error_task_idle()
 
 void queue_recovery(preq_struct *failed)
 {
-    // The task would wait for itself.
+    // `recover_logical` carries the Error task's own commands, and the task is waiting for this one. Queued for
+    // recovery it would never be taken.
     if (failed->logical == recover_logical) {
         to_completion_task(failed);
         return;

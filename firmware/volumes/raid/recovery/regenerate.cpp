@@ -12,7 +12,8 @@
 namespace tarvo {
 namespace {
 
-// 0 after a lock-up: the block must lie in one piece.
+// The address of the block at `offset` in the write's data. It must lie in one element of the list: if not, this locks
+// up and returns 0.
 u64 address_in_transfer(const preq_struct *write, u32 offset)
 {
     const transfer_description &transfer = write->physical_transfer;
@@ -40,7 +41,8 @@ bool regen_lock_stripe(preq_struct *failed, u8 unit, bool *locked, u16 *lock_id)
     if (!holder || holder == lreq || (lreq->request_type & RT_NO_STRIPE_LOCK))
         return false;
 
-    // The holder may itself be waiting for this task.
+    // The lock's holder may have a request of its own in the recovery queue, so waiting here could deadlock. Go to the
+    // back of the queue, and sleep a tick lest the task spin on this one request.
     failed->driver_status = STATUS_FAILED;
     queue_recovery(failed);
     interrupts_on unlocked;

@@ -136,7 +136,8 @@ bool obtain_data(remap &job, u64 block)
     const bool regenerated = regenerate_physical_block(job, block) ||
                              !status_failed(regen_sector(job.drive, block, job.parity_group, job.volume, nullptr));
 
-    // The members of a failed volume count as good whatever they hold.
+    // If the volume has failed meanwhile, blank members may have been marked MEMBER_OK, and what was regenerated from
+    // them is rubbish.
     return regenerated && job.volume->volume_state != VOL_FAILED;
 }
 
@@ -223,7 +224,8 @@ remap_result give_up_block(const remap &job)
 
 remap_result carry_out(remap &job)
 {
-    // After a restart the newest block may have been moved already, and would read as rubbish.
+    // `saved_count` is not 0 here only when `finish_remap` resumes after a restart. The drive may then have reassigned
+    // the newest block already, so it is not read again: the copy that was saved is the good one.
     bool saved = journal().saved_count != 0;
     for (;; saved = false) {
         if (job.has_data && !saved && !save_newest_block(job))
@@ -245,7 +247,8 @@ void close_journal()
         interrupts_off lock;
         journal().in_progress = 0;
 
-        // A journal that stayed open would put the saved data over the host's next write.
+        // If the drives still had `in_progress` set at a power cut, the next start would restore the saved data over
+        // whatever the host has written since.
         require_save_before_writes();
     }
     save_ris();

@@ -277,7 +277,8 @@ verdict judge(const trouble &t)
     }
 }
 
-// A member that is being rebuilt would answer a read with what it held before, and so might any of a failed volume.
+// Whether a retry may go to the drive. No read goes to a member that is being rebuilt, which may not have the data yet,
+// nor to any member of a failed volume, where blank drives may be marked MEMBER_OK.
 bool drive_can_serve(const preq_struct *preq, const logical_data *volume)
 {
     if (!drive_params[preq->actual_drive].drive_present)
