@@ -22,6 +22,8 @@
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/drive_cache.h"
+#include "firmware/drives/drive/monitor_data.h"
+#include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/ses.h"
 #include "firmware/ports/pal/links/phy_settings.h"

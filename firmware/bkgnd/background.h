@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
@@ -19,9 +20,6 @@ extern shared<u8> background_waiting_for_cli_bmic;
 
 extern shared<u32> last_host_activity_time;
 
-// 0 makes the check of the write caches of drives in HBA mode due at once.
-extern shared<u32> last_hba_wce_status_check_time;
-
 void Bkgnd_Disk_Task();
 void Idle_Task();
 
@@ -31,9 +29,6 @@ void start_bkgnd_disk_task();
 // Runs at most one step of background work and tells whether the task should go on without sleeping.
 [[nodiscard]] bool check_task_by_priority_only(u32 now, bool forced, u32 idle_ticks);
 
-// Any task but the background task. Returns when no background work is in flight; drops the global lock meanwhile.
-void background_suspend();
-void background_resume();
 bool is_background_paused();
 void background_resume_on_cfg_tbl_update();
 

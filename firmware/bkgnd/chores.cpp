@@ -18,11 +18,13 @@
 #include "firmware/drives/core/sg.h"
 #include "firmware/drives/drive/device_info.h"
 #include "firmware/drives/drive/drive_cache.h"
+#include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/internal_command.h"
+#include "firmware/drives/drive/link_errors.h"
 #include "firmware/drives/encl/drive_leds.h"
+#include "firmware/drives/encl/enclosures.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
 #include "firmware/drives/encl/ses.h"
-#include "firmware/ports/pal/links/link_errors.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
@@ -40,12 +42,10 @@
 #include "firmware/volumes/raid/recovery/fault_injection.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
-#include "firmware/volumes/ris/host_direct.h"
 #include "firmware/volumes/ris/ris_update.h"
 
 namespace tarvo {
 
-shared<u32> last_hba_wce_status_check_time;
 shared<u32> monitor_tamvex_queue_depth_interval = 30;
 
 namespace {

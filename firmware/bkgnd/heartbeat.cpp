@@ -3,6 +3,7 @@
 
 #include "firmware/bkgnd/discovery/hot_plug.h"
 #include "firmware/bkgnd/health/drive_health.h"
+#include "firmware/bkgnd/health/performance_sampling.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
 #include "firmware/cache/cache.h"
 #include "firmware/commands/hooks.h"
@@ -26,7 +27,6 @@
 
 namespace tarvo {
 
-shared<u32> one_sec_tick;
 shared<u8> mon_perf_after_hotplug_delayed;
 shared<u8> force_controller_lockup_in_ISR;
 

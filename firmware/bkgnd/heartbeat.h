@@ -4,9 +4,6 @@
 
 namespace tarvo {
 
-// Heartbeats since the start.
-extern shared<u32> one_sec_tick;
-
 // Seconds left until the drives' statistics are read after a hot plug.
 extern shared<u8> mon_perf_after_hotplug_delayed;
 

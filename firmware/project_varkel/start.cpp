@@ -19,6 +19,7 @@
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/hw/board/sensors.h"
 #include "firmware/board/hw/board/services.h"
+#include "firmware/board/hw/cache_module.h"
 #include "firmware/board/nvram/bootstrap_nvram.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/board/nvram/manufacturing.h"
@@ -34,6 +35,8 @@
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/drives/core/request_core.h"
 #include "firmware/drives/core/sg.h"
+#include "firmware/drives/drive/drive_bandwidth.h"
+#include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
 #include "firmware/entry_points.h"
@@ -185,6 +188,7 @@ void start_drive_layer()
     dual_domain_supported = 0;
     PAL_MGR_Init(&PALMGR_init);
     drive_init();
+    drive_bandwidth_init();
     init_core();
 }
 

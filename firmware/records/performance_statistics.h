@@ -3,7 +3,6 @@
 #include "firmware/base/limits.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
-#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -38,15 +37,7 @@ void pms_calculate_cmdlist_latency(const host_part *host);
 void pms_calculate_logical_latency(const logical_request *lreq);
 void pms_calculate_physical_latency(const preq_struct *preq);
 
-// Once in each pass of the heartbeat.
-void pms_timer_tick();
-
 // When the highest unit in use has changed.
 void pms_update_vol_flags();
-
-// Management commands.
-handler_result bmic_pms_start(logical_request *lreq);
-handler_result bmic_pms_read_record(logical_request *lreq);
-handler_result bmic_pms_stop(logical_request *lreq);
 
 }  // namespace tarvo

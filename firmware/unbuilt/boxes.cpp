@@ -2,6 +2,7 @@
 #include "firmware/records/drives/boxes.h"
 
 #include "firmware/board/hw/board/board.h"
+#include "firmware/drives/encl/enclosures.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 

@@ -5,7 +5,6 @@
 
 namespace tarvo {
 
-cache_record cache;
 shared<u32> total_flush_logical_retries;
 u32 cli_cache_watch_interval;
 

@@ -2,6 +2,7 @@
 #include "firmware/bkgnd/erase/erase.h"
 
 #include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/drives/drive/sanitize.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/drives/drive_parms.h"
 

@@ -9,7 +9,6 @@
 
 namespace tarvo {
 
-expand_progress xp;
 shared<u8> expand_disable_code = EXPAND_NOTHING_QUEUED;
 shared<u8> host_waiting_on_expanding_stripe;
 
@@ -35,17 +34,6 @@ void expand_update_status()
     const bool queued = expand_pending(ANY_UNIT);
     IoPathVars.expand_needed = queued;
     expand_disable_code = queued ? EXPAND_NO_BUFFER : EXPAND_NOTHING_QUEUED;
-}
-
-bool expand_pending(unsigned unit)
-{
-    if (!global_ris)
-        return false;
-    const ris_expand_queue &queue = global_ris->array_config.expand_stuff;
-    for (unsigned i = 0; i < queue.count; i++)
-        if (unit == ANY_UNIT || queue.queue[i] == unit)
-            return true;
-    return false;
 }
 
 void expand_abort(unsigned unit, u8 reason)

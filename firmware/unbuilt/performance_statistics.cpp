@@ -1,6 +1,8 @@
 // The statistics can't be started yet, so nothing is counted.
 #include "firmware/records/performance_statistics.h"
 
+#include "firmware/bkgnd/health/performance_sampling.h"
+#include "firmware/commands/bmic/statistics_commands.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 
 namespace tarvo {

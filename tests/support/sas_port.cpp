@@ -6,10 +6,10 @@
 #include <stdexcept>
 #include <utility>
 
+#include "firmware/drives/hooks.h"
 #include "firmware/ports/pal/links/expander_events.h"
-#include "firmware/ports/pal/links/link_errors.h"
+#include "firmware/ports/pal/links/link_rates.h"
 #include "firmware/ports/pal/links/phy_settings.h"
-#include "firmware/ports/pal/pal_completion.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/pal_manager.h"
 #include "firmware/ports/pal/pal_services.h"

@@ -18,9 +18,13 @@
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/expander.h"
 #include "firmware/drives/drive/identify.h"
+#include "firmware/drives/drive/link_errors.h"
+#include "firmware/drives/drive/monitor_data.h"
+#include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/drive/spin.h"
+#include "firmware/drives/encl/enclosures.h"
+#include "firmware/drives/encl/led_state.h"
 #include "firmware/ports/pal/links/expander_identity.h"
-#include "firmware/ports/pal/links/link_errors.h"
 #include "firmware/ports/pal/links/phy_settings.h"
 #include "firmware/ports/pal/pal_api.h"
 #include "firmware/ports/pal/pal_events.h"
@@ -58,8 +62,6 @@ constexpr u32 SPIN_UP_STAGGER_TICKS = 200;
 constexpr u32 PROBE_INQUIRY_BYTES = 4;
 constexpr u32 PROBE_SENSE_BYTES = 20;
 
-shared<bool> discovering_topology;
-shared<bool> device_discovery_complete;
 shared<bool> invalid_dual_domain_detected;
 
 // A bit for each drive.
@@ -465,26 +467,6 @@ void abort_device_discovery()
     disable_all_SAS_phys();
     device_discovery_complete = false;
     set_phy_change_status(0);
-}
-
-bool is_certification_mode()
-{
-    return nvram_certification_flag() && IoPathVars.all_connectors_hba;
-}
-
-bool is_certification_rescan()
-{
-    return is_certification_mode() && current_task_id() == TASK_BKGND;
-}
-
-bool is_device_discovery_complete()
-{
-    return device_discovery_complete;
-}
-
-bool is_device_scan_in_progress()
-{
-    return discovering_topology;
 }
 
 bool invalid_dual_domain_was_detected()

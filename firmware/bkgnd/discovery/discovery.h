@@ -2,6 +2,7 @@
 // doesn't support, shuts it down.
 #pragma once
 #include "firmware/base/shared.h"
+#include "firmware/records/drives/discovery_state.h"
 
 namespace tarvo {
 
@@ -18,13 +19,6 @@ void do_device_discovery();
 // Forgets every device and the configuration, and stops the adapter.
 void abort_device_discovery();
 
-// For a certification run every connector is in HBA mode, and the firmware leaves the drives alone as far as it can.
-// The second tells whether the caller is the background task, which scans again in that mode without sending commands.
-bool is_certification_mode();
-bool is_certification_rescan();
-
-bool is_device_discovery_complete();
-bool is_device_scan_in_progress();
 bool invalid_dual_domain_was_detected();
 
 }  // namespace tarvo

@@ -13,14 +13,18 @@
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/expander.h"
+#include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/identify.h"
+#include "firmware/drives/drive/link_errors.h"
 #include "firmware/drives/drive/metadata.h"
+#include "firmware/drives/drive/monitor_data.h"
+#include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/drive/tape.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
+#include "firmware/drives/encl/led_state.h"
 #include "firmware/drives/encl/ses.h"
 #include "firmware/ports/pal/links/expander_identity.h"
-#include "firmware/ports/pal/links/link_errors.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/pal_manager.h"
 #include "firmware/records/drives/device_lookup.h"
@@ -38,7 +42,6 @@
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
-#include "firmware/volumes/ris/host_direct.h"
 #include "firmware/volumes/ris/replacement.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
@@ -49,7 +52,6 @@
 
 namespace tarvo {
 
-u8 *hot_plug_buffer;
 preq_struct *hot_request;
 u8 *hot_plug_vc_registers;
 u8 *hot_plug_tully_pic_registers;

@@ -3,13 +3,11 @@
 #include "firmware/base/limits.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/bkgnd/hooks.h"
 
 namespace tarvo {
 
-constexpr unsigned HOT_PLUG_BUFFER_SECTORS = 8;
-
 // These belong to the PAL_EVENT task, as hot_logical does.
-extern u8 *hot_plug_buffer;
 extern preq_struct *hot_request;
 extern u8 *hot_plug_vc_registers;
 extern u8 *hot_plug_tully_pic_registers;
@@ -19,14 +17,6 @@ extern u8 *hot_plug_tray_data;
 extern shared<u32> hot_plug_spinup_drive;
 
 void hot_plug_init();
-
-void handle_device_hot_plug(unsigned device);
-void handle_device_hot_removal(unsigned device, unsigned path);
-
-// Any context. Puts box, bay, index and path into the event and returns the path.
-u8 handle_device_path_hot_removal(pal_evt *event);
-
-void handle_device_bae(pal_evt *event);
 
 // Once a second. While hot-plug events are held, a drive that has left stays in service only as long as no request
 // has to wait too long for it.

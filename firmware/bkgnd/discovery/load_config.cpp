@@ -22,6 +22,7 @@
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/drive/device_info.h"
 #include "firmware/drives/drive/drive_cache.h"
+#include "firmware/drives/drive/host_direct.h"
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -35,19 +36,12 @@
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/device_identifier.h"
-#include "firmware/volumes/ris/host_direct.h"
 #include "firmware/volumes/ris/replacement.h"
 #include "firmware/volumes/ris/ris_format.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
-
-shared<u8> swapped_cables;
-shared<u8> more_swapped_cables;
-shared<u32> yet_more_swapped_cables;
-shared<bool> ris_load_complete;
-shared<bool> latch_failed_drives;
 
 namespace {
 

@@ -1,6 +1,7 @@
 // Watches the drives' temperature, wear and failure predictions, and saves their monitor data.
 #pragma once
 #include "firmware/base/shared.h"
+#include "firmware/bkgnd/hooks.h"
 
 namespace tarvo {
 
@@ -14,8 +15,6 @@ extern shared<u32> ssd_usage_check_time;  // the period, in ticks
 void mon_perf();
 
 void check_for_drive_overheated(unsigned drive);
-void check_drive_workload_page(unsigned drive);
 void check_sata_drive_power_on_hours(unsigned drive);
-void check_initial_drive_power_on_hours(unsigned drive);
 
 }  // namespace tarvo

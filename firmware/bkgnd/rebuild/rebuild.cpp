@@ -11,6 +11,7 @@
 #include "firmware/bkgnd/surface/surface.h"
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/drives/drive/drive_cache.h"
+#include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/drive_statistics.h"
@@ -36,9 +37,6 @@
 
 namespace tarvo {
 
-rebuild_progress_record rp = {.drive_rebuilding = REBUILD_NO_DRIVE, .source_drive = REBUILD_NO_DRIVE};
-shared<logical_data *> rp_logical;
-shared<u8> rebuild_needed;
 shared<u8> rebuild_forced;
 
 namespace {
@@ -49,12 +47,6 @@ constexpr u32 PROGRESS_SAVE_TICKS = 10 * TICKS_PER_MINUTE;
 constexpr u32 COPIES_BEFORE_COMPARING_AGAIN = 100;
 
 u32 rebuild_units_remaining;  // in the present search
-
-// Drives whose rebuild has ended on a read error. They aren't chosen again before the search moves on.
-u32 rebuild_aborted_map;
-
-// The drive has left the volume since the rebuild began, if only for a moment, and may have missed writes.
-shared<bool> target_has_been_away;
 
 rebuild_progress_record &saved_progress()
 {
@@ -583,38 +575,11 @@ bool rebuild_iteration_needed(u32 idle_ticks)
     return !manual_mode() || rebuild_forced;
 }
 
-bool drive_being_rebuilt(unsigned drive)
-{
-    return IoPathVars.rebuild_running && rp.big_blocks_left_to_rebuild != 0 && rp.drive_rebuilding == drive;
-}
-
-bool rebuildable_replacement(unsigned drive)
-{
-    return rp_logical->drive_state[drive] == MEMBER_REBUILD && !(rebuild_aborted_map >> drive & 1);
-}
-
-bool reading_from_rebuilt_blocks(const preq_struct *preq, unsigned drive)
-{
-    if (rp.drive_rebuilding != drive || rp.unit != preq->logical->unit || rp.big_blocks_left_to_rebuild == 0 ||
-        target_has_been_away || (rp.spare_copy && preq->drive != rp.replaced_drive))
-        return true;
-
-    u64 first;
-    u32 count;
-    scsi_cdb_to_lba(preq->cdb, &first, &count);
-    return is_read_command(preq) && first + count > rp.large_current_block;
-}
-
 bool rebuild_fua_check(unsigned unit, u64 block, u32 count)
 {
     interrupts_off lock;
     return global_ris && rp.unit == unit && saved_progress().unit == unit &&
            block + count < saved_progress().large_current_block;
-}
-
-void rebuild_set_read_error(u8 drive)
-{
-    rp.read_error = drive;
 }
 
 unsigned rebuild_get_unit_progress(unsigned unit)

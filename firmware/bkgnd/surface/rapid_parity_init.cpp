@@ -5,6 +5,12 @@
 
 namespace tarvo {
 
+void RPI_check_drive_capability() {}
+
+void RPI_complete_request() {}
+
+void RPI_remove_drive(unsigned) {}
+
 bool RPI_undergoing_in_drive(unsigned)
 {
     return false;

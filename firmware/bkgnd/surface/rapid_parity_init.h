@@ -2,6 +2,7 @@
 // engine: parity is built by the surface scan, and every question is answered with "none running".
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
@@ -16,16 +17,10 @@ inline void RPI_handle_unit_request() {}
 inline void RPI_handle_OPO_config_request(unsigned /*unit*/) {}
 inline void RPI_handle_OPO_rebuild_request(unsigned /*drive*/) {}
 inline void RPI_delete_unit(unsigned /*unit*/) {}
-inline void RPI_check_drive_capability() {}
-inline void RPI_complete_request() {}
-inline void RPI_remove_drive(unsigned /*drive*/) {}
 inline void RPI_show_status() {}
 
 bool RPI_undergoing_in_drive(unsigned drive);
 u64 RPI_find_least_drive_progress(unsigned unit);
 cli_result cli_show_RPI_info(int argc, char **argv);
-
-// True when the unit came from the drives in one of the two initialisation states: the drive then gets no rebuild.
-[[nodiscard]] bool RPI_add_drive(unsigned drive, unsigned unit);
 
 }  // namespace tarvo

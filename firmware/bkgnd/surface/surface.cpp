@@ -23,7 +23,6 @@
 
 namespace tarvo {
 
-surface_analysis_state sa;
 shared<u8> sa_safe_to_run;
 shared<u32> surface_analysis_countdown_timer;
 shared<u32> outstanding_non_blocking_ops;
@@ -553,16 +552,6 @@ void surface_notify_write_occurred()
             volume->surface.wait_for_first_write.exchange(0))
             surface_refresh_unit(unit);
     }
-}
-
-void surface_note_unreadable(unsigned unit, u64 block, u32 count)
-{
-    logical_data *volume = unit_cfg(unit);
-    if (volume->volume_state != VOL_OK)
-        return;
-    volume->surface.flags |= SURFACE_UNREADABLE_BLOCKS | SURFACE_UNREADABLE_THIS_PASS;
-    if (!(sa.unit[unit].flags_at_start & SURFACE_UNREADABLE_BLOCKS))
-        _log_event(EVENT_SURFACE_UNREADABLE, unit, block >> 32, static_cast<u32>(block), count);
 }
 
 void notify_new_dirt_cleared(unsigned unit, u64 block, u32 count)

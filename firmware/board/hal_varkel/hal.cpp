@@ -6,7 +6,7 @@
 #include "firmware/board/hal_varkel/i2c.h"
 #include "firmware/board/halapi/hal_callouts.h"
 #include "firmware/board/hw/board/board_families.h"
-#include "firmware/drives/encl/drive_leds.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/entry_points.h"
 #include "firmware/project_varkel/start.h"
 #include "firmware/records/drives/boxes.h"

@@ -8,8 +8,8 @@
 #include "firmware/board/hw/board/board_families.h"
 #include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/board/nvram/local_nvram.h"
-#include "firmware/cache/cache.h"
-#include "firmware/drives/encl/drive_leds.h"
+#include "firmware/drives/hooks.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/start_flags.h"
 #include "firmware/runtime/resource/console_output.h"
 

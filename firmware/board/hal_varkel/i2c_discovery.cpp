@@ -4,7 +4,7 @@
 #include "firmware/board/hal_varkel/companion.h"
 #include "firmware/board/hal_varkel/i2c.h"
 #include "firmware/board/hal_varkel/i2c_engine.h"
-#include "firmware/drives/encl/i2c_backplane/backplane.h"
+#include "firmware/board/hw/backplane_devices.h"
 #include "firmware/runtime/resource/console_output.h"
 
 #include <algorithm>

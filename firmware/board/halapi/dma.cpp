@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "firmware/drives/core/complete_task.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/rtos_lin/rtos.h"

@@ -2,7 +2,8 @@
 #include "firmware/board/halapi/ecc.h"
 
 #include "firmware/board/hal_varkel/hal.h"
-#include "firmware/cache/cache_memory.h"
+#include "firmware/cache/hooks.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/start_flags.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"

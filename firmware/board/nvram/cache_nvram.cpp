@@ -1,8 +1,9 @@
 // The image of the cache module's NVRAM, and its log of memory errors.
 #include "firmware/board/nvram/cache_nvram.h"
 
+#include "firmware/board/hw/cache_module.h"
 #include "firmware/board/nvram/nvram_access.h"
-#include "firmware/cache/cache_memory.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"

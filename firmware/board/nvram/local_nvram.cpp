@@ -2,9 +2,9 @@
 #include "firmware/board/nvram/local_nvram.h"
 
 #include "firmware/board/hw/board/controller_mode.h"
+#include "firmware/board/hw/cache_module.h"
 #include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/board/nvram/manufacturing.h"
-#include "firmware/cache/cache_memory.h"
 #include "firmware/runtime/resource/console_output.h"
 
 #include <cstring>

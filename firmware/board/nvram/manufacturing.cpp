@@ -4,7 +4,7 @@
 #include "firmware/base/checksum.h"
 #include "firmware/base/wire.h"
 #include "firmware/board/hw/board/board.h"
-#include "firmware/cache/cache_memory.h"
+#include "firmware/board/hw/cache_module.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 

@@ -24,6 +24,7 @@
 #include "firmware/commands/bmic/message_request.h"
 #include "firmware/commands/bmic/nvram_commands.h"
 #include "firmware/commands/bmic/pass_through_commands.h"
+#include "firmware/commands/bmic/statistics_commands.h"
 #include "firmware/commands/diags/diagnostics.h"
 #include "firmware/commands/parse/pass_through.h"
 #include "firmware/commands/parse/read_write.h"

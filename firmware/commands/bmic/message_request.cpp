@@ -12,6 +12,8 @@
 #include "firmware/commands/scsi_targets/volume_commands.h"
 #include "firmware/drives/core/stripe_lock.h"
 #include "firmware/drives/core/timeouts.h"
+#include "firmware/drives/drive/host_direct.h"
+#include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/task_management.h"
@@ -27,7 +29,6 @@
 #include "firmware/records/volumes/ris.h"
 #include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/volumes/ris/host_direct.h"
 
 namespace tarvo {
 

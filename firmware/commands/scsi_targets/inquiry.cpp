@@ -8,12 +8,12 @@
 #include "firmware/commands/scsi_targets/replies.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/drives/core/sg.h"
+#include "firmware/drives/drive/host_direct.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/host_transport.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/version.h"
-#include "firmware/volumes/ris/host_direct.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 #include <algorithm>

@@ -10,15 +10,16 @@
 
 #include <utility>
 
-#include "firmware/bkgnd/expand/expand.h"
-#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hal_varkel/hal.h"
-#include "firmware/cache/cache.h"
+#include "firmware/cache/hooks.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/queue_drive_request.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/sequence.h"
+#include "firmware/drives/drive/monitor_data.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/io_path.h"
@@ -34,8 +35,7 @@
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/xrram.h"
 #include "firmware/runtime/tasks/task_control.h"
-#include "firmware/volumes/raid/recovery/error_task.h"
-#include "firmware/volumes/raid/state/write_hold.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 

@@ -1,5 +1,6 @@
 // The way of a finished request back to its originator: inline when it is simple, else through the Complete task.
 #pragma once
+#include "firmware/drives/hooks.h"
 #include "firmware/records/requests/dma_status.h"
 #include "firmware/records/requests/request_status.h"
 
@@ -16,19 +17,12 @@ void to_completion_task(preq_struct *preq);
 // Only the last of these steps.
 void queue_completion(preq_struct *preq);
 
-// Runs the callbacks, answers the host and frees the request; or retries it, or wakes the task that waits for it.
-void logical_request_complete(logical_request *lreq);
-
-// A request that the cache serves is freed by whichever of these two comes last. The first answers the host.
-void cache_logical_complete_isr(logical_request *lreq);
+// A request that the cache serves is freed by this or by `cache_logical_complete_isr`, whichever comes last.
 void cache_logical_complete(logical_request *lreq);
 
 // The callbacks of host reads and writes that go to the drives.
 int write_thru_complete_cb(logical_request *lreq, void *private_data, request_status status);
 int host_read_complete_cb(logical_request *lreq, void *private_data, request_status status);
-
-// Has the Complete task free a heap block of at least 8 bytes, for a context that must not.
-void queue_free_lpram(void *block);
 
 // Has the Complete task run a routine that never waits. False when that task has enough to do: the caller is then
 // quicker to do the work itself.

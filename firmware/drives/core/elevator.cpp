@@ -9,11 +9,11 @@
 // locks keep it.
 #include "firmware/drives/core/elevator.h"
 
-#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hal_varkel/hal.h"
-#include "firmware/cache/cache.h"
 #include "firmware/drives/core/reset_recovery.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/pal_root.h"

@@ -2,12 +2,13 @@
 #include "firmware/drives/core/queue_drive_request.h"
 
 #include "driver/entry_points.h"
-#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/reset_recovery.h"
 #include "firmware/drives/core/timeouts.h"
+#include "firmware/drives/drive/monitor_data.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/device_table.h"
@@ -21,7 +22,7 @@
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
-#include "firmware/volumes/raid/recovery/chkblk.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 

@@ -4,13 +4,13 @@
 #include <algorithm>
 #include <cstring>
 
-#include "firmware/bkgnd/background.h"
-#include "firmware/bkgnd/erase/erase.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/reset_recovery.h"
 #include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/drive_cache.h"
+#include "firmware/drives/drive/sanitize.h"
 #include "firmware/ports/pal/io_freeze.h"
 #include "firmware/protocol/ciss.h"
 #include "firmware/protocol/devices/scsi.h"
@@ -22,7 +22,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 

@@ -17,7 +17,6 @@
 
 namespace tarvo {
 
-shared<u8> bus_reset_delay_counter[PAL_MAX_ROOTS];
 shared<u8> bus_reset_retry_counter;
 logical_request *bus_reset_recovery_logical;
 

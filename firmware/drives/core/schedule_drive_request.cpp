@@ -1,9 +1,8 @@
 // Takes a chain through its waits, and hands each of its requests to what carries it out.
 #include "firmware/drives/core/schedule_drive_request.h"
 
-#include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/board/halapi/dma.h"
-#include "firmware/cache/cache.h"
+#include "firmware/cache/hooks.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/sg.h"
@@ -13,7 +12,7 @@
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
-#include "firmware/volumes/raid/recovery/error_task.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 

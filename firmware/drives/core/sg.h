@@ -2,16 +2,10 @@
 #pragma once
 #include <span>
 
+#include "firmware/drives/hooks.h"
 #include "firmware/records/requests/dma_status.h"
 
 namespace tarvo {
-
-// Flags of the copies. Without SGCOPY_TO_HOST the host's data is the source.
-constexpr u8 SGCOPY_FROM_HOST = 0x00;
-constexpr u8 SGCOPY_TO_HOST = 0x01;
-constexpr u8 SGCOPY_DIRECT = 0x02;  // by the processor instead of the DMA engine
-constexpr u8 SGCOPY_ASYNC = 0x04;   // the moves are counted in the caller's record
-constexpr u8 SGCOPY_XOR = 0x20;
 
 // Takes the bytes that the host doesn't want.
 constexpr u32 BIT_BUCKET_BYTES = 64 * KiB;
@@ -36,12 +30,6 @@ u32 sg_total_bytes(const logical_request *lreq);
 // The number of elements that build_sg would make.
 u32 count_sg(const logical_request *lreq, u32 offset, u32 bytes, u32 first_strip_blocks, u32 strip_blocks,
              u32 skip_bytes);
-
-// Copies between a buffer and the host's data from `offset` on, and stops silently where the host's data ends.
-// With RT_HOST_ADDRESSES it is always a plain copy: no XOR, and nothing is counted in `record`. Otherwise it drops the
-// global lock around the moves. Returns the status bits of synchronous moves.
-u16 MEM_SGHostCopy(logical_request *lreq, const void *buffer, u32 bytes, u32 offset, u8 flags,
-                   dma_status *record = nullptr);
 
 // Copies the host's data into `first`, and copies or XORs it into `second`. Of the flags only SGCOPY_ASYNC counts.
 u16 MEM_SGHostMulticast(logical_request *lreq, void *first, void *second, u32 bytes, u32 offset, bool xor_second,

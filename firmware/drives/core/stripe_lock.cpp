@@ -9,7 +9,7 @@
 // also waits behind an overlapping waiter that wants a lock, so that a wide one is not starved.
 #include "firmware/drives/core/stripe_lock.h"
 
-#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/schedule_drive_request.h"
 #include "firmware/records/io_path.h"

@@ -3,9 +3,9 @@
 
 #include <cstdio>
 
-#include "firmware/bkgnd/heartbeat.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/drives/core/reset_recovery.h"
+#include "firmware/drives/drive/device_info.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/drives/device_lookup.h"
@@ -18,7 +18,8 @@
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/volumes/raid/recovery/error_task.h"
+#include "firmware/runtime/resource/rtc.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 

@@ -1,13 +1,14 @@
 // A device's connector and the mode that follows from it, and the firmware versions of an enclosure's components.
 #include "firmware/drives/drive/device_info.h"
 
-#include "firmware/bkgnd/erase/erase.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/expander.h"
+#include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/encl/ses.h"
 #include "firmware/protocol/devices/scsi_pages.h"
+#include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/io_path.h"
@@ -165,6 +166,12 @@ bool is_device_raid_mode(unsigned device)
     if (mode == CTRLR_MODE_MIXED && device < PALMGR.MaxDrivesOnCtlr)
         return drive_params[device].disk_has_RIS_present;
     return mode != CTRLR_MODE_HBA;
+}
+
+bool drive_is_exposed_to_host(unsigned drive)
+{
+    return drive < PALMGR.MaxDrivesOnCtlr && !is_device_raid_mode(drive) &&
+           (is_certification_mode() || !drive_params[drive].disk_has_RIS_present);
 }
 
 void set_device_connector_info(unsigned device, u8 out[DEVICE_CONNECTOR_INFO_BYTES])

@@ -1,6 +1,7 @@
 // Where a device is connected, in which mode it is run, and what it says about its firmware.
 #pragma once
 #include "firmware/base/limits.h"
+#include "firmware/drives/hooks.h"
 
 namespace tarvo {
 
@@ -17,13 +18,13 @@ u8 get_connector_mode_for_device(unsigned device);
 // On a mixed connector a drive is a RAID drive exactly when it carries the configuration record.
 bool is_device_raid_mode(unsigned device);
 
+// Whether the host sees the disk itself and not only the volumes on it.
+bool drive_is_exposed_to_host(unsigned drive);
+
 // The connector's mode, then the ConnID of each of the four paths.
 void set_device_connector_info(unsigned device, u8 out[DEVICE_CONNECTOR_INFO_BYTES]);
 
 bool is_enclosure_behind_hba_connector(unsigned box_index);
-
-// Eight characters that need not be terminated, or null. A path above 3 means the active one.
-const char *get_connector_name_for_device(unsigned device, unsigned path);
 
 // Four or eight characters, as the buffer allows; terminated only when there is room.
 void get_device_revision(unsigned device, char *buffer, unsigned size);

@@ -2,26 +2,28 @@
 #include "firmware/drives/drive/drive_cache.h"
 
 #include "firmware/base/arithmetic.h"
-#include "firmware/bkgnd/discovery/discovery.h"
-#include "firmware/bkgnd/erase/erase.h"
-#include "firmware/bkgnd/expand/expand.h"
-#include "firmware/bkgnd/rebuild/rebuild.h"
+#include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/drives/drive/device_info.h"
 #include "firmware/drives/drive/drive_commands.h"
+#include "firmware/drives/drive/host_direct.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/logical_request.h"
+#include "firmware/records/volumes/erase_progress.h"
+#include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/volumes/ris/host_direct.h"
 
 #include <algorithm>
 
 namespace tarvo {
+
+shared<u32> last_hba_wce_status_check_time;
 
 shared<u16> max_drive_queue_depth;
 shared<u8> monitor_tamvex_queue_depth_usage;

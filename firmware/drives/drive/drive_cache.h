@@ -7,6 +7,9 @@
 
 namespace tarvo {
 
+// 0 makes the check of the write caches of drives in HBA mode due at once.
+extern shared<u32> last_hba_wce_status_check_time;
+
 // Set from the console. A depth of 0 means no override.
 extern shared<u16> max_drive_queue_depth;
 extern shared<u8> monitor_tamvex_queue_depth_usage;

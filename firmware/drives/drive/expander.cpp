@@ -1,11 +1,12 @@
 // Asks an expander what it is and what sits behind its phys, and has it reset a link.
 #include "firmware/drives/drive/expander.h"
 
-#include "firmware/bkgnd/discovery/hot_plug.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/drives/drive/drive_commands.h"
+#include "firmware/ports/pal/pal_events.h"
 #include "firmware/protocol/devices/smp.h"
+#include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/logical_pool.h"
@@ -22,8 +23,6 @@
 namespace tarvo {
 namespace {
 
-constexpr u8 FIRST_END_DEVICE_CONNECTOR = 0x20;
-constexpr u8 LAST_END_DEVICE_CONNECTOR = 0x2E;
 constexpr u8 CONNECTOR_FORMAT_UNKNOWN = 0xFF;
 constexpr u8 NAA_IEEE_REGISTERED = 5;
 constexpr unsigned NAA_SHIFT = 60;
@@ -248,15 +247,6 @@ request_status smp_exchange(const drive_commands &commands, smp_request request,
     return status;
 }
 
-u8 lowest_parent_phy(const pal_dev_path_info &path)
-{
-    const unsigned phys = std::min<unsigned>(pal_device(path.ParentDevIndex).NumPhys, PAL_MAX_EXPANDER_PHYS);
-    u8 phy = 0;
-    while (phy < phys && !path.ParentPhyMap.has(phy))
-        phy++;
-    return phy;
-}
-
 void PAL_CO_GetExpanderParams(unsigned device)
 {
     const bool hot_plug = current_task_id() == TASK_PAL_EVENT;
@@ -313,12 +303,6 @@ bool spin_up_is_stuck(unsigned drive, preq_struct *preq, logical_request *lreq, 
 
     u8 held = 0;
     return !status_succeeded(ChkExpndrNotifyEnableSpinupFailure(drive, preq, lreq, buffer, &held)) || held;
-}
-
-bool is_SES_end_device_connector(u8 connector_type)
-{
-    return connector_type == 0 ||
-           (connector_type >= FIRST_END_DEVICE_CONNECTOR && connector_type <= LAST_END_DEVICE_CONNECTOR);
 }
 
 }  // namespace tarvo

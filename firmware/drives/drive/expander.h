@@ -5,8 +5,6 @@
 
 namespace tarvo {
 
-struct pal_dev_path_info;
-
 // Reads identity, connectors and error counts of an expander; of all of them for an index that names no device.
 void PAL_CO_GetExpanderParams(unsigned device);
 
@@ -19,10 +17,5 @@ void PAL_CO_GetExpanderParams(unsigned device);
 
 // Whether the drive's expander is one that holds spin-ups back, and either holds this one or doesn't answer.
 bool spin_up_is_stuck(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer);
-
-// The expander phy that a path begins at; the expander's number of phys when there is none. Global lock held.
-u8 lowest_parent_phy(const pal_dev_path_info &path);
-
-bool is_SES_end_device_connector(u8 connector_type);
 
 }  // namespace tarvo

@@ -2,6 +2,7 @@
 // A disk that can't be used is left with drive_present 0 and the cause in init_failure_reason.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
@@ -12,9 +13,6 @@ constexpr unsigned IDENTIFY_BUFFER_SECTORS = 8;
 // Task context. The buffer is IDENTIFY_BUFFER_SECTORS of SHRAM or XRRAM.
 void get_drive_params_pre_spinup(unsigned drive, logical_request *lreq, void *buffer);
 void get_drive_params_post_spinup(unsigned drive, logical_request *lreq, void *buffer);
-
-// Forgets who the device was. With `full` it also forgets where it sat and all that was counted for it.
-void sanitize_drive_params_entry(unsigned drive, bool full);
 
 // Flags a device whose firmware is older than its model needs.
 void check_device_fw_update_needed(unsigned drive);

@@ -6,9 +6,11 @@
 #include "firmware/drives/core/reset_recovery.h"
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/spin.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/pal_root.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/scsi_opcodes.h"
@@ -687,6 +689,16 @@ void get_vpd_header_size(u8 page, unsigned *offset, unsigned *width)
 {
     *offset = page == VPD_SERIAL_NUMBER ? 3 : 2;
     *width = page == VPD_SERIAL_NUMBER ? 1 : 2;
+}
+
+u32 PAL_CO_SendAdapterRequest(preq_struct *preq)
+{
+    const request_status status = internal_command_wait({.opcode = INTERNAL_OP_ADAPTER_REQUEST,
+                                                         .drive = PALRoot[preq->bus_id].DevIndex,
+                                                         .length = preq->physical_transfer.bytes_to_transfer,
+                                                         .logical = preq->logical,
+                                                         .physical = preq});
+    return status_succeeded(status) ? PAL_SUCCESS : PAL_FAILURE;
 }
 
 }  // namespace tarvo

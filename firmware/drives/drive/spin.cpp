@@ -1,7 +1,7 @@
 // Starts a drive and waits until it is ready, or stops it.
 #include "firmware/drives/drive/spin.h"
 
-#include "firmware/bkgnd/background.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/expander.h"

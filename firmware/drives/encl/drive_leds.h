@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/limits.h"
 #include "firmware/base/shared.h"
+#include "firmware/drives/hooks.h"
 
 namespace tarvo {
 
@@ -28,8 +29,6 @@ void encl_init();
 extern shared<u8> led_update_needed;
 
 // Any context, with or without the global lock.
-constexpr u32 ALL_DRIVE_LEDS = 0xFFFF;
-void update_drive_leds(u32 drive);
 void update_drive_leds_in_background();
 
 void ses_drive_locate_led();

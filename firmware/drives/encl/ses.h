@@ -1,5 +1,6 @@
 // Enclosures that are managed through an enclosure processor. Task context.
 #pragma once
+#include "firmware/drives/hooks.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/requests/request_status.h"
 
@@ -13,7 +14,6 @@ struct sub_component_info_message;
 
 // `change` is an enclosure_change.
 void ses_handle_sep_enclosure_hotplug(u32 device, u32 change);
-void ses_update_enclosure_drive_presentmap(u32 drive, u32 change);
 
 // Learns the connector and the bay behind each phy of an expander.
 void GetExpanderDiscoverParams(u32 expander);

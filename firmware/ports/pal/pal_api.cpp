@@ -8,7 +8,7 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/nvram/manufacturing.h"
-#include "firmware/drives/core/reset_recovery.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/entry_points.h"
 #include "firmware/ports/pal/pal_callouts.h"
 #include "firmware/ports/pal/pal_manager.h"
@@ -20,11 +20,12 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/request_dump.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 
 pal_root PALRoot[PAL_MAX_ROOTS];
+shared<u8> bus_reset_delay_counter[PAL_MAX_ROOTS];
 
 namespace {
 

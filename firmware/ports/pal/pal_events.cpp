@@ -1,15 +1,14 @@
 // Changes of the topology: reported from any context, handled by the PAL_EVENT task.
 #include "firmware/ports/pal/pal_events.h"
 
-#include "firmware/bkgnd/discovery/hot_plug.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hw/board/controller_mode.h"
-#include "firmware/drives/core/reset_recovery.h"
-#include "firmware/drives/encl/ses.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/ports/pal/io_freeze.h"
-#include "firmware/ports/pal/links/connector_status.h"
 #include "firmware/ports/pal/links/expander_events.h"
 #include "firmware/ports/pal/pal_manager.h"
 #include "firmware/protocol/failure_reason.h"
+#include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/pal_root.h"
@@ -19,7 +18,7 @@
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
-#include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 
@@ -30,6 +29,7 @@ shared<u32> PALEvtQWrPtr;
 shared<u32> PALEvtQRdPtr;
 shared<u32> PAL_Task_started;
 shared<u32> PALHotRemovedEventCount;
+u8 *hot_plug_buffer;
 
 namespace {
 

@@ -79,4 +79,8 @@ pal_evt pal_event_for_device(u8 type, u32 index);
 
 void PAL_Event_Task();
 
+// For whatever handles an event: it belongs to the PAL_EVENT task.
+constexpr unsigned HOT_PLUG_BUFFER_SECTORS = 8;
+extern u8 *hot_plug_buffer;
+
 }  // namespace tarvo

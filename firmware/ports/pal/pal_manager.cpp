@@ -7,11 +7,11 @@
 
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
-#include "firmware/drives/drive/identify.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/ports/pal/device_placement.h"
 #include "firmware/ports/pal/io_freeze.h"
 #include "firmware/ports/pal/links/expander_identity.h"
-#include "firmware/ports/pal/links/link_errors.h"
+#include "firmware/ports/pal/links/link_rates.h"
 #include "firmware/ports/pal/links/topology.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/records/drives/device_lookup.h"

@@ -4,8 +4,8 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "firmware/drives/drive/internal_command.h"
-#include "firmware/ports/pal/links/link_errors.h"
+#include "firmware/drives/hooks.h"
+#include "firmware/ports/pal/links/link_rates.h"
 #include "firmware/ports/pal/pal_callouts.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/lockup.h"
@@ -17,16 +17,6 @@ namespace tarvo {
 namespace {
 
 constexpr u32 NOT_THE_CURRENT_TASK = 8;
-
-u32 PAL_CO_SendAdapterRequest(preq_struct *preq)
-{
-    const request_status status = internal_command_wait({.opcode = INTERNAL_OP_ADAPTER_REQUEST,
-                                                         .drive = PALRoot[preq->bus_id].DevIndex,
-                                                         .length = preq->physical_transfer.bytes_to_transfer,
-                                                         .logical = preq->logical,
-                                                         .physical = preq});
-    return status_succeeded(status) ? PAL_SUCCESS : PAL_FAILURE;
-}
 
 u32 PAL_CO_ResumeTask(u32 TaskId)
 {

@@ -3,8 +3,7 @@
 
 #include <iterator>
 
-#include "firmware/bkgnd/heartbeat.h"
-#include "firmware/drives/core/reset_recovery.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/ports/pal/pal_api.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/records/drives/device_lookup.h"
@@ -13,6 +12,7 @@
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/rtc.h"
 
 namespace tarvo {
 namespace {

@@ -2,7 +2,7 @@
 #include "firmware/ports/pal_ahci/ahci_binding.h"
 
 #include "driver/entry_points.h"
-#include "firmware/ports/pal/pal_completion.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/pal_manager.h"
 #include "firmware/ports/pal_ahci/ahci_adapter.h"

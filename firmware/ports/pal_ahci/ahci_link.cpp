@@ -4,7 +4,7 @@
 #include <iterator>
 #include <utility>
 
-#include "firmware/ports/pal/links/link_errors.h"
+#include "firmware/ports/pal/links/link_rates.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/ports/pal_ahci/ahci_queue.h"

@@ -5,8 +5,8 @@
 
 #include "driver/entry_points.h"
 #include "firmware/board/hw/board/board_families.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/entry_points.h"
-#include "firmware/ports/pal/pal_completion.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/pal_manager.h"
 #include "firmware/ports/pal/pal_services.h"

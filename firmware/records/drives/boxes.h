@@ -93,12 +93,6 @@ struct box_record {
 // The last record is never a box: it stands for "unknown".
 extern box_record sas_enclosure[MAX_BOXES + 1];
 
-// Frees what the boxes own and zeroes them, before a device scan.
-void clear_sas_enclosures();
-
-// Builds the boxes after a device scan, and gives each drive its box and bay.
-void initialize_sas_enclosures();
-
 // The number of the device's box on its port, 0 for none. A path above 3 means the active one.
 u8 get_box_number_for_device(u32 device, u32 path);
 
@@ -112,16 +106,9 @@ u32 total_number_of_enclosures(box_summary *summary = nullptr);
 // What has happened to a device, for the hot-plug hooks of the enclosures and backplanes.
 enum enclosure_change : u32 { ENCLOSURE_DEVICE_REMOVED = 1, ENCLOSURE_DEVICE_ADDED = 2, ENCLOSURE_DEVICE_FAILED = 3 };
 
-// ---- Cabling.
-bool SAS_cabling_is_valid();
-void update_box_cabling_status();
 bool is_switch_exp_upstream(u32 device);
 
 // The name of the switch connector above the device, else that of the board's connector; null when there is neither.
 const char *get_switch_connector_name(u32 device, u32 connector);
-
-// ---- Chores of the background task.
-void check_drive_install_state();
-void enclosure_drive_overheated_check(u32 box);
 
 }  // namespace tarvo

@@ -1,6 +1,7 @@
 // From handles to device indexes and back.
 #include "firmware/records/drives/device_lookup.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "firmware/base/wire.h"
@@ -183,6 +184,23 @@ pal_match PAL_API_MatchDevice(const pal_dev_base_info *description, u32 *index)
     if (description->DeviceType == PAL_DEV_EXP || (description->DeviceType == PAL_DEV_SES && behind_expander))
         return match_management_device(*description, index);
     return behind_expander ? match_end_device(*description, index) : MATCH_NONE;
+}
+
+u8 lowest_parent_phy(const pal_dev_path_info &path)
+{
+    const unsigned phys = std::min<unsigned>(pal_device(path.ParentDevIndex).NumPhys, PAL_MAX_EXPANDER_PHYS);
+    u8 phy = 0;
+    while (phy < phys && !path.ParentPhyMap.has(phy))
+        phy++;
+    return phy;
+}
+
+bool is_SES_end_device_connector(u8 connector_type)
+{
+    constexpr u8 FIRST_END_DEVICE_CONNECTOR = 0x20;
+    constexpr u8 LAST_END_DEVICE_CONNECTOR = 0x2E;
+    return connector_type == 0 ||
+           (connector_type >= FIRST_END_DEVICE_CONNECTOR && connector_type <= LAST_END_DEVICE_CONNECTOR);
 }
 
 }  // namespace tarvo

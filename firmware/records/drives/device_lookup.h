@@ -30,4 +30,9 @@ enum pal_match : u32 {
 // Looks for a newly reported device among the known ones, by SAS address.
 pal_match PAL_API_MatchDevice(const pal_dev_base_info *description, u32 *index);
 
+// The expander phy that a path begins at; the expander's number of phys when there is none. Global lock held.
+u8 lowest_parent_phy(const pal_dev_path_info &path);
+
+bool is_SES_end_device_connector(u8 connector_type);
+
 }  // namespace tarvo

@@ -1,20 +1,12 @@
-// The table of drive records: presence, link rates, LEDs, and the pages that a SATA drive keeps as logs.
+// The table of drive records: presence and link rates.
 #include "firmware/records/drives/drive.h"
 
-#include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/commands/cli/drives/drive_console.h"
-#include "firmware/drives/drive/device_info.h"
-#include "firmware/drives/drive/drive_bandwidth.h"
-#include "firmware/drives/drive/drive_commands.h"
-#include "firmware/drives/encl/drive_leds.h"
 #include "firmware/ports/pal/links/phy_settings.h"
-#include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/protocol/events.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"
-#include "firmware/records/requests/logical_pool.h"
-#include "firmware/records/requests/request_status.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
@@ -68,19 +60,6 @@ u8 slowest_expander_link(unsigned drive)
     return slowest;
 }
 
-// The host works the LEDs of the drives that it runs itself, where no enclosure stands between.
-bool led_state(unsigned drive, u8 drive_led_overrides::*wanted, bool own_state)
-{
-    interrupts_off lock;
-    const bool overridden = device_is_present(drive) && drive_direct_attached(drive) && !is_device_raid_mode(drive);
-    return overridden ? drive_params[drive].led.overrides.*wanted : own_state;
-}
-
-bool led_control(unsigned drive, u8 bit)
-{
-    return drive_params[drive].led.DriveControlLed & bit;
-}
-
 }  // namespace
 
 void drive_init()
@@ -95,7 +74,6 @@ void drive_init()
     }
 
     drive_cli_init();
-    drive_bandwidth_init();
 }
 
 u32 drive_bay_word(unsigned drive)
@@ -144,12 +122,6 @@ bool drive_was_hot_added()
 {
     return std::any_of(drive_params, drive_params + MAX_DRIVES,
                        [](const drive_parms &params) { return params.drive_present && params.hot_added; });
-}
-
-bool drive_is_exposed_to_host(unsigned drive)
-{
-    return drive < PALMGR.MaxDrivesOnCtlr && !is_device_raid_mode(drive) &&
-           (is_certification_mode() || !drive_params[drive].disk_has_RIS_present);
 }
 
 bool device_get_connector_index(unsigned drive, u8 *connector)
@@ -220,107 +192,6 @@ bool drive_is_rate_limited(unsigned drive, u8 *rate)
     // The drive may have settled for this rate only because the link offered no more.
     const bool fastest_sata = pal_device(drive).DeviceType == PAL_DEV_SATA && own == LINK_RATE_6G;
     return own != board_get_max_sas_link_rate() && !fastest_sata;
-}
-
-bool drive_led_get_prdfail(unsigned drive)
-{
-    return led_state(drive, &drive_led_overrides::prdfail, led_control(drive, LED_CONTROL_PRDFAIL));
-}
-
-bool drive_led_get_ok(unsigned drive)
-{
-    return led_state(drive, &drive_led_overrides::ok,
-                     drive_params[drive].led.DriveActivity_OnlineLedState & LED_PATTERN_ONLINE);
-}
-
-bool drive_led_get_rebuild(unsigned drive)
-{
-    return led_state(drive, &drive_led_overrides::rebuild, led_control(drive, LED_CONTROL_REBUILD));
-}
-
-bool drive_led_get_do_not_remove(unsigned drive)
-{
-    return led_state(drive, &drive_led_overrides::do_not_remove, drive_params[drive].led.do_not_remove);
-}
-
-bool drive_led_get_identify(unsigned drive)
-{
-    return led_state(drive, &drive_led_overrides::identify, led_control(drive, LED_CONTROL_IDENTIFY));
-}
-
-bool drive_led_get_fault(unsigned drive)
-{
-    return led_state(drive, &drive_led_overrides::fault, led_control(drive, LED_CONTROL_FAULT));
-}
-
-void drive_led_set_overrides(unsigned drive, const drive_led_overrides *overrides)
-{
-    interrupts_off lock;
-    drive_params[drive].led.overrides = *overrides;
-    drive_params[drive].led.update_needed = 1;
-    led_update_needed = 1;
-}
-
-void drive_led_initialize(unsigned drive)
-{
-    drive_led &led = drive_params[drive].led;
-    interrupts_off lock;
-    led.overrides = {};
-    led.DriveControlLed = LED_CONTROL_NOT_A_MEMBER;
-    led.DriveActivity_OnlineLedState = LED_PATTERN_INITIAL;
-    led.DriveFault_LocateLedState = LED_PATTERN_INITIAL;
-}
-
-void drive_led_show_overrides(unsigned drive)
-{
-    const auto state = [](u8 on) { return on ? "Enabled" : "Disabled"; };
-    const drive_led_overrides &overrides = drive_params[drive].led.overrides;
-
-    interrupts_off lock;
-    UART_Print(0, "LED Overrides for drive %d\n", drive);
-    UART_Print(0, "prdfail:       %s\n", state(overrides.prdfail));
-    UART_Print(0, "ok:            %s\n", state(overrides.ok));
-    UART_Print(0, "rebuild:       %s\n", state(overrides.rebuild));
-    UART_Print(0, "do_not_remove: %s\n", state(overrides.do_not_remove));
-    UART_Print(0, "identify:      %s\n", state(overrides.identify));
-    UART_Print(0, "fault:         %s\n", state(overrides.fault));
-}
-
-int drive_read_vpd_page(logical_request *lreq, unsigned drive, u8 page, void *buffer, u32 size)
-{
-    switch (pal_device(drive).DeviceType) {
-    case PAL_DEV_SATA:
-        return sata_read_log_page(drive, page, buffer, size);
-    case PAL_DEV_SAS:
-        return status_failed(GetInquiryData(drive, lreq, page, nullptr, buffer, size)) ? -1 : 0;
-    default:
-        return -1;
-    }
-}
-
-int sata_read_log_page(unsigned drive, u8 page, void *buffer, u32 size)
-{
-    if (size < BLOCK_BYTES) {
-        sob_error("Attempting to read SATA log page with insufficent buffer size (%u < %u)\n", size, BLOCK_BYTES);
-        return -1;
-    }
-
-    const auto *sectors_of_log = static_cast<const le16 *>(buffer);
-    if (_sata_read_log_page(drive, ATA_LOG_DIRECTORY, buffer) != 0 || sectors_of_log[page] == 0)
-        return -1;
-
-    memset(buffer, 0, size);
-    return _sata_read_log_page(drive, page, buffer);
-}
-
-int _sata_read_log_page(unsigned drive, u8 page, void *buffer)
-{
-    const u8 type = pal_device(drive).DeviceType;
-    if (type != PAL_DEV_SATA) {
-        sob_error("Attempting to read SATA log page but device type is %x\n", type);
-        return -1;
-    }
-    return status_failed(drive_commands(drive, get_thread_logical(), buffer).read_ata_log(page, 0)) ? -1 : 0;
 }
 
 }  // namespace tarvo

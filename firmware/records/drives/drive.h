@@ -31,9 +31,6 @@ unsigned drive_present_count();
 bool drive_is_ssd(unsigned drive);
 bool drive_was_hot_added();
 
-// Whether the host sees the disk itself and not only the volumes on it.
-bool drive_is_exposed_to_host(unsigned drive);
-
 // The connector number of the device's active path. False when it has none.
 bool device_get_connector_index(unsigned drive, u8 *connector);
 
@@ -45,25 +42,5 @@ u8 drive_get_intermediate_phy_rate(unsigned drive);
 
 // Whether a link on the way holds the drive back. `rate` is what it runs at.
 bool drive_is_rate_limited(unsigned drive, u8 *rate);
-
-// The state of each LED. For a directly attached device outside RAID mode it is what the host has asked for.
-bool drive_led_get_prdfail(unsigned drive);
-bool drive_led_get_ok(unsigned drive);
-bool drive_led_get_rebuild(unsigned drive);
-bool drive_led_get_do_not_remove(unsigned drive);
-bool drive_led_get_identify(unsigned drive);
-bool drive_led_get_fault(unsigned drive);
-void drive_led_set_overrides(unsigned drive, const drive_led_overrides *overrides);
-void drive_led_initialize(unsigned drive);
-void drive_led_show_overrides(unsigned drive);
-
-// Task context, into SHRAM or XRRAM; 0 or -1. A SATA drive keeps its vendor pages as logs of the same number.
-int drive_read_vpd_page(logical_request *lreq, unsigned drive, u8 page, void *buffer, u32 size);
-
-// Reads the first sector of a log that the drive's directory lists.
-int sata_read_log_page(unsigned drive, u8 page, void *buffer, u32 size);
-
-// The same without asking the directory.
-int _sata_read_log_page(unsigned drive, u8 page, void *buffer);
 
 }  // namespace tarvo

@@ -202,4 +202,8 @@ struct pal_root {
 constexpr unsigned PAL_MAX_ROOTS = 2;
 extern pal_root PALRoot[PAL_MAX_ROOTS];
 
+// Seconds for which each adapter, by root index, still takes no I/O. The heartbeat counts down that of adapter 0,
+// the only one that is ever reset.
+extern shared<u8> bus_reset_delay_counter[PAL_MAX_ROOTS];
+
 }  // namespace tarvo

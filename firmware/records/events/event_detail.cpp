@@ -8,7 +8,7 @@
 #include <span>
 
 #include "firmware/board/hooks.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"

@@ -6,19 +6,18 @@
 
 #include "firmware/board/hooks.h"
 #include "firmware/commands/bmic/bmic.h"
-#include "firmware/drives/core/complete_task.h"
-#include "firmware/drives/core/sg.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/events/event_detail.h"
 #include "firmware/records/events/health_log.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_request.h"
+#include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/rtc.h"
 #include "firmware/runtime/tasks/task_control.h"
-#include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
 

@@ -1,7 +1,7 @@
 // The fixed pool of logical requests.
 #include "firmware/records/requests/logical_pool.h"
 
-#include "firmware/drives/core/complete_task.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"

@@ -1,10 +1,10 @@
 // Questions to the configuration record.
 #include "firmware/records/volumes/membership.h"
 
-#include "firmware/bkgnd/expand/expand.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/ports/pal/pal_api.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/expand_progress.h"
 
 namespace tarvo {
 namespace {

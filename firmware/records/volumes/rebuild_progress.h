@@ -2,6 +2,7 @@
 #pragma once
 #include <cstddef>
 
+#include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 
 namespace tarvo {
@@ -41,5 +42,28 @@ static_assert(offsetof(rebuild_progress_record, hot_plugs) == 10);
 static_assert(offsetof(rebuild_progress_record, current_block) == 16);
 static_assert(offsetof(rebuild_progress_record, compare_mode) == 28);
 static_assert(offsetof(rebuild_progress_record, large_current_block) == 48);
+
+// The running rebuild, or the unit that the search has reached, and the layout it works on. A level's rebuild_init
+// fills in the drives; its rebuild_iteration reads the range.
+extern rebuild_progress_record rp;
+extern shared<logical_data *> rp_logical;
+
+extern shared<u8> rebuild_needed;  // some unit may need one; anybody may set it
+
+// Drives whose rebuild has ended on a read error. They aren't chosen again before the search moves on.
+extern u32 rebuild_aborted_map;
+
+// The drive has left the volume since the rebuild began, if only for a moment, and may have missed writes.
+extern shared<bool> target_has_been_away;
+
+bool drive_being_rebuilt(unsigned drive);
+
+// For a level's rebuild_init: the drive waits for a rebuild in rp_logical, and this search has not given up on it.
+bool rebuildable_replacement(unsigned drive);
+
+// For a read of a drive that is to be rebuilt. Mind the sense: *true* means that the drive must NOT serve the read.
+bool reading_from_rebuilt_blocks(const preq_struct *preq, unsigned drive);
+
+void rebuild_set_read_error(u8 drive);
 
 }  // namespace tarvo

@@ -5,11 +5,12 @@
 
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
-#include "firmware/volumes/ris/ris_format.h"
 
 namespace tarvo {
 
 shared<ris *> global_ris;
+shared<bool> save_ris_needed;
+shared<u32> last_save_ris_time;
 
 ris *get_ris_memory()
 {

@@ -404,6 +404,9 @@ static_assert(offsetof(logical_data, spare_map) == 612 && offsetof(logical_data,
 // it is never replaced by another allocation.
 extern shared<ris *> global_ris;
 
+extern shared<bool> save_ris_needed;    // a save was put off: the background task makes it
+extern shared<u32> last_save_ris_time;  // in ticks
+
 // These need a record and a unit below MAX_UNITS. membership.h has the forms that check.
 inline struct logical *unit_entry(unsigned unit)
 {
@@ -453,5 +456,18 @@ void copy_shared(T *to, const T *from)
     static_assert(alignof(T) == alignof(u64));
     copy_shared_words(reinterpret_cast<u64 *>(to), reinterpret_cast<const u64 *>(from), sizeof(T) / sizeof(u64));
 }
+
+// A record is stored in the lowest version that can express it, so that older controllers can read it if possible.
+enum ris_version : u16 {
+    RIS_VERSION_OLDEST = 9,
+    RIS_VERSION_LAST_FIXED_LENGTH = 24,
+    RIS_VERSION_LAST_WITHOUT_PROGRESS = 26,
+    RIS_VERSION_BASE = 28,
+    RIS_VERSION_LARGE_VOLUME = 48,
+    RIS_VERSION_LARGE_STRIP = 70,    // or more than 32 units
+    RIS_VERSION_PARITY_GROUPS = 90,  // or an erase
+    RIS_VERSION_LARGE_REBUILD = 110,
+    RIS_VERSION_NWAY_MIRROR = 130,
+};
 
 }  // namespace tarvo

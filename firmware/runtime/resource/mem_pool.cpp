@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "firmware/cache/cache_memory.h"
+#include "firmware/cache/hooks.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/rtos_lin/rtos.h"

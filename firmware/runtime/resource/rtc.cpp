@@ -11,6 +11,7 @@ namespace tarvo {
 shared<u32> rtc_ymd;
 shared<u32> rtc_hms;
 shared<u32> irc_hms;
+shared<u32> one_sec_tick;
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/rtos_lin/rtos.h"

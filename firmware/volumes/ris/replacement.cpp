@@ -3,15 +3,15 @@
 
 #include <algorithm>
 
-#include "firmware/bkgnd/discovery/load_config.h"
-#include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/ports/pal/pal_manager.h"
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/events/event_notifier.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/volumes/raid/state/spares.h"

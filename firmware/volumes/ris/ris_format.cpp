@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "firmware/base/crc32.h"
-#include "firmware/bkgnd/discovery/load_config.h"
 #include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/ris/save_ris.h"

@@ -3,10 +3,8 @@
 
 #include <cstring>
 
-#include "firmware/bkgnd/background.h"
-#include "firmware/bkgnd/surface/surface.h"
-#include "firmware/cache/cache.h"
-#include "firmware/cache/cache_memory.h"
+#include "firmware/bkgnd/hooks.h"
+#include "firmware/cache/hooks.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"

@@ -10,16 +10,13 @@
 
 #include <cstring>
 
-#include "firmware/bkgnd/discovery/discovery.h"
-#include "firmware/bkgnd/erase/erase.h"
-#include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/board/hal_varkel/pci_identity.h"
 #include "firmware/board/halapi/nv_device.h"
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/board/nvram/manufacturing.h"
 #include "firmware/board/nvram/nvram_access.h"
-#include "firmware/cache/cache_memory.h"
+#include "firmware/cache/hooks.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/device_info.h"
 #include "firmware/drives/drive/drive_bandwidth.h"
@@ -28,12 +25,16 @@
 #include "firmware/drives/drive/spin.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/failure_reason.h"
+#include "firmware/records/cache_state.h"
+#include "firmware/records/drives/discovery_state.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/erase_progress.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
@@ -46,9 +47,7 @@
 
 namespace tarvo {
 
-shared<bool> save_ris_needed;
 shared<bool> save_ris_busy;
-shared<u32> last_save_ris_time;
 drive_bitmap drive_was_configured;
 drive_bitmap possibly_kc_drive;
 drive_bitmap drives_with_old_copy;

@@ -6,9 +6,7 @@
 
 namespace tarvo {
 
-extern shared<bool> save_ris_needed;  // a save was put off: the background task makes it
 extern shared<bool> save_ris_busy;
-extern shared<u32> last_save_ris_time;  // in ticks
 
 // Drives that hold a copy of this configuration, or did until they left it.
 extern drive_bitmap drive_was_configured;

@@ -13,6 +13,7 @@
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/resource/rtc.h"
 #include "host/management.h"
 #include "tests/inside/sas_rig.h"
 #include "tests/support/rig.h"

@@ -6,6 +6,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/resource/rtc.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "host/block_queue.h"
 #include "host/dma_buffer.h"

@@ -1,8 +1,8 @@
 // Expanders, enclosure processors, and the links between them.
 #include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/drives/drive/link_errors.h"
 #include "firmware/drives/drive/spin.h"
 #include "firmware/ports/pal/links/expander_events.h"
-#include "firmware/ports/pal/links/link_errors.h"
 #include "firmware/ports/pal/links/phy_settings.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/records/drives/boxes.h"

@@ -1,5 +1,6 @@
 // The parts of recovery that no SATA disk or management command of this controller reaches: the sense codes and
 // commands of SAS drives, predicted failures, and the rebuild's modes and priorities.
+#include "firmware/bkgnd/discovery/unfail_drive.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
 #include "firmware/protocol/bmic/opcodes.h"

@@ -6,7 +6,7 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/board_configuration.h"
 #include "firmware/board/hw/board/board_info.h"
-#include "firmware/cache/cache_memory.h"
+#include "firmware/board/hw/cache_module.h"
 #include "firmware/protocol/nvram/bootstrap_layout.h"
 #include "firmware/records/drives/pal_types.h"
 #include "firmware/runtime/resource/console_output.h"

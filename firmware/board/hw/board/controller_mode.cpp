@@ -1,17 +1,18 @@
 // The modes of the controller and its connectors. Every start is in RAID mode; others are only stored and reported.
 #include "firmware/board/hw/board/controller_mode.h"
 
-#include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/nvram/bootstrap_nvram.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/discovery_state.h"
 #include "firmware/records/events/health_log.h"
 #include "firmware/records/io_path.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/power.h"
+#include "firmware/runtime/tasks/task_control.h"
 
 #include <algorithm>
 #include <cstring>
@@ -307,6 +308,16 @@ bool is_ssp_initiator_mode_configured()
 bool is_ssp_initiator_mode()
 {
     return nvram_ssp_initiator_flag() && IoPathVars.all_connectors_hba;
+}
+
+bool is_certification_mode()
+{
+    return nvram_certification_flag() && IoPathVars.all_connectors_hba;
+}
+
+bool is_certification_rescan()
+{
+    return is_certification_mode() && current_task_id() == TASK_BKGND;
 }
 
 bool ctrlr_mode_set_to_raid()

@@ -25,6 +25,11 @@ const char *ctrlr_mode_ascii(u32 mode);
 // The SSP-initiator flag is set, and the next start is in HBA mode.
 bool is_ssp_initiator_mode_configured();
 
+// For a certification run every connector is in HBA mode, and the firmware leaves the drives alone as far as it can.
+// The second tells whether the caller is the background task, which scans again in that mode without sending commands.
+bool is_certification_mode();
+bool is_certification_rescan();
+
 // Sets the current modes and the all-connectors flags of IoPathVars. Returns the one for RAID.
 bool ctrlr_mode_set_to_raid();
 

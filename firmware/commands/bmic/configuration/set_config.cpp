@@ -22,6 +22,7 @@
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/scsi_targets/volume_commands.h"
 #include "firmware/drives/drive/drive_cache.h"
+#include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/events/health_log.h"
@@ -34,7 +35,6 @@
 #include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
-#include "firmware/volumes/ris/host_direct.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
 

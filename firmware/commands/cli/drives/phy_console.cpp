@@ -4,7 +4,7 @@
 #include "firmware/base/bit_set.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/commands/cli/drives/device_report.h"
-#include "firmware/ports/pal/links/link_errors.h"
+#include "firmware/drives/drive/link_errors.h"
 #include "firmware/ports/pal/links/phy_settings.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"

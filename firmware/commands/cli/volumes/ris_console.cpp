@@ -5,6 +5,7 @@
 
 #include "firmware/commands/cli/volumes/background_status.h"
 #include "firmware/drives/drive/drive_specific.h"
+#include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/metadata.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -16,7 +17,6 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
-#include "firmware/volumes/ris/host_direct.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {

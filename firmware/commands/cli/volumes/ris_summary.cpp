@@ -1,13 +1,13 @@
 // The summary of the volumes that the console shows after the load and after each change of state.
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/commands/cli/volumes/ris_console.h"
+#include "firmware/drives/drive/host_direct.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/state/spares.h"
-#include "firmware/volumes/ris/host_direct.h"
 #include "firmware/volumes/ris/ris_update.h"
 
 namespace tarvo {

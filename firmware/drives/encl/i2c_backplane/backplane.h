@@ -1,21 +1,12 @@
 // The backplanes on the internal connectors and the drive carriers in them, managed over I2C. Task context.
 #pragma once
-#include "firmware/board/halapi/nv_device.h"
+#include "firmware/board/hw/backplane_devices.h"
 #include "firmware/records/drives/boxes.h"
 
 namespace tarvo {
 
-constexpr unsigned MAX_I2C_SIGNAL_GROUPS = 4;
-
 // A drive's `i2c_device_id` when it has no carrier to talk to.
 constexpr u8 NO_BACKPLANE_HANDLE = 255;
-
-// By backplane handle: two NVRAMs for each group, then eight carriers for each, then a microcontroller for each.
-constexpr unsigned BACKPLANE_DEVICE_COUNT = 44;
-struct backplane_device_table {
-    nv_device devices[BACKPLANE_DEVICE_COUNT];
-};
-extern backplane_device_table i2c_backplane_devices;
 
 void i2c_backplane_init();
 

@@ -2,7 +2,6 @@
 #include "firmware/ports/pal/links/expander_events.h"
 
 #include "firmware/board/hw/board/board.h"
-#include "firmware/drives/drive/expander.h"
 #include "firmware/ports/pal/io_freeze.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/task_management.h"

@@ -8,8 +8,8 @@
 
 #include "firmware/base/wire.h"
 #include "firmware/board/hw/board/board.h"
-#include "firmware/drives/drive/expander.h"
 #include "firmware/records/drives/boxes.h"
+#include "firmware/records/drives/device_lookup.h"
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {

@@ -2,17 +2,17 @@
 #include "firmware/ports/pal/links/phy_settings.h"
 
 #include "firmware/base/bit_set.h"
-#include "firmware/bkgnd/heartbeat.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/managed_cable/managed_cable.h"
 #include "firmware/board/nvram/local_nvram.h"
-#include "firmware/drives/core/reset_recovery.h"
-#include "firmware/ports/pal/links/link_errors.h"
+#include "firmware/drives/hooks.h"
+#include "firmware/ports/pal/links/link_rates.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/records/drives/pdd.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/rtc.h"
 
 namespace tarvo {
 

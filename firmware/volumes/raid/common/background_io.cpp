@@ -1,15 +1,16 @@
 // Builds, runs and takes apart the chain of one background operation.
 #include "firmware/volumes/raid/common/background_io.h"
 
-#include "firmware/bkgnd/rebuild/rebuild.h"
-#include "firmware/bkgnd/surface/surface.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/drives/core/request_core.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/drive_statistics.h"
+#include "firmware/records/events/event_notifier.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/records/volumes/surface_progress.h"
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/xrram.h"
 #include "firmware/runtime/tasks/task_control.h"
@@ -219,6 +220,16 @@ background_result start_surface_io(const member_range &range, source_finder find
     lreq->callback = surface_io_complete;
     schedule_chain(chain.first_read, 1, TAKE_LOCK);
     return BKGND_IO_OK;
+}
+
+void surface_note_unreadable(unsigned unit, u64 block, u32 count)
+{
+    logical_data *volume = unit_cfg(unit);
+    if (volume->volume_state != VOL_OK)
+        return;
+    volume->surface.flags |= SURFACE_UNREADABLE_BLOCKS | SURFACE_UNREADABLE_THIS_PASS;
+    if (!(sa.unit[unit].flags_at_start & SURFACE_UNREADABLE_BLOCKS))
+        _log_event(EVENT_SURFACE_UNREADABLE, unit, block >> 32, static_cast<u32>(block), count);
 }
 
 }  // namespace tarvo

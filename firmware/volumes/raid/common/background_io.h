@@ -42,4 +42,7 @@ background_result run_background_io(const member_range &range, source_finder fin
 // result is BKGND_IO_IMPOSSIBLE.
 background_result start_surface_io(const member_range &range, source_finder find_sources, u32 mode);
 
+// For the levels: these volume blocks could not be read, nor regenerated.
+void surface_note_unreadable(unsigned unit, u64 block, u32 count);
+
 }  // namespace tarvo

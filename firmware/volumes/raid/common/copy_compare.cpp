@@ -1,7 +1,6 @@
 // Copies a range of blocks from one member drive to another, or compares the two.
 #include "firmware/volumes/raid/common/copy_compare.h"
 
-#include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/records/requests/request_type.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"

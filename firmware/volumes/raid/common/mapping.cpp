@@ -1,7 +1,6 @@
 // The mapping of concatenated and striped volumes.
 #include "firmware/volumes/raid/common/mapping.h"
 
-#include "firmware/bkgnd/expand/expand.h"
 #include "firmware/drives/core/request_core.h"
 #include "firmware/drives/core/schedule_drive_request.h"
 #include "firmware/drives/core/sg.h"
@@ -9,6 +8,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/console_output.h"

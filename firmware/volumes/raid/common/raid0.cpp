@@ -2,7 +2,6 @@
 // copied onto a spare.
 #include "firmware/volumes/raid/common/raid0.h"
 
-#include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/geometry.h"

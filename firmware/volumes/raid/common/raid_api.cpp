@@ -1,7 +1,6 @@
 // Fills the tables of the RAID levels.
 #include "firmware/volumes/raid/common/raid_api.h"
 
-#include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/records/requests/logical_request.h"
 #include "firmware/records/volumes/ris.h"

@@ -1,8 +1,8 @@
 // Finds the volume, and the block of it, that a drive block belongs to.
 #include "firmware/volumes/raid/common/reverse_lookup.h"
 
-#include "firmware/bkgnd/expand/expand.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"

@@ -4,14 +4,15 @@
 #include <algorithm>
 #include <bit>
 
-#include "firmware/bkgnd/rebuild/rebuild.h"
-#include "firmware/bkgnd/surface/surface.h"
-#include "firmware/cache/cache.h"
+#include "firmware/bkgnd/hooks.h"
+#include "firmware/cache/hooks.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/requests/request_type.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/records/volumes/rebuild_progress.h"
+#include "firmware/records/volumes/surface_progress.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/common/copy_compare.h"
 #include "firmware/volumes/raid/mirror/raid1.h"

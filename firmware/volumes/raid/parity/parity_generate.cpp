@@ -1,7 +1,6 @@
 // One range of one member, made from the others or checked against them.
 #include "firmware/volumes/raid/parity/parity_generate.h"
 
-#include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/records/requests/request_type.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"

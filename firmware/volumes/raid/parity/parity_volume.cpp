@@ -1,12 +1,13 @@
 // The state and the surface scan of parity volumes.
 #include "firmware/volumes/raid/parity/parity_volume.h"
 
-#include "firmware/bkgnd/surface/surface.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/requests/request_type.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/records/volumes/surface_progress.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/parity/parity_generate.h"
 #include "firmware/volumes/raid/parity/parity_layout.h"

@@ -3,11 +3,11 @@
 #include "firmware/volumes/raid/parity/parity_write.h"
 
 #include "firmware/board/halapi/dma.h"
-#include "firmware/cache/cache.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/drives/core/sg.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/geometry.h"

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "firmware/bkgnd/expand/expand.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/stripe_lock.h"
 #include "firmware/drives/drive/internal_command.h"
@@ -14,6 +13,7 @@
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/scsi_opcodes.h"
+#include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/buffers.h"

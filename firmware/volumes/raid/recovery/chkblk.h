@@ -4,6 +4,7 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/runtime/console/cli.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 
@@ -32,8 +33,6 @@ constexpr u8 ASCQ_KNOWN_BAD_BLOCK = 0xEE;
 
 void chkblk_restart();
 
-// For every failed drive request; it knows which of them matter.
-void log_media_error(const preq_struct *failed);
 void log_bad_block(unsigned drive, u64 block, u64 info, u32 count, u8 flags);
 
 bool known_bad_block(unsigned drive, u64 block);
@@ -42,10 +41,6 @@ void mark_media_error_unfixable(unsigned drive, u64 block);
 // The blocks have been rewritten.
 void delete_media_errors(unsigned drive, u64 first, u32 count);
 void delete_all_media_errors(unsigned drive);
-
-// Before a request goes to a drive that has entries. True: it reads a known bad block, and has been given a medium
-// error; the caller completes it.
-[[nodiscard]] bool short_circuit_ure(preq_struct *preq);
 
 // Background task: tests one entry again.
 void check_media_errors();

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/reset_recovery.h"
 #include "firmware/protocol/devices/sense_classes.h"
+#include "firmware/records/drives/discovery_state.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/requests/physical_request.h"

@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 
@@ -10,12 +11,6 @@ struct drive_error_entry;
 // Requests to the background task.
 extern shared<u8> mp_save_needed_due_to_drive_errors;
 extern shared<u8> predictive_failure_service_needed;
-
-// Any context. Logs the request's error or, without a request, the given entry.
-void log_drive_error(const preq_struct *failed, const drive_error_entry *entry = nullptr);
-
-// Any context. Also turns the abort of a request that has timed out into a time-out.
-void monitor_stats(preq_struct *failed);
 
 // A block of the request's drive has been moved, by the drive itself or by a remap.
 void count_reallocation(const preq_struct *preq);

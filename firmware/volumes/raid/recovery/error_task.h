@@ -5,6 +5,7 @@
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 #include "firmware/records/requests/logical_pool.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 
@@ -43,11 +44,5 @@ void Error_Task();
 
 // Global lock held. No request is being recovered or waits to be.
 bool is_error_task_idle();
-
-// Any context.
-void queue_recovery(preq_struct *failed);
-
-// A hook of the time-out stages. True would mean that it has dealt with the request; it does nothing.
-[[nodiscard]] bool handle_link_fault(preq_struct *timed_out, u8 reason);
 
 }  // namespace tarvo

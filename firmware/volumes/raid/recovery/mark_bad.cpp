@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "firmware/bkgnd/background.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"

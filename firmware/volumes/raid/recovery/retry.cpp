@@ -3,8 +3,9 @@
 
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/request_retry.h"
+#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/link_errors.h"
 #include "firmware/drives/drive/spin.h"
-#include "firmware/ports/pal/links/link_errors.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/protocol/devices/sense_classes.h"
 #include "firmware/records/drives/device_lookup.h"

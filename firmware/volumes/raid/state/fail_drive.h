@@ -1,4 +1,4 @@
-// Takes a drive out of service, and what leads up to that or undoes it.
+// Takes a drive out of service, and what leads up to that.
 #pragma once
 #include "firmware/base/limits.h"
 #include "firmware/base/records.h"
@@ -7,16 +7,13 @@
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/requests/request_status.h"
 #include "firmware/runtime/console/cli.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 
 // In certification mode a drive that would have been failed runs a self-test, which the background task watches.
 extern shared<u8> dst_running[MAX_DRIVES];
 extern shared<u32> dst_start_time[MAX_DRIVES];
-
-// Ends the drive's outstanding requests, fails it in every volume, asks for spares and saves the record.
-// `failed` may be null. Any context; hold no lock but the global one, which is dropped on the way.
-void fail_drive(unsigned drive, preq_struct *failed, u8 reason);
 
 // Background task: the drive has predicted its own failure.
 void predictive_fail_drive(unsigned drive);
@@ -29,9 +26,6 @@ void log_drive_event(event_id event, unsigned drive, u8 reason);
 
 // Task context. Stops the motor, without waiting for it.
 void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq);
-
-// For the console. STATUS_FAILED when the drive did not start, STATUS_INVALID when it is no candidate.
-[[nodiscard]] request_status unfail_drive(unsigned drive);
 
 cli_result cli_set_verbose_failure(int argc, char **argv);
 

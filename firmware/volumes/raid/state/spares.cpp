@@ -3,9 +3,7 @@
 
 #include <initializer_list>
 
-#include "firmware/bkgnd/background.h"
-#include "firmware/bkgnd/rebuild/rebuild.h"
-#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/spin.h"
 #include "firmware/drives/encl/drive_leds.h"
@@ -14,6 +12,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/ris_update.h"

@@ -2,6 +2,7 @@
 // power failed in between, the next start would believe a drive that has missed that write.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 
@@ -10,10 +11,6 @@ void require_save_before_writes();
 
 // Any context. No save that began after the latest such change has ended yet.
 bool required_save_pending();
-
-// Any context, for a drive request that is about to complete. True when it is a host's write that has to wait, and
-// the Error task has taken it.
-[[nodiscard]] bool hold_write_until_saved(preq_struct *preq);
 
 // Error task. Tells a held write from a failed request, and gets the record saved for it. It is to be completed
 // afterwards, and comes round again if it still has to wait.

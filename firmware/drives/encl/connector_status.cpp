@@ -1,10 +1,10 @@
 // Finds a phy's connector element in the pages of the enclosure processor that hangs on the same expander.
-#include "firmware/ports/pal/links/connector_status.h"
+#include "firmware/drives/encl/connector_status.h"
 
-#include "firmware/bkgnd/discovery/hot_plug.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/drives/drive/device_info.h"
 #include "firmware/drives/encl/ses.h"
+#include "firmware/ports/pal/pal_events.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -44,7 +44,7 @@ struct ses_type_header {
 u32 read_ses_page(u8 page, const char *name, u32 processor, u8 phy)
 {
     u32 length;
-    if (status_failed(static_cast<u8>(ses_page_length(page, processor, &length))))
+    if (status_failed(ses_page_length(page, processor, &length)))
         return 0;
 
     const u32 bytes = length + sizeof(page_header);
@@ -53,7 +53,7 @@ u32 read_ses_page(u8 page, const char *name, u32 processor, u8 phy)
                   processor, phy);
         return 0;
     }
-    return status_failed(static_cast<u8>(ses_received_diags_page(page, processor, hot_plug_buffer, bytes))) ? 0 : bytes;
+    return status_failed(ses_received_diags_page(page, processor, hot_plug_buffer, bytes)) ? 0 : bytes;
 }
 
 // How many elements come before those of the connectors.

@@ -1,5 +1,5 @@
 // Sharing a drive's queue with a host that reaches the drive directly.
-#include "firmware/volumes/ris/host_direct.h"
+#include "firmware/drives/drive/host_direct.h"
 
 #include <algorithm>
 

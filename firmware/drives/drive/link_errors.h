@@ -1,4 +1,4 @@
-// The rates and error counters of SAS links. A marginal cable shows here long before a command fails.
+// The error counters of SAS links. A marginal cable shows here long before a command fails.
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
@@ -6,18 +6,10 @@
 
 namespace tarvo {
 
-struct pal_phy_status;
-
 extern shared<u32> last_phy_error_check_time;
 
 // 1 prints the counters of each drive that is examined, 2 its log data as well.
 extern shared<u8> verbose_link_monitor;
-
-// A port driver's report of a controller phy's rate. Any context, also under an adapter lock.
-void PAL_API_UpdateAdapterPhyStatus(u8 root_index, const pal_phy_status *status);
-
-// Refreshes a device's recorded rates from its paths. Takes no lock.
-void PAL_API_UpdateEndDevLinkRate(u32 device);
 
 // Task context. Reports every phy whose counters have grown beyond their limit. The request and the buffer (48 bytes of
 // SHRAM) may be null. Returns non-zero, having checked nothing, while a device scan runs.

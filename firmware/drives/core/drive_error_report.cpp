@@ -1,18 +1,17 @@
 // Decides which failed drive requests are worth a line on the console, and writes it.
-#include "firmware/ports/pal/drive_error_report.h"
+#include "firmware/drives/core/drive_error_report.h"
 
-#include "firmware/bkgnd/erase/erase.h"
 #include "firmware/drives/core/request_retry.h"
+#include "firmware/drives/drive/sanitize.h"
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/injected_faults.h"
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/request_dump.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/volumes/raid/recovery/chkblk.h"
-#include "firmware/volumes/raid/recovery/error_log.h"
-#include "firmware/volumes/raid/recovery/fault_injection.h"
+#include "firmware/volumes/hooks.h"
 
 #include <algorithm>
 #include <cstdio>

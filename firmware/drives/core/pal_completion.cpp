@@ -1,23 +1,24 @@
 // The door through which every request that was sent to a drive comes back.
-#include "firmware/ports/pal/pal_completion.h"
 
 #include <utility>
 
-#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/drives/core/complete_task.h"
+#include "firmware/drives/core/drive_error_report.h"
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/timeouts.h"
-#include "firmware/ports/pal/drive_error_report.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/injected_faults.h"
+#include "firmware/records/drives/pal_types.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/console/request_log.h"
 #include "firmware/runtime/lockup.h"
-#include "firmware/volumes/raid/recovery/fault_injection.h"
 
 namespace tarvo {
 namespace {

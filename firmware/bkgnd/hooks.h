@@ -1,0 +1,73 @@
+// All that the floors below may tell the background work or ask of it. How far each job has come is in records/.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+// ---- Pausing, for whoever changes the drives or the volumes under the background task.
+
+// Any task but the background task. Returns when no background work is in flight; drops the global lock meanwhile.
+void background_suspend();
+void background_resume();
+
+// ---- Hot plug, told by the port layer.
+
+// PAL_EVENT task. A device has arrived, has left, or has broadcast an asynchronous event.
+void handle_device_hot_plug(unsigned device);
+void handle_device_hot_removal(unsigned device, unsigned path);
+void handle_device_bae(pal_evt *event);
+
+// Any context. A device has lost one of its paths: puts box, bay, index and path into the event and returns the path.
+u8 handle_device_path_hot_removal(pal_evt *event);
+
+// ---- A drive that leaves its volumes ends the work on it.
+
+// Global lock held. The drive is leaving the volume (null: every volume) and will miss writes: whatever has been
+// rebuilt on it no longer counts, now or after a restart.
+void rebuild_forget_progress(unsigned drive, const logical_data *volume);
+
+// Ends the erase of the drive, or with MAX_DRIVES of the unit.
+void erase_abort(unsigned unit, unsigned drive, u8 reason);
+
+// ---- The windows in which a rebuild holds the host's I/O back.
+
+// The drives' queues ask, in any context. True while host I/O to the drive has to wait.
+bool is_disk_io_quiesced_for_rebuild(unsigned drive);
+
+// Completion tells of each drive request, with its logical request's request_type: host I/O that is still draining
+// prolongs the window.
+void update_rebuild_quiescing_end(unsigned drive, u32 request_type);
+
+// The rebuild itself waits for memory or a stripe lock that held I/O may have: these close the window and open no other
+// before the next iteration. They take the global lock: hold no other.
+void rebuild_quiesce_cancel();
+void rebuild_quiesce_cancel_on_blocking_io(u32 request_type_of_waiter);
+
+// ---- Surface scan and expansion.
+
+// The configuration has changed: forgets every scan. With background work paused, or from the background task.
+void surface_restart();
+
+// Any context. A level calls it once for each of its num_surface_operations, also for those it could not start.
+void handle_completing_non_blocking_surface_io(unsigned unit);
+
+// Completion tells of the end of a request to the old layout of an expanding unit, which the move may be waiting for.
+void expand_dequeue_req_for_old_cfg(logical_request *lreq);
+
+// ---- Health. Identification has a new drive's wear and age looked at, in task context.
+
+void check_drive_workload_page(unsigned drive);
+void check_initial_drive_power_on_hours(unsigned drive);
+
+// ---- Rapid parity initialisation, for which this controller has no engine.
+
+// Identification, completion and the volume states tell at the points where it would act. These three do nothing.
+void RPI_check_drive_capability();
+void RPI_complete_request();
+void RPI_remove_drive(unsigned drive);
+
+// A spare comes in. True when the unit came from the drives in one of the two initialisation states: the drive then
+// gets no rebuild.
+[[nodiscard]] bool RPI_add_drive(unsigned drive, unsigned unit);
+
+}  // namespace tarvo

@@ -1,0 +1,21 @@
+// The running expansion, and the queue of them in the configuration record.
+#include "firmware/records/volumes/expand_progress.h"
+
+#include "firmware/records/volumes/ris.h"
+
+namespace tarvo {
+
+expand_progress xp;
+
+bool expand_pending(unsigned unit)
+{
+    if (!global_ris)
+        return false;
+    const ris_expand_queue &queue = global_ris->array_config.expand_stuff;
+    for (unsigned i = 0; i < queue.count; i++)
+        if (unit == ANY_UNIT || queue.queue[i] == unit)
+            return true;
+    return false;
+}
+
+}  // namespace tarvo

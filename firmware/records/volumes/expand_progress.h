@@ -1,0 +1,41 @@
+// Which units wait for their expansion, and how far the running one has come.
+#pragma once
+#include "firmware/base/shared.h"
+
+namespace tarvo {
+
+struct expand_progress {
+    shared<u8> unit;
+    u8 upward;
+    u8 running;
+    u8 chunk_phase;
+    u32 reserved4;
+    u64 current;
+    u64 end;
+    u32 chunk_size;
+    u32 reserved28;
+    u64 blocks_left_to_expand;
+    u32 iteration_block_count;
+    u32 reserved44;
+    u64 total_blocks;
+    u64 first_chunk_start;
+    u64 buffer;
+    u32 buffer_size_in_blocks;
+    u32 reserved76[2];
+    u32 buffer_base;
+    u32 config_signature;
+    u32 save_count;
+    u32 checksum;
+    u32 reserved100;
+};
+static_assert(sizeof(expand_progress) == 104);
+// The unit being moved and the chunk it has reached, in volume blocks.
+extern expand_progress xp;
+
+// The unit is in the queue, and so still lies in its old_cfg. MAX_UNITS: any unit.
+bool expand_pending(unsigned unit);
+
+// The drive is a member or spare of the unit that is being moved.
+bool drive_is_in_expanding_unit(unsigned drive);
+
+}  // namespace tarvo

@@ -1,0 +1,45 @@
+// The running rebuild, and the questions that the I/O path and the levels ask about it.
+#include "firmware/records/volumes/rebuild_progress.h"
+
+#include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/scsi_opcodes.h"
+#include "firmware/records/volumes/ris.h"
+
+namespace tarvo {
+
+rebuild_progress_record rp = {.drive_rebuilding = REBUILD_NO_DRIVE, .source_drive = REBUILD_NO_DRIVE};
+shared<logical_data *> rp_logical;
+shared<u8> rebuild_needed;
+u32 rebuild_aborted_map;
+shared<bool> target_has_been_away;
+
+bool drive_being_rebuilt(unsigned drive)
+{
+    return IoPathVars.rebuild_running && rp.big_blocks_left_to_rebuild != 0 && rp.drive_rebuilding == drive;
+}
+
+bool rebuildable_replacement(unsigned drive)
+{
+    return rp_logical->drive_state[drive] == MEMBER_REBUILD && !(rebuild_aborted_map >> drive & 1);
+}
+
+bool reading_from_rebuilt_blocks(const preq_struct *preq, unsigned drive)
+{
+    if (rp.drive_rebuilding != drive || rp.unit != preq->logical->unit || rp.big_blocks_left_to_rebuild == 0 ||
+        target_has_been_away || (rp.spare_copy && preq->drive != rp.replaced_drive))
+        return true;
+
+    u64 first;
+    u32 count;
+    scsi_cdb_to_lba(preq->cdb, &first, &count);
+    return is_read_command(preq) && first + count > rp.large_current_block;
+}
+
+void rebuild_set_read_error(u8 drive)
+{
+    rp.read_error = drive;
+}
+
+}  // namespace tarvo
