@@ -173,9 +173,8 @@ void follow_self_test(unsigned drive, u32 now, logical_request *lreq)
 {
     const sector_buffer page = XRRAM_buffer(1);
     preq_struct *preq = get_physical_from_logical(lreq);
-    const request_status status = internal_command_wait({.opcode = SCSI_LOG_SENSE,
+    const request_status status = internal_command_wait({.op = op::log_sense(SELF_TEST_LOG_CUMULATIVE),
                                                          .drive = static_cast<u16>(drive),
-                                                         .flags = SELF_TEST_LOG_CUMULATIVE,
                                                          .buffer = page,
                                                          .length = SELF_TEST_LOG_BYTES,
                                                          .logical = lreq,
@@ -300,9 +299,8 @@ bool read_sep_log(enclosure_io_module &module, unsigned buffer_id, logical_reque
     const sector_buffer text = XRRAM_buffer(SEP_LOG_BYTES / BLOCK_BYTES);
     text.clear();
     preq_struct *preq = get_physical_from_logical(lreq);
-    const request_status status = internal_command_wait({.opcode = SCSI_READ_BUFFER,
+    const request_status status = internal_command_wait({.op = op::read_buffer(READ_BUFFER_DATA_MODE),
                                                          .drive = module.sep_index,
-                                                         .flags = READ_BUFFER_DATA_MODE,
                                                          .buffer = text,
                                                          .block = buffer_id << READ_BUFFER_ID_SHIFT,
                                                          .length = SEP_LOG_BYTES,

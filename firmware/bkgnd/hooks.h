@@ -1,6 +1,7 @@
 // All that the floors below may tell the background work or ask of it. How far each job has come is in records/.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/requests/request_type.h"
 
 namespace tarvo {
 
@@ -36,12 +37,12 @@ bool is_disk_io_quiesced_for_rebuild(unsigned drive);
 
 // Completion tells of each drive request, with its logical request's request_type: host I/O that is still draining
 // prolongs the window.
-void update_rebuild_quiescing_end(unsigned drive, u32 request_type);
+void update_rebuild_quiescing_end(unsigned drive, lreq_type request_type);
 
 // The rebuild itself waits for memory or a stripe lock that held I/O may have: these close the window and open no other
 // before the next iteration. They take the global lock: hold no other.
 void rebuild_quiesce_cancel();
-void rebuild_quiesce_cancel_on_blocking_io(u32 request_type_of_waiter);
+void rebuild_quiesce_cancel_on_blocking_io(lreq_type request_type_of_waiter);
 
 // ---- Surface scan and expansion.
 

@@ -1,5 +1,6 @@
 // The state of the I/O path: what lies between the host's command and the drives' queues.
 #pragma once
+#include "firmware/base/flag_set.h"
 #include "firmware/base/limits.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
@@ -11,27 +12,30 @@ namespace tarvo {
 struct deferred_block;
 
 // Bits of diags_options, which make the firmware misbehave for a test.
-constexpr u32 DIAGS_NO_REMAP_ON_READ = 1u << 0;
-constexpr u32 DIAGS_NO_SURFACE_ANALYSIS = 1u << 4;
-constexpr u32 DIAGS_NEVER_FAIL_DRIVES = 1u << 8;
-constexpr u32 DIAGS_WRITE_BACK_WITHOUT_BACKUP = 1u << 10;
-constexpr u32 DIAGS_BOARD_COUNTS_AS_BACKED = 1u << 14;
-constexpr u32 DIAGS_AUTO_EVENTS = 1u << 16;
-constexpr u32 DIAGS_DIRECT_ACCESS = 1u << 17;
-constexpr u32 DIAGS_TOGGLE_DRIVE_CACHE = 1u << 21;
-constexpr u32 DIAGS_READ_COPY_0 = 1u << 23;
-constexpr u32 DIAGS_READ_COPY_1 = 1u << 24;
-constexpr u32 DIAGS_BATTERY_TEST = 1u << 25;
-constexpr u32 DIAGS_QUEUE_DEPTH = 1u << 26;
-constexpr u32 DIAGS_RETURN_COMMANDS_AT_ONCE = 1u << 28;
-constexpr u32 DIAGS_ALL_MEMBERS_USABLE = 1u << 29;
-constexpr u32 DIAGS_ALWAYS_SCAN = 1u << 30;
-constexpr u32 DIAGS_SKIP_HOST_READS = 1u << 31;
+using diags_flags = flag_set<struct diags_flags_tag, u32>;
+constexpr diags_flags DIAGS_NO_REMAP_ON_READ{1u << 0};
+constexpr diags_flags DIAGS_NO_SURFACE_ANALYSIS{1u << 4};
+constexpr diags_flags DIAGS_NEVER_FAIL_DRIVES{1u << 8};
+constexpr diags_flags DIAGS_WRITE_BACK_WITHOUT_BACKUP{1u << 10};
+constexpr diags_flags DIAGS_BOARD_COUNTS_AS_BACKED{1u << 14};
+constexpr diags_flags DIAGS_AUTO_EVENTS{1u << 16};
+constexpr diags_flags DIAGS_DIRECT_ACCESS{1u << 17};
+constexpr diags_flags DIAGS_TOGGLE_DRIVE_CACHE{1u << 21};
+constexpr diags_flags DIAGS_READ_COPY_0{1u << 23};
+constexpr diags_flags DIAGS_READ_COPY_1{1u << 24};
+constexpr diags_flags DIAGS_BATTERY_TEST{1u << 25};
+constexpr diags_flags DIAGS_QUEUE_DEPTH{1u << 26};
+constexpr diags_flags DIAGS_RETURN_COMMANDS_AT_ONCE{1u << 28};
+constexpr diags_flags DIAGS_ALL_MEMBERS_USABLE{1u << 29};
+constexpr diags_flags DIAGS_ALWAYS_SCAN{1u << 30};
+constexpr diags_flags DIAGS_SKIP_HOST_READS{1u << 31};
 
 // Values of spare_activation_state.
-constexpr u8 SPARE_ACTIVATION_IDLE = 0;
-constexpr u8 SPARE_ACTIVATION_SPIN_UP = 1;
-constexpr u8 SPARE_ACTIVATION_REQUESTED = 2;
+enum spare_activation : u8 {
+    SPARE_ACTIVATION_IDLE = 0,
+    SPARE_ACTIVATION_SPIN_UP = 1,
+    SPARE_ACTIVATION_REQUESTED = 2,
+};
 
 constexpr u32 NO_BACKGROUND_UNIT = 0xFFFFFFFF;
 
@@ -63,7 +67,7 @@ struct io_path_vars {
     logical_request *retry_tail;
     shared<logical_request *> dispatch_head;
     logical_request *dispatch_tail;
-    shared<u8> spare_activation_state;
+    shared<spare_activation> spare_activation_state;
     shared<u8> cache_change_requested;
 
     // The Complete task's work, under the global lock.
@@ -113,7 +117,7 @@ struct io_path_vars {
     shared<u8> dma_logging;
     shared<u8> artificial_failure_mode;
     shared<u8> injected_error_types;
-    shared<u32> diags_options;
+    shared_flags<diags_flags> diags_options;
 };
 
 extern io_path_vars IoPathVars;

@@ -18,7 +18,7 @@ request_status ses_page_length(u8 page, u32 device, u32 *length)
 
 request_status ses_received_diags_page(u8 page, u32 device, void *buffer, u32 length)
 {
-    return drive_commands(device, get_thread_logical(), buffer).fetch(SCSI_RECEIVE_DIAGNOSTIC_RESULTS, page, length);
+    return drive_commands(device, get_thread_logical(), buffer).fetch(op::diagnostic_page(page), length);
 }
 
 void ses_handle_sep_enclosure_hotplug(u32 device, u32 change) {}

@@ -9,23 +9,23 @@ namespace {
 
 constexpr u32 TIMEOUT_S = 20;
 
-int record_completion(logical_request *logical, void *context, request_status)
+callback_result record_completion(logical_request *logical, void *context, request_status)
 {
     auto &command = *static_cast<drive_command *>(context);
-    const preq_struct &request = *logical->physical;
-    const u8 *sense = request.sense.bytes();
+    const preq_struct &preq = *logical->physical;
+    const u8 *sense = preq.sense.bytes();
     const bool descriptor = (sense[0] & SENSE_RESPONSE_MASK) == SENSE_DESCRIPTOR_CURRENT;
 
-    command.driver_status = request.driver_status;
-    command.scsi_status = request.iop_scsi_status;
-    command.residual = request.iop_residual;
+    command.driver_status = preq.driver_status;
+    command.scsi_status = preq.iop_scsi_status;
+    command.residual = preq.iop_residual;
     command.sense.assign(sense, sense + PREQ_SENSE_BYTES);
-    if (request.iop_error != IOP_SCSI_STATUS)
-        command.ended = ending(request.iop_error);
+    if (preq.iop_error != IOP_SCSI_STATUS)
+        command.ended = ending(preq.iop_error);
     else if (descriptor)
-        command.ended = ending(request.iop_error, sense[1], sense[2], sense[3]);
+        command.ended = ending(preq.iop_error, sense[1], sense[2], sense[3]);
     else
-        command.ended = ending(request.iop_error, sense[2], sense[12], sense[13]);
+        command.ended = ending(preq.iop_error, sense[2], sense[12], sense[13]);
     command.sense_block = descriptor ? load_be64(&sense[12]) : load_be32(&sense[3]);
     command.finished_at = ++*command.clock;
     command.completions++;
@@ -72,42 +72,42 @@ drive_command &drive_bench::send(unsigned drive, const bytes &cdb, u32 in_bytes,
     logical->callback = record_completion;
     logical->private_data = &command;
 
-    preq_struct &request = *get_physical_from_logical(logical);
-    request.logical = logical;
-    request.originator_code = ORIG_PASS_THROUGH;
-    request.operation_type = DISK_OPERATION;
-    request.drive = request.actual_drive = drive;
-    request.path = 0;
-    request.block = 0;
-    request.retry_count = retries;
-    request.timeout_value = TIMEOUT_S;
-    std::ranges::fill(request.cdb, 0);
-    std::ranges::copy(cdb, request.cdb);
-    request.cdb_length = cdb.size();
+    preq_struct &preq = *get_physical_from_logical(logical);
+    preq.logical = logical;
+    preq.originator_code = ORIG_PASS_THROUGH;
+    preq.operation_type = DISK_OPERATION;
+    preq.drive = preq.actual_drive = drive;
+    preq.path = 0;
+    preq.block = 0;
+    preq.retry_count = retries;
+    preq.timeout_value = TIMEOUT_S;
+    std::ranges::fill(preq.cdb, 0);
+    std::ranges::copy(cdb, preq.cdb);
+    preq.cdb_length = cdb.size();
 
-    transfer_description &transfer = request.physical_transfer;
-    transfer.flags = !out.empty() ? XFER_WRITE : in_bytes ? XFER_READ : 0;
+    transfer_description &transfer = preq.physical_transfer;
+    transfer.flags = !out.empty() ? XFER_WRITE : in_bytes ? XFER_READ : xfer_flags{};
     transfer.bytes_to_transfer = command.length;
     transfer.sg_count = command.length != 0;
     transfer.sg[0] = {command.memory.address(), command.length, 0};
 
     if (prepare)
-        prepare(request);
-    command.block = request.block;
-    queue_elevator_request(&request, false);
+        prepare(preq);
+    command.block = preq.block;
+    queue_elevator_request(&preq, false);
     return command;
 }
 
 drive_command &drive_bench::read(unsigned drive, u64 block, u32 count)
 {
     return send(drive, block_cdb(block >> 32 ? SCSI_READ_16 : SCSI_READ_10, block, count), count * BLOCK_BYTES, {},
-                [=](preq_struct &request) { request.block = block; });
+                [=](preq_struct &preq) { preq.block = block; });
 }
 
 drive_command &drive_bench::write(unsigned drive, u64 block, const bytes &data)
 {
     return send(drive, block_cdb(block >> 32 ? SCSI_WRITE_16 : SCSI_WRITE_10, block, data.size() / BLOCK_BYTES), 0,
-                data, [=](preq_struct &request) { request.block = block; });
+                data, [=](preq_struct &preq) { preq.block = block; });
 }
 
 const drive_command &drive_bench::wait(const drive_command &command)

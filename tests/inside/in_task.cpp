@@ -31,24 +31,24 @@ void run_in_background_task(std::function<void()> work)
 }
 
 complete_task_errand::complete_task_errand(std::function<void()> work)
-    : work_(std::move(work)), request_(alloc_logical_request())
+    : work_(std::move(work)), lreq_(alloc_logical_request())
 {}
 
 complete_task_errand::~complete_task_errand()
 {
-    free_logical_request(request_);
+    free_logical_request(lreq_);
 }
 
 void complete_task_errand::start()
 {
-    request_->physical_count = 1;
-    request_->private_data = &work_;
-    request_->callback = [](logical_request *, void *work, request_status) {
+    lreq_->physical_count = 1;
+    lreq_->private_data = &work_;
+    lreq_->callback = [](logical_request *, void *work, request_status) {
         (*static_cast<std::function<void()> *>(work))();
         return CALLBACK_KEEP;
     };
 
-    preq_struct *physical = get_physical_from_logical(request_);
+    preq_struct *physical = get_physical_from_logical(lreq_);
     physical->originator_code = ORIG_INTERNAL_COMMAND;
     physical->driver_status = STATUS_GOOD;
     queue_completion(physical);

@@ -23,7 +23,7 @@ public:
 
 private:
     std::function<void()> work_;
-    logical_request *request_;
+    logical_request *lreq_;
 };
 
 }  // namespace tarvo::test

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "firmware/records/requests/physical_request.h"
 #include "platform/types.h"
 
 namespace tarvo::test {
@@ -28,10 +29,10 @@ struct sas_command {
 struct sas_answer {
     bytes data;
     u8 status = 0;
-    u32 sense = 0;             // key, code and qualifier as 0xKKCCQQ
-    u8 transport_error = 0;    // an IOP_ code, for a command that never reached its end
-    bool lost = false;         // it stays outstanding until it is aborted
-    std::optional<u32> block;  // that the sense data names
+    u32 sense = 0;                        // key, code and qualifier as 0xKKCCQQ
+    iop_code transport_error = IOP_GOOD;  // an IOP_ code, for a command that never reached its end
+    bool lost = false;                    // it stays outstanding until it is aborted
+    std::optional<u32> block;             // that the sense data names
 
     static sas_answer check(u32 sense, std::optional<u32> block = {})
     {

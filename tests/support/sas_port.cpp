@@ -79,7 +79,7 @@ void scatter(transfer_description &transfer, unsigned first, const bytes &data)
     }
 }
 
-void set_outcome(preq_struct &physical, request_status status, u8 iop_error, u8 scsi_status = 0)
+void set_outcome(preq_struct &physical, request_status status, iop_code iop_error, u8 scsi_status = 0)
 {
     physical.driver_status = status;
     physical.iop_error = iop_error;
@@ -382,7 +382,7 @@ void sas_port::serve()
         PAL_HISR(&PALRoot[0], request);
 }
 
-void sas_port::give_back(pal_handle handle, u8 iop_error, const pal_phy_req *only)
+void sas_port::give_back(pal_handle handle, iop_code iop_error, const pal_phy_req *only)
 {
     std::vector<pal_phy_req *> ended;
     interrupts_off lock;

@@ -16,6 +16,7 @@
 #include <list>
 
 #include "firmware/records/drives/pal_root.h"
+#include "firmware/records/requests/physical_request.h"
 #include "tests/support/sas_devices.h"
 
 namespace tarvo::test {
@@ -63,7 +64,7 @@ private:
     void send(pal_phy_req *request);
     void serve();
     bool carry_out(pal_phy_req *request);
-    void give_back(pal_handle handle, u8 iop_error, const pal_phy_req *only = nullptr);
+    void give_back(pal_handle handle, iop_code iop_error, const pal_phy_req *only = nullptr);
     u32 reset(pal_handle handle);
 
     std::list<link> links_;  // each after its parent

@@ -108,7 +108,7 @@ bool needs_reset(const drive_commands &commands)
             return false;
     }
 
-    const request_status status = commands.fetch(SCSI_INQUIRY, 0, PROBE_INQUIRY_BYTES);
+    const request_status status = commands.fetch(SCSI_INQUIRY, PROBE_INQUIRY_BYTES);
     return !replied(commands, status) || did_not_answer(commands) || commands.buffer[0] == SCSI_TYPE_DISK;
 }
 
@@ -151,11 +151,11 @@ bool answers_probe(const drive_commands &commands)
         mark_absent(params);
     }
 
-    if (replied(commands, commands.fetch(SCSI_REQUEST_SENSE, 0, PROBE_SENSE_BYTES)))
+    if (replied(commands, commands.fetch(SCSI_REQUEST_SENSE, PROBE_SENSE_BYTES)))
         return true;
     if (params.init_failure_reason == FAIL_NONE) {
         if (commands.iop_error() != IOP_SELECTION_TIMEOUT &&
-            replied(commands, commands.fetch(SCSI_REQUEST_SENSE, 0, PROBE_SENSE_BYTES)))
+            replied(commands, commands.fetch(SCSI_REQUEST_SENSE, PROBE_SENSE_BYTES)))
             return true;
         params.init_failure_reason = FAIL_REQUEST_SENSE_AT_START;
     }
@@ -222,7 +222,7 @@ drive_set start_drives(drive_set drives)
         sent++;
 
         const drive_commands commands(drive, get_thread_logical());
-        if (status_succeeded(commands.send(SCSI_START_STOP_UNIT, INTERNAL_START | INTERNAL_IMMED))) {
+        if (status_succeeded(commands.send(op::start_unit(true)))) {
             starting |= 1u << drive;
         } else {
             drive_refuse(drive, FAIL_SPIN_UP_AT_START);

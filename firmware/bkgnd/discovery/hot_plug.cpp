@@ -104,7 +104,7 @@ void log_drive_event(event_id event, unsigned drive)
 
 bool answers_request_sense(const drive_commands &commands)
 {
-    const auto ask = [&] { return status_succeeded(commands.fetch(SCSI_REQUEST_SENSE, 0, PROBE_SENSE_BYTES)); };
+    const auto ask = [&] { return status_succeeded(commands.fetch(SCSI_REQUEST_SENSE, PROBE_SENSE_BYTES)); };
     const auto has_failed = [&] { return drive_params[commands.drive].init_failure_reason != FAIL_NONE; };
 
     return ask() || (!has_failed() && ask()) || (!has_failed() && commands.iop_error() != IOP_COMMAND_TIMEOUT && ask());

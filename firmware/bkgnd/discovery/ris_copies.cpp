@@ -27,7 +27,7 @@ constexpr u32 ris_starting_sector[] = {METADATA_OLD_RIS, METADATA_RIS, METADATA_
 bool read_blocks(unsigned drive, u32 block, u32 count, void *buffer)
 {
     return status_succeeded(
-        metadata_read_wait(drive, block, count * BLOCK_BYTES, buffer, ris_request, get_thread_logical(), 0));
+        metadata_read_wait(drive, block, count * BLOCK_BYTES, buffer, ris_request, get_thread_logical()));
 }
 
 // Leaves the stored form in the buffer.

@@ -182,9 +182,9 @@ void quiesce_for_rebuild()
         close_window();
 }
 
-void update_rebuild_quiescing_end(unsigned drive, u32 request_type)
+void update_rebuild_quiescing_end(unsigned drive, lreq_type request_type)
 {
-    if ((request_type & (RT_READ_WRITE | RT_REBUILD)) != RT_READ_WRITE || drive_params[drive].rebuild_queue_depth == 0)
+    if (!competes_with_rebuild(request_type) || drive_params[drive].rebuild_queue_depth == 0)
         return;
     interrupts_off lock;
     if (is_disk_io_quiesced_for_rebuild(drive))
@@ -208,7 +208,7 @@ void rebuild_quiesce_cancel()
         close_window();
 }
 
-void rebuild_quiesce_cancel_on_blocking_io(u32 request_type_of_waiter)
+void rebuild_quiesce_cancel_on_blocking_io(lreq_type request_type_of_waiter)
 {
     if ((request_type_of_waiter & RT_REBUILD) && priority_is_high())
         rebuild_quiesce_cancel();

@@ -14,17 +14,17 @@ namespace {
 
 void CallbackDMA_Logical(dma_status *record)
 {
-    auto *request = reinterpret_cast<logical_request *>(reinterpret_cast<u8 *>(record) -
-                                                        offsetof(logical_request, wcxc_transfer_status));
+    auto *lreq = reinterpret_cast<logical_request *>(reinterpret_cast<u8 *>(record) -
+                                                     offsetof(logical_request, wcxc_transfer_status));
     record->callback = nullptr;
     if (record->status == 0) {
-        cache_logical_complete_isr(request);
+        cache_logical_complete_isr(lreq);
         return;
     }
 
     UART_Print(0, "NO_DMA_WAIT_CACHE completed w/ error=0x%X", record->status.get());
-    request->status = STATUS_FAILED;
-    logical_request_complete(request);
+    lreq->status = STATUS_FAILED;
+    logical_request_complete(lreq);
 }
 
 void CallbackDMA_Physical(dma_status *record)

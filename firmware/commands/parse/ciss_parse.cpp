@@ -13,6 +13,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/logical_request.h"
+#include "firmware/records/requests/retry_counts.h"
 #include "firmware/records/sampling_state.h"
 #include "firmware/records/volumes/ris.h"
 
@@ -29,7 +30,7 @@ bool refuse(logical_request *lreq, const char *why, size_t offset, size_t width,
     return false;
 }
 
-void classify(logical_request *lreq, u8 command, u32 type)
+void classify(logical_request *lreq, u8 command, lreq_type type)
 {
     lreq->command = command;
     lreq->request_type = RT_HOST_COMMAND | type;
@@ -100,7 +101,7 @@ void decode_volume_command(logical_request *lreq)
         return classify(lreq, write_command(cdb), RT_READ_WRITE);
     case CISS_BMIC_EXT_READ:
     case CISS_BMIC_EXT_WRITE:
-        return classify(lreq, cdb[1], 0);
+        return classify(lreq, cdb[1], {});
     default:
         return classify(lreq, BMIC_SCSI_OP, RT_READ_WRITE);
     }
@@ -153,7 +154,7 @@ bool decode_bmic(logical_request *lreq)
 {
     const u8 *cdb = lreq->cdb;
     lreq->unit = cdb[1];
-    classify(lreq, cdb[6], bmic_command_is_read_or_write(cdb[6]) ? RT_READ_WRITE : 0);
+    classify(lreq, cdb[6], bmic_command_is_read_or_write(cdb[6]) ? RT_READ_WRITE : lreq_type{});
     set_range(lreq, load_be32(cdb + 2), load_be16(cdb + 7));
     return valid_bmic_unit(lreq) ||
            refuse(lreq, "Invalid BMIC unit", offsetof(CommandList_struct, Cdb) + 1, 1, lreq->unit);
@@ -163,7 +164,7 @@ void decode_extended_bmic(logical_request *lreq)
 {
     const u8 *cdb = lreq->cdb;
     const bool carried = cdb[1] == BMIC_NOTIFY_ON_EVENT || cdb[1] == BMIC_ASYNC_EVENT_NOTIFY;
-    classify(lreq, carried ? cdb[1] : u8{BMIC_UNKNOWN_EXTENDED}, 0);
+    classify(lreq, carried ? cdb[1] : u8{BMIC_UNKNOWN_EXTENDED}, {});
     set_range(lreq, load_be32(cdb + 4), load_be32(cdb + 8));
 }
 

@@ -319,7 +319,7 @@ void get_ciss_config_table(void *destination, size_t length)
     memcpy(destination, &config_table, std::min(length, sizeof(config_table)));
 }
 
-int host_transport_initialize(u32 type)
+int host_transport_initialize(host_transport_type type)
 {
     if (IoPathVars.transport.type != HOST_TRANSPORT_NONE) {
         sob_error("Cannot initialize new transport %u because current transport %u is still active\n", type,

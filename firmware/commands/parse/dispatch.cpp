@@ -23,7 +23,7 @@ namespace {
 
 handler_result run_handler(logical_request *lreq)
 {
-    if (!(lreq->request_type & RT_SCSI_MASK))
+    if (!is_scsi_command(lreq->request_type))
         return execute_bmic_request(lreq);
     return bmic_command_is_read_or_write(lreq->command) ? logical_read_write(lreq) : execute_scsi_request(lreq);
 }
@@ -134,7 +134,7 @@ void Retry_SubmitRequest(logical_request *lreq)
 
     interrupts_off lock;
     lreq->status = STATUS_RECOVERED;
-    if ((lreq->request_type & (RT_CACHE_FLUSH | RT_PLAIN_COMPLETION)) == RT_CACHE_FLUSH) {
+    if (completes_as_flush(lreq->request_type)) {
         total_flush_logical_retries++;
         append_retry(cache.Flush_Retry_QHead, cache.Flush_Retry_QTail, lreq);
     } else {

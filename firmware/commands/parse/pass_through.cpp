@@ -183,7 +183,7 @@ u32 timeout_in_seconds(u16 timeout)
     return timeout;
 }
 
-u32 direction_of(const device_command &command)
+xfer_flags direction_of(const device_command &command)
 {
     const u8 opcode = command.cdb[0];
     const bool optical = drive_params[command.device].inquiry_data.peripheral == SCSI_TYPE_OPTICAL;
@@ -331,7 +331,7 @@ handler_result direct_scsi_access(logical_request *lreq)
 
     preq_struct *preq = alloc_physical_request();
     prepare(preq, lreq, drive, pal_device(drive).ActivePath);
-    build_cdb(lreq->command, preq, lreq->block, lreq->block_count, 0);
+    build_cdb(lreq->command, preq, lreq->block, lreq->block_count, {});
     preq->block = lreq->block;
     preq->timeout_value = lreq->block_count < LONG_TRANSFER_BLOCKS ? SHORT_TRANSFER_TIMEOUT_S : LONG_TRANSFER_TIMEOUT_S;
 

@@ -32,7 +32,7 @@ constexpr u64 CACHEABLE_BLOCKS = u64{1} << 61;
 
 bool is_from_host(const logical_request *lreq)
 {
-    return lreq->request_type & RT_HOST;
+    return lreq->request_type.has(RT_HOST);
 }
 
 bool is_write(const logical_request *lreq)

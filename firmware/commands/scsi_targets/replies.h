@@ -8,7 +8,7 @@ namespace tarvo {
 
 inline bool is_for_controller(const logical_request *lreq)
 {
-    return lreq->request_type & RT_CONTROLLER_SCSI;
+    return lreq->request_type.has(RT_CONTROLLER_SCSI);
 }
 
 // Makes the host see CHECK CONDITION with this sense, and leaves the request's own status alone.

@@ -98,8 +98,8 @@ handler_result scsi_no_op(logical_request *lreq)
 
 handler_result scsi_invalid_command(logical_request *lreq)
 {
-    sob_alert("Invalid command, req_type=0x%08X, cmd=0x%02X, opcode=0x%02X\n", lreq->request_type.get(), lreq->command,
-              lreq->cdb[0]);
+    sob_alert("Invalid command, req_type=0x%08X, cmd=0x%02X, opcode=0x%02X\n", lreq->request_type.get().bits,
+              lreq->command, lreq->cdb[0]);
     return scsi_refuse(lreq, ASC_INVALID_OPCODE);
 }
 

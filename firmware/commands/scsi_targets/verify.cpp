@@ -10,6 +10,7 @@
 #include "firmware/drives/core/sg.h"
 #include "firmware/drives/core/stripe_lock.h"
 #include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/retry_counts.h"
 #include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/buffers.h"

@@ -28,6 +28,7 @@
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/retry_counts.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/console/request_log.h"
 #include "firmware/runtime/lockup.h"
@@ -45,18 +46,13 @@ struct deferred_block {
 
 namespace {
 
-// A logical request with one of these needs more at its end than an interrupt may do.
-constexpr u32 RT_NEEDS_COMPLETE_TASK = RT_CACHE_FLUSH | RT_READ_FILL | RT_TASK_WAITS | RT_OLD_LAYOUT;
-
 // The bits of a failed request's status that mean something to the host.
 constexpr request_status STATUS_BITS_FOR_HOST{ERROR_DATA_REMARK | ERROR_DATA_MEDIUM_ERROR | ERROR_DATA_BAD_REQUEST |
                                               ERROR_DATA_INVALID_REQUEST};
 
-constexpr u8 RESEND_RETRIES = 2;
-
 struct errand {
     physical_routine routine;
-    preq_struct *request;
+    preq_struct *preq;
 };
 
 // A ring, under the global lock. It holds enough to keep the task busy while the giver does one errand itself.
@@ -79,7 +75,7 @@ bool run_callback(logical_request *lreq)
     if (!callback)
         return true;
 
-    const int result = callback(lreq, lreq->private_data, lreq->status);
+    const callback_result result = callback(lreq, lreq->private_data, lreq->status);
     if (result == CALLBACK_FREE) {
         free_logical_request(lreq);
     } else if (result != CALLBACK_KEEP && result != CALLBACK_CONTINUE) {
@@ -99,7 +95,7 @@ void run_second_callback(logical_request *lreq)
 
 bool wants_recovery(const preq_struct *preq)
 {
-    const u32 type = logical_type_of(preq);
+    const lreq_type type = logical_type_of(preq);
     if (!status_failed(preq->driver_status) || (type & RT_RAW_ERRORS) || preq->operation_type != DISK_OPERATION)
         return false;
 
@@ -112,7 +108,7 @@ bool wants_recovery(const preq_struct *preq)
         // Commands of the Error and PAL_EVENT tasks (`wake_id` up to TASK_ERROR) and those of a scan go back to their
         // senders as they are. Recovery may be waiting for that very sender, and then neither would go on.
         return preq->logical && preq->logical->wake_id > TASK_ERROR && !is_command_of_scan(preq) &&
-               !(type & (RT_RESET_RECOVERY | RT_NO_RECOVERY));
+               !forbids_recovery(type);
     default:
         return true;
     }
@@ -131,7 +127,7 @@ bool can_complete_inline(const preq_struct *preq)
     const logical_request *lreq = preq->logical;
     return preq->driver_status == STATUS_GOOD && preq->originator_code != ORIG_INTERNAL_COMMAND && lreq &&
            preq->physical_transfer.sg_count <= INLINE_SG_ELEMENTS && lreq->sg_count <= INLINE_SG_ELEMENTS &&
-           !(lreq->request_type & RT_NEEDS_COMPLETE_TASK);
+           !needs_complete_task(lreq->request_type);
 }
 
 // Tells whether that was the last one. If not, another context may complete and free the request at any moment, so
@@ -200,7 +196,7 @@ void process_completions()
         if (errands_taken != errands_given) {
             const errand next = errands[errands_taken++ % MAX_ERRANDS];
             interrupts_on unlocked;
-            next.routine(next.request);
+            next.routine(next.preq);
         } else if (preq_struct *preq = IoPathVars.complete_head) {
             IoPathVars.complete_head = preq->next_complete;
             interrupts_on unlocked;
@@ -236,7 +232,7 @@ bool complete_special_request(logical_request *lreq)
     if (lreq->request_type & RT_OLD_LAYOUT)
         expand_dequeue_req_for_old_cfg(lreq);
 
-    if ((lreq->request_type & (RT_TASK_WAITS | RT_PLAIN_COMPLETION)) == RT_TASK_WAITS) {
+    if (completion_wakes_task(lreq->request_type)) {
         hand_to_waiting_task(lreq);
         return true;
     }
@@ -257,7 +253,7 @@ bool complete_special_request(logical_request *lreq)
 
 bool take_retry(logical_request *lreq)
 {
-    const bool is_flush = (lreq->request_type & (RT_CACHE_FLUSH | RT_PLAIN_COMPLETION)) == RT_CACHE_FLUSH;
+    const bool is_flush = completes_as_flush(lreq->request_type);
     if (!((lreq->status & STATUS_RETRY) || is_flush) || lreq->retry_count == 0)
         return false;
     return !(lreq->status & STATUS_ONE_RETRY) || lreq->extra_retry_count++ == 0;
@@ -286,7 +282,7 @@ logical_request *complete_one(logical_request *lreq)
 {
     if (IoPathVars.logical_logging)
         log_lreq(lreq);
-    if ((lreq->request_type & (RT_READ_FILL | RT_TASK_WAITS | RT_OLD_LAYOUT)) && complete_special_request(lreq))
+    if (has_special_completion(lreq->request_type) && complete_special_request(lreq))
         return nullptr;
     record_latency(lreq);
 
@@ -304,8 +300,7 @@ logical_request *complete_one(logical_request *lreq)
     if (lreq->host.parent)
         host_transport_notify_completion(&lreq->host);
 
-    constexpr u32 chained = RT_RESET_RECOVERY | RT_RAW_ERRORS;
-    logical_request *next = (lreq->request_type & chained) == chained ? std::exchange(lreq->next, nullptr) : nullptr;
+    logical_request *next = completes_as_chain(lreq->request_type) ? std::exchange(lreq->next, nullptr) : nullptr;
     free_logical_request(lreq);
     return next;
 }
@@ -351,7 +346,7 @@ void to_completion_task(preq_struct *preq)
 {
     if (member_needs_write_too(preq)) {
         preq->actual_drive = preq->drive;
-        preq->retry_count = RESEND_RETRIES;
+        preq->retry_count = DRIVE_REQUEST_RETRIES;
         queue_elevator_request(preq, false);
         return;
     }
@@ -407,7 +402,7 @@ void cache_logical_complete(logical_request *lreq)
     leave_cached_request(lreq, CACHE_DMA_FINISHED, CACHE_DMA_HOST_ANSWERED);
 }
 
-int write_thru_complete_cb(logical_request *lreq, void *, request_status)
+callback_result write_thru_complete_cb(logical_request *lreq, void *, request_status)
 {
     if (cache.enabled)
         cache_write_through_complete(lreq);
@@ -416,7 +411,7 @@ int write_thru_complete_cb(logical_request *lreq, void *, request_status)
     return CALLBACK_CONTINUE;
 }
 
-int host_read_complete_cb(logical_request *lreq, void *, request_status)
+callback_result host_read_complete_cb(logical_request *lreq, void *, request_status)
 {
     if (--IoPathVars.active_host_read_count == 0)
         IoPathVars.last_host_read_time = HAL_API_Timer_ReadLPTimer();

@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/drives/hooks.h"
 #include "firmware/records/requests/dma_status.h"
+#include "firmware/records/requests/logical_request.h"
 #include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
@@ -21,8 +22,8 @@ void queue_completion(preq_struct *preq);
 void cache_logical_complete(logical_request *lreq);
 
 // The callbacks of host reads and writes that go to the drives.
-int write_thru_complete_cb(logical_request *lreq, void *private_data, request_status status);
-int host_read_complete_cb(logical_request *lreq, void *private_data, request_status status);
+callback_result write_thru_complete_cb(logical_request *lreq, void *private_data, request_status status);
+callback_result host_read_complete_cb(logical_request *lreq, void *private_data, request_status status);
 
 // Has the Complete task run a routine that never waits. False when that task has enough to do: the caller is then
 // quicker to do the work itself.

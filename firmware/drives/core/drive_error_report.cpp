@@ -37,7 +37,7 @@ bool checked(const preq_struct *preq)
 
 bool is_from_host(const preq_struct *preq)
 {
-    return logical_type_of(preq) & RT_HOST;
+    return logical_type_of(preq).has(RT_HOST);
 }
 
 bool is_host_command_to_other_device(const preq_struct *preq)
@@ -65,7 +65,7 @@ bool concerns_sanitize(const preq_struct *preq, const sense_info &sense)
 
 bool follows_from_own_reset(const preq_struct *preq, const sense_info &sense)
 {
-    const u8 error = preq->iop_error;
+    const iop_code error = preq->iop_error;
     if (IoPathVars.reset_recovery_active &&
         (error == IOP_DEVICE_RESET || error == IOP_BUS_RESET || error == IOP_ABORTED))
         return true;
@@ -208,7 +208,7 @@ void PAL_API_SetupInjectedError(preq_struct *preq)
 
     const inject_faults_buffer &fault = fault_injection_buffer;
     preq->driver_status = STATUS_FAILED;
-    preq->iop_error = fault.iop_error;
+    preq->iop_error = static_cast<iop_code>(fault.iop_error);
     preq->iop_scsi_status = fault.iop_scsi_status;
     preq->sense.iop_sense_byte_0 = fault.iop_sense_byte_0;
     preq->sense.iop_sense_key = fault.iop_sense_key;

@@ -168,7 +168,7 @@ bool clears_the_way(const preq_struct *preq)
 
 bool has_priority(const preq_struct *preq)
 {
-    const u32 type = logical_type_of(preq);
+    const lreq_type type = logical_type_of(preq);
     if ((type & RT_REBUILD) && global_ris && global_ris->ctlr.rebuild_priority > REBUILD_PRIORITY_LOW)
         return true;
     return (type & RT_PRIORITY_CLASS) || is_command_of_task(preq, TASK_ERROR) || is_command_of_task(preq, TASK_BKGND);
@@ -343,10 +343,10 @@ void prioritize_logical_request(const logical_request *lreq)
 void set_request_timer(preq_struct *preq)
 {
     const u32 now = HAL_API_Timer_ReadLPTimer();
-    const u32 type = logical_type_of(preq);
+    const lreq_type type = logical_type_of(preq);
     preq->timed_stamp = now == NOT_TIMED ? 0 : now;
     preq->timed_prev = nullptr;
-    if (!(type & (RT_HOST | RT_PRIORITIZED)) && !((type & RT_TIMED_READ) && preq->logical->command == BMIC_READ))
+    if (!is_urgent(type) && !((type & RT_TIMED_READ) && preq->logical->command == BMIC_READ))
         return;
 
     physical_drive_data &drive = pdd[preq->actual_drive];

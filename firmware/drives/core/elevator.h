@@ -16,12 +16,6 @@ extern shared<u32> latency_boundry;
 extern shared<u32> prioritized_lp_reqs_cache_retry;
 extern shared<u32> prioritized_lp_reqs_lock_wait;
 
-// A cache flush that nobody is known to wait for, by its `request_type`. These go to the low-priority queue.
-constexpr bool is_unhurried_flush(u32 request_type)
-{
-    return (request_type & (RT_CACHE_FLUSH | RT_HOST | RT_PRIORITIZED)) == RT_CACHE_FLUSH;
-}
-
 void elevator_init();
 
 // Applies one of the latency settings 0 to 5.

@@ -78,8 +78,8 @@ bool retry_request(preq_struct *preq, u32 drive)
 
 void end_measurements(preq_struct *preq, u32 drive)
 {
-    const u32 type = logical_type_of(preq);
-    if (drive_params[drive].rpm != RPM_SOLID_STATE && type & (RT_HOST | RT_TIMED_READ))
+    const lreq_type type = logical_type_of(preq);
+    if (drive_params[drive].rpm != RPM_SOLID_STATE && latency_is_watched(type))
         clear_request_timer(preq);
     if (IoPathVars.rebuild_running)
         update_rebuild_quiescing_end(drive, type);

@@ -37,10 +37,6 @@ constexpr u32 MAX_NORMAL_TRANSFER_BLOCKS = 1024;
 constexpr uintptr_t IOP_SENT_MARK = 0x12345678;
 constexpr u8 CDB_FORCE_UNIT_ACCESS = 0x08;  // in byte 1
 
-// The kinds of logical request whose drive requests the statistics count.
-constexpr u32 COUNTED_WRITES = RT_READ_WRITE | RT_TASK_WAITS | RT_TIMED_READ | RT_CACHE_FLUSH | RT_HOST;
-constexpr u32 COUNTED_READS = COUNTED_WRITES | RT_READ_FILL;
-
 shared<int> scanning_task = TASK_NONE;
 
 bool is_internal(const preq_struct *preq)
@@ -109,10 +105,10 @@ bool passes_while_disabled(const preq_struct *preq)
     return passes_during_scan(preq) || is_command_of_task(preq, TASK_ERROR) || (is_internal(preq) && !preq->logical);
 }
 
-bool yields_to_rebuild(const preq_struct *preq, u32 type)
+bool yields_to_rebuild(const preq_struct *preq, lreq_type type)
 {
     return IoPathVars.rebuild_running && drive_params[preq->actual_drive].rebuild_queue_depth != 0 &&
-           (type & (RT_READ_WRITE | RT_REBUILD | RT_TASK_WAITS)) == RT_READ_WRITE;
+           may_wait_for_rebuild(type);
 }
 
 bool held_back_for_rebuild(const preq_struct *preq)
@@ -161,13 +157,13 @@ u32 timeout_of_command(const preq_struct *preq)
     }
 }
 
-void arm_timeout(preq_struct *preq, u32 type)
+void arm_timeout(preq_struct *preq, lreq_type type)
 {
     physical_drive_data &drive = pdd[preq->actual_drive];
     u32 seconds = timeout_of_command(preq);
 
     preq->queue_flags = 0;
-    if (preq->originator_code == ORIG_PASS_THROUGH || (type & RT_OWN_TIMEOUT_MASK)) {
+    if (preq->originator_code == ORIG_PASS_THROUGH || has_own_timeout(type)) {
         seconds = preq->timeout_value;
     } else if (IoPathVars.host_long_timeouts) {
         seconds = LONG_TIMEOUT_S;
@@ -181,7 +177,7 @@ void arm_timeout(preq_struct *preq, u32 type)
     set_timeout_callback(preq, seconds, timeout_handler_stage1_abort);
 }
 
-void count_command(const preq_struct *preq, u32 type)
+void count_command(const preq_struct *preq, lreq_type type)
 {
     const u32 drive = preq->actual_drive;
     pms_drive_data &statistics = pms_record.PhysicalDriveData[drive];
@@ -189,11 +185,11 @@ void count_command(const preq_struct *preq, u32 type)
 
     if (is_read_command(preq)) {
         drive_params[drive].cached_sectors_read += get_block_count(preq);
-        if (sampling && (type & COUNTED_READS))
+        if (sampling && statistics_count_reads(type))
             ++statistics.PHYS_read_requests;
     } else if (is_write_command(preq)) {
         drive_params[drive].cached_sectors_written += get_block_count(preq);
-        if (sampling && (type & COUNTED_WRITES))
+        if (sampling && statistics_count_writes(type))
             ++statistics.PHYS_write_requests;
     } else if (preq->cdb[0] == SCSI_START_STOP_UNIT) {
         read_performance_counter(drive);
@@ -205,20 +201,20 @@ void count_command(const preq_struct *preq, u32 type)
         statistics.PHYS_max_queue_depth = depth;
 }
 
-void stamp(preq_struct *preq, u32 type)
+void stamp(preq_struct *preq, lreq_type type)
 {
     // Reports of errors and time-outs show the request's age, whether or not its latency is wanted.
     preq->start_time = HAL_API_Timer_ReadLPTimer();
-    preq->pool_flags &= static_cast<u8>(~PREQ_START_TIME_VALID);
+    preq->pool_flags &= ~PREQ_START_TIME_VALID;
     if (IoPathVars.pms_running || IoPathVars.request_logging)
         preq->pool_flags |= PREQ_START_TIME_VALID;
 
     preq->timed_stamp = NOT_TIMED;
-    if ((type & (RT_HOST | RT_TIMED_READ)) && drive_params[preq->actual_drive].rpm != RPM_SOLID_STATE)
+    if (latency_is_watched(type) && drive_params[preq->actual_drive].rpm != RPM_SOLID_STATE)
         set_request_timer(preq);
 }
 
-void send(preq_struct *preq, u32 type)
+void send(preq_struct *preq, lreq_type type)
 {
     const u32 drive = preq->actual_drive;
     const bool for_host = preq->originator_code == ORIG_HOST_IO || preq->originator_code == ORIG_PASS_THROUGH;
@@ -227,7 +223,7 @@ void send(preq_struct *preq, u32 type)
     preq->driver_status = STATUS_GOOD;
     preq->reject_code = 0;
     preq->bus_resets_occurred = 0;
-    preq->abort_on_timeout = 0;
+    preq->abort_on_timeout = {};
     preq->msix_vector = for_host && preq->logical ? preq->logical->msix_vector : 0;
     preq->host_direct_flag =
         for_host && (type & RT_HOST_ADDRESSES) && (drvr_raid_resource_inf.flags & RESOURCE_DELAYED_SG_MAPPING);
@@ -274,7 +270,7 @@ submit_result queue_drive_request(preq_struct *preq)
     if (IoPathVars.driver_disabled && !passes_while_disabled(preq))
         return refuse(preq, QDR_REFUSED_HALTED);
 
-    const u32 type = logical_type_of(preq);
+    const lreq_type type = logical_type_of(preq);
     if (yields_to_rebuild(preq, type)) {
         if (held_back_for_rebuild(preq))
             return refuse(preq, QDR_REFUSED_BUSY);

@@ -20,8 +20,6 @@
 namespace tarvo {
 namespace {
 
-constexpr u8 IOP_ADAPTER_FAILED = 0x31;
-
 preq_struct *first_outstanding_request(u32 drive)
 {
     spin_guard guard(preq_timeout_Lock);
@@ -69,7 +67,7 @@ void init_core()
     adapter_restart_init();
 }
 
-void build_cdb(u8 command, preq_struct *preq, u64 block, u32 block_count, u32 flags)
+void build_cdb(u8 command, preq_struct *preq, u64 block, u32 block_count, xfer_flags flags)
 {
     const bool read = command == BMIC_READ || command == SCSI_READ_10;
     if (!read && command != BMIC_WRITE && command != BMIC_WRITE_TO_MEDIA && command != SCSI_WRITE_10) {

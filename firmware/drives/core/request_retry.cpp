@@ -21,6 +21,7 @@
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/retry_counts.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/hooks.h"
 
@@ -38,9 +39,6 @@ constexpr u8 ATA_PASS_THROUGH_SENSE_BYTES = 22;
 // A SAS port driver puts these in place of a SCSI status when the device needs a rest.
 constexpr u8 PORT_STATUS_FREEZE_FIRST = 0x52;
 constexpr u8 PORT_STATUS_FREEZE_LAST = 0x53;
-
-// A drive request starts with this many. A bad block gets the first of them and no more.
-constexpr u8 INITIAL_RETRIES = 2;
 
 // How often a drive may fail its test after a bus reset: for any cause, and because of further resets.
 constexpr u8 RESET_TESTS_ALLOWED = 2;
@@ -78,7 +76,7 @@ bool retry_is_forbidden(const preq_struct *preq, const PALDeviceInfo &device)
         return true;
     if (preq->iop_error == IOP_COMMAND_TIMEOUT && device.DeviceType != PAL_DEV_SES)
         return true;
-    return logical_type_of(preq) & RT_NO_RETRY_MASK;
+    return forbids_drive_retries(logical_type_of(preq));
 }
 
 // The drive would only say the same again.
@@ -99,7 +97,7 @@ bool answer_is_final(const preq_struct *preq, const sense_info &sense, bool sata
                 (sense.ascq == ASCQ_BECOMING_READY || sense.ascq == ASCQ_SPIN_UP_REQUIRED));
     case SCSI_READ_10:
     case SCSI_READ_16:
-        return preq->retry_count != INITIAL_RETRIES && sense.key == SENSE_MEDIUM_ERROR && (sense.valid || sata);
+        return preq->retry_count != DRIVE_REQUEST_RETRIES && sense.key == SENSE_MEDIUM_ERROR && (sense.valid || sata);
     case SCSI_INQUIRY:
         return (preq->cdb[1] & INQUIRY_EVPD) && preq->cdb[2] == VPD_BLOCK_CHARACTERISTICS &&
                sense.key == SENSE_ILLEGAL_REQUEST;
@@ -171,13 +169,13 @@ bool prepare_retry(preq_struct *preq)
 
 bool host_wants_details(const preq_struct *preq)
 {
-    const u32 type = preq->logical->request_type;
+    const lreq_type type = preq->logical->request_type;
     if (preq->originator_code == ORIG_PASS_THROUGH)
-        return type & (RT_RAW_ERRORS | RT_PHYSICAL_DEVICE);
+        return passes_errors_through(type);
     return preq->originator_code != ORIG_INTERNAL_COMMAND && (type & RT_RAW_ERRORS);
 }
 
-ciss_status command_status_of(u8 iop_error)
+ciss_status command_status_of(iop_code iop_error)
 {
     switch (iop_error) {
     case IOP_SCSI_STATUS:
@@ -212,27 +210,27 @@ bool is_flash_without_answer(const preq_struct *preq)
            memcmp(drive_params[preq->actual_drive].inquiry_data.product, model, sizeof model - 1) == 0;
 }
 
-void report_scsi_response(const preq_struct *request)
+void report_scsi_response(const preq_struct *preq)
 {
-    logical_request *lreq = request->logical;
-    if (is_flash_without_answer(request)) {
+    logical_request *lreq = preq->logical;
+    if (is_flash_without_answer(preq)) {
         UART_Print(0, "Flashing Maxtor drive\n");
         host_set_cmd_status(&lreq->host, CMD_SUCCESS);
         lreq->status = STATUS_GOOD;
         OS_sleep(FIRMWARE_FLASH_REST_TICKS);
         return;
     }
-    if (request->iop_scsi_status != SCSI_STATUS_CHECK_CONDITION) {
-        host_set_scsi_resp_data(&lreq->host, request->iop_scsi_status, 0);
+    if (preq->iop_scsi_status != SCSI_STATUS_CHECK_CONDITION) {
+        host_set_scsi_resp_data(&lreq->host, preq->iop_scsi_status, 0);
         return;
     }
 
-    const bool ata = request->cdb[0] == SCSI_ATA_PASS_THROUGH_16 || request->cdb[0] == SCSI_ATA_PASS_THROUGH_12;
+    const bool ata = preq->cdb[0] == SCSI_ATA_PASS_THROUGH_16 || preq->cdb[0] == SCSI_ATA_PASS_THROUGH_12;
     const size_t bytes =
         ata ? ATA_PASS_THROUGH_SENSE_BYTES
-            : std::min(sizeof(descriptor_sense) + request->sense.iop_sense_addl_length, sizeof request->sense);
+            : std::min(sizeof(descriptor_sense) + preq->sense.iop_sense_addl_length, sizeof preq->sense);
     if (u8 *staged = host_set_scsi_resp_data(&lreq->host, SCSI_STATUS_CHECK_CONDITION, static_cast<u8>(bytes)))
-        memcpy(staged, request->sense.bytes(), std::max(bytes, sizeof(fixed_sense)));
+        memcpy(staged, preq->sense.bytes(), std::max(bytes, sizeof(fixed_sense)));
 }
 
 void report_to_host(const preq_struct *preq)

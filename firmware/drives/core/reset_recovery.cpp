@@ -37,7 +37,7 @@ bool needs_test(u32 drive)
 
 void send_test(u32 drive)
 {
-    internal_cmd test{.opcode = SCSI_TEST_UNIT_READY,
+    internal_cmd test{.op = SCSI_TEST_UNIT_READY,
                       .drive = static_cast<u16>(drive),
                       .logical = bus_reset_recovery_logical,
                       .physical = pdd[drive].recovery_request};

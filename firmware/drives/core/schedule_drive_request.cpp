@@ -8,6 +8,7 @@
 #include "firmware/drives/core/sg.h"
 #include "firmware/drives/core/stripe_lock.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/retry_counts.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/lockup.h"
@@ -20,8 +21,6 @@ preq_struct *wait_physical_head;
 preq_struct *wait_physical_tail;
 
 namespace {
-
-constexpr u8 DRIVE_REQUEST_RETRIES = 2;
 
 // The DMA engine's callback for a chain that has waited for its buffers.
 void process_ready_physical(preq_struct *first)
@@ -169,7 +168,7 @@ void schedule_locked_drive_request(preq_struct *first)
 
 void queue_all_requests(preq_struct *first)
 {
-    if ((first->logical->request_type & (RT_CACHE_FLUSH | RT_PRIORITIZED)) == RT_CACHE_FLUSH)
+    if (is_flush_without_priority(first->logical->request_type))
         check_flush_prioritization_needed(first->logical);
 
     for (preq_struct *preq = first, *next; preq; preq = next) {

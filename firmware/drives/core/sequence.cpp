@@ -46,18 +46,18 @@ struct chain {
     preq_struct *last = nullptr;
     u32 length = 0;
 
-    void append(preq_struct *request)
+    void append(preq_struct *preq)
     {
-        request->next_request = nullptr;
-        (last ? last->next_request : first) = request;
-        last = request;
+        preq->next_request = nullptr;
+        (last ? last->next_request : first) = preq;
+        last = preq;
         length++;
     }
 };
 
 bool is_plain_write(const preq_struct *preq)
 {
-    const u8 operation = preq->operation_type;
+    const preq_operation operation = preq->operation_type;
     return is_write_command(preq) && operation != HOST_BUFFER_OPERATION && operation != ZERO_CHECK_OPERATION &&
            operation != ZERO_CHECK_OPERATION_FIND_MM;
 }
@@ -147,7 +147,7 @@ bool continue_sequence(preq_struct *head, preq_struct *last_member)
 {
     if (const u16 dma_errors = head->wcxc_transfer_status.status) {
         UART_Print(0, "DMA operation failed: preq=%8p sequence=%8p; type=%08X  status=%04X\n", last_member, head,
-                   logical_type_of(last_member), dma_errors);
+                   logical_type_of(last_member).bits, dma_errors);
         head->driver_status = STATUS_FAILED;
     }
     if (!status_succeeded(head->driver_status))

@@ -33,10 +33,7 @@ bool bit_bucket_writes_reported;
 class host_cursor {
 public:
     host_cursor() = default;
-    host_cursor(const logical_request *request, u64 offset) : list_(request->sg), count_(request->sg_count)
-    {
-        advance(offset);
-    }
+    host_cursor(const logical_request *lreq, u64 offset) : list_(lreq->sg), count_(lreq->sg_count) { advance(offset); }
 
     void advance(u64 bytes)
     {
@@ -140,7 +137,7 @@ u16 copy_by_engine(const logical_request *lreq, u64 host, u64 local, u32 length,
 {
     const bool to_host = flags & SGCOPY_TO_HOST;
     u32 transfer_flags = flags & SGCOPY_XOR ? DMA_XOR : 0;
-    if (lreq->request_type & (RT_CACHE_ADDRESSES | RT_CACHE_FILL))
+    if (list_names_cache_memory(lreq->request_type))
         transfer_flags |= to_host ? HAL_DMAXOR_XFER_TO_PCI_WC : HAL_DMAXOR_XFER_FROM_PCI_WC;
 
     return run_move(flags, record, [&](u32 channel, dma_status *counted_in) {

@@ -201,7 +201,7 @@ bool must_wait(const preq_struct *first)
     }
 
     const stripe_lock_record *blocking = find_held(first);
-    if (blocking && (first->logical->request_type & (RT_HOST | RT_PRIORITIZED)))
+    if (blocking && is_urgent(first->logical->request_type))
         prioritize_locked_physicals(blocking);
     return blocking;
 }
@@ -282,7 +282,7 @@ void stripe_lock_init()
 
 bool get_stripe_lock(preq_struct *first)
 {
-    const u32 request_type = first->logical->request_type;
+    const lreq_type request_type = first->logical->request_type;
     {
         spin_guard guard(ST_Lock);
         if (!must_wait(first))

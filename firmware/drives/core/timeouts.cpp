@@ -16,6 +16,7 @@
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/retry_counts.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/rtc.h"
@@ -38,8 +39,6 @@ constexpr u32 SECOND_RESET_SECONDS = 18;
 // How long the port driver may take over one reset, and how often it is then asked again.
 constexpr u32 RESET_LIMIT_SECONDS = 8;
 constexpr u8 RESET_RETRIES = 2;
-
-constexpr u8 FIRST_TRY_RETRY_COUNT = 2;
 
 // What handle_link_fault is told is about to happen.
 constexpr u8 LINK_FAULT_ABORT = 2;
@@ -110,8 +109,9 @@ timeout_line describe(const preq_struct *preq)
              "Timeout PR=0x%08lx D%03u DevType=%u DevState=0x%X request_type=0x%X parent_request_type=0x%X Op=0x%02X "
              "LBA=0x%lX cmds=%u retry=%u reset=%u age=%u.%05u s,tttmo=%u s",
              address_of(preq), preq->actual_drive, device.DeviceType.get(), device.DevState.get(), preq->request_type,
-             logical_type_of(preq), cdb[0], block, pdd[preq->actual_drive].pdd_outstanding.get(), preq->retry_count,
-             preq->reset_count, age / LP_TIMER_PER_SECOND, age % LP_TIMER_PER_SECOND, preq->timeout_expiry);
+             logical_type_of(preq).bits, cdb[0], block, pdd[preq->actual_drive].pdd_outstanding.get(),
+             preq->retry_count, preq->reset_count, age / LP_TIMER_PER_SECOND, age % LP_TIMER_PER_SECOND,
+             preq->timeout_expiry);
     return line;
 }
 
@@ -125,7 +125,7 @@ bool worth_aborting(const preq_struct *preq)
 
     const bool alone = pdd[drive].pdd_outstanding <= 1;
     const bool not_a_disk = drive_params[drive].non_disk_device_present;
-    const bool first_try = preq->originator_code == ORIG_PASS_THROUGH || preq->retry_count == FIRST_TRY_RETRY_COUNT;
+    const bool first_try = preq->originator_code == ORIG_PASS_THROUGH || preq->retry_count == DRIVE_REQUEST_RETRIES;
     switch (device.DeviceType) {
     case PAL_DEV_SAS:
         return (not_a_disk || alone) && first_try;

@@ -308,7 +308,7 @@ void get_psoc_firmware_versions(unsigned device, sub_component_info_message **li
     const sector_buffer buffer = XRRAM_buffer(1);
     const drive_commands commands(device, logical, buffer);
 
-    internal_cmd read = commands.describe(SCSI_READ_BUFFER, READ_BUFFER_VENDOR_MODE, BLOCK_BYTES);
+    internal_cmd read = commands.describe(op::read_buffer(READ_BUFFER_VENDOR_MODE), BLOCK_BYTES);
     read.block = VERSIONS_BUFFER;
     if (status_failed(commands.fetch(read, retry::never)))
         return;

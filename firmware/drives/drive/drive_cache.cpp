@@ -36,7 +36,6 @@ constexpr u16 RESERVED_DEPTH = 4;  // of a deeper one, left free for the drive's
 constexpr u16 MAX_ROTATING_DEPTH = 32;
 
 constexpr unsigned MAX_SENSE_REQUESTS = 10;
-constexpr u8 VENDOR_TLR_ON = 1;
 
 shared<bool> configure_drive_cache_has_been_run[MAX_DRIVES];
 shared<bool> caches_kept_off;
@@ -257,8 +256,7 @@ void enable_TLR(unsigned drive)
     u8 &switches = commands.mode().switches();
     if (switches == 0 || (switches & UNIT_TRANSPORT_LAYER_RETRIES))
         return;
-    if (drive_params[drive].orvexa_drive &&
-        status_succeeded(commands.send(INTERNAL_OP_VENDOR_TLR, VENDOR_TLR_ON, 0, retry::once)))
+    if (drive_params[drive].orvexa_drive && status_succeeded(commands.send(op::vendor_tlr(true), 0, retry::once)))
         return;
 
     switches |= UNIT_TRANSPORT_LAYER_RETRIES;
@@ -274,7 +272,7 @@ request_status clear_ua_condition(unsigned drive, void *buffer)
 
     // A device that has had one condition pending may have more behind it.
     for (unsigned request = 0; request < MAX_SENSE_REQUESTS; request++) {
-        status = commands.fetch(SCSI_REQUEST_SENSE, 0, sizeof(fixed_sense));
+        status = commands.fetch(SCSI_REQUEST_SENSE, sizeof(fixed_sense));
         if (!status_succeeded(status))
             last_key = commands.sense().key;
         else if (last_key == SENSE_NO_SENSE)

@@ -21,15 +21,9 @@ drive_commands::~drive_commands()
         finished_with_physical(logical);
 }
 
-internal_cmd drive_commands::describe(u8 opcode, u8 flags, u32 length) const
+internal_cmd drive_commands::describe(internal_op what, u32 length) const
 {
-    return {.opcode = opcode,
-            .drive = drive,
-            .flags = flags,
-            .buffer = buffer,
-            .length = length,
-            .logical = logical,
-            .physical = physical};
+    return {.op = what, .drive = drive, .buffer = buffer, .length = length, .logical = logical, .physical = physical};
 }
 
 bool drive_commands::worth_repeating(request_status status, retry again) const
@@ -37,10 +31,10 @@ bool drive_commands::worth_repeating(request_status status, retry again) const
     return !status_succeeded(status) && (again == retry::once || (again == retry::unless_refused && !refused()));
 }
 
-request_status drive_commands::send(u8 opcode, u8 flags, u32 length, retry again) const
+request_status drive_commands::send(internal_op what, u32 length, retry again) const
 {
-    const request_status status = internal_command_wait(describe(opcode, flags, length));
-    return worth_repeating(status, again) ? send(opcode, flags, length) : status;
+    const request_status status = internal_command_wait(describe(what, length));
+    return worth_repeating(status, again) ? send(what, length) : status;
 }
 
 request_status drive_commands::fetch(const internal_cmd &command, retry again) const
@@ -50,19 +44,19 @@ request_status drive_commands::fetch(const internal_cmd &command, retry again) c
     return worth_repeating(status, again) ? fetch(command, retry::never) : status;
 }
 
-request_status drive_commands::fetch(u8 opcode, u8 flags, u32 length, retry again) const
+request_status drive_commands::fetch(internal_op what, u32 length, retry again) const
 {
-    return fetch(describe(opcode, flags, length), again);
+    return fetch(describe(what, length), again);
 }
 
 request_status drive_commands::mode_sense(u8 page, retry again) const
 {
-    return fetch(SCSI_MODE_SENSE_6, page, sizeof(mode_parameters), again);
+    return fetch(op::mode_sense(page), sizeof(mode_parameters), again);
 }
 
 request_status drive_commands::mode_select(bool save) const
 {
-    return send(SCSI_MODE_SELECT_6, save, sizeof(mode_parameters), retry::once);
+    return send(op::mode_select(save), sizeof(mode_parameters), retry::once);
 }
 
 request_status drive_commands::read_ata_log(u8 log, u8 page) const
@@ -77,10 +71,10 @@ request_status drive_commands::start_unit(bool immediate, u32 timeout_s) const
 {
     logical->request_type = RT_OWN_TIMEOUT;
     physical->timeout_value = timeout_s;
-    return send(SCSI_START_STOP_UNIT, INTERNAL_START | INTERNAL_KEEP_REQUEST_TYPE | (immediate ? INTERNAL_IMMED : 0));
+    return send(op::start_unit(immediate).with(INTERNAL_KEEP_REQUEST_TYPE));
 }
 
-u8 drive_commands::iop_error() const
+iop_code drive_commands::iop_error() const
 {
     return physical->iop_error;
 }
@@ -99,14 +93,13 @@ bool drive_commands::started_with_medium_error() const
 
 pooled_logical::pooled_logical() : pooled_logical(nullptr) {}
 
-pooled_logical::pooled_logical(logical_request *given)
-    : request_(given ? given : alloc_logical_request()), owned_(!given)
+pooled_logical::pooled_logical(logical_request *given) : lreq_(given ? given : alloc_logical_request()), owned_(!given)
 {}
 
 pooled_logical::~pooled_logical()
 {
     if (owned_)
-        free_logical_request(request_);
+        free_logical_request(lreq_);
 }
 
 }  // namespace tarvo

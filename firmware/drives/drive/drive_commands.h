@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/drive/internal_command.h"
+#include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
@@ -24,11 +25,11 @@ public:
     drive_commands(const drive_commands &) = delete;
 
     // For a caller that sets further fields.
-    internal_cmd describe(u8 opcode, u8 flags = 0, u32 length = 0) const;
+    internal_cmd describe(internal_op what, u32 length = 0) const;
 
     // The first leaves the buffer as it is; the second clears it before each attempt.
-    [[nodiscard]] request_status send(u8 opcode, u8 flags = 0, u32 length = 0, retry again = retry::never) const;
-    [[nodiscard]] request_status fetch(u8 opcode, u8 flags, u32 length, retry again = retry::never) const;
+    [[nodiscard]] request_status send(internal_op what, u32 length = 0, retry again = retry::never) const;
+    [[nodiscard]] request_status fetch(internal_op what, u32 length, retry again = retry::never) const;
     [[nodiscard]] request_status fetch(const internal_cmd &command, retry again) const;
 
     // One mode page, with its page control, through mode(). A select is tried twice.
@@ -42,7 +43,7 @@ public:
     [[nodiscard]] request_status start_unit(bool immediate, u32 timeout_s) const;
 
     // How the last command ended.
-    u8 iop_error() const;
+    iop_code iop_error() const;
     sense_info sense() const { return get_sense_info(physical); }
     bool refused() const;
 
@@ -76,10 +77,10 @@ public:
     ~pooled_logical();
     pooled_logical(const pooled_logical &) = delete;
 
-    operator logical_request *() const { return request_; }
+    operator logical_request *() const { return lreq_; }
 
 private:
-    logical_request *const request_;
+    logical_request *const lreq_;
     const bool owned_;
 };
 

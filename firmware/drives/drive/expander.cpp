@@ -239,8 +239,7 @@ request_status smp_exchange(const drive_commands &commands, smp_request request,
     preq->cdb_length = bytes;
 
     preq->request_type = PREQ_TYPE_SMP;
-    const request_status status =
-        commands.send(INTERNAL_OP_SMP, in_buffer ? INTERNAL_SMP_FRAME_IN_BUFFER : 0, response_bytes);
+    const request_status status = commands.send(op::smp(in_buffer), response_bytes);
     preq->request_type = PREQ_TYPE_SCSI;
 
     memcpy(response, commands.buffer + (in_buffer ? SMP_RESPONSE_OFFSET : 0), response_bytes);

@@ -39,7 +39,6 @@ bool is_sata(unsigned drive)
 
 // ---- Capacity
 
-constexpr u8 WHOLE_MEDIUM = 1;  // the flags of READ CAPACITY (10)
 constexpr u32 SATURATED_BLOCK = 0xFFFFFFFF;
 constexpr u8 PHYSICAL_EXPONENT_MASK = 0x0F;
 constexpr u16 ALIGNED_BLOCK_MASK = 0x3FFF;
@@ -65,7 +64,7 @@ bool read_capacity(const drive_commands &commands)
     const unsigned drive = commands.drive;
     drive_parms &params = drive_params[drive];
 
-    if (!status_succeeded(commands.fetch(SCSI_READ_CAPACITY_10, WHOLE_MEDIUM, sizeof(capacity_10), retry::once))) {
+    if (!status_succeeded(commands.fetch(op::capacity_of_whole_medium(), sizeof(capacity_10), retry::once))) {
         drive_refuse(drive, FAIL_READ_CAPACITY, "READ_CAPACITY FAILED");
         return false;
     }
@@ -73,7 +72,7 @@ bool read_capacity(const drive_commands &commands)
 
     const auto &large = commands.as<capacity_16>();
     if (!status_failed(
-            commands.fetch(SCSI_SERVICE_ACTION_IN, SCSI_SA_READ_CAPACITY_16, sizeof(large), retry::unless_refused))) {
+            commands.fetch(op::service_action_in(SCSI_SA_READ_CAPACITY_16), sizeof(large), retry::unless_refused))) {
         store_capacity(params, large.last_block, large.block_bytes, large.physical_exponent & PHYSICAL_EXPONENT_MASK);
         if (const unsigned alignment = large.lowest_aligned_block & ALIGNED_BLOCK_MASK) {
             sob_error("READ_CAPACITY_16: D%03u physical block alignment 0x%08X != 0\n", drive, alignment);
@@ -239,7 +238,7 @@ void read_rotation_rate(const drive_commands &commands)
 
     params.form_factor = 0;
     if (status_succeeded(
-            commands.fetch(SCSI_INQUIRY, VPD_BLOCK_CHARACTERISTICS, sizeof(page), retry::unless_refused))) {
+            commands.fetch(op::vpd_page(VPD_BLOCK_CHARACTERISTICS), sizeof(page), retry::unless_refused))) {
         params.rpm = page.rotation_rate.get();
         params.form_factor = page.form_factor;
     } else if (status_succeeded(commands.mode_sense(MODE_PAGE_DISK_GEOMETRY, retry::unless_refused))) {
@@ -253,7 +252,7 @@ void read_rotation_rate(const drive_commands &commands)
 void set_up_sas_ports(const drive_commands &commands)
 {
     const auto &page = commands.as<phy_control_page>();
-    internal_cmd phy_control = commands.describe(SCSI_MODE_SENSE_6, MODE_PAGE_PROTOCOL_PORT, sizeof(page));
+    internal_cmd phy_control = commands.describe(op::mode_sense(MODE_PAGE_PROTOCOL_PORT), sizeof(page));
     phy_control.subpage = SUBPAGE_PHY_CONTROL;
     if (status_succeeded(commands.fetch(phy_control, retry::once)) && page.phy_count != 0) {
         pal_device(commands.drive).NumPhys =
@@ -276,7 +275,7 @@ void read_recommended_depths(const drive_commands &commands)
     drive_parms &params = drive_params[commands.drive];
     const auto &page = commands.as<vpd_drive_vendor>();
 
-    if (!status_succeeded(commands.fetch(SCSI_INQUIRY, VPD_DRIVE_VENDOR, sizeof(page), retry::once)) ||
+    if (!status_succeeded(commands.fetch(op::vpd_page(VPD_DRIVE_VENDOR), sizeof(page), retry::once)) ||
         page.header.length < VENDOR_PAGE_WITH_DEPTHS || page.depth_without_cache == 0) {
         params.wcd_queue_depth_limit = params.wce_queue_depth_limit = 0;
         return;
@@ -303,7 +302,7 @@ static_assert(sizeof(vpd_first_designator) == 32);
 void read_maker(const drive_commands &commands)
 {
     const auto &page = commands.as<vpd_first_designator>();
-    const request_status status = commands.fetch(SCSI_INQUIRY, VPD_DEVICE_IDENTIFICATION, sizeof(page));
+    const request_status status = commands.fetch(op::vpd_page(VPD_DEVICE_IDENTIFICATION), sizeof(page));
     drive_params[commands.drive].naa_vendor_match =
         status == STATUS_GOOD && get_device_vendor(page.designator, page.length);
 }
@@ -372,7 +371,7 @@ void read_supported_log_pages(const drive_commands &commands)
     drive_parms &params = drive_params[commands.drive];
 
     if (status_failed(
-            commands.fetch(SCSI_LOG_SENSE, LOG_VALUES_CUMULATIVE | LOG_PAGE_SUPPORTED, sizeof(list), retry::once)))
+            commands.fetch(op::log_sense(LOG_VALUES_CUMULATIVE | LOG_PAGE_SUPPORTED), sizeof(list), retry::once)))
         return;
 
     interrupts_off lock;

@@ -160,7 +160,7 @@ void tell_port_driver(const drive_commands &commands)
 bool read_standard_inquiry(const drive_commands &commands)
 {
     const u32 length = inquiry_length(commands.drive);
-    for (unsigned attempt = 1; !status_succeeded(commands.fetch(SCSI_INQUIRY, 0, length)); attempt++) {
+    for (unsigned attempt = 1; !status_succeeded(commands.fetch(SCSI_INQUIRY, length)); attempt++) {
         if (attempt == INQUIRY_ATTEMPTS)
             return false;
         if (commands.iop_error() == IOP_SELECTION_TIMEOUT)
@@ -175,7 +175,7 @@ bool read_standard_inquiry(const drive_commands &commands)
 bool read_serial_number(const drive_commands &commands)
 {
     const auto &page = commands.as<vpd_serial_number>();
-    if (status_failed(commands.fetch(SCSI_INQUIRY, VPD_SERIAL_NUMBER, sizeof(page), retry::once)) || page.length == 0)
+    if (status_failed(commands.fetch(op::vpd_page(VPD_SERIAL_NUMBER), sizeof(page), retry::once)) || page.length == 0)
         return false;
 
     drive_set_serial_number(commands.drive, page.text, page.length);
@@ -220,7 +220,7 @@ bool identify_removable_medium_device(const drive_commands &commands)
             UART_Print(0, "PALMGR.PALDeviceInfo[drive].Path[p].CtlrPhyMap == 0\n");
     }
 
-    if (!status_succeeded(commands.fetch(SCSI_REPORT_LUNS, 0, REPORT_LUNS_BYTES, retry::once))) {
+    if (!status_succeeded(commands.fetch(SCSI_REPORT_LUNS, REPORT_LUNS_BYTES, retry::once))) {
         UART_Print(0, "Report LUNs to device, D%03u failed\n", device);
         return false;
     }
@@ -300,7 +300,7 @@ bool identify_sata_disk(const drive_commands &commands)
     params.wce_queue_depth_limit = params.wcd_queue_depth_limit = UNQUEUED_DEPTH;
 
     const auto &page = commands.as<vpd_ata_information>();
-    const request_status status = commands.fetch(SCSI_INQUIRY, VPD_ATA_INFORMATION, sizeof(page), retry::once);
+    const request_status status = commands.fetch(op::vpd_page(VPD_ATA_INFORMATION), sizeof(page), retry::once);
     if (status_failed(status) || page.header.length == 0) {
         UART_Print(0, "Inquiry to SATA drive D%03u for VPD page to get ATA info failed.\n", drive);
         drive_refuse(drive, FAIL_VPD_PAGE);
@@ -320,7 +320,7 @@ bool identify_sata_disk(const drive_commands &commands)
 void identify_sas_disk(const drive_commands &commands)
 {
     const auto &page = commands.as<vpd_extended_inquiry>();
-    const bool read = status_succeeded(commands.fetch(SCSI_INQUIRY, VPD_EXTENDED_INQUIRY, sizeof(page), retry::once));
+    const bool read = status_succeeded(commands.fetch(op::vpd_page(VPD_EXTENDED_INQUIRY), sizeof(page), retry::once));
     drive_params[commands.drive].ext_inq_support_flags =
         read ? page.block_features & (EXT_INQ_CORRECTION_DISABLE | EXT_INQ_WRITE_UNCORRECTABLE) : 0;
 }

@@ -13,6 +13,7 @@
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/retry_counts.h"
 #include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/buffers.h"
@@ -26,8 +27,6 @@
 namespace tarvo {
 namespace {
 
-constexpr u8 DEVICE_RETRIES = 2;
-constexpr u8 ENCLOSURE_RETRIES = 4;
 constexpr unsigned MAX_REISSUES = 3;
 
 constexpr u8 LOG_INFORMATIONAL_EXCEPTIONS = LOG_VALUES_CUMULATIVE | LOG_PAGE_INFORMATIONAL_EXCEPTIONS;
@@ -69,19 +68,19 @@ bool is_type(const internal_cmd &command, u8 device_type)
 
 bool asks_for_subpage(const internal_cmd &command)
 {
-    return (command.flags & MODE_PAGE_CODE_MASK) == MODE_PAGE_PROTOCOL_PORT && command.subpage != 0 &&
+    return (command.op.page & MODE_PAGE_CODE_MASK) == MODE_PAGE_PROTOCOL_PORT && command.subpage != 0 &&
            command.subpage != ALL_SUBPAGES;
 }
 
 length_header header_of(const internal_cmd &command)
 {
-    switch (command.opcode) {
+    switch (command.op.opcode) {
     case SCSI_INQUIRY: {
         // Five bytes would do for the standard data, but some devices can't move an odd number.
-        if (command.flags == 0)
+        if (command.op.page == 0)
             return {4, 1, 0, 6};
         unsigned offset, width;
-        get_vpd_header_size(command.flags, &offset, &width);
+        get_vpd_header_size(command.op.page, &offset, &width);
         return {static_cast<u8>(offset), static_cast<u8>(width), 0, 4};
     }
     case SCSI_MODE_SENSE_6:
@@ -111,7 +110,7 @@ u32 announced_length(const internal_cmd &command, const length_header &header)
 // This page is read again and again, so its length is asked for only once.
 bool length_is_remembered(const internal_cmd &command)
 {
-    return command.opcode == SCSI_LOG_SENSE && command.flags == LOG_INFORMATIONAL_EXCEPTIONS;
+    return command.op.opcode == SCSI_LOG_SENSE && command.op.page == LOG_INFORMATIONAL_EXCEPTIONS;
 }
 
 // ---- The transfer
@@ -124,7 +123,7 @@ void add_element(transfer_description &transfer, const void *buffer, u32 bytes)
 void set_no_transfer(transfer_description &transfer)
 {
     transfer.sg_count = 0;
-    transfer.flags = 0;
+    transfer.flags = {};
 }
 
 void describe_smp_transfer(const internal_cmd &command, u32 length)
@@ -140,7 +139,7 @@ void describe_smp_transfer(const internal_cmd &command, u32 length)
 
     transfer.flags = XFER_READ;
     transfer.sg_count = 0;
-    if (command.flags & INTERNAL_SMP_FRAME_IN_BUFFER) {
+    if (command.op.options.has(INTERNAL_SMP_FRAME_IN_BUFFER)) {
         add_element(transfer, command.buffer, preq->cdb_length);
         add_element(transfer, static_cast<u8 *>(command.buffer) + SMP_RESPONSE_OFFSET, length);
     } else {
@@ -154,12 +153,12 @@ void describe_scsi_transfer(const internal_cmd &command, u32 length)
     transfer_description &transfer = preq->physical_transfer;
 
     const bool holds_bmic = preq->cdb[0] == SCSI_BMIC_DATA_IN || preq->cdb[0] == SCSI_BMIC_DATA_OUT;
-    if (command.opcode != INTERNAL_OP_PREPARED_BMIC || !holds_bmic)
-        preq->cdb[0] = command.opcode;
-    if (const u8 cdb_length = scsi_opcode_to_CDB_length(command.opcode))
+    if (command.op.opcode != INTERNAL_OP_PREPARED_BMIC || !holds_bmic)
+        preq->cdb[0] = command.op.opcode;
+    if (const u8 cdb_length = scsi_opcode_to_CDB_length(command.op.opcode))
         preq->cdb_length = cdb_length;
 
-    transfer.flags = scsi_opcode_to_smgr_flags(command.opcode);
+    transfer.flags = scsi_opcode_to_smgr_flags(command.op.opcode);
     transfer.sg_count = 0;
     if (length != 0)
         add_element(transfer, command.buffer, length);
@@ -168,11 +167,11 @@ void describe_scsi_transfer(const internal_cmd &command, u32 length)
 // Lays the copies of a repeated write behind each other, and returns their blocks.
 u32 repeat_write(const internal_cmd &command, u32 length)
 {
-    const unsigned copies = command.flags & INTERNAL_REPEAT_MASK;
+    const unsigned copies = command.op.copies;
     if (copies == 0)
         return length / BLOCK_BYTES;
 
-    const bool prefixed = command.flags & INTERNAL_PREFIXED;
+    const bool prefixed = command.op.options.has(INTERNAL_PREFIXED);
     transfer_description &transfer = command.physical->physical_transfer;
     transfer.sg_count = 0;
     for (unsigned copy = 0; copy < copies; copy++) {
@@ -200,10 +199,10 @@ bool fill_block_command(const internal_cmd &command, u32 length)
     preq_struct *preq = command.physical;
     u32 blocks = length / BLOCK_BYTES;
 
-    switch (command.opcode) {
+    switch (command.op.opcode) {
     case SCSI_READ_10:
     case SCSI_READ_16:
-        if (command.flags & INTERNAL_XOR_READ)
+        if (command.op.options.has(INTERNAL_XOR_READ))
             add_xor_target(command, length);
         break;
     case SCSI_WRITE_10:
@@ -212,7 +211,7 @@ bool fill_block_command(const internal_cmd &command, u32 length)
         break;
     case SCSI_SYNCHRONIZE_CACHE_10:
     case SCSI_SYNCHRONIZE_CACHE_16:
-        preq->cdb[1] = command.flags;
+        preq->cdb[1] = command.op.modifier;
         [[fallthrough]];
     case SCSI_VERIFY_10:
     case SCSI_VERIFY_16:
@@ -248,11 +247,11 @@ u16 write_long_bytes(const internal_cmd &command, u32 length)
 bool fill_medium_command(const internal_cmd &command, u32 length)
 {
     u8 *cdb = command.physical->cdb;
-    const u8 service_action = command.flags & SCSI_SERVICE_ACTION_MASK;
+    const u8 service_action = command.op.modifier & SCSI_SERVICE_ACTION_MASK;
 
-    switch (command.opcode) {
+    switch (command.op.opcode) {
     case SCSI_READ_CAPACITY_10:
-        cdb[8] = command.flags == 0 ? READ_CAPACITY_PARTIAL_MEDIUM : 0;
+        cdb[8] = command.op.modifier == 0 ? READ_CAPACITY_PARTIAL_MEDIUM : 0;
         return true;
     case SCSI_READ_DEFECTS_10:
         cdb[2] = DEFECTS_BOTH_LISTS_BY_SECTOR;
@@ -263,12 +262,12 @@ bool fill_medium_command(const internal_cmd &command, u32 length)
         store_be16(&cdb[7], static_cast<u16>(length));
         return true;
     case SCSI_WRITE_LONG_10:
-        cdb[1] = length == 0 ? command.flags : 0;
+        cdb[1] = length == 0 ? command.op.modifier : 0;
         store_be32(&cdb[2], static_cast<u32>(command.block));
         store_be16(&cdb[7], write_long_bytes(command, length));
         return true;
     case SCSI_SERVICE_ACTION_IN:
-        cdb[1] = command.flags;
+        cdb[1] = command.op.modifier;
         if (service_action == SCSI_SA_READ_CAPACITY_16) {
             store_be32(&cdb[10], length);
         } else if (service_action == SCSI_SA_READ_LONG_16) {
@@ -277,13 +276,13 @@ bool fill_medium_command(const internal_cmd &command, u32 length)
         }
         return true;
     case SCSI_SERVICE_ACTION_OUT:
-        cdb[1] = command.flags;
+        cdb[1] = command.op.modifier;
         store_be64(&cdb[2], command.block);
         store_be16(&cdb[12], service_action == SCSI_SA_WRITE_LONG_16 ? write_long_bytes(command, length)
                                                                      : static_cast<u16>(length));
         return true;
     case SCSI_SANITIZE:
-        cdb[1] = command.flags;
+        cdb[1] = command.op.modifier;
         if (service_action == SANITIZE_OVERWRITE) {
             command.physical->physical_transfer.flags = XFER_WRITE;
             store_be16(&cdb[7], static_cast<u16>(length));
@@ -292,7 +291,7 @@ bool fill_medium_command(const internal_cmd &command, u32 length)
         }
         return true;
     case SCSI_REASSIGN_BLOCKS:
-        cdb[1] = command.flags;
+        cdb[1] = command.op.modifier;
         return true;
     default:
         return false;
@@ -313,46 +312,46 @@ bool fill_page_command(const internal_cmd &command, u32 length)
 {
     u8 *cdb = command.physical->cdb;
 
-    switch (command.opcode) {
+    switch (command.op.opcode) {
     case SCSI_INQUIRY:
-        cdb[1] = command.flags != 0 ? INQUIRY_EVPD : 0;
-        cdb[2] = command.flags;
+        cdb[1] = command.op.page != 0 ? INQUIRY_EVPD : 0;
+        cdb[2] = command.op.page;
         store_be16(&cdb[3], static_cast<u16>(length));
         return true;
     case SCSI_MODE_SELECT_6:
-        cdb[1] = command.flags | MODE_SELECT_PAGE_FORMAT;
+        cdb[1] = command.op.modifier | MODE_SELECT_PAGE_FORMAT;
         cdb[4] = prepare_mode_select(static_cast<mode_parameters *>(command.buffer), length);
         return true;
     case SCSI_MODE_SENSE_6:
-        cdb[2] = command.flags;
+        cdb[2] = command.op.page;
         cdb[3] = asks_for_subpage(command) ? command.subpage : 0;
         cdb[4] = static_cast<u8>(length);
         return true;
     case SCSI_RECEIVE_DIAGNOSTIC_RESULTS:
         cdb[1] = DIAGNOSTIC_PAGE_CODE_VALID;
-        cdb[2] = command.flags;
+        cdb[2] = command.op.page;
         store_be16(&cdb[3], static_cast<u16>(length));
         return true;
     case SCSI_SEND_DIAGNOSTIC:
-        cdb[1] = command.flags & ~INTERNAL_KEEP_REQUEST_TYPE;
+        cdb[1] = command.op.modifier;
         store_be16(&cdb[3], static_cast<u16>(length));
         return true;
     case SCSI_LOG_SELECT:
         cdb[1] = LOG_SELECT_SAVE;
         [[fallthrough]];
     case SCSI_LOG_SENSE:
-        cdb[2] = command.flags;
+        cdb[2] = command.op.page;
         store_be16(&cdb[7], static_cast<u16>(length));
         return true;
     case SCSI_WRITE_BUFFER:
     case SCSI_READ_BUFFER:
-        cdb[1] = command.flags;
+        cdb[1] = command.op.modifier;
         if (is_type(command, PAL_DEV_SES))
             store_be32(&cdb[2], static_cast<u32>(command.block));
         store_be16(&cdb[7], static_cast<u16>(length));
         return true;
     case SCSI_MAINTENANCE_OUT:
-        cdb[1] = command.flags;
+        cdb[1] = command.op.modifier;
         [[fallthrough]];
     case SCSI_REPORT_LUNS:
         store_be32(&cdb[6], length);
@@ -368,7 +367,7 @@ bool fill_other_command(const internal_cmd &command, u32 length)
     transfer_description &transfer = preq->physical_transfer;
     u8 *cdb = preq->cdb;
 
-    switch (command.opcode) {
+    switch (command.op.opcode) {
     case SCSI_TEST_UNIT_READY:
     case SCSI_REZERO_UNIT:
     case SCSI_MAINTENANCE_IN:
@@ -377,23 +376,23 @@ bool fill_other_command(const internal_cmd &command, u32 length)
         transfer.sg[0].length = cdb[4] = static_cast<u8>(std::min<u32>(length, sizeof(fixed_sense)));
         return true;
     case SCSI_START_STOP_UNIT:
-        cdb[1] = (command.flags & INTERNAL_IMMED) != 0;
-        cdb[4] = command.flags & INTERNAL_START;
+        cdb[1] = command.op.options.has(INTERNAL_IMMED);
+        cdb[4] = command.op.options.has(INTERNAL_START);
         return true;
     case SCSI_BMIC_DATA_IN:
     case SCSI_BMIC_DATA_OUT:
-        cdb[1] = command.flags;
+        cdb[1] = command.op.modifier;
         cdb[6] = command.bmic_command;
         store_be16(&cdb[7], static_cast<u16>(length));
         return true;
     case SCSI_ATA_PASS_THROUGH_12:
     case SCSI_ATA_PASS_THROUGH_16:
-        transfer.flags = length == 0 ? 0 : (cdb[2] & ATA_PASS_THROUGH_FROM_DEVICE) ? XFER_READ : XFER_WRITE;
+        transfer.flags = length == 0 ? xfer_flags{} : (cdb[2] & ATA_PASS_THROUGH_FROM_DEVICE) ? XFER_READ : XFER_WRITE;
         return true;
     case INTERNAL_OP_VENDOR_TLR:
         set_no_transfer(transfer);
         preq->cdb_length = 6;
-        cdb[1] = command.flags;
+        cdb[1] = command.op.modifier;
         return true;
     case INTERNAL_OP_ADAPTER_REQUEST:
         preq->cdb_length = SCSI_MAX_CDB_BYTES;
@@ -411,7 +410,7 @@ bool fill_other_command(const internal_cmd &command, u32 length)
 
 bool is_smp(const internal_cmd &command)
 {
-    return command.opcode == INTERNAL_OP_SMP && command.physical->request_type == PREQ_TYPE_SMP;
+    return command.op.opcode == INTERNAL_OP_SMP && command.physical->request_type == PREQ_TYPE_SMP;
 }
 
 // Makes the physical request ready for one pass. False for an operation that can't be built.
@@ -434,17 +433,17 @@ bool build_pass(const internal_cmd &command, u32 length)
     for (unsigned i = 0; i < transfer.sg_count; i++)
         transfer.bytes_to_transfer += transfer.element(i).length;
 
-    preq->retry_count = is_type(command, PAL_DEV_SES) ? ENCLOSURE_RETRIES : DEVICE_RETRIES;
+    preq->retry_count = is_type(command, PAL_DEV_SES) ? ENCLOSURE_RETRIES : DRIVE_REQUEST_RETRIES;
     preq->reset_count = 0;
     preq->iop_error = IOP_GOOD;
     preq->iop_scsi_status = SCSI_STATUS_GOOD;
     return true;
 }
 
-// For the other operations the two upper bits of `flags` belong to the CDB.
+// The other operations ignore INTERNAL_KEEP_UNIT and INTERNAL_KEEP_REQUEST_TYPE.
 bool can_keep_logical_fields(const internal_cmd &command)
 {
-    switch (command.opcode) {
+    switch (command.op.opcode) {
     case SCSI_START_STOP_UNIT:
     case SCSI_SEND_DIAGNOSTIC:
     case SCSI_READ_10:
@@ -460,7 +459,7 @@ bool can_keep_logical_fields(const internal_cmd &command)
 void prepare_logical(const internal_cmd &command)
 {
     logical_request *lreq = command.logical;
-    const u8 keep = can_keep_logical_fields(command) ? command.flags : 0;
+    const internal_options keep = can_keep_logical_fields(command) ? command.op.options : internal_options{};
 
     // Commands that were sent on the same request just before may be reading these as they complete.
     if (!(keep & INTERNAL_KEEP_UNIT) && (lreq->unit != CONTROLLER_UNIT || lreq->volume)) {
@@ -474,7 +473,7 @@ void prepare_logical(const internal_cmd &command)
         return;
     }
     if (!(keep & INTERNAL_KEEP_REQUEST_TYPE))
-        lreq->request_type = 0;
+        lreq->request_type = lreq_type{};
     const int task = current_task_id();
     lreq->wake_id = static_cast<u16>(task == TASK_NONE ? WAKE_NOBODY : task);
 }
@@ -497,8 +496,8 @@ void prepare_physical(const internal_cmd &command)
 
 bool caller_has_built_cdb(const internal_cmd &command)
 {
-    return command.physical->request_type != PREQ_TYPE_SCSI || command.opcode == INTERNAL_OP_PREPARED_BMIC ||
-           command.opcode == SCSI_MAINTENANCE_IN;
+    return command.physical->request_type != PREQ_TYPE_SCSI || command.op.opcode == INTERNAL_OP_PREPARED_BMIC ||
+           command.op.opcode == SCSI_MAINTENANCE_IN;
 }
 
 // The Error task starts drives by its own rules, and what is no task can't wait for one.
@@ -506,7 +505,8 @@ bool must_spin_up_first(const internal_cmd &command)
 {
     const u16 waiter = command.logical->wake_id;
     return drive_params[command.drive].drive_spin_state != DRIVE_SPINNING && waiter != TASK_ERROR &&
-           waiter != WAKE_NOBODY && command.opcode != SCSI_START_STOP_UNIT && command.opcode != SCSI_TEST_UNIT_READY;
+           waiter != WAKE_NOBODY && command.op.opcode != SCSI_START_STOP_UNIT &&
+           command.op.opcode != SCSI_TEST_UNIT_READY;
 }
 
 void send(preq_struct *preq)
@@ -572,7 +572,7 @@ request_status internal_command(internal_cmd *command)
     request_status status = STATUS_GOOD;
     for (unsigned pass = 0;; pass++) {
         if (!build_pass(*command, length)) {
-            LOCKUP(LU_BAD_SCSI_OPCODE, command->opcode, nullptr);
+            LOCKUP(LU_BAD_SCSI_OPCODE, command->op.opcode, nullptr);
             return STATUS_FAILED;
         }
         const bool may_be_longer = header.width != 0 && length < command->length;
@@ -595,7 +595,7 @@ request_status internal_command(internal_cmd *command)
             return status;
         if (pass == MAX_REISSUES) {
             sob_alert("D%03u internal_command op=0x%02X inconsistent header len (bc=%u,sg=%u)\n", command->drive,
-                      command->opcode, needed, length);
+                      command->op.opcode, needed, length);
             command->length = length;
             return status;
         }
@@ -623,7 +623,7 @@ request_status GetInquiryData(unsigned drive, logical_request *lreq, u8 page, vo
     }
 
     drive_commands commands(drive, lreq, transfer_buffer);
-    const request_status status = commands.fetch(SCSI_INQUIRY, page, length, retry::unless_refused);
+    const request_status status = commands.fetch(op::vpd_page(page), length, retry::unless_refused);
     if (output)
         memmove(output, transfer_buffer, length);
     return status;
@@ -638,9 +638,9 @@ request_status internal_ata_passthru_pio_in(internal_cmd *command, logical_reque
                                             void *buffer, unsigned drive, unsigned cdb_size)
 {
     if (cdb_size == 16)
-        command->opcode = SCSI_ATA_PASS_THROUGH_16;
+        command->op.opcode = SCSI_ATA_PASS_THROUGH_16;
     else if (cdb_size == 12)
-        command->opcode = SCSI_ATA_PASS_THROUGH_12;
+        command->op.opcode = SCSI_ATA_PASS_THROUGH_12;
     else
         UART_Print(0, "%s cdb_size=%u\n", __func__, cdb_size);
 
@@ -693,7 +693,7 @@ void get_vpd_header_size(u8 page, unsigned *offset, unsigned *width)
 
 u32 PAL_CO_SendAdapterRequest(preq_struct *preq)
 {
-    const request_status status = internal_command_wait({.opcode = INTERNAL_OP_ADAPTER_REQUEST,
+    const request_status status = internal_command_wait({.op = INTERNAL_OP_ADAPTER_REQUEST,
                                                          .drive = PALRoot[preq->bus_id].DevIndex,
                                                          .length = preq->physical_transfer.bytes_to_transfer,
                                                          .logical = preq->logical,

@@ -1,43 +1,18 @@
 // The firmware's own commands to drives, expanders and enclosure processors.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/drives/drive/internal_op.h"
 #include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
-
-// Operations that are no SCSI commands.
-enum : u8 {
-    INTERNAL_OP_SMP = 0x40,              // with the physical request's request_type set to SMP
-    INTERNAL_OP_VENDOR_TLR = 0xC2,       // switches the transport layer retries of one of our own tapes
-    INTERNAL_OP_ADAPTER_REQUEST = 0xE1,  // the caller has set the transfer
-    INTERNAL_OP_PREPARED_BMIC = 0xE2,    // the caller has built the CDB in the physical request
-};
-
-// internal_cmd::flags. For the opcodes not named here it is the CDB's own byte: a page, a mode, a service action.
-enum : u8 {
-    // START STOP UNIT
-    INTERNAL_START = 0x01,
-    INTERNAL_IMMED = 0x02,
-    // WRITE: the buffer is written this many times in a row (0 counts as 1), each time behind buffer2 if prefixed.
-    INTERNAL_REPEAT_MASK = 0x07,
-    INTERNAL_PREFIXED = 0x08,
-    // SMP: the request frame is at the start of the buffer and the response comes SMP_RESPONSE_OFFSET bytes behind.
-    INTERNAL_SMP_FRAME_IN_BUFFER = 0x10,
-    // READ
-    INTERNAL_XOR_READ = 0x20,
-    // READ, WRITE, START STOP UNIT, SEND DIAGNOSTIC, SMP: what the caller has put into the logical request stays.
-    INTERNAL_KEEP_REQUEST_TYPE = 0x40,
-    INTERNAL_KEEP_UNIT = 0x80,
-};
 
 constexpr unsigned SMP_RESPONSE_OFFSET = 48;
 
 // The buffers come from SHRAM or XRRAM.
 struct internal_cmd {
-    u8 opcode = 0;
+    internal_op op;
     u8 subpage = 0;  // MODE SENSE of the protocol-specific port page
     u16 drive = 0;
-    u8 flags = 0;
     u8 wait = 0;
     u8 xor_multiplier = 0;
     u8 bmic_command = 0;

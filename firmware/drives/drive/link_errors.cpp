@@ -408,8 +408,7 @@ void check_SAS_drive_phy_DWORD_errors(const drive_commands &commands)
             UART_Print(0, "%s: drive %d does not support Protocol-Specific Log Page.\n", __func__, commands.drive);
         return;
     }
-    if (status_failed(
-            commands.fetch(SCSI_LOG_SENSE, LOG_VALUES_CUMULATIVE | LOG_PAGE_PROTOCOL_PORT, WORK_BUFFER_BYTES)))
+    if (status_failed(commands.fetch(op::log_sense(LOG_VALUES_CUMULATIVE | LOG_PAGE_PROTOCOL_PORT), WORK_BUFFER_BYTES)))
         return;
 
     const u32 bytes = std::min<u32>(sizeof(page_header) + commands.as<page_header>().length, WORK_BUFFER_BYTES);

@@ -25,16 +25,15 @@ constexpr unsigned ATTEMPTS = 3;
 enum direction { READING, WRITING };
 
 internal_cmd describe(direction way, unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
-                      logical_request *lreq, u8 flags)
+                      logical_request *lreq)
 {
     internal_cmd command;
     command.block = drive_params[drive].metadata_start + block;
     if (command.block <= UINT32_MAX)
-        command.opcode = way == WRITING ? SCSI_WRITE_10 : SCSI_READ_10;
+        command.op = way == WRITING ? SCSI_WRITE_10 : SCSI_READ_10;
     else
-        command.opcode = way == WRITING ? SCSI_WRITE_16 : SCSI_READ_16;
+        command.op = way == WRITING ? SCSI_WRITE_16 : SCSI_READ_16;
     command.drive = static_cast<u16>(drive);
-    command.flags = flags;
     command.buffer = buffer;
     command.length = bytes;
     command.logical = lreq;
@@ -62,33 +61,35 @@ bool worth_another_attempt(direction way, const internal_cmd &command)
 }  // namespace
 
 request_status metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
-                              logical_request *lreq, u8 flags)
+                              logical_request *lreq, u8 copies)
 {
     if (!is_device_raid_mode(drive)) {
         UART_Print(0, "RIS write requested to drive with HBA-only access (D%03u, offset %u)\n", drive, block);
         return STATUS_GOOD;
     }
-    internal_cmd command = describe(WRITING, drive, block, bytes, buffer, preq, lreq, flags);
+    internal_cmd command = describe(WRITING, drive, block, bytes, buffer, preq, lreq);
+    command.op = op::repeated_write(command.op.opcode, copies);
     const request_status status = transfer(WRITING, command);
     if (status_failed(status) || !drive_params[drive].write_cache_is_enabled)
         return status;
     return status |
            transfer(WRITING,
-                    {.opcode = SCSI_SYNCHRONIZE_CACHE_10, .drive = command.drive, .logical = lreq, .physical = preq});
+                    {.op = SCSI_SYNCHRONIZE_CACHE_10, .drive = command.drive, .logical = lreq, .physical = preq});
 }
 
 request_status metadata_read_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
-                                  logical_request *lreq, u8 flags)
+                                  logical_request *lreq)
 {
-    return transfer(READING, describe(READING, drive, block, bytes, buffer, preq, lreq, flags));
+    return transfer(READING, describe(READING, drive, block, bytes, buffer, preq, lreq));
 }
 
 request_status metadata_write_no_wait(unsigned drive, u32 block, u32 prefix_bytes, void *prefix, u32 bytes,
-                                      void *buffer, preq_struct *preq, logical_request *lreq, u8 flags)
+                                      void *buffer, preq_struct *preq, logical_request *lreq, u8 copies)
 {
-    internal_cmd command = describe(WRITING, drive, block, bytes, buffer, preq, lreq, flags);
+    internal_cmd command = describe(WRITING, drive, block, bytes, buffer, preq, lreq);
+    command.op = op::repeated_write(command.op.opcode, copies);
     if (prefix_bytes != 0) {
-        command.flags |= INTERNAL_PREFIXED;
+        command.op.options |= INTERNAL_PREFIXED;
         command.buffer2 = prefix;
         command.length2 = prefix_bytes;
     }
@@ -96,9 +97,9 @@ request_status metadata_write_no_wait(unsigned drive, u32 block, u32 prefix_byte
 }
 
 request_status metadata_read_no_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
-                                     logical_request *lreq, u8 flags)
+                                     logical_request *lreq)
 {
-    internal_cmd command = describe(READING, drive, block, bytes, buffer, preq, lreq, flags);
+    internal_cmd command = describe(READING, drive, block, bytes, buffer, preq, lreq);
     return internal_command(&command);
 }
 
@@ -111,7 +112,7 @@ bool drive_has_orlan_metadata(unsigned drive, logical_request *lreq, void *buffe
     preq_struct *preq = get_physical_from_logical(lreq);
     bool found = false;
     for (u32 block : {METADATA_OLD_RIS, METADATA_RIS, METADATA_RIS_SECOND_COPY}) {
-        found = status_succeeded(metadata_read_wait(drive, block, BLOCK_BYTES, buffer, preq, lreq, 0)) &&
+        found = status_succeeded(metadata_read_wait(drive, block, BLOCK_BYTES, buffer, preq, lreq)) &&
                 memcmp(signature, ris_signature, sizeof(ris_entry_header::signature)) == 0;
         if (found)
             break;

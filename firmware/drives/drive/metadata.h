@@ -16,23 +16,23 @@ constexpr u32 METADATA_REMAP_SLOTS = 25368;
 constexpr u32 METADATA_HOST_WELLNESS = 25376;
 constexpr u32 METADATA_DRIVE_SPECIFIC = 25480;
 
-// All of these take a block of the area, a buffer that a device can reach, and the flags of an internal command, whose
-// low three bits say how many times in a row a write stores the buffer. They return the internal command's status.
+// All of these take a block of the area and a buffer that a device can reach, and return the internal command's status.
+// `copies` is that of internal_op: how many times in a row a write stores the buffer.
 
 // Task context: these wait, and try up to three times. A write that succeeds is past the drive's write cache. A drive
 // in HBA mode is not written.
 [[nodiscard]] request_status metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
-                                            logical_request *lreq, u8 flags);
+                                            logical_request *lreq, u8 copies);
 [[nodiscard]] request_status metadata_read_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
-                                                logical_request *lreq, u8 flags);
+                                                logical_request *lreq);
 
 // These only queue the command. The caller has set the logical request's `physical_count` to the number of commands
 // that he queues on it. Each stored image of a write begins with the prefix, when there is one.
 [[nodiscard]] request_status metadata_write_no_wait(unsigned drive, u32 block, u32 prefix_bytes, void *prefix,
                                                     u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,
-                                                    u8 flags);
+                                                    u8 copies);
 [[nodiscard]] request_status metadata_read_no_wait(unsigned drive, u32 block, u32 bytes, void *buffer,
-                                                   preq_struct *preq, logical_request *lreq, u8 flags);
+                                                   preq_struct *preq, logical_request *lreq);
 
 // Task context. Whether the drive shows the signature of a configuration record, valid or not. The buffer takes a
 // block.

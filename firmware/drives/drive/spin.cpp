@@ -97,7 +97,7 @@ bool not_ready_because(const drive_commands &commands, u8 qualifier)
     request_status status;
     unsigned attempts = 0;
     do
-        status = commands.send(SCSI_START_STOP_UNIT, INTERNAL_IMMED);
+        status = commands.send(op::stop_unit());
     while (status_failed(status) && ++attempts < ATTEMPTS && is_present(commands));
 
     if (!status_failed(status))
@@ -167,11 +167,8 @@ void SpinDownInternalDrives()
     logical_request *lreq = alloc_logical_request();
     lreq->physical_count = count;
     for (unsigned i = 0; i < count; i++) {
-        internal_cmd stop = {.opcode = SCSI_START_STOP_UNIT,
-                             .drive = stops[i].drive,
-                             .flags = INTERNAL_IMMED,
-                             .logical = lreq,
-                             .physical = stops[i].preq};
+        internal_cmd stop = {
+            .op = op::stop_unit(), .drive = stops[i].drive, .logical = lreq, .physical = stops[i].preq};
         // Not waited for here, so there is no status yet.
         (void)internal_command(&stop);
     }

@@ -20,7 +20,7 @@ namespace {
 
 // All zero when the inquiry went well.
 struct inquiry_error {
-    u8 iop_error;
+    iop_code iop_error;
     u8 scsi_status;
     u8 asc;
     u8 key;
@@ -55,7 +55,7 @@ template <typename Data>
 void read_part(const drive_commands &commands, u8 page, inquiry_part<Data> &part)
 {
     part = {};
-    const request_status status = commands.fetch(SCSI_INQUIRY, page, sizeof(Data));
+    const request_status status = commands.fetch(op::vpd_page(page), sizeof(Data));
     if (status_succeeded(status))
         memcpy(&part.data, commands.buffer, sizeof(Data));
 

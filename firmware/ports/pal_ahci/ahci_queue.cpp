@@ -19,8 +19,9 @@ namespace {
 void AHCI_OS_BuildScatterGatherList(pal_root *root, preq_struct *preq)
 {
     transfer_description &transfer = preq->physical_transfer;
-    const int error = tarvo_map_sg_list(static_cast<ctlr_info *>(root->pPsaContext), transfer.sg,
-                                        std::min(transfer.sg_count, INLINE_SG_ELEMENTS), transfer.flags & XFER_WRITE);
+    const int error =
+        tarvo_map_sg_list(static_cast<ctlr_info *>(root->pPsaContext), transfer.sg,
+                          std::min(transfer.sg_count, INLINE_SG_ELEMENTS), transfer.flags.has(XFER_WRITE));
     if (error)
         UART_Print(0, "Failed to map scatter/gather list (error %d)\n", error);
 }
@@ -29,7 +30,7 @@ void AHCI_OS_FreeScatterGatherList(pal_root *root, preq_struct *preq)
 {
     transfer_description &transfer = preq->physical_transfer;
     tarvo_unmap_sg_list(static_cast<ctlr_info *>(root->pPsaContext), transfer.sg,
-                        std::min(transfer.sg_count, INLINE_SG_ELEMENTS), transfer.flags & XFER_WRITE);
+                        std::min(transfer.sg_count, INLINE_SG_ELEMENTS), transfer.flags.has(XFER_WRITE));
 }
 
 bool driver_maps_buffers(const pal_root *root, const preq_struct *preq)
@@ -249,7 +250,7 @@ void AhciResetPortData(AhciPortInfo &port)
     port.waits_for = nullptr;
 }
 
-void AhciFailAllRequests(AhciPortInfo &port, u8 iop_error)
+void AhciFailAllRequests(AhciPortInfo &port, iop_code iop_error)
 {
     DEBUG_ASSERT(!port.running && !port.PendingCompletion);
     const u32 total = port.adapter->outstanding;

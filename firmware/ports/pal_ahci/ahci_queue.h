@@ -4,6 +4,7 @@
 // other waits until the device is idle and has it to itself. Unless said otherwise the caller holds the adapter lock.
 #pragma once
 #include "firmware/ports/pal_ahci/ahci_records.h"
+#include "firmware/records/requests/physical_request.h"
 
 namespace tarvo {
 
@@ -28,7 +29,7 @@ void AhciFinishWaiting(AhciPortInfo &port, AhciCmdSlot &slot);
 void AhciResetPortData(AhciPortInfo &port);
 
 // Fails every request of a port that has stopped, and ends the recovery that was under way.
-void AhciFailAllRequests(AhciPortInfo &port, u8 iop_error);
+void AhciFailAllRequests(AhciPortInfo &port, iop_code iop_error);
 
 // Finished requests collect in the port, because their completion may send new ones and must not find the lock held.
 preq_struct *AhciTakeFinished(AhciPortInfo &port);

@@ -28,7 +28,7 @@ bool refuse_buffers(preq_struct *preq)
 
 bool data_goes_to_device(const preq_struct *preq)
 {
-    return preq->physical_transfer.flags & XFER_WRITE;
+    return preq->physical_transfer.flags.has(XFER_WRITE);
 }
 
 // ---- Blocks

@@ -80,7 +80,7 @@ void clear_outcome(preq_struct *preq)
     preq->sense = {};
 }
 
-void set_port_error(preq_struct *preq, u8 iop_error)
+void set_port_error(preq_struct *preq, iop_code iop_error)
 {
     preq->driver_status = STATUS_FAILED;
     preq->iop_error = iop_error;

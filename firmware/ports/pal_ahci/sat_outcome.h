@@ -1,6 +1,7 @@
 // How a request's end is put into words: the port layer's error code, the SCSI status and the sense data.
 #pragma once
 #include "firmware/ports/pal_ahci/ahci_records.h"
+#include "firmware/records/requests/physical_request.h"
 
 namespace tarvo {
 
@@ -8,7 +9,7 @@ namespace tarvo {
 void clear_outcome(preq_struct *preq);
 
 // Failed, with an IOP_* code.
-void set_port_error(preq_struct *preq, u8 iop_error);
+void set_port_error(preq_struct *preq, iop_code iop_error);
 
 // Failed with CHECK CONDITION; the caller supplies the sense data.
 void set_check_condition(preq_struct *preq);

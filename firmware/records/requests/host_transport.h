@@ -9,7 +9,7 @@ enum host_transport_type : u32 { HOST_TRANSPORT_NONE = 0, HOST_TRANSPORT_CISS = 
 
 // What ties a logical request to the host's command. All zero in a request of the firmware's own.
 struct host_part {
-    u32 transport;        // a host_transport_type
+    host_transport_type transport;
     bool no_count;        // its completion doesn't count in logical_io_completed
     bool latency_sample;  // statistics were running when it arrived
     u32 arrival_time;     // by the low-precision timer
@@ -17,7 +17,7 @@ struct host_part {
 };
 
 struct pcie_transport_api_tbl {
-    u32 type;
+    host_transport_type type;
 
     // Makes a logical request of a command; null when the command was refused or has been answered.
     logical_request *(*parse_request)(listbuff *command);

@@ -10,25 +10,28 @@
 namespace tarvo {
 
 // Bits of logical_request::flags.
-constexpr u8 LREQ_RESERVED = 0x01;  // one task's own
-constexpr u8 LREQ_PHYSICAL_IN_USE = 0x02;
-constexpr u8 LREQ_SG_ALLOCATED = 0x08;
-constexpr u8 LREQ_COUNTS_AS_HOST_IO = 0x10;
+using lreq_flags = flag_set<struct lreq_flags_tag, u8>;
+constexpr lreq_flags LREQ_RESERVED{0x01};  // one task's own
+constexpr lreq_flags LREQ_PHYSICAL_IN_USE{0x02};
+constexpr lreq_flags LREQ_SG_ALLOCATED{0x08};
+constexpr lreq_flags LREQ_COUNTS_AS_HOST_IO{0x10};
 
 // The bit of logical_request::recovery_flags.
-constexpr u8 LREQ_IN_RECOVERY = 0x80;
+using lreq_recovery_flags = flag_set<struct lreq_recovery_flags_tag, u8>;
+constexpr lreq_recovery_flags LREQ_IN_RECOVERY{0x80};
 
 constexpr u8 QUEUE_ATTRIBUTE_SIMPLE = 4;
 constexpr u8 NO_FATAL_DRIVE = 255;
-constexpr u8 LOGICAL_RETRIES = 3;
 constexpr u16 WAKE_NOBODY = 19;
 
 // What a completion callback wants done with its request.
-constexpr int CALLBACK_KEEP = 0;
-constexpr int CALLBACK_FREE = 1;
-constexpr int CALLBACK_CONTINUE = 2;
+enum callback_result : int {
+    CALLBACK_KEEP = 0,
+    CALLBACK_FREE = 1,
+    CALLBACK_CONTINUE = 2,
+};
 
-using logical_callback = int (*)(logical_request *lreq, void *private_data, request_status status);
+using logical_callback = callback_result (*)(logical_request *lreq, void *private_data, request_status status);
 
 constexpr unsigned MAX_REQUEST_CACHE_LINES = 68;
 constexpr unsigned MAX_CACHE_SG_ELEMENTS = 130;
@@ -61,12 +64,12 @@ struct logical_request {
     u8 unit;
     u8 command;  // BMIC_*
     shared_flags<request_status> status;
-    u8 retry_count;    // times that the whole request may still be executed again
-    shared<u8> flags;  // LREQ_*
+    u8 retry_count;  // times that the whole request may still be executed again
+    shared_flags<lreq_flags> flags;
     u8 lreq_log_enabled;
     u8 queue_attribute;
     shared<u8> fatal_phys_drive;
-    shared<u32> request_type;  // RT_*
+    shared_flags<lreq_type> request_type;
     host_part host;
     preq_struct *physical;  // paired with it for good
 
@@ -88,7 +91,7 @@ struct logical_request {
     u8 extra_retry_count;
     u8 QueueByte;
     u8 msix_vector;
-    shared<u8> recovery_flags;
+    shared_flags<lreq_recovery_flags> recovery_flags;
     shared<u8> recovery_repeats;  // cleared when a request that is not background work fails
     u32 start_time;               // on the fine timer; valid with lreq_log_enabled
 

@@ -146,7 +146,7 @@ void sanitize_physical(preq_struct *preq)
 
     transfer_description &transfer = preq->physical_transfer;
     transfer.host_sg_flags = 0;
-    transfer.flags = 0;
+    transfer.flags = {};
     transfer.buffer_index = nullptr;
     transfer.datum_staging_buffer_index = nullptr;
 

@@ -7,70 +7,87 @@ namespace tarvo {
 struct xrram_desc;
 
 // Values of preq_struct::originator_code.
-constexpr u8 ORIG_HOST_IO = 0;
-constexpr u8 ORIG_PASS_THROUGH = 1;
-constexpr u8 ORIG_TRANSFER = 2;
-constexpr u8 ORIG_INTERNAL_COMMAND = 3;
-constexpr u8 ORIG_ICL_COMPLETION = 4;
-constexpr u8 ORIG_RAPID_PARITY_INIT = 5;
+enum preq_originator : u8 {
+    ORIG_HOST_IO = 0,
+    ORIG_PASS_THROUGH = 1,
+    ORIG_TRANSFER = 2,
+    ORIG_INTERNAL_COMMAND = 3,
+    ORIG_ICL_COMPLETION = 4,
+    ORIG_RAPID_PARITY_INIT = 5,
+};
 
 // Values of preq_struct::operation_type.
-constexpr u8 DISK_OPERATION = 0;
-constexpr u8 HOST_BUFFER_OPERATION = 1;
-constexpr u8 ZERO_CHECK_OPERATION = 2;
-constexpr u8 ZERO_CHECK_OPERATION_FIND_MM = 3;
-constexpr u8 RECOVER_OPERATION = 4;
-constexpr u8 RECOVER_OPERATION_POTENTIAL = 5;
+enum preq_operation : u8 {
+    DISK_OPERATION = 0,
+    HOST_BUFFER_OPERATION = 1,
+    ZERO_CHECK_OPERATION = 2,
+    ZERO_CHECK_OPERATION_FIND_MM = 3,
+    RECOVER_OPERATION = 4,
+    RECOVER_OPERATION_POTENTIAL = 5,
+};
 
 // Values of preq_struct::request_type.
-constexpr u8 PREQ_TYPE_SCSI = 0;
-constexpr u8 PREQ_TYPE_SMP = 1;
-constexpr u8 PREQ_TYPE_ATA_PASSTHRU = 2;
-constexpr u8 PREQ_TYPE_ADAPTER = 3;
+enum preq_type : u8 {
+    PREQ_TYPE_SCSI = 0,
+    PREQ_TYPE_SMP = 1,
+    PREQ_TYPE_ATA_PASSTHRU = 2,
+    PREQ_TYPE_ADAPTER = 3,
+};
 
 // Values of pal_phy_req::RequestType.
-constexpr u32 PAL_REQ_TYPE_SAS = 1;
-constexpr u32 PAL_REQ_TYPE_SMP = 2;
-constexpr u32 PAL_REQ_TYPE_ADAPTER = 4;
-constexpr u32 PAL_REQ_TYPE_ATA_PASSTHRU = 8;
+enum pal_request_type : u32 {
+    PAL_REQ_TYPE_SAS = 1,
+    PAL_REQ_TYPE_SMP = 2,
+    PAL_REQ_TYPE_ADAPTER = 4,
+    PAL_REQ_TYPE_ATA_PASSTHRU = 8,
+};
 
 // Values of preq_struct::priority.
-constexpr u8 SMGR_PRIORITY_NONE = 0;
-constexpr u8 SMGR_PRIORITY_HIGHEST = 1;
-constexpr u8 SMGR_PRIORITY_LOWEST = 15;
+enum smgr_priority : u8 {
+    SMGR_PRIORITY_NONE = 0,
+    SMGR_PRIORITY_HIGHEST = 1,
+    SMGR_PRIORITY_LOWEST = 15,
+};
 
 // Values of preq_struct::iop_error: how the port layer saw the command end.
-constexpr u8 IOP_GOOD = 0x00;
-constexpr u8 IOP_ABORTED = 0x02;      // also: the device was pulled
-constexpr u8 IOP_SCSI_STATUS = 0x04;  // see iop_scsi_status and the sense data
-constexpr u8 IOP_SELECTION_TIMEOUT = 0x0A;
-constexpr u8 IOP_COMMAND_TIMEOUT = 0x0B;
-constexpr u8 IOP_BUS_RESET = 0x0E;
-constexpr u8 IOP_PARITY_ERROR = 0x0F;
-constexpr u8 IOP_AUTOSENSE_FAILED = 0x10;
-constexpr u8 IOP_DATA_OVERRUN = 0x12;
-constexpr u8 IOP_SEQUENCE_FAILURE = 0x14;
-constexpr u8 IOP_DEVICE_RESET = 0x17;
-constexpr u8 IOP_DATA_UNDERRUN = 0x22;  // see iop_residual
-constexpr u8 IOP_TERMINATED = 0x27;
-constexpr u8 IOP_UNSOLICITED_ABORT = 0x2E;
-constexpr u8 IOP_NO_CONNECTION = 0x30;
-constexpr u8 IOP_NOT_SENT = 0xFF;
+enum iop_code : u8 {
+    IOP_GOOD = 0x00,
+    IOP_ABORTED = 0x02,      // also: the device was pulled
+    IOP_SCSI_STATUS = 0x04,  // see iop_scsi_status and the sense data
+    IOP_SELECTION_TIMEOUT = 0x0A,
+    IOP_COMMAND_TIMEOUT = 0x0B,
+    IOP_BUS_RESET = 0x0E,
+    IOP_PARITY_ERROR = 0x0F,
+    IOP_AUTOSENSE_FAILED = 0x10,
+    IOP_DATA_OVERRUN = 0x12,
+    IOP_UNEXPECTED_BUS_FREE = 0x13,
+    IOP_SEQUENCE_FAILURE = 0x14,
+    IOP_DEVICE_RESET = 0x17,
+    IOP_DATA_UNDERRUN = 0x22,  // see iop_residual
+    IOP_TERMINATED = 0x27,
+    IOP_UNSOLICITED_ABORT = 0x2E,
+    IOP_NO_CONNECTION = 0x30,
+    IOP_ADAPTER_FAILED = 0x31,
+    IOP_NOT_SENT = 0xFF,
+};
 
 // Bits of preq_struct::pool_flags.
-constexpr u8 PREQ_PAIRED = 0x01;            // belongs to a logical request, and never returns to the free list
-constexpr u8 PREQ_START_TIME_VALID = 0x02;  // the statistics or the log want its latency
+using preq_pool_flags = flag_set<struct preq_pool_flags_tag, u8>;
+constexpr preq_pool_flags PREQ_PAIRED{0x01};  // belongs to a logical request, and never returns to the free list
+constexpr preq_pool_flags PREQ_START_TIME_VALID{0x02};  // the statistics or the log want its latency
 
 // Bits of preq_struct::abort_on_timeout.
-constexpr u8 PREQ_TIMED_OUT = 0x01;
-constexpr u8 PREQ_ABORT_WANTED = 0x02;
+using preq_timeout_flags = flag_set<struct preq_timeout_flags_tag, u8>;
+constexpr preq_timeout_flags PREQ_TIMED_OUT{0x01};
+constexpr preq_timeout_flags PREQ_ABORT_WANTED{0x02};
 
 // Bits of transfer_description::flags.
-constexpr u32 XFER_WRITE = 0x0001;
-constexpr u32 XFER_READ = 0x0002;
-constexpr u32 XFER_CONTROLLER_BUFFER = 0x0004;  // the Error task doesn't retry these
-constexpr u32 XFER_READ_TO_BUFFER = XFER_READ | XFER_CONTROLLER_BUFFER;
-constexpr u32 XFER_STAGING_COPY = 0x8000;  // after the XORs, element 2 is copied to the host
+using xfer_flags = flag_set<struct xfer_flags_tag, u32>;
+constexpr xfer_flags XFER_WRITE{0x0001};
+constexpr xfer_flags XFER_READ{0x0002};
+constexpr xfer_flags XFER_CONTROLLER_BUFFER{0x0004};  // the Error task doesn't retry these
+constexpr xfer_flags XFER_READ_TO_BUFFER = XFER_READ | XFER_CONTROLLER_BUFFER;
+constexpr xfer_flags XFER_STAGING_COPY{0x8000};  // after the XORs, element 2 is copied to the host
 
 // transfer_description::host_sg_flags when every element names host memory.
 constexpr u64 ALL_HOST_ELEMENTS = ~u64{0};
@@ -81,7 +98,7 @@ constexpr u8 XOR_MOVES_STARTED = 255;
 // The part that the port layer and the port drivers see.
 struct pal_phy_req {
     pal_root *PALRootPtr;
-    u32 RequestType;
+    pal_request_type RequestType;
     preq_struct *UserCmdPtr;
     u64 Handle;
     u16 PLErr;
@@ -107,8 +124,8 @@ struct transfer_description {
     void *PAL_sg_ptr;  // room in SHRAM for the port driver's form of sg_ptr
     u32 bytes_to_transfer;
     u64 host_sg_flags;  // bit n: element n names host memory
-    u32 flags;          // XFER_*
-    u32 sg_count;       // of the drive's data only: XOR and copy targets are elements beyond it
+    xfer_flags flags;
+    u32 sg_count;  // of the drive's data only: XOR and copy targets are elements beyond it
     sg_element sg[INLINE_SG_ELEMENTS];
 
     sg_element &element(unsigned index)
@@ -143,21 +160,21 @@ static_assert(sizeof(preq_sense) == PREQ_SENSE_BYTES);
 // Owned by the path that holds it. It comes from the pool with whatever sanitize_physical doesn't clear.
 struct preq_struct {
     u32 start_time;  // on the fine timer
-    u8 pool_flags;
+    preq_pool_flags pool_flags;
     bool is_free;  // under the pool's lock
     u8 bus_resets_occurred;
     u8 queue_flags;  // 1 while it counts in its drive's huge_outstanding
-    u8 abort_on_timeout;
+    preq_timeout_flags abort_on_timeout;
 
     // copy_physical_request copies from here to `sense`.
-    u8 originator_code;
-    u8 operation_type;
+    preq_originator originator_code;
+    preq_operation operation_type;
     u8 drive;         // the member that the mapping chose
     u8 parity_drive;  // the same as `drive` in a parity write
     request_status driver_status;
     u8 cdb_length;
     u8 iop_scsi_status;  // the SCSI status byte
-    u8 request_type;
+    preq_type request_type;
     logical_request *logical;    // may be null
     shared<u32> sequence_count;  // members of the sequence that it heads which haven't completed
     u16 actual_drive;            // the device that it is sent to
@@ -172,7 +189,7 @@ struct preq_struct {
     preq_struct *next_request;  // in a chain that is scheduled together
     preq_struct *sequence;      // the request that waits for it; itself when it has a hold on a stripe lock
     u8 cdb[16];
-    u8 priority;
+    smgr_priority priority;
     u8 parity_group_number;
     u16 stripe_lock_id;
     u64 stripe;
@@ -193,7 +210,7 @@ struct preq_struct {
     u8 retry_count;
     u8 reset_count;
     u8 recover_retry_count;
-    u8 iop_error;
+    iop_code iop_error;
     u32 iop_residual;
     u32 timeout_value;  // in seconds, where the originator sets its own
     preq_sense sense;
@@ -218,10 +235,10 @@ struct preq_struct {
 constexpr size_t PREQ_COMMAND_OFFSET = offsetof(preq_struct, originator_code);
 constexpr size_t PREQ_COMMAND_BYTES = offsetof(preq_struct, sense) + sizeof(preq_sense) - PREQ_COMMAND_OFFSET;
 
-// The RT_* bits of the request's logical request, or 0 when it has none.
-inline u32 logical_type_of(const preq_struct *preq)
+// The RT_* bits of the request's logical request, or no bits when it has none.
+inline lreq_type logical_type_of(const preq_struct *preq)
 {
-    return preq->logical ? preq->logical->request_type.get() : 0;
+    return preq->logical ? preq->logical->request_type.get() : lreq_type{};
 }
 
 // READ (10) or (16), and WRITE (10) or (16).

@@ -58,56 +58,56 @@ void print_element(const char *list, unsigned index, const sg_element &element)
 
 using logical_snapshot = snapshot<logical_request>;
 
-bool has_embedded_list(const logical_snapshot &request)
+bool has_embedded_list(const logical_snapshot &lreq)
 {
-    return request->sg == request.live->simple_array;
+    return lreq->sg == lreq.live->simple_array;
 }
 
 // Empty when the list is gone.
-sg_element element_in_use(const logical_snapshot &request, unsigned index)
+sg_element element_in_use(const logical_snapshot &lreq, unsigned index)
 {
     sg_element element{};
-    probe_kernel_read(&element, address_of(request->sg) + index * sizeof element, sizeof element);
+    probe_kernel_read(&element, address_of(lreq->sg) + index * sizeof element, sizeof element);
     return element;
 }
 
-void print_list(const logical_snapshot &request)
+void print_list(const logical_snapshot &lreq)
 {
-    UART_Print(0, "  SG Pointers: sg 0x%08lX simple_array 0x%08lX\n", address_of(request->sg),
-               address_of(request.live->simple_array));
-    UART_Print(0, "  SG Count: %u\n", request->sg_count);
+    UART_Print(0, "  SG Pointers: sg 0x%08lX simple_array 0x%08lX\n", address_of(lreq->sg),
+               address_of(lreq.live->simple_array));
+    UART_Print(0, "  SG Count: %u\n", lreq->sg_count);
 
-    for (unsigned i = 0; i < std::min(request->sg_count, MAX_ELEMENTS_SHOWN); i++) {
-        const sg_element *embedded = i < INLINE_SG_ELEMENTS ? &request->simple_array[i] : nullptr;
+    for (unsigned i = 0; i < std::min(lreq->sg_count, MAX_ELEMENTS_SHOWN); i++) {
+        const sg_element *embedded = i < INLINE_SG_ELEMENTS ? &lreq->simple_array[i] : nullptr;
         if (embedded)
             print_element("simple_array", i, *embedded);
-        if (!request->sg)
+        if (!lreq->sg)
             continue;
 
-        const sg_element used = element_in_use(request, i);
+        const sg_element used = element_in_use(lreq, i);
         if (!embedded || used.address != embedded->address || used.length != embedded->length)
             print_element("sg", i, used);
     }
 }
 
-const char *kind_of_list(const logical_snapshot &request)
+const char *kind_of_list(const logical_snapshot &lreq)
 {
-    if (has_embedded_list(request))
+    if (has_embedded_list(lreq))
         return "(Simple)";
-    return request->sg_count <= INLINE_SG_ELEMENTS ? "(Host)" : "(Allocated)";
+    return lreq->sg_count <= INLINE_SG_ELEMENTS ? "(Host)" : "(Allocated)";
 }
 
-void print_logical_line(unsigned index, const logical_snapshot &request)
+void print_logical_line(unsigned index, const logical_snapshot &lreq)
 {
-    const dma_status &dma = request->wcxc_transfer_status;
-    UART_Print(0, "%4u %08lx %4u U%02u %08lx %08X %08lx %02X", index, request.address(),
-               logical_request_is_free(request.live), request->unit, address_of(request->physical),
-               request->request_type.get(), address_of(request->host.parent), request->command);
-    UART_Print(0, " %016lX %08X %04X  %04X %04X  %02X   %02X ", request->block, request->block_count,
-               request->physical_count.get(), dma.flags.get(), dma.sequence_count.get(), request->status.get().bits,
-               request->flags.get());
-    if (request->sg)
-        UART_Print(0, " %08lx %s", address_of(request->sg), kind_of_list(request));
+    const dma_status &dma = lreq->wcxc_transfer_status;
+    UART_Print(0, "%4u %08lx %4u U%02u %08lx %08X %08lx %02X", index, lreq.address(),
+               logical_request_is_free(lreq.live), lreq->unit, address_of(lreq->physical),
+               lreq->request_type.get().bits, address_of(lreq->host.parent), lreq->command);
+    UART_Print(0, " %016lX %08X %04X  %04X %04X  %02X   %02X ", lreq->block, lreq->block_count,
+               lreq->physical_count.get(), dma.flags.get(), dma.sequence_count.get(), lreq->status.get().bits,
+               lreq->flags.get().bits);
+    if (lreq->sg)
+        UART_Print(0, " %08lx %s", address_of(lreq->sg), kind_of_list(lreq));
     UART_Print(0, "\n");
 }
 
@@ -173,7 +173,7 @@ void print_firmware_fields(const preq_struct &preq)
     SHOW_BITS(preq, queue_flags);
     SHOW_NUMBER(preq, reject_code);
     SHOW_NUMBER(preq, bus_resets_occurred);
-    SHOW_BITS(preq, abort_on_timeout);
+    show("abort_on_timeout", "0x%X", preq.abort_on_timeout.bits);
 }
 
 void print_dma_record(const dma_status &dma)
@@ -201,20 +201,20 @@ void print_links(const preq_struct &preq)
     SHOW_POINTER(preq, next_recover);
 }
 
-void print_command(const preq_struct &request)
+void print_command(const preq_struct &preq)
 {
-    SHOW_NUMBER(request, actual_drive);
-    SHOW_NUMBER(request, path);
-    SHOW_NUMBER(request, bus_id);
-    SHOW_NUMBER(request, scsi_lun);
-    SHOW_BITS(request, request_type);
-    SHOW_NUMBER(request, q_type);
-    show_named("priority", request.priority,
+    SHOW_NUMBER(preq, actual_drive);
+    SHOW_NUMBER(preq, path);
+    SHOW_NUMBER(preq, bus_id);
+    SHOW_NUMBER(preq, scsi_lun);
+    SHOW_BITS(preq, request_type);
+    SHOW_NUMBER(preq, q_type);
+    show_named("priority", preq.priority,
                {NAMED(SMGR_PRIORITY_NONE), NAMED(SMGR_PRIORITY_HIGHEST), NAMED(SMGR_PRIORITY_LOWEST)});
-    SHOW_BITS(request, iop);
-    SHOW_NUMBER(request, msix_vector);
-    SHOW_NUMBER(request, cdb_length);
-    print_raw("cdb", request.cdb, sizeof request.cdb);
+    SHOW_BITS(preq, iop);
+    SHOW_NUMBER(preq, msix_vector);
+    SHOW_NUMBER(preq, cdb_length);
+    print_raw("cdb", preq.cdb, sizeof preq.cdb);
 }
 
 void print_transfer(const transfer_description &transfer)
@@ -224,7 +224,7 @@ void print_transfer(const transfer_description &transfer)
     SHOW_POINTER(transfer, buffer_index);
     SHOW_POINTER(transfer, datum_staging_buffer_index);
     SHOW_NUMBER(transfer, parity_buffer_offset);
-    SHOW_BITS(transfer, flags);
+    show("flags", "0x%X", transfer.flags.bits);
     SHOW_BITS(transfer, host_sg_flags);
     SHOW_NUMBER(transfer, sg_offset);
     SHOW_POINTER(transfer, sg_ptr);
@@ -234,21 +234,21 @@ void print_transfer(const transfer_description &transfer)
         print_element("sg", i, transfer.sg[i]);
 }
 
-void print_outcome(const preq_struct &request)
+void print_outcome(const preq_struct &preq)
 {
-    show("driver_status", "0x%X (%s)", request.driver_status.bits,
-         status_failed(request.driver_status) ? "failed" : "completed");
-    SHOW_BITS(request, iop_error);
-    SHOW_BITS(request, iop_scsi_status);
-    SHOW_NUMBER(request, iop_residual);
-    SHOW_NUMBER(request, retry_count);
-    SHOW_NUMBER(request, reset_count);
-    SHOW_NUMBER(request, recover_retry_count);
-    SHOW_NUMBER(request, timeout_value);
-    SHOW_BITS(request.sense, iop_sense_key);
-    SHOW_BITS(request.sense, iop_sense_code);
-    SHOW_BITS(request.sense, iop_sense_qual);
-    print_raw("sense data", request.sense.bytes(), sizeof request.sense);
+    show("driver_status", "0x%X (%s)", preq.driver_status.bits,
+         status_failed(preq.driver_status) ? "failed" : "completed");
+    SHOW_BITS(preq, iop_error);
+    SHOW_BITS(preq, iop_scsi_status);
+    SHOW_NUMBER(preq, iop_residual);
+    SHOW_NUMBER(preq, retry_count);
+    SHOW_NUMBER(preq, reset_count);
+    SHOW_NUMBER(preq, recover_retry_count);
+    SHOW_NUMBER(preq, timeout_value);
+    SHOW_BITS(preq.sense, iop_sense_key);
+    SHOW_BITS(preq.sense, iop_sense_code);
+    SHOW_BITS(preq.sense, iop_sense_qual);
+    print_raw("sense data", preq.sense.bytes(), sizeof preq.sense);
 }
 
 void print_port_part(const pal_phy_req &port)
@@ -281,18 +281,18 @@ void print_physical_at(const char *title, u64 address, const preq_struct &preq)
     SHOW_NUMBER(preq, start_time);
 }
 
-void print_physical_line(unsigned index, const snapshot<preq_struct> &request)
+void print_physical_line(unsigned index, const snapshot<preq_struct> &preq)
 {
-    const dma_status &dma = request->wcxc_transfer_status;
-    UART_Print(0, "%4u %08lx %4u %08lx D%03u  %02X %08X %04X  %02X  %02X   %08X   ", index, request.address(),
-               request->is_free ? physical_request_is_free(request.live) : 0, address_of(request->logical),
-               request->actual_drive, request->cdb[0], load_be32(request->cdb + 2), load_be16(request->cdb + 7),
-               request->reject_code, request->driver_status.bits, request->start_time);
+    const dma_status &dma = preq->wcxc_transfer_status;
+    UART_Print(0, "%4u %08lx %4u %08lx D%03u  %02X %08X %04X  %02X  %02X   %08X   ", index, preq.address(),
+               preq->is_free ? physical_request_is_free(preq.live) : 0, address_of(preq->logical), preq->actual_drive,
+               preq->cdb[0], load_be32(preq->cdb + 2), load_be16(preq->cdb + 7), preq->reject_code,
+               preq->driver_status.bits, preq->start_time);
     UART_Print(0, "%04X %04X  %04X  %08lx %08lx %08lx %08lx %-2u %-2u %02X\n", dma.flags.get(),
                dma.sequence_count.get(), dma.status.get(), reinterpret_cast<uintptr_t>(dma.callback),
-               reinterpret_cast<uintptr_t>(dma.callback_sub), address_of(request->next_free),
-               address_of(request->sequence), request->physical_transfer.host_sg_flags != 0,
-               request->physical_transfer.flags & XFER_WRITE, request->xor_multiply_count);
+               reinterpret_cast<uintptr_t>(dma.callback_sub), address_of(preq->next_free), address_of(preq->sequence),
+               preq->physical_transfer.host_sg_flags != 0, preq->physical_transfer.flags.has(XFER_WRITE),
+               preq->xor_multiply_count);
 }
 
 }  // namespace
@@ -308,7 +308,7 @@ void print_logical_request(const logical_request *live)
     UART_Print(0, "  fatal_phys_drive: %d\n", request->fatal_phys_drive.get());
     UART_Print(0, "  lreq_log_enabled: %d\n", request->lreq_log_enabled);
     UART_Print(0, "  wake_id: %d\n", request->wake_id.get());
-    UART_Print(0, "  request_type: 0x%x\n", request->request_type.get());
+    UART_Print(0, "  request_type: 0x%x\n", request->request_type.get().bits);
     UART_Print(0, "  parent: %p\n", request->host.parent);
     UART_Print(0, "  block: %lu\n", request->block);
     UART_Print(0, "  block_count: %u\n", request->block_count);
@@ -359,7 +359,7 @@ void check_logicals(bool only_free)
                 continue;
 
             const bool list_is_there = request->sg && (!request->is_free || has_embedded_list(request));
-            if (list_is_there && (request->request_type & RT_SCSI_MASK)) {
+            if (list_is_there && is_scsi_command(request->request_type)) {
                 analyzed++;
                 errors += check_sg_data(request.live) != 0;
             } else {

@@ -214,10 +214,11 @@ u8 scsi_opcode_to_CDB_length(u8 opcode)
     return length_of_group[opcode >> GROUP_SHIFT];
 }
 
-u32 scsi_opcode_to_smgr_flags(u32 opcode)
+xfer_flags scsi_opcode_to_smgr_flags(u32 opcode)
 {
     const u8 direction = scsi_opcode_to_data_direction(opcode % SCSI_OPCODE_COUNT);
-    return (direction & SCSI_DIRECTION_IN ? SMGR_DATA_IN : 0) | (direction & SCSI_DIRECTION_OUT ? SMGR_DATA_OUT : 0);
+    return (direction & SCSI_DIRECTION_IN ? SMGR_DATA_IN : xfer_flags{}) |
+           (direction & SCSI_DIRECTION_OUT ? SMGR_DATA_OUT : xfer_flags{});
 }
 
 bool scsi_opcode_is_atapi_data_out(u32 opcode)

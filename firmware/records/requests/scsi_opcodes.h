@@ -1,6 +1,7 @@
 // What the firmware knows of every SCSI opcode, whoever executes it. Any context.
 #pragma once
 #include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/requests/physical_request.h"
 
 namespace tarvo {
 
@@ -15,8 +16,8 @@ enum scsi_direction : u8 {
 };
 
 // What scsi_opcode_to_smgr_flags answers.
-constexpr u32 SMGR_DATA_OUT = 0x1;
-constexpr u32 SMGR_DATA_IN = 0x2;
+constexpr xfer_flags SMGR_DATA_OUT = XFER_WRITE;
+constexpr xfer_flags SMGR_DATA_IN = XFER_READ;
 
 constexpr u32 SCSI_OPCODE_COUNT = 256;
 
@@ -24,7 +25,7 @@ const char *scsi_opcode_to_ascii(u32 opcode);  // "" when it has no name
 u32 scsi_ascii_to_opcode(const char *name);    // SCSI_OPCODE_COUNT when there is none
 u8 scsi_opcode_to_data_direction(u32 opcode);
 u8 scsi_opcode_to_CDB_length(u8 opcode);  // 0 when it isn't known
-u32 scsi_opcode_to_smgr_flags(u32 opcode);
+xfer_flags scsi_opcode_to_smgr_flags(u32 opcode);
 bool scsi_opcode_is_atapi_data_out(u32 opcode);
 
 // True when the command must reach the drive even for a block that is known to be bad.

@@ -81,8 +81,7 @@ struct save_step {
 template <u8 Opcode>
 void send_without_data(unsigned drive, logical_request *lreq)
 {
-    internal_cmd command{
-        .opcode = Opcode, .drive = static_cast<u16>(drive), .logical = lreq, .physical = ris_req[drive]};
+    internal_cmd command{.op = Opcode, .drive = static_cast<u16>(drive), .logical = lreq, .physical = ris_req[drive]};
     // Not waited for: the outcome is read from `ris_req` when all drives have answered.
     (void)internal_command(&command);
 }

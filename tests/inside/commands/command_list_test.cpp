@@ -92,14 +92,14 @@ TEST(CommandLists, ChainedAndLongListsComeOutFlatAndWhole)
         const pools before;
         for (int i = 0; i < 1500; i++) {
             chained_read read(some_element_count());
-            logical_request *request = read.parse();
-            ASSERT_TRUE(request) << r.log();
+            logical_request *lreq = read.parse();
+            ASSERT_TRUE(lreq) << r.log();
 
             std::vector<u64> found;
-            for (u32 n = 0; n < request->sg_count; n++)
-                found.push_back(u64{request->sg[n].address});
+            for (u32 n = 0; n < lreq->sg_count; n++)
+                found.push_back(u64{lreq->sg[n].address});
             ASSERT_EQ(found, read.expected);
-            free_logical_request(request);
+            free_logical_request(lreq);
         }
         EXPECT_TRUE(before.are_as_before());
     });

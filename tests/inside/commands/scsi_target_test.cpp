@@ -19,7 +19,7 @@ TEST(ScsiOpcodes, TellWhatTheirCommandsDo)
     const struct {
         bytes cdb;
         u8 length;
-        u32 transfer;
+        xfer_flags transfer;
         bool must_reach_drive;
         u64 lba;
         u32 count;

@@ -26,7 +26,7 @@ struct ending {
     std::atomic<int> status{-1};
 };
 
-int note_ending(logical_request *, void *record, request_status status)
+callback_result note_ending(logical_request *, void *record, request_status status)
 {
     static_cast<ending *>(record)->status = status.bits;
     static_cast<ending *>(record)->calls++;
@@ -34,12 +34,12 @@ int note_ending(logical_request *, void *record, request_status status)
 }
 
 // Each part ends on a processor of its own, just after that has left the Complete task a block to free.
-void end_side_by_side(logical_request *request, std::span<const request_status> statuses)
+void end_side_by_side(logical_request *lreq, std::span<const request_status> statuses)
 {
-    request->physical_count = statuses.size();
+    lreq->physical_count = statuses.size();
     std::vector<preq_struct *> parts;
     for (const request_status status : statuses) {
-        preq_struct *part = parts.emplace_back(alloc_or_get_physical_request(request));
+        preq_struct *part = parts.emplace_back(alloc_or_get_physical_request(lreq));
         part->originator_code = ORIG_TRANSFER;
         part->driver_status = status;
     }
@@ -79,16 +79,16 @@ TEST(Completion, EachRequestEndsOnceWithItsWorstStatusWhoeverComesLast)
                 const auto &each = cases[round % count_of(cases)];
                 const u32 lists_freed = lreq_sg_free_count;
                 ending ended;
-                logical_request *request = alloc_logical_request();
-                request->status = STATUS_GOOD;
-                request->callback = note_ending;
-                request->private_data = &ended;
+                logical_request *lreq = alloc_logical_request();
+                lreq->status = STATUS_GOOD;
+                lreq->callback = note_ending;
+                lreq->private_data = &ended;
                 if (each.long_list) {
-                    request->sg_count = INLINE_SG_ELEMENTS + 1;
-                    request->sg = mem_alloc_zeroed<sg_element>(MEM_LPRAM, MEM_NO_WAIT, request->sg_count);
+                    lreq->sg_count = INLINE_SG_ELEMENTS + 1;
+                    lreq->sg = mem_alloc_zeroed<sg_element>(MEM_LPRAM, MEM_NO_WAIT, lreq->sg_count);
                 }
 
-                end_side_by_side(request, each.parts);
+                end_side_by_side(lreq, each.parts);
                 ASSERT_TRUE(eventually(
                     [&] { return IoPathVars.free_logicals == free_logicals && !IoPathVars.deferred_free_lpram_head; },
                     1));
@@ -142,9 +142,8 @@ TEST(Completion, ACommandThatFailsOrIsLostIsSentAgain)
     logical->request_type = RT_RAW_ERRORS;
     preq_struct *physical = get_physical_from_logical(logical);
     physical->timeout_value = 2;
-    return internal_command_wait({.opcode = SCSI_READ_10,
+    return internal_command_wait({.op = internal_op(SCSI_READ_10).with(INTERNAL_KEEP_REQUEST_TYPE),
                                   .drive = u16(drive),
-                                  .flags = INTERNAL_KEEP_REQUEST_TYPE,
                                   .buffer = buffer,
                                   .length = BLOCK_BYTES,
                                   .logical = logical,
@@ -280,9 +279,9 @@ TEST(TimeOuts, ExpireAtTheirSecondInTheOrderOfArming)
             start = one_sec_tick;
             for (u8 i = 0; i < requests.size(); i++) {
                 requests[i].drive = i;
-                set_timeout_callback(&requests[i], seconds[i], [](preq_struct *request) {
-                    expiries.emplace_back(one_sec_tick, request->drive);
-                    cancel_timeout_callback(request);
+                set_timeout_callback(&requests[i], seconds[i], [](preq_struct *preq) {
+                    expiries.emplace_back(one_sec_tick, preq->drive);
+                    cancel_timeout_callback(preq);
                 });
             }
             cancel_timeout_callback(&requests[5]);

@@ -46,33 +46,39 @@ TEST(InternalCommand, EachOperationGetsItsCdbAndMovesItsDataTheRightWay)
     };
     constexpr u64 FAR = 0x0102030405;
     const operation operations[] = {
-        {{.opcode = 0x03, .length = 64}, {0x03, 0, 0, 0, 18}, 18},
-        {{.opcode = 0x07, .flags = 2, .length = 12}, {0x07, 2}, 0, 12},
-        {{.opcode = 0x1B, .flags = 3}, {0x1B, 1, 0, 0, 1}},
-        {{.opcode = 0x1D, .flags = 0x50, .length = 300}, {0x1D, 0x10, 0, 1, 44}, 0, 300},
-        {{.opcode = 0x25, .length = 8}, {0x25, 0, 0, 0, 0, 0, 0, 0, 1}, 8},
-        {{.opcode = 0x27, .flags = 1, .bmic_command = 0xC2, .length = 4}, {0x27, 1, 0, 0, 0, 0, 0xC2, 0, 4}, 0, 4},
-        {{.opcode = 0x28, .block = 0x01020304, .length = 1024}, {0x28, 0, 1, 2, 3, 4, 0, 0, 2}, 1024},
-        {{.opcode = 0x2A, .flags = 0x43, .block = 9, .length = 512}, {0x2A, 0, 0, 0, 0, 9, 0, 0, 3}, 0, 1536},
-        {{.opcode = 0x2F, .block = 9, .length = 1 << 20}, {0x2F, 0, 0, 0, 0, 9, 0, 8, 0}},
-        {{.opcode = 0x35, .flags = 2, .block = 9, .length = 1024}, {0x35, 2, 0, 0, 0, 9, 0, 0, 2}},
-        {{.opcode = 0x3B, .flags = 7, .block = 9, .length = 512}, {0x3B, 7, 0, 0, 0, 0, 0, 2, 0}, 0, 512},
-        {{.opcode = 0x3E, .block = 9, .length = 520}, {0x3E, 0, 0, 0, 0, 9, 0, 2, 8}, 520},
-        {{.opcode = 0x3F, .flags = 0x40, .block = 9}, {0x3F, 0x40, 0, 0, 0, 9}},
-        {{.opcode = 0x48, .flags = 0x81, .length = 8}, {0x48, 0x81, 0, 0, 0, 0, 0, 0, 8}, 0, 8},
-        {{.opcode = 0x4C, .flags = 0x40, .length = 260}, {0x4C, 1, 0x40, 0, 0, 0, 0, 1, 4}, 0, 260},
-        {{.opcode = 0x8A, .block = FAR, .length = 512}, {0x8A, 0, 0, 0, 0, 1, 2, 3, 4, 5, 0, 0, 0, 1}, 0, 512},
-        {{.opcode = 0x8F, .block = FAR, .length = 1 << 25}, {0x8F, 0, 0, 0, 0, 1, 2, 3, 4, 5, 0, 1, 0, 0}},
-        {{.opcode = 0x91, .block = FAR}, {0x91, 0, 0, 0, 0, 1, 2, 3, 4, 5}},
-        {{.opcode = 0x9E, .flags = 0x11, .block = FAR, .length = 520},
+        {{.op = 0x03, .length = 64}, {0x03, 0, 0, 0, 18}, 18},
+        {{.op = op::reassign_blocks(2), .length = 12}, {0x07, 2}, 0, 12},
+        {{.op = op::start_unit(true)}, {0x1B, 1, 0, 0, 1}},
+        {{.op = op::send_diagnostic(0x10).with(INTERNAL_KEEP_REQUEST_TYPE), .length = 300},
+         {0x1D, 0x10, 0, 1, 44},
+         0,
+         300},
+        {{.op = 0x25, .length = 8}, {0x25, 0, 0, 0, 0, 0, 0, 0, 1}, 8},
+        {{.op = {0x27, 0, 1}, .bmic_command = 0xC2, .length = 4}, {0x27, 1, 0, 0, 0, 0, 0xC2, 0, 4}, 0, 4},
+        {{.op = 0x28, .block = 0x01020304, .length = 1024}, {0x28, 0, 1, 2, 3, 4, 0, 0, 2}, 1024},
+        {{.op = op::repeated_write(0x2A, 3).with(INTERNAL_KEEP_REQUEST_TYPE), .block = 9, .length = 512},
+         {0x2A, 0, 0, 0, 0, 9, 0, 0, 3},
+         0,
+         1536},
+        {{.op = 0x2F, .block = 9, .length = 1 << 20}, {0x2F, 0, 0, 0, 0, 9, 0, 8, 0}},
+        {{.op = {0x35, 0, 2}, .block = 9, .length = 1024}, {0x35, 2, 0, 0, 0, 9, 0, 0, 2}},
+        {{.op = op::write_buffer(7), .block = 9, .length = 512}, {0x3B, 7, 0, 0, 0, 0, 0, 2, 0}, 0, 512},
+        {{.op = 0x3E, .block = 9, .length = 520}, {0x3E, 0, 0, 0, 0, 9, 0, 2, 8}, 520},
+        {{.op = op::write_long_10(0x40), .block = 9}, {0x3F, 0x40, 0, 0, 0, 9}},
+        {{.op = op::sanitize(0x81), .length = 8}, {0x48, 0x81, 0, 0, 0, 0, 0, 0, 8}, 0, 8},
+        {{.op = op::log_select(0x40), .length = 260}, {0x4C, 1, 0x40, 0, 0, 0, 0, 1, 4}, 0, 260},
+        {{.op = 0x8A, .block = FAR, .length = 512}, {0x8A, 0, 0, 0, 0, 1, 2, 3, 4, 5, 0, 0, 0, 1}, 0, 512},
+        {{.op = 0x8F, .block = FAR, .length = 1 << 25}, {0x8F, 0, 0, 0, 0, 1, 2, 3, 4, 5, 0, 1, 0, 0}},
+        {{.op = 0x91, .block = FAR}, {0x91, 0, 0, 0, 0, 1, 2, 3, 4, 5}},
+        {{.op = op::service_action_in(0x11), .block = FAR, .length = 520},
          {0x9E, 0x11, 0, 0, 0, 1, 2, 3, 4, 5, 0, 0, 2, 8},
          520},
-        {{.opcode = 0x9F, .flags = 0x11, .block = FAR, .length = 520},
+        {{.op = op::service_action_out(0x11), .block = FAR, .length = 520},
          {0x9F, 0x11, 0, 0, 0, 1, 2, 3, 4, 5, 0, 0, 2, 8},
          0,
          520},
-        {{.opcode = 0xA4, .flags = 6, .length = 68}, {0xA4, 6, 0, 0, 0, 0, 0, 0, 0, 68}, 0, 68},
-        {{.opcode = 0xC2, .flags = 1}, {0xC2, 1}},
+        {{.op = op::maintenance_out(6), .length = 68}, {0xA4, 6, 0, 0, 0, 0, 0, 0, 0, 68}, 0, 68},
+        {{.op = op::vendor_tlr(1)}, {0xC2, 1}},
     };
 
     with_disk([&](rig &, sas_disk &disk, const drive_commands &commands) {
@@ -98,18 +104,18 @@ TEST(InternalCommand, AReplyIsFetchedAtTheLengthThatItAnnounces)
 {
     with_disk([](rig &r, sas_disk &disk, const drive_commands &commands) {
         locked([&] { disk.inquiry_tail.clear(); });
-        EXPECT_EQ(commands.fetch(SCSI_INQUIRY, 0, 60), STATUS_GOOD);
+        EXPECT_EQ(commands.fetch(SCSI_INQUIRY, 60), STATUS_GOOD);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{6, 36}));
-        (void)commands.fetch(SCSI_INQUIRY, 0, 20);
+        (void)commands.fetch(SCSI_INQUIRY, 20);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{6, 20}));
-        (void)commands.fetch(SCSI_REPORT_LUNS, 0, 1032);
+        (void)commands.fetch(SCSI_REPORT_LUNS, 1032);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{16}));
         (void)commands.mode_sense(MODE_PAGE_CACHING);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{14, 32}));
 
-        (void)commands.fetch(SCSI_LOG_SENSE, 0x6F, 100);
-        (void)commands.fetch(SCSI_LOG_SENSE, 0x6F, 100);
-        (void)commands.fetch(SCSI_LOG_SENSE, 0x6F, 8);
+        (void)commands.fetch(op::log_sense(0x6F), 100);
+        (void)commands.fetch(op::log_sense(0x6F), 100);
+        (void)commands.fetch(op::log_sense(0x6F), 8);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{4, 12, 12, 8}));
 
         locked([&] {
@@ -119,7 +125,7 @@ TEST(InternalCommand, AReplyIsFetchedAtTheLengthThatItAnnounces)
                 return sas_answer{growing};
             };
         });
-        EXPECT_EQ(commands.fetch(SCSI_READ_DEFECTS_10, 0, 4096), STATUS_GOOD);
+        EXPECT_EQ(commands.fetch(SCSI_READ_DEFECTS_10, 4096), STATUS_GOOD);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{4, 14, 24, 34}));
         EXPECT_TRUE(r.logged("D000 internal_command op=0x37 inconsistent header len (bc=44,sg=34)"));
         locked([&] { disk.script = nullptr; });
@@ -134,31 +140,30 @@ TEST(InternalCommand, OnlyUnexpectedFailuresAreReportedAndWithWhatHelpsToFindThe
         const char *report;  // null: none
     };
     const failure failures[] = {
-        {{.opcode = SCSI_TEST_UNIT_READY}, sas_answer::check(BECOMING_READY), nullptr},
-        {{.opcode = SCSI_INQUIRY, .flags = 0xD0, .length = 60}, sas_answer::check(BAD_CDB_FIELD), nullptr},
-        {{.opcode = SCSI_MODE_SENSE_6, .length = 60}, sas_answer::check(INTERNAL_FAILURE), nullptr},
-        {{.opcode = SCSI_READ_10, .length = 512}, {.status = SCSI_STATUS_RESERVATION_CONFLICT}, nullptr},
-        {{.opcode = SCSI_READ_10, .length = 512}, sas_answer::check(0x02041B), nullptr},
-        {{.opcode = SCSI_INQUIRY, .flags = 0x80, .length = 60},
-         sas_answer::check(BAD_CDB_FIELD),
-         " KCQ=5:24:00\n Bad CDB:"},
-        {{.opcode = SCSI_READ_16, .block = 0x123456789, .length = 1024},
+        {{.op = SCSI_TEST_UNIT_READY}, sas_answer::check(BECOMING_READY), nullptr},
+        {{.op = op::vpd_page(0xD0), .length = 60}, sas_answer::check(BAD_CDB_FIELD), nullptr},
+        {{.op = SCSI_MODE_SENSE_6, .length = 60}, sas_answer::check(INTERNAL_FAILURE), nullptr},
+        {{.op = SCSI_READ_10, .length = 512}, {.status = SCSI_STATUS_RESERVATION_CONFLICT}, nullptr},
+        {{.op = SCSI_READ_10, .length = 512}, sas_answer::check(0x02041B), nullptr},
+        {{.op = op::vpd_page(0x80), .length = 60}, sas_answer::check(BAD_CDB_FIELD), " KCQ=5:24:00\n Bad CDB:"},
+        {{.op = SCSI_READ_16, .block = 0x123456789, .length = 1024},
          sas_answer::check(UNRECOVERED_READ),
          " KCQ=3:11:00\n LBA=0x123456789 Cnt=0x2\n"},
-        {{.opcode = SCSI_WRITE_10, .block = 0x20000, .length = 512},
+        {{.op = SCSI_WRITE_10, .block = 0x20000, .length = 512},
          sas_answer::check(BLOCK_OUT_OF_RANGE),
          " LBA=0x20000 Cnt=0x1 DrvCap=0x14000 MetaLBA=0x4000\n"},
     };
 
     with_disk([&](rig &r, sas_disk &disk, const drive_commands &commands) {
         for (auto [command, answer, report] : failures) {
-            locked([&] { disk.script = answering(command.opcode, answer); });
+            locked([&] { disk.script = answering(command.op.opcode, answer); });
             r.clear_log();
             command.buffer = commands.buffer;
             command.logical = commands.logical;
             command.physical = commands.physical;
-            if (command.opcode == SCSI_READ_10 || command.opcode == SCSI_READ_16 || command.opcode == SCSI_WRITE_10) {
-                command.flags = INTERNAL_KEEP_REQUEST_TYPE;
+            if (command.op.opcode == SCSI_READ_10 || command.op.opcode == SCSI_READ_16 ||
+                command.op.opcode == SCSI_WRITE_10) {
+                command.op.options = INTERNAL_KEEP_REQUEST_TYPE;
                 commands.logical->request_type = RT_NO_RECOVERY;
             }
 

@@ -27,7 +27,7 @@ TEST(RequestCore, ATransferGetsTheLongCdbWhenTheShortOneCannotHoldIt)
     };
     for (const auto &it : cases) {
         preq_struct request = {};
-        build_cdb(it.command, &request, it.block, it.count, 0);
+        build_cdb(it.command, &request, it.block, it.count, {});
         EXPECT_EQ(std::vector(request.cdb, request.cdb + request.cdb_length), it.cdb);
     }
 }

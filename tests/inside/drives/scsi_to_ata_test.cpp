@@ -90,8 +90,8 @@ TEST(ScsiToAta, ATransferFollowsAListOf33Elements)
         rig r({.disks = 1});
         drive_bench bench;
         const bytes data = random_blocks(33, 1);
-        const auto backwards = [](preq_struct &request) {
-            transfer_description &transfer = request.physical_transfer;
+        const auto backwards = [](preq_struct &preq) {
+            transfer_description &transfer = preq.physical_transfer;
             const u64 start = transfer.sg[0].address;
             transfer.sg_count = 33;
             for (u32 i = 0; i < 33; i++)

@@ -9,6 +9,7 @@
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/retry_counts.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/records/volumes/surface_progress.h"
 #include "firmware/runtime/resource/memory.h"
@@ -40,11 +41,11 @@ preq_struct *new_internal_request(logical_request *lreq, const member_range &ran
     preq->block = range.block;
     preq->stripe = sources.lock_block;
     preq->stripe_length = sources.lock_count;
-    build_cdb(command, preq, range.block, range.count, 0);
+    build_cdb(command, preq, range.block, range.count, {});
     return preq;
 }
 
-u8 final_operation_of(u32 mode)
+preq_operation final_operation_of(u32 mode)
 {
     if (mode == BKGND_MODE_GENERATE)
         return DISK_OPERATION;
@@ -76,7 +77,7 @@ void add_reads(background_chain *chain, const member_range &range, const source_
 }
 
 // False, with nothing built, when the operation cannot be done.
-bool build_chain(const member_range &range, source_finder find_sources, u32 mode, u32 request_type,
+bool build_chain(const member_range &range, source_finder find_sources, u32 mode, lreq_type request_type,
                  logical_request *lreq, background_chain *chain)
 {
     source_list sources = {};
@@ -115,7 +116,8 @@ void release(logical_request *lreq, const background_chain &chain)
     finished_with_physical(lreq);
 }
 
-background_result result_of_failed_read(const preq_struct *read, const member_range &range, u32 mode, u32 request_type)
+background_result result_of_failed_read(const preq_struct *read, const member_range &range, u32 mode,
+                                        lreq_type request_type)
 {
     const u8 drive = static_cast<u8>(read->actual_drive);
     if (!drive_params[drive].drive_present)
@@ -131,7 +133,7 @@ background_result result_of_failed_read(const preq_struct *read, const member_ra
 
 // Sets `*repeat` when recovery has asked for the whole operation again.
 background_result run_once(logical_request *lreq, const member_range &range, source_finder find_sources, u32 mode,
-                           u32 request_type, bool *repeat)
+                           lreq_type request_type, bool *repeat)
 {
     *repeat = false;
     background_chain chain;
@@ -167,7 +169,7 @@ void report_to_scan(u8 unit, bool clean, bool failed)
     handle_completing_non_blocking_surface_io(unit);
 }
 
-int surface_io_complete(logical_request *lreq, void *context, request_status status)
+callback_result surface_io_complete(logical_request *lreq, void *context, request_status status)
 {
     const background_chain chain = *static_cast<background_chain *>(context);
     __mem_free(MEM_LPRAM, context);
@@ -185,7 +187,8 @@ int surface_io_complete(logical_request *lreq, void *context, request_status sta
 
 }  // namespace
 
-background_result run_background_io(const member_range &range, source_finder find_sources, u32 mode, u32 request_type)
+background_result run_background_io(const member_range &range, source_finder find_sources, u32 mode,
+                                    lreq_type request_type)
 {
     logical_request *lreq = alloc_logical_request();
     lreq->wake_id = static_cast<u16>(current_task_id());

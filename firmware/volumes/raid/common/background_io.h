@@ -1,6 +1,7 @@
 // The step that rebuild and surface analysis repeat: read a range from some members, XOR it together, and either write
 // the result to one more member or check that it is zero. All of it happens under the range's stripe lock.
 #pragma once
+#include "firmware/records/requests/request_type.h"
 #include "firmware/volumes/raid/common/raid_api.h"
 
 namespace tarvo {
@@ -36,7 +37,8 @@ using source_finder = bool (*)(const member_range &range, u32 mode, source_list 
 
 // Background task: waits for the drives, and starts over when recovery has mended something. `mode` is a
 // background_mode.
-background_result run_background_io(const member_range &range, source_finder find_sources, u32 mode, u32 request_type);
+background_result run_background_io(const member_range &range, source_finder find_sources, u32 mode,
+                                    lreq_type request_type);
 
 // Starts the same as surface I/O. Its end is reported to the unit's scan, also when it could not be started and the
 // result is BKGND_IO_IMPOSSIBLE.

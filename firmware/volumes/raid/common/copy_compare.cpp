@@ -25,7 +25,7 @@ bool find_source(const member_range &range, u32 mode, source_list *sources)
 
 }  // namespace
 
-background_result copy_or_compare_drives(const member_range &range, u32 mode, u32 request_type)
+background_result copy_or_compare_drives(const member_range &range, u32 mode, lreq_type request_type)
 {
     return run_background_io(range, find_source, mode, request_type);
 }

@@ -1,11 +1,12 @@
 // Copies a range of blocks from one member drive to another, or compares the two.
 #pragma once
+#include "firmware/records/requests/request_type.h"
 #include "firmware/volumes/raid/common/background_io.h"
 
 namespace tarvo {
 
 // As run_background_io and start_surface_io. BKGND_MODE_GENERATE copies the range's source to its target.
-background_result copy_or_compare_drives(const member_range &range, u32 mode, u32 request_type);
+background_result copy_or_compare_drives(const member_range &range, u32 mode, lreq_type request_type);
 background_result copy_or_compare_non_blocking(const member_range &range, u32 mode);
 
 // One iteration of the running rebuild, from a drive that holds the same data.

@@ -29,16 +29,13 @@ constexpr u32 CHUNK_SLACK_BLOCKS = 16;
 // What the port driver takes in one command.
 constexpr u32 MAX_DRIVE_REQUEST_ELEMENTS = 33;
 
-// The kinds of request whose lists hold bus addresses.
-constexpr u32 RT_BUS_ADDRESSES = RT_HOST_ADDRESSES | RT_CACHE_ADDRESSES | RT_EXPANSION | RT_CACHE_FILL;
-
 // `skip_bytes` of the host's data lie between the drive's strips; with 0 its data is contiguous.
 void describe_host_data(preq_struct *preq, u32 host_offset, u32 blocks, u32 first_strip, u32 strip, u32 skip_bytes)
 {
     const logical_request *lreq = preq->logical;
     transfer_description &transfer = preq->physical_transfer;
     transfer.bytes_to_transfer = blocks * BLOCK_BYTES;
-    transfer.host_sg_flags = lreq->request_type & RT_BUS_ADDRESSES ? ALL_HOST_ELEMENTS : 0;
+    transfer.host_sg_flags = list_has_bus_addresses(lreq->request_type) ? ALL_HOST_ELEMENTS : 0;
 
     // Set even for a list of one piece, which doesn't need it: if the read fails, the regenerated data is copied to the
     // host at this offset.
@@ -66,9 +63,9 @@ bool fits_port_driver(const striped_chunk &chunk)
         // A cheap upper bound, which mostly saves `count_sg`: the drive's list gets a new element at each strip, at
         // each element of the host's list, and after each BIT_BUCKET_BYTES that go to the bit bucket.
         const u32 at_most =
-            (entry.block_count >> strip_shift(ld)) + 1 + chunk.request->sg_count + bytes / BIT_BUCKET_BYTES;
+            (entry.block_count >> strip_shift(ld)) + 1 + chunk.lreq->sg_count + bytes / BIT_BUCKET_BYTES;
         if (at_most > MAX_DRIVE_REQUEST_ELEMENTS &&
-            count_sg(chunk.request, entry.sg_offset * BLOCK_BYTES, bytes, entry.initial_strip_offset,
+            count_sg(chunk.lreq, entry.sg_offset * BLOCK_BYTES, bytes, entry.initial_strip_offset,
                      ld->distribution_factor, ld->bytes_per_group) > MAX_DRIVE_REQUEST_ELEMENTS)
             return false;
     }
@@ -100,13 +97,13 @@ bool volume_is_expanding(const logical_request *lreq)
 
 preq_struct *build_physical_request(const mapped_drive &entry, u64 block, const striped_chunk &chunk)
 {
-    preq_struct *preq = new_drive_request(chunk.request);
+    preq_struct *preq = new_drive_request(chunk.lreq);
     preq->drive = chunk.ld->drive_map[entry.drive_index];
     preq->block = chunk.ld->offset_to_data + entry.block_address;
     preq->stripe = block;
     preq->stripe_length = entry.block_count;
     preq->sequence = chunk.locks.take ? preq : nullptr;
-    build_cdb(chunk.request->command, preq, preq->block, entry.block_count, 0);
+    build_cdb(chunk.lreq->command, preq, preq->block, entry.block_count, {});
     return preq;
 }
 
@@ -228,7 +225,7 @@ void direct_mapper(logical_request *lreq, logical_data *ld)
         preq->stripe = block;
         preq->stripe_length = blocks;
         preq->sequence = locks.take ? preq : nullptr;
-        build_cdb(lreq->command, preq, preq->block, blocks, 0);
+        build_cdb(lreq->command, preq, preq->block, blocks, {});
         describe_host_range(preq, done, blocks);
         if (mirrored_write)
             chain_mirrored_write(preq, locks.take, ld, position);
@@ -279,7 +276,7 @@ u32 striped_chunk_blocks(const logical_data *ld, u32 count)
 void map_striped_request(logical_request *lreq, const logical_data *ld, const striped_plan &plan)
 {
     striped_chunk chunk;
-    chunk.request = lreq;
+    chunk.lreq = lreq;
     chunk.ld = ld;
     chunk.locks = plan.locks;
     chunk.block = lreq->block;

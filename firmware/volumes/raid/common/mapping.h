@@ -52,7 +52,7 @@ void finish_counting_physicals(logical_request *lreq, u32 total);
 
 // A large request is mapped and scheduled a chunk at a time.
 struct striped_chunk {
-    logical_request *request;
+    logical_request *lreq;
     const logical_data *ld;
     lock_policy locks;
     u64 block;

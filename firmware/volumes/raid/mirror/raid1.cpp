@@ -67,7 +67,7 @@ preq_struct *finish_buffered_write(preq_struct *preq, const mapped_drive &entry,
 {
     if (&entry == chunk.map.drives) {
         chunk.buffer = XRRAM_Alloc(chunk.count, &chunk.buffer_index, chunk.map.drive_count * chunk.ld->raid1);
-        MEM_SGHostCopy(chunk.request, chunk.buffer, chunk.count * BLOCK_BYTES, chunk.host_offset * BLOCK_BYTES,
+        MEM_SGHostCopy(chunk.lreq, chunk.buffer, chunk.count * BLOCK_BYTES, chunk.host_offset * BLOCK_BYTES,
                        SGCOPY_FROM_HOST);
     }
     describe_buffered_strips(preq, entry, chunk);

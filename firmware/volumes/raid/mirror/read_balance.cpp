@@ -75,7 +75,7 @@ void list_readable_copies(copy_list *list, u32 position, const logical_data *ld)
 // Whether a debug option pins reads to one copy.
 bool forced_copy(u32 position, const logical_data *ld, u32 *index)
 {
-    const u32 options = IoPathVars.diags_options;
+    const diags_flags options = IoPathVars.diags_options;
     if (!(options & (DIAGS_READ_COPY_0 | DIAGS_READ_COPY_1)))
         return false;
     *index = options & DIAGS_READ_COPY_0 ? position : position + ld->primary_drive_count;

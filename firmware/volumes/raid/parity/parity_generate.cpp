@@ -64,7 +64,7 @@ bool choose_spare(u8 member, u8 spare, u8 source)
 
 }  // namespace
 
-background_result generate_or_check_parity(const member_range &range, u32 mode, u32 request_type)
+background_result generate_or_check_parity(const member_range &range, u32 mode, lreq_type request_type)
 {
     return run_background_io(range, find_sources, mode, request_type);
 }

@@ -25,7 +25,7 @@ namespace {
 preq_struct *new_staged_read(const parity_segment &segment, u32 position, u32 wanted_from, u32 wanted_to, u8 *target)
 {
     const u32 strip = segment.ld->distribution_factor;
-    preq_struct *read = new_drive_request(segment.request);
+    preq_struct *read = new_drive_request(segment.lreq);
     transfer_description &transfer = read->physical_transfer;
     const u8 *staging = XRRAM_Alloc(strip, &transfer.datum_staging_buffer_index);
 
@@ -51,7 +51,7 @@ parity_chain build_regenerating_read(const parity_segment &segment, u32 missing,
     const u32 carried = whole_row ? std::min(segment.remaining, ld->blocks_per_row - segment.row_offset) : blocks;
 
     // No drive does this one: it copies the result to the host when all reads are in.
-    preq_struct *delivery = new_drive_request(segment.request);
+    preq_struct *delivery = new_drive_request(segment.lreq);
     aim_at_strip(delivery, segment, BMIC_READ, missing, offset, blocks);
     u8 *result = give_own_buffer(delivery, blocks);
     delivery->operation_type = HOST_BUFFER_OPERATION;
@@ -75,7 +75,7 @@ parity_chain build_regenerating_read(const parity_segment &segment, u32 missing,
     }
 
     zero_xor_target(first, result, blocks);
-    segment.request->status |= STATUS_RECOVERED;
+    segment.lreq->status |= STATUS_RECOVERED;
 
     // Unlike a plain read this takes the stripe lock. If a write had reached the data but not yet the parity, the XOR
     // would give wrong data.
@@ -114,7 +114,7 @@ parity_chain build_parity_read(const parity_segment &segment)
         if (!member_available(segment.ld, segment.data_member(segment.position)))
             return build_regenerating_read(segment, segment.position, false);
     }
-    return build_plain_transfer(new_drive_request(segment.request), segment);
+    return build_plain_transfer(new_drive_request(segment.lreq), segment);
 }
 
 }  // namespace
@@ -122,7 +122,7 @@ parity_chain build_parity_read(const parity_segment &segment)
 void parity_mapper(logical_request *lreq, logical_data *ld)
 {
     parity_segment segment = {};
-    segment.request = lreq;
+    segment.lreq = lreq;
     segment.ld = ld;
     segment.locks = redundant_lock_policy(lreq);
     segment.block = lreq->block;

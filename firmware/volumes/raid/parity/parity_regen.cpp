@@ -156,7 +156,7 @@ void note_unreadable_source(const preq_struct *failed)
 
     // A read of a parity update (XFER_CONTROLLER_BUFFER) is regenerated only when it was never sent, its member being
     // absent. If the drive itself has failed it, the whole logical request starts over instead.
-    const bool for_controller = failed->physical_transfer.flags & XFER_CONTROLLER_BUFFER;
+    const bool for_controller = failed->physical_transfer.flags.has(XFER_CONTROLLER_BUFFER);
     if (for_controller && failed->iop_error != IOP_NOT_SENT)
         return STATUS_FAILED;
 

@@ -48,7 +48,7 @@ void issue_chain(parity_segment *segment, const parity_chain &chain)
     segment->issued += chain.requests;
     segment->remaining -= chain.blocks;
     if (segment->remaining == 0) {
-        finish_counting_physicals(segment->request, segment->issued);
+        finish_counting_physicals(segment->lreq, segment->issued);
     } else {
         segment->block += chain.blocks;
         segment->host_offset += chain.blocks;
@@ -72,12 +72,12 @@ void aim_at_strip(preq_struct *preq, const parity_segment &segment, u8 command, 
     preq->block = ld->offset_to_data + segment.group_row * ld->distribution_factor + strip_offset;
     preq->physical_transfer.buffer_size = blocks;
     preq->wcxc_transfer_status.sequence_num = dma_channel_of(&preq->wcxc_transfer_status);
-    build_cdb(command, preq, preq->block, blocks, 0);
+    build_cdb(command, preq, preq->block, blocks, {});
 }
 
 preq_struct *new_xor_read(const parity_segment &segment, u32 position, u32 strip_offset, u32 blocks, u8 *target)
 {
-    preq_struct *read = new_drive_request(segment.request);
+    preq_struct *read = new_drive_request(segment.lreq);
     aim_at_strip(read, segment, BMIC_READ, position, strip_offset, blocks);
     give_own_buffer(read, blocks);
     read->physical_transfer.flags = XFER_READ_TO_BUFFER;
@@ -95,7 +95,7 @@ void zero_xor_target(preq_struct *first, u8 *target, u32 blocks)
 parity_chain build_plain_transfer(preq_struct *preq, const parity_segment &segment)
 {
     const u32 blocks = segment.blocks();
-    aim_at_strip(preq, segment, segment.request->command, segment.position, segment.strip_offset, blocks);
+    aim_at_strip(preq, segment, segment.lreq->command, segment.position, segment.strip_offset, blocks);
     preq->stripe = segment.block;
     preq->stripe_length = blocks;
     preq->sequence = segment.locks.take ? preq : nullptr;

@@ -6,7 +6,7 @@ namespace tarvo {
 
 // A segment runs from the next block to be mapped to the end of its strip or of the request.
 struct parity_segment {
-    logical_request *request;
+    logical_request *lreq;
     const logical_data *ld;
     lock_policy locks;
 

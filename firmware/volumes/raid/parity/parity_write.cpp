@@ -141,7 +141,7 @@ void add_write(row_update &update, u32 position, strip_range part)
     if (part.blocks() == 0)
         return;
 
-    preq_struct *write = new_drive_request(segment.request);
+    preq_struct *write = new_drive_request(segment.lreq);
     aim_at_strip(write, segment, BMIC_WRITE, position, part.from, part.blocks());
     const u32 row_offset = position * segment.ld->distribution_factor + part.from;
     write->physical_transfer.sg_offset = (segment.host_offset + row_offset - segment.row_offset) * BLOCK_BYTES;
@@ -174,8 +174,8 @@ void fetch_new_data(preq_struct *write, u8 *parity, bool by_xor, dma_status *rec
     const u32 blocks = transfer.buffer_size;
     const u32 bytes = blocks * BLOCK_BYTES;
     const u32 offset = transfer.sg_offset;
-    const u32 type = lreq->request_type;
-    const bool in_host_memory = type & RT_HOST_ADDRESSES;
+    const lreq_type type = lreq->request_type;
+    const bool in_host_memory = type.has(RT_HOST_ADDRESSES);
     u8 *target = parity + transfer.parity_buffer_offset * BLOCK_BYTES;
 
     if (!in_host_memory && (type & RT_PARITY_FLUSH)) {
@@ -271,7 +271,7 @@ parity_chain build_row_update(preq_struct *parity_write, const parity_segment &s
     preq_struct *first = update.reads.first ? update.reads.first : update.writes.first;
     update.writes.append(parity_write);
     link_sequence(update);
-    if (update.reads.count == 0 && (segment.request->request_type & RT_HOST_ADDRESSES))
+    if (update.reads.count == 0 && (segment.lreq->request_type & RT_HOST_ADDRESSES))
         fetch_full_stripe(update);
     else
         fill_parity_buffer(update, first);
@@ -288,7 +288,7 @@ parity_chain build_row_update(preq_struct *parity_write, const parity_segment &s
 write_policy choose_write_policy(const parity_segment &first_segment)
 {
     const logical_data *ld = first_segment.ld;
-    const logical_request *lreq = first_segment.request;
+    const logical_request *lreq = first_segment.lreq;
     const u32 data_strips = ld->primary_drive_count;
 
     // Backing out carries any error of the old parity into the new. So it is not done before the parity has been
@@ -296,7 +296,7 @@ write_policy choose_write_policy(const parity_segment &first_segment)
     // halfway.
     const bool zones_skipped = ld->volume_state == VOL_REBUILDING && (ld->unit_flags & UNIT_REBUILD_SKIPPED_ZONES);
     const bool parity_trusted = (ld->surface.flags & SURFACE_INIT_COMPLETE) && !zones_skipped &&
-                                !cache.power_up_flush && !(lreq->request_type & (RT_BACKGROUND | RT_EXPANSION));
+                                !cache.power_up_flush && !distrusts_old_parity(lreq->request_type);
     const bool saves_reads =
         ld->drives_per_parity_group >= 2 * ld->parity_drive_count + 2 &&
         !(data_strips == BREAK_EVEN_DATA_STRIPS && ldd[lreq->unit].last_parity_row == first_segment.group_row);
@@ -310,14 +310,14 @@ write_policy choose_write_policy(const parity_segment &first_segment)
 
 void issue_parity_write(parity_segment *segment, const write_policy &policy)
 {
-    preq_struct *preq = new_drive_request(segment->request);
+    preq_struct *preq = new_drive_request(segment->lreq);
     if (parity_is_lost(*segment)) {
         // With the parity member lost, only the data is written. Look again under the global lock, and keep that until
         // the chain has asked for its stripe lock: a rebuild that began in between could make this row's parity from
         // the old data, and this write would never correct it.
         interrupts_off lock;
         if (parity_is_lost(*segment)) {
-            segment->request->status |= STATUS_RECOVERED;
+            segment->lreq->status |= STATUS_RECOVERED;
             issue_chain(segment, build_plain_transfer(preq, *segment));
             return;
         }

@@ -109,8 +109,8 @@ bool refuse_known_bad_read(preq_struct *preq, block_range wanted)
     preq->reject_code = 0;
     set_block_sense(preq, SENSE_MEDIUM_ERROR, ASC_UNRECOVERED_READ_ERROR, ASCQ_KNOWN_BAD_BLOCK, bad->info);
     UART_Print(0, "SC-URE: p_orig=%u p_op=%u l_type=%08X D%03u block=0x%lX count=%u info=0x%lX\n",
-               preq->originator_code, preq->operation_type, logical_type_of(preq), preq->actual_drive, wanted.first,
-               wanted.count, bad->info);
+               preq->originator_code, preq->operation_type, logical_type_of(preq).bits, preq->actual_drive,
+               wanted.first, wanted.count, bad->info);
     return true;
 }
 
@@ -163,17 +163,17 @@ bool choose_retest(retest *test)
     return false;
 }
 
-bool transfer(const retest &test, u8 opcode, u32 request_type, logical_request *lreq, u8 *buffer)
+bool transfer(const retest &test, u8 opcode, lreq_type request_type, logical_request *lreq, u8 *buffer)
 {
     lreq->request_type = request_type;
-    return !status_failed(internal_command_wait({.opcode = opcode,
-                                                 .drive = static_cast<u16>(test.drive),
-                                                 .flags = INTERNAL_KEEP_UNIT | INTERNAL_KEEP_REQUEST_TYPE,
-                                                 .buffer = buffer,
-                                                 .block = test.range.first,
-                                                 .length = test.range.count * BLOCK_BYTES,
-                                                 .logical = lreq,
-                                                 .physical = lreq->physical}));
+    return !status_failed(
+        internal_command_wait({.op = internal_op(opcode).with(INTERNAL_KEEP_UNIT | INTERNAL_KEEP_REQUEST_TYPE),
+                               .drive = static_cast<u16>(test.drive),
+                               .buffer = buffer,
+                               .block = test.range.first,
+                               .length = test.range.count * BLOCK_BYTES,
+                               .logical = lreq,
+                               .physical = lreq->physical}));
 }
 
 // Writes to RAID 0 take no stripe lock, so one that began before ours was taken may still be under way, and the rewrite
@@ -191,11 +191,11 @@ verdict read_and_rewrite(const retest &test, logical_request *lreq, u8 *buffer)
     const u8 read = read_opcode(test.range.first, test.range.count);
     if (!earlier_writes_have_landed(test))
         return verdict::not_tested;
-    if (!transfer(test, read, 0, lreq, buffer)) {
+    if (!transfer(test, read, {}, lreq, buffer)) {
         const bool repaired_meanwhile = lreq->physical->driver_status == (STATUS_FAILED | STATUS_RETRY);
         return repaired_meanwhile ? verdict::not_tested : verdict::bad;
     }
-    if (!transfer(test, write_opcode(test.range.first, test.range.count), 0, lreq, buffer)) {
+    if (!transfer(test, write_opcode(test.range.first, test.range.count), {}, lreq, buffer)) {
         fail_drive(test.drive, lreq->physical, FAIL_MEDIA_RETEST_WRITE);
         return verdict::not_tested;
     }

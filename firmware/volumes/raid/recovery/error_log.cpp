@@ -27,7 +27,6 @@ namespace {
 constexpr u8 ERRORS_BEFORE_EARLY_SAVE = 20;
 constexpr u16 DEFAULT_MP_DELAY_MINUTES = 60;
 
-constexpr u8 IOP_UNEXPECTED_BUS_FREE = 0x13;
 constexpr u8 ASCQ_ENDURANCE_LIMIT_MET = 0x73;
 constexpr u16 ANY_QUALIFIER = 0x100;
 
@@ -281,6 +280,8 @@ void monitor_stats(preq_struct *failed)
         count_sense(failed, sense);
         break;
     }
+    default:
+        break;
     }
 }
 

@@ -47,11 +47,10 @@ struct marking {
     logical_request *logical;
     u8 *buffer;
 
-    internal_cmd command(u8 opcode, u8 flags, u32 bytes) const
+    internal_cmd command(internal_op what, u32 bytes) const
     {
-        return {.opcode = opcode,
+        return {.op = what,
                 .drive = static_cast<u16>(drive),
-                .flags = flags,
                 .buffer = buffer,
                 .block = block,
                 .length = bytes,
@@ -65,8 +64,8 @@ struct marking {
 [[nodiscard]] request_status write_long(const marking &m, u8 flags, u32 bytes)
 {
     if (m.block + bytes / BLOCK_BYTES > UINT32_MAX)
-        return internal_retry(m.command(SCSI_SERVICE_ACTION_OUT, flags | SCSI_SA_WRITE_LONG_16, bytes));
-    return internal_retry(m.command(SCSI_WRITE_LONG_10, flags, bytes));
+        return internal_retry(m.command(op::service_action_out(flags | SCSI_SA_WRITE_LONG_16), bytes));
+    return internal_retry(m.command(op::write_long_10(flags), bytes));
 }
 
 [[nodiscard]] request_status mark_sata_block(const marking &m)
@@ -92,7 +91,7 @@ struct marking {
 {
     *bytes = MAX_LONG_SECTOR_BYTES;
     for (unsigned attempt = 1;; attempt++) {
-        const request_status status = internal_command_wait(m.command(SCSI_READ_LONG_10, 0, *bytes));
+        const request_status status = internal_command_wait(m.command(SCSI_READ_LONG_10, *bytes));
         const sense_info sense = m.last_sense();
         const bool wrong_length = sense.key == SENSE_ILLEGAL_REQUEST && sense.asc == ASC_INVALID_FIELD_IN_CDB &&
                                   (m.logical->physical->sense.iop_sense_key & SENSE_INCORRECT_LENGTH);
@@ -126,8 +125,8 @@ struct marking {
 bool read_fails(const marking &m)
 {
     m.logical->request_type = RT_NO_ERROR_LOG;
-    if (!status_failed(
-            internal_command_wait(m.command(read_opcode(m.block, 1), INTERNAL_KEEP_REQUEST_TYPE, BLOCK_BYTES)))) {
+    if (!status_failed(internal_command_wait(
+            m.command(internal_op(read_opcode(m.block, 1)).with(INTERNAL_KEEP_REQUEST_TYPE), BLOCK_BYTES)))) {
         sob_error("%s: D%03u LBA %lX marked bad but didn't return error after read-verify\n", ROUTINE, m.drive,
                   m.block);
         return false;

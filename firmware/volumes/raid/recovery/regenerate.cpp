@@ -56,7 +56,7 @@ request_status regen_read_sector(unsigned drive, u64 block, u32 offset, u8 xor_o
     internal_cmd read =
         recovery_command(read_opcode(block, 1), drive, block, xor_option ? recovery_read_address : destination);
     if (xor_option) {
-        read.flags = INTERNAL_XOR_READ;
+        read.op.options = INTERNAL_XOR_READ;
         read.xor_multiplier = xor_option;
         read.physical->parity_buffer_address = address_of(destination);
     }

@@ -109,7 +109,7 @@ bool regenerate_physical_block(remap &job, u64 block)
     preq->logical = failed->logical;
     preq->drive = job.volume->drive_map[drive_from_physical_drive(job.drive, job.volume)];
     preq->retry_count = 0;
-    build_cdb(SCSI_READ_10, preq, start, count, 0);
+    build_cdb(SCSI_READ_10, preq, start, count, {});
     describe_buffer(preq, ure_recovery_phys_block_buffer, count);
 
     bool unused;
@@ -170,9 +170,8 @@ bool save_newest_block(remap &job)
             store_be32(entry, static_cast<u32>(journal().listed_block[i]));
     }
 
-    internal_cmd command =
-        recovery_command(SCSI_REASSIGN_BLOCKS, job.drive, 0, list, REASSIGN_HEADER_BYTES + job.listed * entry_bytes);
-    command.flags = long_lba ? REASSIGN_LONG_LBA : 0;
+    internal_cmd command = recovery_command(op::reassign_blocks(long_lba ? REASSIGN_LONG_LBA : 0), job.drive, 0, list,
+                                            REASSIGN_HEADER_BYTES + job.listed * entry_bytes);
     return internal_retry(command);
 }
 
@@ -258,7 +257,7 @@ void close_journal()
 {
     const u64 block = journal().saved_block[slot];
     request_status status = metadata_read_wait(drive, METADATA_REMAP_SLOTS + slot, BLOCK_BYTES, recovery_buffer_address,
-                                               get_physical_from_logical(recover_logical), recover_logical, 0);
+                                               get_physical_from_logical(recover_logical), recover_logical);
     if (!status_failed(status))
         status = regen_write_sector(drive, block);
     if (status_failed(status))

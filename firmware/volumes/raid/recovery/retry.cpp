@@ -15,6 +15,7 @@
 #include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/retry_counts.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -28,9 +29,6 @@ namespace tarvo {
 namespace {
 
 constexpr u8 MAX_RESETS = 2;
-constexpr u8 USUAL_RETRIES = 2;
-constexpr u8 RETRIES_AFTER_ABORT = 3;
-constexpr u8 RETRIES_AFTER_BUS_RESET = 5;
 constexpr u32 LINK_CHECK_PERIOD_TICKS = TICKS_PER_MINUTE;
 
 constexpr u8 ASCQ_TEMPERATURE_EXCEEDED = 0x01;  // of ASC_WARNING
@@ -140,7 +138,7 @@ verdict judge_recovered_error(const trouble &t)
 
 verdict judge_not_ready(const trouble &t)
 {
-    if (t.retries() >= USUAL_RETRIES)
+    if (t.retries() >= RECOVERY_RETRIES)
         return give_up(t, FAIL_STILL_NOT_READY);
     if (t.sense.asc == ASC_NOT_READY || t.sense.asc == ASC_MEDIUM_NOT_PRESENT)
         return spin_up_and_retry(t);
@@ -150,7 +148,7 @@ verdict judge_not_ready(const trouble &t)
 // Regeneration is quicker than the drive's own attempts, but rebuild and expansion have nothing to fall back on.
 verdict judge_unrecovered_block(const trouble &t)
 {
-    if (!(logical_type_of(t.failed) & (RT_EXPANSION | RT_REBUILD)) || t.retries() >= USUAL_RETRIES)
+    if (!is_rebuild_or_expansion(logical_type_of(t.failed)) || t.retries() >= RECOVERY_RETRIES)
         return verdict::stop;
     return rezero_and_retry(t);
 }
@@ -160,7 +158,8 @@ verdict judge_medium_error(const trouble &t)
     if (is_unrecovered_block(t.sense.asc))
         return judge_unrecovered_block(t);
     if (is_positioning_error(t.sense.asc))
-        return t.retries() < USUAL_RETRIES ? rezero_and_retry(t) : give_up_unless_bad_track(t, FAIL_POSITIONING_ERROR);
+        return t.retries() < RECOVERY_RETRIES ? rezero_and_retry(t)
+                                              : give_up_unless_bad_track(t, FAIL_POSITIONING_ERROR);
     return condemns_drive(t.sense.asc) ? give_up(t, FAIL_FATAL_MEDIUM_ERROR) : t.retry_up_to(1);
 }
 
@@ -272,7 +271,7 @@ verdict judge(const trouble &t)
         return give_up(t, FAIL_AUTOSENSE);
     case IOP_DEVICE_RESET:
     case IOP_NOT_SENT:
-        return t.retry_up_to(USUAL_RETRIES);
+        return t.retry_up_to(RECOVERY_RETRIES);
     default:
         return verdict::stop;
     }
@@ -343,9 +342,9 @@ request_status retry_request(preq_struct *failed, preq_struct *scratch)
     return scratch->driver_status;
 }
 
-internal_cmd recovery_command(u8 opcode, unsigned drive, u64 block, void *buffer, u32 bytes)
+internal_cmd recovery_command(internal_op what, unsigned drive, u64 block, void *buffer, u32 bytes)
 {
-    return {.opcode = opcode,
+    return {.op = what,
             .drive = static_cast<u16>(drive),
             .buffer = buffer,
             .block = block,
@@ -384,7 +383,7 @@ void recover_spin_up_drive(preq_struct *failed, preq_struct *scratch, u8 *buffer
 request_status rezero_unit(preq_struct *failed, preq_struct *scratch)
 {
     return internal_retry(
-        {.opcode = SCSI_REZERO_UNIT, .drive = failed->actual_drive, .logical = recover_logical, .physical = scratch});
+        {.op = SCSI_REZERO_UNIT, .drive = failed->actual_drive, .logical = recover_logical, .physical = scratch});
 }
 
 bool device_is_gone(unsigned drive)

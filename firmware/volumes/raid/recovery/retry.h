@@ -24,7 +24,7 @@ void recover_spin_up_drive(preq_struct *failed, preq_struct *scratch, u8 *buffer
 [[nodiscard]] request_status rezero_unit(preq_struct *failed, preq_struct *scratch);
 
 // A command on the Error task's own pair of requests.
-internal_cmd recovery_command(u8 opcode, unsigned drive, u64 block, void *buffer, u32 bytes = BLOCK_BYTES);
+internal_cmd recovery_command(internal_op what, unsigned drive, u64 block, void *buffer, u32 bytes = BLOCK_BYTES);
 
 // Task context. Sends the command until it succeeds or another attempt is pointless. Returns the last status.
 constexpr unsigned RECOVERY_ATTEMPTS = 3;

@@ -147,9 +147,8 @@ bool start_self_test(unsigned drive, u8 reason, logical_request *lreq, preq_stru
     if (status_failed(save_failed_drive_acl_data(drive, reason)) || reason == FAIL_WITHOUT_SELF_TEST ||
         !(drive_params[drive].supported_log_page_flags & HAS_LOG_SELF_TEST))
         return false;
-    if (status_failed(internal_command_wait({.opcode = SCSI_SEND_DIAGNOSTIC,
+    if (status_failed(internal_command_wait({.op = op::send_diagnostic(BACKGROUND_SHORT_SELF_TEST),
                                              .drive = static_cast<u16>(drive),
-                                             .flags = BACKGROUND_SHORT_SELF_TEST,
                                              .logical = lreq,
                                              .physical = preq})))
         return false;
@@ -291,11 +290,8 @@ void log_drive_event(event_id event, unsigned drive, u8 reason)
 void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq)
 {
     // The drive is given up whether it stops or not.
-    (void)internal_command_wait({.opcode = SCSI_START_STOP_UNIT,
-                                 .drive = static_cast<u16>(drive),
-                                 .flags = INTERNAL_IMMED,
-                                 .logical = lreq,
-                                 .physical = preq});
+    (void)internal_command_wait(
+        {.op = op::stop_unit(), .drive = static_cast<u16>(drive), .logical = lreq, .physical = preq});
 }
 
 cli_result cli_set_verbose_failure(int argc, char **argv)
