@@ -321,7 +321,7 @@ void read_vendor_features(const drive_commands &commands)
         {0x02, SUPPORTS_DEFERRED_DOWNLOAD | SUPPORTS_ONLINE_FW_UPDATE},
     };
     const bool read =
-        drive_read_vpd_page(commands.logical, commands.drive, VPD_DRIVE_VENDOR, commands.buffer, BLOCK_BYTES) == 0;
+        drive_read_vpd_page(commands.logical, commands.drive, VPD_DRIVE_VENDOR, commands.buffer, BLOCK_BYTES);
 
     // What the last drive at this index could do says nothing about this one.
     u32 flags = drive_params[commands.drive].support_flags;

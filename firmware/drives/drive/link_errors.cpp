@@ -491,10 +491,10 @@ void check_SATA_drive_phy_DWORD_errors(const drive_commands &commands)
 
 }  // namespace
 
-int check_all_phy_DWORD_errors(logical_request *given, void *link_record)
+void check_all_phy_DWORD_errors(logical_request *given, void *link_record)
 {
     if (is_device_scan_in_progress())
-        return 1;
+        return;
     last_phy_error_check_time = OS_time_get();
 
     const pooled_logical logical(given);
@@ -506,7 +506,7 @@ int check_all_phy_DWORD_errors(logical_request *given, void *link_record)
     for (unsigned root = 0; root < PALMGR.PALRootCount; root++)
         PALRoot[root].Flags &= ~ROOT_RESTARTED;
     if (is_ssp_initiator_mode())
-        return 0;
+        return;
 
     for (unsigned drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
         if (!drive_params[drive].drive_present)
@@ -516,7 +516,6 @@ int check_all_phy_DWORD_errors(logical_request *given, void *link_record)
         else if (pal_device(drive).DeviceType == PAL_DEV_SATA)
             check_SATA_drive_phy_DWORD_errors(drive_commands(drive, logical, buffer));
     }
-    return 0;
 }
 
 cli_result cli_test_phy_error(int argc, char **argv)

@@ -12,8 +12,8 @@ extern shared<u32> last_phy_error_check_time;
 extern shared<u8> verbose_link_monitor;
 
 // Task context. Reports every phy whose counters have grown beyond their limit. The request and the buffer (48 bytes of
-// SHRAM) may be null. Returns non-zero, having checked nothing, while a device scan runs.
-int check_all_phy_DWORD_errors(logical_request *lreq, void *buffer);
+// SHRAM) may be null. Checks nothing while a device scan runs.
+void check_all_phy_DWORD_errors(logical_request *lreq, void *buffer);
 
 cli_result cli_test_phy_error(int argc, char **argv);
 

@@ -12,41 +12,41 @@
 
 namespace tarvo {
 
-int drive_read_vpd_page(logical_request *lreq, unsigned drive, u8 page, void *buffer, u32 size)
+bool drive_read_vpd_page(logical_request *lreq, unsigned drive, u8 page, void *buffer, u32 size)
 {
     switch (pal_device(drive).DeviceType) {
     case PAL_DEV_SATA:
         return sata_read_log_page(drive, page, buffer, size);
     case PAL_DEV_SAS:
-        return status_failed(GetInquiryData(drive, lreq, page, nullptr, buffer, size)) ? -1 : 0;
+        return !status_failed(GetInquiryData(drive, lreq, page, nullptr, buffer, size));
     default:
-        return -1;
+        return false;
     }
 }
 
-int sata_read_log_page(unsigned drive, u8 page, void *buffer, u32 size)
+bool sata_read_log_page(unsigned drive, u8 page, void *buffer, u32 size)
 {
     if (size < BLOCK_BYTES) {
         sob_error("Attempting to read SATA log page with insufficent buffer size (%u < %u)\n", size, BLOCK_BYTES);
-        return -1;
+        return false;
     }
 
     const auto *sectors_of_log = static_cast<const le16 *>(buffer);
-    if (_sata_read_log_page(drive, ATA_LOG_DIRECTORY, buffer) != 0 || sectors_of_log[page] == 0)
-        return -1;
+    if (!_sata_read_log_page(drive, ATA_LOG_DIRECTORY, buffer) || sectors_of_log[page] == 0)
+        return false;
 
     memset(buffer, 0, size);
     return _sata_read_log_page(drive, page, buffer);
 }
 
-int _sata_read_log_page(unsigned drive, u8 page, void *buffer)
+bool _sata_read_log_page(unsigned drive, u8 page, void *buffer)
 {
     const u8 type = pal_device(drive).DeviceType;
     if (type != PAL_DEV_SATA) {
         sob_error("Attempting to read SATA log page but device type is %x\n", type);
-        return -1;
+        return false;
     }
-    return status_failed(drive_commands(drive, get_thread_logical(), buffer).read_ata_log(page, 0)) ? -1 : 0;
+    return !status_failed(drive_commands(drive, get_thread_logical(), buffer).read_ata_log(page, 0));
 }
 
 }  // namespace tarvo

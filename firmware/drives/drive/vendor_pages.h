@@ -4,13 +4,13 @@
 
 namespace tarvo {
 
-// Task context, into SHRAM or XRRAM; 0 or -1. A SATA drive keeps its vendor pages as logs of the same number.
-int drive_read_vpd_page(logical_request *lreq, unsigned drive, u8 page, void *buffer, u32 size);
+// Task context, into SHRAM or XRRAM. A SATA drive keeps its vendor pages as logs of the same number.
+[[nodiscard]] bool drive_read_vpd_page(logical_request *lreq, unsigned drive, u8 page, void *buffer, u32 size);
 
 // Reads the first sector of a log that the drive's directory lists.
-int sata_read_log_page(unsigned drive, u8 page, void *buffer, u32 size);
+[[nodiscard]] bool sata_read_log_page(unsigned drive, u8 page, void *buffer, u32 size);
 
 // The same without asking the directory.
-int _sata_read_log_page(unsigned drive, u8 page, void *buffer);
+[[nodiscard]] bool _sata_read_log_page(unsigned drive, u8 page, void *buffer);
 
 }  // namespace tarvo
