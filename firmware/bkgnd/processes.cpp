@@ -1,6 +1,7 @@
 // Deferred work that the background task runs between its other steps, the newest first.
 #include "firmware/bkgnd/processes.h"
 
+#include "firmware/base/list.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/hw/board/services.h"
@@ -22,22 +23,18 @@ struct bkgnd_process {
 };
 
 // Under the global lock. A process is off the list while it runs.
-bkgnd_process *process_list;
+list_queue<&bkgnd_process::next> process_list;
 
 void push(bkgnd_process *process)
 {
     interrupts_off lock;
-    process->next = process_list;
-    process_list = process;
+    process_list.push_front(process);
 }
 
 bkgnd_process *pop()
 {
     interrupts_off lock;
-    bkgnd_process *process = process_list;
-    if (process)
-        process_list = process->next;
-    return process;
+    return process_list.pop_front();
 }
 
 // Where the management processor expects the sensor table.
@@ -65,10 +62,9 @@ bool bkgnd_process_schedule(bkgnd_process_function function, void *context)
 bool bknd_process_cancel(bkgnd_process_function function, void *context)
 {
     interrupts_off lock;
-    for (bkgnd_process **link = &process_list; *link; link = &(*link)->next) {
-        bkgnd_process *process = *link;
+    for (bkgnd_process *process : process_list) {
         if (process->function == function && process->context == context) {
-            *link = process->next;
+            process_list.remove(process);
             __mem_free(MEM_LPRAM, process);
             return true;
         }
@@ -97,7 +93,7 @@ void bkgnd_process_init()
 cli_result cli_bkgnd_process(int, char **)
 {
     interrupts_off lock;
-    for (const bkgnd_process *process = process_list; process; process = process->next)
+    for (const bkgnd_process *process : process_list)
         UART_Print(0, "Fn: %p Private: %p Start: %u Run Count: %u Remaining: %d%%\n",
                    reinterpret_cast<void *>(process->function), process->context, process->start_time,
                    process->run_count, process->remaining);

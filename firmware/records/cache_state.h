@@ -1,7 +1,9 @@
 // The cache's state, and where its memory lies. The hardware start-up fills in the latter, and the I/O path reads both.
 #pragma once
+#include "firmware/base/list.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/records/requests/logical_request.h"
 
 namespace tarvo {
 
@@ -22,8 +24,7 @@ struct cache_record {
     shared<u32> flash_flush_total;
 
     // Flush writes to be tried again. Guarded by the global lock.
-    logical_request *Flush_Retry_QHead;
-    logical_request *Flush_Retry_QTail;
+    list_queue<&logical_request::retry_link> Flush_Retry_Q;
 };
 
 extern cache_record cache;

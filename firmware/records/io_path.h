@@ -2,14 +2,20 @@
 #pragma once
 #include "firmware/base/flag_set.h"
 #include "firmware/base/limits.h"
+#include "firmware/base/list.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/records/requests/host_command.h"
 #include "firmware/records/requests/host_transport.h"
+#include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
-struct deferred_block;
+// The start of a heap block that waits for the Complete task to free it.
+struct deferred_block {
+    deferred_block *next;
+};
 
 // Bits of diags_options, which make the firmware misbehave for a test.
 using diags_flags = flag_set<struct diags_flags_tag, u32>;
@@ -59,33 +65,28 @@ struct io_path_vars {
 
     // The Parse task's work.
     OS_SpinLock inbound_lock;  // also guards the free command buffers
-    listbuff *inbound_head;
-    listbuff *inbound_tail;
+    list_queue<&listbuff::next> inbound;
     shared<u32> parse_signalled;
-    shared<u8> dispatch_needed;            // a retry or a queued request may be waiting
-    shared<logical_request *> retry_head;  // these two lists change under the global lock
-    logical_request *retry_tail;
-    shared<logical_request *> dispatch_head;
-    logical_request *dispatch_tail;
+    shared<u8> dispatch_needed;                           // a retry or a queued request may be waiting
+    watched_queue<&logical_request::retry_link> retries;  // these two lists change under the global lock
+    watched_queue<&logical_request::next_dispatch> to_dispatch;
     shared<spare_activation> spare_activation_state;
     shared<u8> cache_change_requested;
 
     // The Complete task's work, under the global lock.
-    preq_struct *complete_head;
-    preq_struct *complete_tail;
-    shared<deferred_block *> deferred_free_lpram_head;
+    list_queue<&preq_struct::next_complete> to_complete;
+    watched_queue<&deferred_block::next> deferred_free_lpram;
     bool complete_signalled;
 
     // The request pools.
     OS_SpinLock logical_pool_lock;
     shared<u32> free_logicals;
     OS_SpinLock physical_pool_lock;
-    preq_struct *free_physicals;
+    list_queue<&preq_struct::next_free> free_physicals;
 
     // Requests at the drives, by expiry. Walk the list with the global lock and preq_timeout_Lock.
     shared<u32> physicals_outstanding;
-    preq_struct *outstanding_physicals;
-    preq_struct *outstanding_physicals_tail;
+    double_list<&preq_struct::next_outst, &preq_struct::prev_outst> outstanding_physicals;
     shared<u8> driver_disabled;  // drive I/O is held while a removal is handled
     shared<u8> sas_io_is_halted;
     shared<u8> reset_recovery_active;

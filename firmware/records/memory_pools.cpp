@@ -78,7 +78,7 @@ void MEM_Info()
     print_pool("LREQS", MEM_LREQS);
     print_pool("PREQS", MEM_PREQS);
     UART_Print(0, "deferred_free_lpram_head = 0x%lx\n",
-               reinterpret_cast<uintptr_t>(IoPathVars.deferred_free_lpram_head.get()));
+               reinterpret_cast<uintptr_t>(IoPathVars.deferred_free_lpram.front()));
     UART_Print(0, "\n");
 }
 

@@ -284,7 +284,7 @@ u64 wanted_tag(const logical_request *lreq)
 preq_struct *find_task(u32 drive, u64 tag)
 {
     spin_guard guard(preq_timeout_Lock);
-    for (preq_struct *preq = IoPathVars.outstanding_physicals; preq; preq = preq->next_outst) {
+    for (preq_struct *preq : IoPathVars.outstanding_physicals) {
         const listbuff *record = preq->actual_drive == drive && preq->logical ? preq->logical->host.parent : nullptr;
         if (record && significant_bits(record->command->Tag) == tag)
             return preq;

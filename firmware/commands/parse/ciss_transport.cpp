@@ -54,10 +54,8 @@ ErrorInfo *host_error_info(const CommandList_struct *command)
 // Inbound lock held. True when the Parse task has to be woken: once for each burst of commands.
 bool append_inbound(listbuff *record)
 {
-    record->next = nullptr;
-    const bool was_empty = !IoPathVars.inbound_head;
-    (was_empty ? IoPathVars.inbound_head : IoPathVars.inbound_tail->next) = record;
-    IoPathVars.inbound_tail = record;
+    const bool was_empty = IoPathVars.inbound.empty();
+    IoPathVars.inbound.push_back(record);
     return was_empty && IoPathVars.parse_signalled.exchange(1) == 0;
 }
 
@@ -78,11 +76,11 @@ ciss_status queue_for_parse(CommandList_struct *command, bool *wake_needed)
 }
 
 // Returns the commands that were waiting.
-listbuff *close_inbound_list()
+list_queue<&listbuff::next> close_inbound_list()
 {
     spin_guard guard(IoPathVars.inbound_lock);
     intake_closed = true;
-    return std::exchange(IoPathVars.inbound_head, nullptr);
+    return std::exchange(IoPathVars.inbound, {});
 }
 
 void notify_ciss_completion(host_part *host)
@@ -206,8 +204,8 @@ void HAL_CO_CISS_NewCommand(listbuff *record)
 void ciss_close_intake()
 {
     raid_shutting_down = 1;
-    for (listbuff *waiting = close_inbound_list(); waiting;) {
-        listbuff *record = std::exchange(waiting, waiting->next);
+    auto waiting = close_inbound_list();
+    while (listbuff *record = waiting.pop_front()) {
         if (record == ps.obel_cmd_parent)
             continue;
         record->error_info = {.CommandStatus = CMD_CONNECTION_LOST};

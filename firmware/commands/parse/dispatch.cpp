@@ -28,25 +28,10 @@ handler_result run_handler(logical_request *lreq)
     return bmic_command_is_read_or_write(lreq->command) ? logical_read_write(lreq) : execute_scsi_request(lreq);
 }
 
-// Global lock held.
-template <typename Head>
-void append_retry(Head &head, logical_request *&tail, logical_request *lreq)
-{
-    lreq->retry_link = nullptr;
-    if (head)
-        tail->retry_link = lreq;
-    else
-        head = lreq;
-    tail = lreq;
-}
-
 logical_request *take_retry()
 {
     interrupts_off lock;
-    logical_request *lreq = IoPathVars.retry_head;
-    if (lreq)
-        IoPathVars.retry_head = lreq->retry_link;
-    return lreq;
+    return IoPathVars.retries.pop_front();
 }
 
 void wait_for_cache_move(const logical_request *lreq)
@@ -62,12 +47,12 @@ void wait_for_cache_move(const logical_request *lreq)
 bool flush_retries_wait()
 {
     interrupts_off lock;
-    return cache.Flush_Retry_QHead != nullptr;
+    return !cache.Flush_Retry_Q.empty();
 }
 
 bool work_waits()
 {
-    return IoPathVars.retry_head || IoPathVars.dispatch_head || background_logical_queued_for_parse ||
+    return !IoPathVars.retries.empty() || !IoPathVars.to_dispatch.empty() || background_logical_queued_for_parse ||
            cache.retries_ready || flush_retries_wait();
 }
 
@@ -104,13 +89,13 @@ void dispatch_ready_logicals()
         return;
     interrupts_on unlocked;
 
-    if (IoPathVars.retry_head)
+    if (!IoPathVars.retries.empty())
         dispatch_retries();
     if (flush_retries_wait())
         dispatch_flush_retries();
     if (cache.retries_ready)
         dispatch_cache_retries();
-    if (IoPathVars.dispatch_head)
+    if (!IoPathVars.to_dispatch.empty())
         dispatch_queued_logicals();
     if (logical_request *lreq = background_logical_queued_for_parse.exchange(nullptr))
         execute_logical_request(lreq);
@@ -136,7 +121,7 @@ void Retry_SubmitRequest(logical_request *lreq)
     lreq->status = STATUS_RECOVERED;
     if (completes_as_flush(lreq->request_type)) {
         total_flush_logical_retries++;
-        append_retry(cache.Flush_Retry_QHead, cache.Flush_Retry_QTail, lreq);
+        cache.Flush_Retry_Q.push_back(lreq);
     } else {
         // The next attempt counts itself among the reads or writes in flight again.
         if (lreq->callback == write_thru_complete_cb || lreq->callback == host_read_complete_cb) {
@@ -145,7 +130,7 @@ void Retry_SubmitRequest(logical_request *lreq)
             lreq->second_callback = nullptr;
         }
         total_logical_retries++;
-        append_retry(IoPathVars.retry_head, IoPathVars.retry_tail, lreq);
+        IoPathVars.retries.push_back(lreq);
     }
     request_dispatch_round();
 }

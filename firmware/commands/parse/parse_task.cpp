@@ -119,10 +119,8 @@ void first_command_init()
 listbuff *take_command()
 {
     spin_guard guard(IoPathVars.inbound_lock);
-    listbuff *record = IoPathVars.inbound_head;
-    if (record)
-        IoPathVars.inbound_head = record->next;
-    else
+    listbuff *record = IoPathVars.inbound.pop_front();
+    if (!record)
         IoPathVars.parse_signalled = 0;
     return record;
 }
@@ -223,7 +221,7 @@ void serve_burst()
 bool commands_are_waiting()
 {
     spin_guard guard(IoPathVars.inbound_lock);
-    return IoPathVars.inbound_head != nullptr;
+    return !IoPathVars.inbound.empty();
 }
 
 void Parse_Task()

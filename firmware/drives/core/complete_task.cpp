@@ -40,10 +40,6 @@
 
 namespace tarvo {
 
-struct deferred_block {
-    deferred_block *next;
-};
-
 namespace {
 
 // The bits of a failed request's status that mean something to the host.
@@ -197,12 +193,10 @@ void process_completions()
             const errand next = errands[errands_taken++ % MAX_ERRANDS];
             interrupts_on unlocked;
             next.routine(next.preq);
-        } else if (preq_struct *preq = IoPathVars.complete_head) {
-            IoPathVars.complete_head = preq->next_complete;
+        } else if (preq_struct *preq = IoPathVars.to_complete.pop_front()) {
             interrupts_on unlocked;
             complete_in_task(preq);
-        } else if (deferred_block *block = IoPathVars.deferred_free_lpram_head) {
-            IoPathVars.deferred_free_lpram_head = block->next;
+        } else if (deferred_block *block = IoPathVars.deferred_free_lpram.pop_front()) {
             __mem_free(MEM_LPRAM, block);
         } else {
             IoPathVars.complete_signalled = false;
@@ -323,10 +317,7 @@ void leave_cached_request(logical_request *lreq, u16 this_side, u16 other_side)
 logical_request *take_queued_logical()
 {
     interrupts_off lock;
-    logical_request *lreq = IoPathVars.dispatch_head;
-    if (lreq)
-        IoPathVars.dispatch_head = lreq->next_dispatch;
-    return lreq;
+    return IoPathVars.to_dispatch.pop_front();
 }
 
 }  // namespace
@@ -372,12 +363,7 @@ void queue_completion(preq_struct *preq)
     }
 
     interrupts_off lock;
-    preq->next_complete = nullptr;
-    if (IoPathVars.complete_head)
-        IoPathVars.complete_tail->next_complete = preq;
-    else
-        IoPathVars.complete_head = preq;
-    IoPathVars.complete_tail = preq;
+    IoPathVars.to_complete.push_back(preq);
     signal_complete_task();
 }
 
@@ -422,9 +408,7 @@ callback_result host_read_complete_cb(logical_request *lreq, void *, request_sta
 void queue_free_lpram(void *block)
 {
     interrupts_off lock;
-    auto *deferred = static_cast<deferred_block *>(block);
-    deferred->next = IoPathVars.deferred_free_lpram_head;
-    IoPathVars.deferred_free_lpram_head = deferred;
+    IoPathVars.deferred_free_lpram.push_front(static_cast<deferred_block *>(block));
     signal_complete_task();
 }
 
@@ -432,7 +416,8 @@ bool give_errand_to_complete_task(physical_routine routine, preq_struct *preq)
 {
     // Errands go first, and none is accepted while the task's own work waits: so neither can starve the other.
     interrupts_off lock;
-    if (errands_given - errands_taken == MAX_ERRANDS || IoPathVars.complete_head || IoPathVars.deferred_free_lpram_head)
+    if (errands_given - errands_taken == MAX_ERRANDS || !IoPathVars.to_complete.empty() ||
+        !IoPathVars.deferred_free_lpram.empty())
         return false;
     errands[errands_given++ % MAX_ERRANDS] = {routine, preq};
     signal_complete_task();
@@ -445,12 +430,7 @@ void queue_logical_for_dispatch(logical_request *lreq)
         return;
 
     interrupts_off lock;
-    lreq->next_dispatch = nullptr;
-    if (IoPathVars.dispatch_head)
-        IoPathVars.dispatch_tail->next_dispatch = lreq;
-    else
-        IoPathVars.dispatch_head = lreq;
-    IoPathVars.dispatch_tail = lreq;
+    IoPathVars.to_dispatch.push_back(lreq);
     IoPathVars.dispatch_needed = 1;
 }
 

@@ -59,42 +59,6 @@ struct waiting_drives {
 };
 waiting_drives AQF[PAL_MAX_ROOTS];
 
-void append(elevator_fifo &queue, preq_struct *preq)
-{
-    preq->elevator_down = nullptr;
-    (queue.head ? queue.tail->elevator_down : queue.head) = preq;
-    queue.tail = preq;
-}
-
-// Without a predecessor the request becomes the head.
-void insert_after(elevator_fifo &queue, preq_struct *previous, preq_struct *preq)
-{
-    preq_struct *&link = previous ? previous->elevator_down : queue.head;
-    preq->elevator_down = link;
-    link = preq;
-    if (!preq->elevator_down)
-        queue.tail = preq;
-}
-
-// Without a predecessor it takes the head. Null at the end of the queue.
-preq_struct *remove_after(elevator_fifo &queue, preq_struct *previous)
-{
-    preq_struct *&link = previous ? previous->elevator_down : queue.head;
-    preq_struct *preq = link;
-    if (!preq)
-        return nullptr;
-    link = preq->elevator_down;
-    if (!link)
-        queue.tail = previous;
-    preq->elevator_down = nullptr;
-    return preq;
-}
-
-preq_struct *pop(elevator_fifo &queue)
-{
-    return remove_after(queue, nullptr);
-}
-
 bool is_solid_state(u32 drive)
 {
     return drive_params[drive].rpm == RPM_SOLID_STATE;
@@ -105,7 +69,7 @@ preq_struct *insert_sorted(elevator_fifo &queue, preq_struct *previous, const pr
 {
     while (previous != last && previous->elevator_down->block <= preq->block)
         previous = previous->elevator_down;
-    insert_after(queue, previous, preq);
+    queue.insert_after(previous, preq);
     return previous;
 }
 
@@ -115,24 +79,24 @@ void do_elevator(preq_struct *preq)
     physical_drive_data &drive = pdd[preq->actual_drive];
     const u32 step = IoPathVars.step_elevator_size;
 
-    if (!drive.elev_q.head) {
+    if (drive.elev_q.empty()) {
         drive.sweep_inserts = 0;
         drive.next_sweep_inserts = 0;
     }
 
-    if (!drive.elev_q.head || is_solid_state(preq->actual_drive) || IoPathVars.elevator_sort_off ||
+    if (drive.elev_q.empty() || is_solid_state(preq->actual_drive) || IoPathVars.elevator_sort_off ||
         (logical_type_of(preq) & RT_PRIORITY_CLASS)) {
-        append(drive.elev_q, preq);
+        drive.elev_q.push_back(preq);
         drive.sweep_end = preq;
-    } else if (preq->block >= drive.elev_q.head->block && drive.sweep_inserts <= step) {
+    } else if (preq->block >= drive.elev_q.front()->block && drive.sweep_inserts <= step) {
         drive.sweep_inserts++;
-        if (insert_sorted(drive.elev_q, drive.elev_q.head, drive.sweep_end, preq) == drive.sweep_end)
+        if (insert_sorted(drive.elev_q, drive.elev_q.front(), drive.sweep_end, preq) == drive.sweep_end)
             drive.sweep_end = preq;
     } else if (drive.next_sweep_inserts <= step) {
         drive.next_sweep_inserts++;
-        insert_sorted(drive.elev_q, drive.sweep_end, drive.elev_q.tail, preq);
+        insert_sorted(drive.elev_q, drive.sweep_end, drive.elev_q.back(), preq);
     } else {
-        append(drive.spill_q, preq);
+        drive.spill_q.push_back(preq);
     }
 }
 
@@ -140,20 +104,20 @@ void start_next_sweep(physical_drive_data &drive)
 {
     drive.sweep_inserts = drive.next_sweep_inserts;
     drive.next_sweep_inserts = 0;
-    drive.sweep_end = drive.elev_q.tail;
-    while (drive.spill_q.head && drive.next_sweep_inserts <= IoPathVars.step_elevator_size)
-        do_elevator(pop(drive.spill_q));
+    drive.sweep_end = drive.elev_q.back();
+    while (!drive.spill_q.empty() && drive.next_sweep_inserts <= IoPathVars.step_elevator_size)
+        do_elevator(drive.spill_q.pop_front());
 }
 
 preq_struct *take_from_sweep(physical_drive_data &drive)
 {
-    preq_struct *preq = pop(drive.elev_q);
+    preq_struct *preq = drive.elev_q.pop_front();
     if (preq == drive.sweep_end)
         start_next_sweep(drive);
 
     // Flushes must not starve behind the host while the host waits for the lines that they would free.
-    if (drive.lowP_q.head && (cache.task_wait_status & CACHE_WAITING_FOR_LINES))
-        do_elevator(pop(drive.lowP_q));
+    if (!drive.lowP_q.empty() && (cache.task_wait_status & CACHE_WAITING_FOR_LINES))
+        do_elevator(drive.lowP_q.pop_front());
     return preq;
 }
 
@@ -180,14 +144,14 @@ void enqueue(preq_struct *preq, bool at_front)
     spin_guard guard(Elevator_Lock);
 
     if (clears_the_way(preq)) {
-        insert_after(drive.int_q, nullptr, preq);
+        drive.int_q.push_front(preq);
     } else if (has_priority(preq)) {
-        if (at_front && !(drive.int_q.head && clears_the_way(drive.int_q.head)))
-            insert_after(drive.int_q, nullptr, preq);
+        if (at_front && (drive.int_q.empty() || !clears_the_way(drive.int_q.front())))
+            drive.int_q.push_front(preq);
         else
-            append(drive.int_q, preq);
+            drive.int_q.push_back(preq);
     } else if (is_unhurried_flush(logical_type_of(preq))) {
-        insert_after(drive.lowP_q, at_front ? nullptr : drive.lowP_q.tail, preq);
+        drive.lowP_q.insert_after(at_front ? nullptr : drive.lowP_q.back(), preq);
     } else if (at_front && !drive.requeued_slot) {
         preq->elevator_down = nullptr;
         drive.requeued_slot = preq;
@@ -218,13 +182,13 @@ u32 promote_flushes(Predicate matches)
     for (u32 drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
         elevator_fifo &queue = pdd[drive].lowP_q;
         preq_struct *previous = nullptr;
-        while (preq_struct *preq = previous ? previous->elevator_down : queue.head) {
+        while (preq_struct *preq = queue.after(previous)) {
             if (!matches(preq->logical)) {
                 previous = preq;
                 continue;
             }
             preq->logical->request_type |= RT_PRIORITIZED;
-            do_elevator(remove_after(queue, previous));
+            do_elevator(queue.remove_after(previous));
             moved++;
         }
     }
@@ -312,15 +276,15 @@ preq_struct *elevator_dequeue(u32 drive_index)
     spin_guard guard(Elevator_Lock);
 
     preq_struct *preq;
-    if (drive.int_q.head) {
-        preq = pop(drive.int_q);
+    if (!drive.int_q.empty()) {
+        preq = drive.int_q.pop_front();
     } else if (drive.requeued_slot) {
         preq = drive.requeued_slot;
         drive.requeued_slot = nullptr;
-    } else if (drive.elev_q.head) {
+    } else if (!drive.elev_q.empty()) {
         preq = take_from_sweep(drive);
     } else {
-        preq = pop(drive.lowP_q);
+        preq = drive.lowP_q.pop_front();
     }
 
     if (preq)
@@ -351,14 +315,9 @@ void set_request_timer(preq_struct *preq)
 
     physical_drive_data &drive = pdd[preq->actual_drive];
     spin_guard guard(Elevator_Lock);
-    preq->timed_next = drive.timed_newest;
-    drive.timed_newest = preq;
-    if (preq->timed_next) {
-        preq->timed_next->timed_prev = preq;
-    } else {
-        drive.timed_oldest = preq;
+    if (drive.timed.empty())
         drive.oldest_stamp = preq->timed_stamp;
-    }
+    drive.timed.push_front(preq);
 }
 
 void clear_request_timer(preq_struct *preq)
@@ -369,19 +328,13 @@ void clear_request_timer(preq_struct *preq)
     physical_drive_data &drive = pdd[preq->actual_drive];
     spin_guard guard(Elevator_Lock);
     preq->timed_stamp = NOT_TIMED;
-    preq_struct *newer = preq->timed_prev;
-    preq_struct *older = preq->timed_next;
-    if (!newer && drive.timed_newest != preq)
+    if (!drive.timed.contains(preq))
         return;
 
-    (newer ? newer->timed_next : drive.timed_newest) = older;
-    if (older) {
-        older->timed_prev = newer;
-    } else {
-        drive.timed_oldest = newer;
-        drive.oldest_stamp = newer ? newer->timed_stamp : NOT_TIMED;
-    }
-    preq->timed_prev = nullptr;
+    const bool was_oldest = preq == drive.timed.back();
+    drive.timed.remove(preq);
+    if (was_oldest)
+        drive.oldest_stamp = drive.timed.empty() ? NOT_TIMED : drive.timed.back()->timed_stamp;
 }
 
 void queue_AQF_waiting_drive(u32 adapter, u32 drive)
@@ -412,10 +365,7 @@ void dequeue_AQF_waiting_drive(u32 adapter, u32 drive)
 u32 elevator_queue_depth(const elevator_fifo &queue)
 {
     spin_guard guard(Elevator_Lock);
-    u32 depth = 0;
-    for (const preq_struct *preq = queue.head; preq && depth < MAX_PHYSICAL_REQUESTS; preq = preq->elevator_down)
-        depth++;
-    return depth;
+    return queue.size();
 }
 
 }  // namespace tarvo

@@ -23,10 +23,10 @@ namespace {
 preq_struct *first_outstanding_request(u32 drive)
 {
     spin_guard guard(preq_timeout_Lock);
-    preq_struct *preq = IoPathVars.outstanding_physicals;
-    while (preq && preq->actual_drive != drive)
-        preq = preq->next_outst;
-    return preq;
+    for (preq_struct *preq : IoPathVars.outstanding_physicals)
+        if (preq->actual_drive == drive)
+            return preq;
+    return nullptr;
 }
 
 // A failed adapter will never complete its outstanding requests, so they are failed here as if it had.

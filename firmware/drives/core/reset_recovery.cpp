@@ -76,7 +76,7 @@ void handle_adapter_reset(u32 adapter)
     }
 
     spin_guard guard(preq_timeout_Lock);
-    for (preq_struct *preq = IoPathVars.outstanding_physicals; preq; preq = preq->next_outst)
+    for (preq_struct *preq : IoPathVars.outstanding_physicals)
         if (preq->bus_id == adapter)
             preq->bus_resets_occurred++;
 }

@@ -17,8 +17,7 @@
 
 namespace tarvo {
 
-preq_struct *wait_physical_head;
-preq_struct *wait_physical_tail;
+double_list<&preq_struct::next_free, &preq_struct::prev_dma_wait> wait_physical;
 
 namespace {
 
@@ -27,10 +26,7 @@ void process_ready_physical(preq_struct *first)
 {
     {
         interrupts_off lock;
-        (first->prev_dma_wait ? first->prev_dma_wait->next_free : wait_physical_head) = first->next_free;
-        (first->next_free ? first->next_free->prev_dma_wait : wait_physical_tail) = first->prev_dma_wait;
-        first->next_free = nullptr;
-        first->prev_dma_wait = nullptr;
+        wait_physical.remove(first);
     }
     queue_all_requests(first);
 }
@@ -156,10 +152,7 @@ void schedule_locked_drive_request(preq_struct *first)
     if (first->wcxc_transfer_status.sequence_count != 0) {
         interrupts_off lock;
         if (call_after_moves(first, process_ready_physical)) {
-            first->next_free = nullptr;
-            first->prev_dma_wait = wait_physical_tail;
-            (wait_physical_tail ? wait_physical_tail->next_free : wait_physical_head) = first;
-            wait_physical_tail = first;
+            wait_physical.push_back(first);
             return;
         }
     }

@@ -1,6 +1,8 @@
 // Decides when a chain of drive requests may go, and to which drive each of them goes.
 #pragma once
+#include "firmware/base/list.h"
 #include "firmware/base/records.h"
+#include "firmware/records/requests/physical_request.h"
 
 namespace tarvo {
 
@@ -13,8 +15,7 @@ void schedule_drive_request(preq_struct *first, bool lock_needed);
 void schedule_locked_drive_request(preq_struct *first);
 void queue_all_requests(preq_struct *first);
 
-// Chains that wait for moves, linked through `next_free`. Guarded by the global lock.
-extern preq_struct *wait_physical_head;
-extern preq_struct *wait_physical_tail;
+// Chains that wait for moves. Guarded by the global lock.
+extern double_list<&preq_struct::next_free, &preq_struct::prev_dma_wait> wait_physical;
 
 }  // namespace tarvo

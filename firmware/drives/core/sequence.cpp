@@ -11,6 +11,7 @@
 
 #include <utility>
 
+#include "firmware/base/list.h"
 #include "firmware/board/halapi/dma.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/drives/core/request_retry.h"
@@ -41,20 +42,6 @@ void mark_not_sent(preq_struct *preq)
     preq->iop_error = IOP_NOT_SENT;
 }
 
-struct chain {
-    preq_struct *first = nullptr;
-    preq_struct *last = nullptr;
-    u32 length = 0;
-
-    void append(preq_struct *preq)
-    {
-        preq->next_request = nullptr;
-        (last ? last->next_request : first) = preq;
-        last = preq;
-        length++;
-    }
-};
-
 bool is_plain_write(const preq_struct *preq)
 {
     const preq_operation operation = preq->operation_type;
@@ -69,7 +56,7 @@ preq_struct *resequence_parity_writes_first(preq_struct *head)
 {
     head->operation_type = DISK_OPERATION;
 
-    chain parity, data;
+    list_queue<&preq_struct::next_request> parity = {}, data = {};
     for (preq_struct *write = head, *next; write; write = next) {
         if (!is_plain_write(write)) {
             UART_Print(0, "FAILED: RPWF: Unanticipated operation type found in sequence!\n");
@@ -77,23 +64,23 @@ preq_struct *resequence_parity_writes_first(preq_struct *head)
             return nullptr;
         }
         next = write->next_request;
-        (write->drive == write->parity_drive ? parity : data).append(write);
+        (write->drive == write->parity_drive ? parity : data).push_back(write);
     }
-    if (!parity.first || !data.first) {
+    if (parity.empty() || data.empty()) {
         UART_Print(0, "FAILED: RPWF: Didn't find both parity & data writes!!\n");
         LOCKUP(LU_UNEXPECTED_PROGRAM_ERROR, 0, nullptr);
         return nullptr;
     }
 
-    for (preq_struct *write = parity.first; write; write = write->next_request) {
+    for (preq_struct *write : parity) {
         if (write->sequence == write)
             release_stripe_hold(write);
-        write->sequence = data.first;
+        write->sequence = data.front();
         write->operation_type = RECOVER_OPERATION;
     }
-    data.first->stripe_operation = 0;
-    data.first->sequence_count = parity.length;
-    return parity.first;
+    data.front()->stripe_operation = 0;
+    data.front()->sequence_count = parity.size();
+    return parity.front();
 }
 
 void recheck_sequence_on_dma_completion(preq_struct *member)

@@ -39,16 +39,13 @@ struct block_range {
     u64 count;
 };
 
-struct lock_bucket {
-    stripe_lock_record *head;
-    stripe_lock_record *tail;
-};
+using lock_bucket = double_list<&stripe_lock_record::next, &stripe_lock_record::prev>;
 
 // Guards everything below, and the wait lists in `ldd`.
 OS_SpinLock ST_Lock;
 
 stripe_lock_record locks[stripe_lock_structures];
-stripe_lock_record *free_lock_list;
+list_queue<&stripe_lock_record::next> free_lock_list;
 lock_bucket st_lock_hash_table[MAX_UNITS][ROW_BUCKETS + 1];
 
 block_range range_of(const preq_struct *preq)
@@ -81,10 +78,10 @@ u16 bucket_of(block_range range, const logical_data *ld)
 
 stripe_lock_record *find_in_bucket(const lock_bucket &bucket, block_range range)
 {
-    stripe_lock_record *lock = bucket.head;
-    while (lock && !overlap(range_of(lock), range))
-        lock = lock->next;
-    return lock;
+    for (stripe_lock_record *lock : bucket)
+        if (overlap(range_of(lock), range))
+            return lock;
+    return nullptr;
 }
 
 stripe_lock_record *find_held(block_range range, u8 unit, const logical_data *ld)
@@ -112,14 +109,13 @@ stripe_lock_record *find_held(const preq_struct *preq)
 // Null when the pool is empty or damaged; the caller stops the firmware once it has let go of `ST_Lock`.
 stripe_lock_record *take_lock(block_range range, u8 unit, u32 holds, logical_request *owner)
 {
-    stripe_lock_record *lock = free_lock_list;
+    stripe_lock_record *lock = free_lock_list.front();
     if (!lock || lock->holds != 0)
         return nullptr;
-    free_lock_list = lock->next;
+    free_lock_list.pop_front();
     ++locked_stripes;
 
     const u16 index = bucket_of(range, owner->volume);
-    lock_bucket &bucket = st_lock_hash_table[unit][index];
     *lock = {.unit = unit,
              .in_use = true,
              .lock_id = lock->lock_id,
@@ -127,11 +123,8 @@ stripe_lock_record *take_lock(block_range range, u8 unit, u32 holds, logical_req
              .holds = holds,
              .block_count = static_cast<u32>(range.count),
              .lba = range.first,
-             .owner = owner,
-             .next = nullptr,
-             .prev = bucket.tail};
-    (bucket.tail ? bucket.tail->next : bucket.head) = lock;
-    bucket.tail = lock;
+             .owner = owner};
+    st_lock_hash_table[unit][index].push_back(lock);
     return lock;
 }
 
@@ -143,7 +136,7 @@ bool lock_stripe_internal(block_range range, u8 unit, u32 holds, logical_request
         return true;
     }
 
-    const bool exhausted = !free_lock_list;
+    const bool exhausted = free_lock_list.empty();
     spin_released gap(ST_Lock);
     if (exhausted)
         LOCKUP(LU_ASSERTION_ERROR, 0, "free_lock_list != NULL");
@@ -154,12 +147,9 @@ bool lock_stripe_internal(block_range range, u8 unit, u32 holds, logical_request
 
 void free_lock(stripe_lock_record *lock)
 {
-    lock_bucket &bucket = st_lock_hash_table[lock->unit][lock->bucket];
-    (lock->prev ? lock->prev->next : bucket.head) = lock->next;
-    (lock->next ? lock->next->prev : bucket.tail) = lock->prev;
+    st_lock_hash_table[lock->unit][lock->bucket].remove(lock);
     lock->in_use = false;
-    lock->next = free_lock_list;
-    free_lock_list = lock;
+    free_lock_list.push_front(lock);
     --locked_stripes;
 }
 
@@ -193,7 +183,7 @@ bool must_wait(const preq_struct *first)
 {
     // Queue behind an overlapping waiter, even when the range is free at this moment. Otherwise small requests could
     // keep some part of a wide waiter's range locked for ever.
-    for (const preq_struct *waiter = ldd[first->logical->unit].stripe_wait_head; waiter; waiter = waiter->next_stripe) {
+    for (const preq_struct *waiter : ldd[first->logical->unit].stripe_waiters) {
         if (wants_lock(waiter) && overlap(range_of(waiter), range_of(first))) {
             ++stripe_lock_fairness_counter1;
             return true;
@@ -223,36 +213,30 @@ bool may_leave_wait_list(const preq_struct *waiter, const preq_struct **barrier)
     return true;
 }
 
-// Gives their locks to the waiters that a released range has set free, and returns them linked through `next_stripe`.
-preq_struct *dequeue_stripe_wait(logical_drive_data &unit, block_range released)
+// Gives their locks to the waiters that a released range has set free, and returns them.
+stripe_wait_queue dequeue_stripe_wait(logical_drive_data &unit, block_range released)
 {
-    preq_struct *ready = nullptr;
-    preq_struct **ready_end = &ready;
+    stripe_wait_queue ready = {};
     preq_struct *previous = nullptr;
     const preq_struct *barrier = nullptr;
 
-    for (preq_struct **link = &unit.stripe_wait_head; preq_struct *waiter = *link;) {
+    while (preq_struct *waiter = unit.stripe_waiters.after(previous)) {
         if (!overlap(range_of(waiter), released) || !may_leave_wait_list(waiter, &barrier)) {
             previous = waiter;
-            link = &waiter->next_stripe;
             continue;
         }
         if (!grant(waiter))
-            return nullptr;
+            return {};
 
-        *link = waiter->next_stripe;
+        ready.push_back(unit.stripe_waiters.remove_after(previous));
         --locked_stripe_waiting;
-        waiter->next_stripe = nullptr;
-        *ready_end = waiter;
-        ready_end = &waiter->next_stripe;
         barrier = nullptr;
     }
-    unit.stripe_wait_tail = previous;
     return ready;
 }
 
 // Drops a hold and leaves the chains that can run now in `*ready`. False when there is no such hold.
-bool drop_hold(u8 unit, u16 lock_id, preq_struct **ready)
+bool drop_hold(u8 unit, u16 lock_id, stripe_wait_queue *ready)
 {
     spin_guard guard(ST_Lock);
     if (lock_id >= stripe_lock_structures || !locks[lock_id].in_use || locks[lock_id].unit != unit)
@@ -272,12 +256,12 @@ bool drop_hold(u8 unit, u16 lock_id, preq_struct **ready)
 void stripe_lock_init()
 {
     OS_InitializeSpinLock(&ST_Lock);
+    free_lock_list = {};
     for (u16 id = 0; id < stripe_lock_structures; id++) {
         locks[id] = {};
         locks[id].lock_id = id;
-        locks[id].next = id + 1u < stripe_lock_structures ? &locks[id + 1] : nullptr;
+        free_lock_list.push_back(&locks[id]);
     }
-    free_lock_list = locks;
 }
 
 bool get_stripe_lock(preq_struct *first)
@@ -288,10 +272,7 @@ bool get_stripe_lock(preq_struct *first)
         if (!must_wait(first))
             return grant(first);
 
-        logical_drive_data &unit = ldd[first->logical->unit];
-        first->next_stripe = nullptr;
-        (unit.stripe_wait_head ? unit.stripe_wait_tail->next_stripe : unit.stripe_wait_head) = first;
-        unit.stripe_wait_tail = first;
+        ldd[first->logical->unit].stripe_waiters.push_back(first);
         ++locked_stripe_waiting;
     }
 
@@ -356,16 +337,14 @@ const logical_request *stripe_lock_owner(const preq_struct *preq)
 
 void unlock_stripe(u8 unit, u16 lock_id)
 {
-    preq_struct *ready = nullptr;
+    stripe_wait_queue ready = {};
     if (!drop_hold(unit, lock_id, &ready)) {
         LOCKUP(LU_REQ_INVALID_STRIPE_TO_UNLOCK, 0, nullptr);
         return;
     }
 
-    while (preq_struct *chain = ready) {
-        ready = chain->next_stripe;
+    while (preq_struct *chain = ready.pop_front())
         schedule_locked_drive_request(chain);
-    }
 }
 
 void prioritize_cache_physicals(const logical_request *lreq)
@@ -379,7 +358,7 @@ void prioritize_cache_physicals(const logical_request *lreq)
     prioritize_area(lreq->unit, first, end);
 
     spin_guard guard(ST_Lock);
-    for (const preq_struct *waiter = ldd[lreq->unit].stripe_wait_head; waiter; waiter = waiter->next_stripe) {
+    for (const preq_struct *waiter : ldd[lreq->unit].stripe_waiters) {
         if (!overlap({waiter->logical->block, waiter->logical->block_count}, {first, end - first}))
             continue;
         waiter->logical->request_type |= RT_PRIORITIZED;

@@ -54,41 +54,27 @@ void insert(preq_struct *preq, u32 seconds, physical_routine handler)
     preq->timeout_expiry = one_sec_tick + seconds;
     preq->timeout_handler = handler;
 
-    preq_struct *before = IoPathVars.outstanding_physicals_tail;
+    preq_struct *before = IoPathVars.outstanding_physicals.back();
     while (before && before->timeout_expiry > preq->timeout_expiry)
         before = before->prev_outst;
-
-    preq_struct *&link = before ? before->next_outst : IoPathVars.outstanding_physicals;
-    preq_struct *after = link;
-    preq->prev_outst = before;
-    preq->next_outst = after;
-    link = preq;
-    (after ? after->prev_outst : IoPathVars.outstanding_physicals_tail) = preq;
-}
-
-void unlink(preq_struct *preq)
-{
-    preq_struct *before = preq->prev_outst;
-    preq_struct *after = preq->next_outst;
-    (before ? before->next_outst : IoPathVars.outstanding_physicals) = after;
-    (after ? after->prev_outst : IoPathVars.outstanding_physicals_tail) = before;
+    IoPathVars.outstanding_physicals.insert_after(before, preq);
 }
 
 // What these find stays on the list for as long as the caller keeps the global lock.
 preq_struct *first_expired()
 {
     spin_guard guard(preq_timeout_Lock);
-    preq_struct *preq = IoPathVars.outstanding_physicals;
+    preq_struct *preq = IoPathVars.outstanding_physicals.front();
     return preq && preq->timeout_expiry <= one_sec_tick ? preq : nullptr;
 }
 
 preq_struct *first_to_abort()
 {
     spin_guard guard(preq_timeout_Lock);
-    preq_struct *preq = IoPathVars.outstanding_physicals;
-    while (preq && !(preq->abort_on_timeout & PREQ_ABORT_WANTED))
-        preq = preq->next_outst;
-    return preq;
+    for (preq_struct *preq : IoPathVars.outstanding_physicals)
+        if (preq->abort_on_timeout & PREQ_ABORT_WANTED)
+            return preq;
+    return nullptr;
 }
 
 // ---- The stages
@@ -303,14 +289,14 @@ void cancel_timeout_callback(preq_struct *preq)
 {
     assert_interrupts_off();
     spin_guard guard(preq_timeout_Lock);
-    unlink(preq);
+    IoPathVars.outstanding_physicals.remove(preq);
 }
 
 void reschedule_timeout_callback(preq_struct *preq, u32 seconds, physical_routine handler)
 {
     assert_interrupts_off();
     spin_guard guard(preq_timeout_Lock);
-    unlink(preq);
+    IoPathVars.outstanding_physicals.remove(preq);
     insert(preq, seconds, handler);
 }
 

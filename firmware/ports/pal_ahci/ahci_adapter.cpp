@@ -177,8 +177,7 @@ bool allocate_port_memory(AhciPalInfo &adapter)
         port.pReceiveFIS = fis++;
         for (AhciCmdSlot &slot : port.slots) {
             give_table(slot, table++);
-            slot.next = port.free_slots;
-            port.free_slots = &slot;
+            port.free_slots.push_front(&slot);
         }
         give_table(port.log_slot, table++);
     });

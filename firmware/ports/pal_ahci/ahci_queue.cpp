@@ -51,8 +51,7 @@ void AhciReleaseSlot(AhciPortInfo &port, AhciCmdSlot &slot)
 {
     finish(port, slot.pOriginalCmd);
     slot.pOriginalCmd = nullptr;
-    slot.next = port.free_slots;
-    port.free_slots = &slot;
+    port.free_slots.push_front(&slot);
 }
 
 // Without a slot the request has been given its outcome.
@@ -69,23 +68,15 @@ AhciCmdSlot *AhciGetNextAvailableCommandSlot(AhciPortInfo &port, preq_struct *pr
         return nullptr;
     }
 
-    AhciCmdSlot *slot = port.free_slots;
+    AhciCmdSlot *slot = port.free_slots.pop_front();
     if (!slot) {
         UART_Print(0, "Ran out of AHCI command slots.\n");
         set_port_error(preq, IOP_SCSI_STATUS);
         preq->iop_scsi_status = SCSI_STATUS_TASK_SET_FULL;
         return nullptr;
     }
-    port.free_slots = slot->next;
     slot->pOriginalCmd = preq;
     return slot;
-}
-
-void append_waiting(AhciPortInfo &port, AhciCmdSlot &slot)
-{
-    slot.next = nullptr;
-    (port.first_waiting ? port.last_waiting->next : port.first_waiting) = &slot;
-    port.last_waiting = &slot;
 }
 
 // The header is written anew at every issue, because the HBA counts the transferred bytes in it.
@@ -97,8 +88,7 @@ void fill_header(AhciPortInfo &port, const AhciCmdSlot &slot, unsigned tag)
 // Takes the first waiting command into the command list, and returns the bit of its tag.
 u32 place_first_waiting(AhciPortInfo &port, unsigned tag)
 {
-    AhciCmdSlot &slot = *port.first_waiting;
-    port.first_waiting = slot.next;
+    AhciCmdSlot &slot = *port.waiting.pop_front();
     if (slot.queued)
         slot.pAhciCmd->CFIS.count = static_cast<u16>(tag << FIS_TAG_SHIFT);
     fill_header(port, slot, tag);
@@ -111,7 +101,7 @@ u32 place_first_waiting(AhciPortInfo &port, unsigned tag)
 void issue_queued_commands(AhciPortInfo &port)
 {
     u32 tags = 0;
-    while (port.first_waiting && port.first_waiting->queued) {
+    while (!port.waiting.empty() && port.waiting.front()->queued) {
         const unsigned tag = std::countr_one(port.PendingCompletion);
         if (tag >= std::max<unsigned>(port.device.queue_depth, 1))
             break;
@@ -161,7 +151,7 @@ u32 PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
 
     AhciCmdSlot *slot = AhciGetNextAvailableCommandSlot(port, preq);
     if (slot && AhciTranslateRequest(port, preq, *slot)) {
-        append_waiting(port, *slot);
+        port.waiting.push_back(slot);
         StartCommandListProcessing(port);
         return PAL_SUCCESS;
     }
@@ -187,11 +177,11 @@ void SubmitPendingRequests(AhciPortInfo &port)
         return;
     if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERROR)
         return NCQ_ErrSubmitReadLog(port);
-    if (!port.first_waiting)
+    if (port.waiting.empty())
         return;
 
     const bool idle = port.PendingCompletion == 0;
-    if (port.first_waiting->queued) {
+    if (port.waiting.front()->queued) {
         if (idle || port.issued_are_queued)
             issue_queued_commands(port);
     } else if (idle) {
@@ -223,23 +213,13 @@ void AhciRequeueIssued(AhciPortInfo &port)
         const unsigned tag = std::bit_width(port.PendingCompletion) - 1;
         port.PendingCompletion &= ~(1u << tag);
 
-        AhciCmdSlot *slot = port.issued[tag];
-        if (!port.first_waiting)
-            port.last_waiting = slot;
-        slot->next = port.first_waiting;
-        port.first_waiting = slot;
+        port.waiting.push_front(port.issued[tag]);
     }
 }
 
 void AhciFinishWaiting(AhciPortInfo &port, AhciCmdSlot &slot)
 {
-    AhciCmdSlot *before = nullptr;
-    for (AhciCmdSlot *at = port.first_waiting; at != &slot; at = at->next)
-        before = at;
-
-    (before ? before->next : port.first_waiting) = slot.next;
-    if (port.last_waiting == &slot)
-        port.last_waiting = before;
+    port.waiting.remove(&slot);
     AhciReleaseSlot(port, slot);
 }
 
@@ -259,9 +239,9 @@ void AhciFailAllRequests(AhciPortInfo &port, iop_code iop_error)
     AhciResetPortData(port);
 
     u32 count = 0;
-    for (; port.first_waiting; count++) {
-        set_port_error(port.first_waiting->pOriginalCmd, iop_error);
-        AhciFinishWaiting(port, *port.first_waiting);
+    for (; !port.waiting.empty(); count++) {
+        set_port_error(port.waiting.front()->pOriginalCmd, iop_error);
+        AhciFinishWaiting(port, *port.waiting.front());
     }
 
     PAL_API_DebugPrint("%s:  ...Done on Port %s: CountOnPort=%d. Total Outstanding Cmds After=%d\n", PAL_DRIVER_NAME,

@@ -3,6 +3,7 @@
 #pragma once
 #include <span>
 
+#include "firmware/base/list.h"
 #include "firmware/ports/pal_ahci/ahci_hardware.h"
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/records/requests/physical_request.h"
@@ -56,9 +57,8 @@ struct AhciPortInfo {
     AhciCmdSlot log_slot;  // reads the NCQ error log
 
     // A slot is free, waiting or issued. A request without a slot is finished.
-    AhciCmdSlot *free_slots;
-    AhciCmdSlot *first_waiting;
-    AhciCmdSlot *last_waiting;
+    list_queue<&AhciCmdSlot::next> free_slots;
+    list_queue<&AhciCmdSlot::next> waiting;
     AhciCmdSlot *issued[AHCI_COMMAND_SLOTS];  // by tag; what was there last stays, for the NCQ error log
     u32 PendingCompletion;                    // the tags that are issued
     bool issued_are_queued;                   // the two kinds are never at the device together

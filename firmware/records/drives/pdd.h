@@ -1,16 +1,14 @@
 // What is queued for each drive and what is outstanding at it.
 #pragma once
 #include "firmware/base/limits.h"
+#include "firmware/base/list.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/records/requests/physical_request.h"
 
 namespace tarvo {
 
-// Drive requests linked through `elevator_down`.
-struct elevator_fifo {
-    preq_struct *head;
-    preq_struct *tail;
-};
+using elevator_fifo = list_queue<&preq_struct::elevator_down>;
 
 struct physical_drive_data {
     shared<u32> pdd_outstanding;   // raised by `queue_drive_request`, lowered by `PAL_HISR`
@@ -29,9 +27,8 @@ struct physical_drive_data {
     u32 next_sweep_inserts;
 
     // Outstanding requests whose latency is watched. Guarded by `Elevator_Lock`.
-    preq_struct *timed_oldest;
-    preq_struct *timed_newest;
-    shared<u32> oldest_stamp;  // that of `timed_oldest`, so that the latency can be judged without the lock
+    double_list<&preq_struct::timed_next, &preq_struct::timed_prev> timed;  // the newest first
+    shared<u32> oldest_stamp;  // that of `timed.back()`, so that the latency can be judged without the lock
 
     preq_struct *recovery_request;     // reserved for the test after a bus reset
     shared<bool> reset_check_pending;  // that test has not been answered yet

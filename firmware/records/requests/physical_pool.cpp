@@ -23,10 +23,8 @@ stall_queue stalled;
 // A free request is poisoned, so that the address sanitizer reports whoever still uses it.
 preq_struct *pop()
 {
-    preq_struct *preq = IoPathVars.free_physicals;
+    preq_struct *preq = IoPathVars.free_physicals.pop_front();
     if (preq) {
-        IoPathVars.free_physicals = preq->next_free;
-        preq->next_free = nullptr;
         preq->is_free = false;
         unpoison_memory(&preq->originator_code, PREQ_COMMAND_BYTES);
     }
@@ -37,8 +35,7 @@ void push(preq_struct *preq)
 {
     poison_memory(&preq->originator_code, PREQ_COMMAND_BYTES);
     preq->is_free = true;
-    preq->next_free = IoPathVars.free_physicals;
-    IoPathVars.free_physicals = preq;
+    IoPathVars.free_physicals.push_front(preq);
 }
 
 bool has_overflow_list(const preq_struct *preq)
@@ -164,18 +161,17 @@ void sanitize_physical(preq_struct *preq)
 unsigned physical_requests_available()
 {
     spin_guard guard(IoPathVars.physical_pool_lock);
-    unsigned count = 0;
-    for (const preq_struct *preq = IoPathVars.free_physicals; preq; preq = preq->next_free)
-        count++;
-    return count;
+    return IoPathVars.free_physicals.size();
 }
 
 unsigned physical_request_is_free(const preq_struct *preq)
 {
     unsigned place = 1;
-    for (const preq_struct *free = IoPathVars.free_physicals; free; free = free->next_free, place++)
+    for (const preq_struct *free : IoPathVars.free_physicals) {
         if (free == preq)
             return place;
+        place++;
+    }
     return 0;
 }
 

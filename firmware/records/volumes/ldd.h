@@ -1,17 +1,20 @@
 // What the firmware keeps about each volume while it runs, beside the stored configuration.
 #pragma once
 #include "firmware/base/limits.h"
+#include "firmware/base/list.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/records/requests/physical_request.h"
 
 namespace tarvo {
+
+using stripe_wait_queue = list_queue<&preq_struct::next_stripe>;
 
 struct logical_drive_data {
     shared<u32> pending_unit_attentions;
 
-    // Chains that wait for a stripe lock, linked through `next_stripe`. Guarded by `ST_Lock`.
-    preq_struct *stripe_wait_head;
-    preq_struct *stripe_wait_tail;
+    // Chains that wait for a stripe lock. Guarded by `ST_Lock`.
+    stripe_wait_queue stripe_waiters;
 
     // The group row that the parity mapper handled last.
     shared<u64> last_parity_row;

@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstring>
 
+#include "firmware/base/list.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/rtos_lin/teardown.h"
@@ -29,7 +30,7 @@ spinlock_t dmo_lock;
 bool byte_pool_tried;
 u8 *byte_pool;
 u64 byte_pool_bits[div_round_up(CHUNKS, BITS_PER_WORD)];
-block_header *dmo_tail;
+double_list<&block_header::next, &block_header::previous> dmo_blocks;
 int dmo_count;
 
 block_header *header_of(const void *block)
@@ -90,11 +91,7 @@ block_header *allocate_listed(u32 size)
     if (!header)
         return nullptr;
     header->size = size;
-    header->next = nullptr;
-    header->previous = dmo_tail;
-    if (dmo_tail)
-        dmo_tail->next = header;
-    dmo_tail = header;
+    dmo_blocks.push_back(header);
     dmo_count++;
     return header;
 }
@@ -125,9 +122,7 @@ void OS_byte_free(void *block)
 {
     block_header *header = header_of(block);
     spinlock_guard guard(dmo_lock);
-    if (header->previous)
-        header->previous->next = header->next;
-    (header->next ? header->next->previous : dmo_tail) = header->previous;
+    dmo_blocks.remove(header);
     dmo_count--;
 
     if (header->chunk == NO_CHUNK)
@@ -144,8 +139,8 @@ u32 OS_byte_size(const void *block)
 void free_dm()
 {
     printk("selmo: free_dm: outstanding DM count=%d\n", dmo_count);
-    while (dmo_tail)
-        OS_byte_free(dmo_tail + 1);
+    while (!dmo_blocks.empty())
+        OS_byte_free(dmo_blocks.back() + 1);
 }
 
 void free_byte_pool()

@@ -1,4 +1,5 @@
 // Events, mailboxes, mutexes and semaphores.
+#include "firmware/base/list.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/rtos_lin/teardown.h"
 #include "platform/log.h"
@@ -26,7 +27,7 @@ completion OS_thread_mailbox[MAX_MAILBOXES];
 shared<u32> OS_num_thread_mailboxes;
 
 spinlock_t mutex_list_lock;
-OS_Mutex *mutex_active_head;
+list_queue<&OS_Mutex::next> active_mutexes;
 
 }  // namespace
 
@@ -85,8 +86,7 @@ int OS_mutex_create(OS_Mutex **mutex, const char *)
     sema_init(&created->available, 1);
 
     spinlock_guard guard(mutex_list_lock);
-    created->next = mutex_active_head;
-    mutex_active_head = created;
+    active_mutexes.push_front(created);
     return OS_SUCCESS;
 }
 
@@ -126,20 +126,16 @@ int OS_mutex_put(OS_Mutex *mutex)
 int OS_mutex_delete(OS_Mutex *mutex)
 {
     spinlock_guard guard(mutex_list_lock);
-    for (OS_Mutex **link = &mutex_active_head; *link; link = &(*link)->next) {
-        if (*link == mutex) {
-            *link = mutex->next;
-            vmklnx_kfree(mutex);
-            return OS_SUCCESS;
-        }
-    }
-    return OS_ERROR;
+    if (!active_mutexes.remove(mutex))
+        return OS_ERROR;
+    vmklnx_kfree(mutex);
+    return OS_SUCCESS;
 }
 
 void rm_mutex()
 {
-    while (mutex_active_head)
-        OS_mutex_delete(mutex_active_head);
+    while (!active_mutexes.empty())
+        OS_mutex_delete(active_mutexes.front());
 }
 
 int OS_semaphore_create(OS_Semaphore **semaphore, const char *, u32 count)

@@ -90,7 +90,7 @@ TEST(Completion, EachRequestEndsOnceWithItsWorstStatusWhoeverComesLast)
 
                 end_side_by_side(lreq, each.parts);
                 ASSERT_TRUE(eventually(
-                    [&] { return IoPathVars.free_logicals == free_logicals && !IoPathVars.deferred_free_lpram_head; },
+                    [&] { return IoPathVars.free_logicals == free_logicals && IoPathVars.deferred_free_lpram.empty(); },
                     1));
                 ASSERT_EQ(ended.calls, 1);
                 ASSERT_EQ(ended.status, each.status.bits);

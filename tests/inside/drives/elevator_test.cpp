@@ -114,7 +114,7 @@ TEST(DriveTimeouts, GrowWithTheTransferAndForWhatWaitsBehindALongOne)
             disk.read(block, count);
             sleep_ns(NS_PER_MS);
             interrupts_off lock;
-            for (const preq_struct *it = IoPathVars.outstanding_physicals; it; it = it->next_outst)
+            for (const preq_struct *it : IoPathVars.outstanding_physicals)
                 if (it->block == block)
                     return double(it->timeout_expiry - one_sec_tick);
             return 0.0;

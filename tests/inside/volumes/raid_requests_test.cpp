@@ -154,7 +154,7 @@ TEST(ParityWrites, WaitForRowsThatABusyCompleteTaskHasYetToCopy)
                 writers.emplace_back("writer", [&volume, row] { volume.write(row * ROW, 4 * ROW); });
             EXPECT_TRUE(eventually([] {
                 interrupts_off lock;
-                return wait_physical_head && locked_stripe_waiting != 0;
+                return !wait_physical.empty() && locked_stripe_waiting != 0;
             }));
             msleep(20);
 

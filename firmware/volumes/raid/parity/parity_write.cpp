@@ -2,6 +2,7 @@
 // behind them, waiting as their sequence, the data writes and the parity write.
 #include "firmware/volumes/raid/parity/parity_write.h"
 
+#include "firmware/base/list.h"
 #include "firmware/board/halapi/dma.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/complete_task.h"
@@ -34,17 +35,7 @@ constexpr u32 SHORT_WRITE_DIVISOR = 4;
 // A shorter row is copied in less time than it takes to hand it to another task.
 constexpr u32 SHORTEST_SHARED_ROW_BLOCKS = 128 * KiB / BLOCK_BYTES;
 
-struct request_list {
-    preq_struct *first = nullptr;
-    preq_struct *last = nullptr;
-    u32 count = 0;
-
-    void append(preq_struct *preq)
-    {
-        last = (last ? last->next_request : first) = preq;
-        count++;
-    }
-};
+using request_list = list_queue<&preq_struct::next_request>;
 
 // Offsets count from the start of a strip.
 struct strip_range {
@@ -132,7 +123,7 @@ void add_read(row_update &update, u32 position, strip_range part)
         return;
     preq_struct *read = new_xor_read(update.segment, position, part.from, part.blocks(), update.parity_at(part.from));
     read->physical_transfer.parity_buffer_offset = static_cast<u16>(part.from - update.range.from);
-    update.reads.append(read);
+    update.reads.push_back(read);
 }
 
 void add_write(row_update &update, u32 position, strip_range part)
@@ -146,7 +137,7 @@ void add_write(row_update &update, u32 position, strip_range part)
     const u32 row_offset = position * segment.ld->distribution_factor + part.from;
     write->physical_transfer.sg_offset = (segment.host_offset + row_offset - segment.row_offset) * BLOCK_BYTES;
     write->physical_transfer.parity_buffer_offset = static_cast<u16>(part.from - update.range.from);
-    update.writes.append(write);
+    update.writes.push_back(write);
 }
 
 void add_data_requests(row_update &update, bool back_out)
@@ -200,11 +191,11 @@ void fetch_new_data(preq_struct *write, u8 *parity, bool by_xor, dma_status *rec
 void fill_parity_buffer(const row_update &update, preq_struct *first)
 {
     // A first write that covers the whole range saves clearing the buffer.
-    bool by_xor = update.writes.first->physical_transfer.buffer_size != update.range.blocks();
+    bool by_xor = update.writes.front()->physical_transfer.buffer_size != update.range.blocks();
     if (by_xor)
         zero_xor_target(first, update.parity, update.range.blocks());
 
-    for (preq_struct *write = update.writes.first; write != update.writes.last; write = write->next_request) {
+    for (preq_struct *write = update.writes.front(); write != update.writes.back(); write = write->next_request) {
         fetch_new_data(write, update.parity, by_xor, &first->wcxc_transfer_status);
         by_xor = true;
     }
@@ -236,8 +227,8 @@ bool worth_sharing(const row_update &update)
 // The copy counts as a move: the chain may take its stripe lock meanwhile, but starts only when the copy has ended.
 void fetch_full_stripe(const row_update &update)
 {
-    preq_struct *first = update.writes.first;
-    for (preq_struct *write = first; write != update.writes.last; write = write->next_request)
+    preq_struct *first = update.writes.front();
+    for (preq_struct *write = first; write != update.writes.back(); write = write->next_request)
         give_own_buffer(write, update.range.blocks());
 
     ++first->wcxc_transfer_status.sequence_count;
@@ -248,10 +239,10 @@ void fetch_full_stripe(const row_update &update)
 // The writes start when every read has been XORed in, and each of them drops one hold of the lock.
 void link_sequence(const row_update &update)
 {
-    update.writes.first->sequence_count = update.reads.count;
-    for (preq_struct *read = update.reads.first; read; read = read->next_request)
-        read->sequence = update.writes.first;
-    for (preq_struct *write = update.writes.first; write; write = write->next_request)
+    update.writes.front()->sequence_count = update.reads.size();
+    for (preq_struct *read : update.reads)
+        read->sequence = update.writes.front();
+    for (preq_struct *write : update.writes)
         write->sequence = update.segment.locks.take ? write : nullptr;
 }
 
@@ -268,17 +259,17 @@ parity_chain build_row_update(preq_struct *parity_write, const parity_segment &s
     row_update update = {segment, range, blocks, give_own_buffer(parity_write, range.blocks()), {}, {}};
     add_data_requests(update, should_we_do_backed_out_writes(segment, policy));
 
-    preq_struct *first = update.reads.first ? update.reads.first : update.writes.first;
-    update.writes.append(parity_write);
+    preq_struct *first = update.reads.empty() ? update.writes.front() : update.reads.front();
+    update.writes.push_back(parity_write);
     link_sequence(update);
-    if (update.reads.count == 0 && (segment.lreq->request_type & RT_HOST_ADDRESSES))
+    if (update.reads.empty() && (segment.lreq->request_type & RT_HOST_ADDRESSES))
         fetch_full_stripe(update);
     else
         fill_parity_buffer(update, first);
 
     return {.first = first,
-            .requests = update.reads.count + update.writes.count,
-            .holders = update.writes.count,
+            .requests = update.reads.size() + update.writes.size(),
+            .holders = update.writes.size(),
             .blocks = blocks,
             .locks = segment.locks};
 }

@@ -71,8 +71,7 @@ constexpr size_t TRAY_DATA_BYTES = 250;
 constexpr u32 LEISURE_TICKS = 5 * TICKS_PER_SECOND;
 
 // Under the global lock.
-preq_struct *recover_q_head;
-preq_struct *recover_q_tail;
+list_queue<&preq_struct::next_recover> recover_q;
 
 u32 busy_since;
 
@@ -104,9 +103,7 @@ u8 *keep_transfer_memory(u32 blocks)
 preq_struct *next_failed_request()
 {
     interrupts_off lock;
-    preq_struct *preq = recover_q_head;
-    if (preq)
-        recover_q_head = preq->next_recover;
+    preq_struct *preq = recover_q.pop_front();
     active_recover_request = preq;
     return preq;
 }
@@ -468,7 +465,7 @@ void Error_Task()
 bool is_error_task_idle()
 {
     assert_interrupts_off();
-    return !active_recover_request && !recover_q_head;
+    return !active_recover_request && recover_q.empty();
 }
 
 void queue_recovery(preq_struct *failed)
@@ -481,14 +478,9 @@ void queue_recovery(preq_struct *failed)
     }
 
     interrupts_off lock;
-    failed->next_recover = nullptr;
-    if (recover_q_head) {
-        recover_q_tail->next_recover = failed;
-    } else {
-        recover_q_head = failed;
+    recover_q.push_back(failed);
+    if (recover_q.front() == failed)
         OS_event_flags_set(EVENT_ERROR);
-    }
-    recover_q_tail = failed;
 }
 
 bool handle_link_fault(preq_struct *, u8)
