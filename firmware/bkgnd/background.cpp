@@ -36,6 +36,7 @@
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -248,10 +249,8 @@ bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
 // The step that the task is in may need a host request that only a dispatch round gets going again.
 void wait_for_pause(const shared<u8> &paused)
 {
-    while (!paused && !background_waiting_for_cli_bmic) {
-        dispatch_ready_logicals();
-        OS_sleep(1);
-    }
+    // Ends when the task has finished that step, or waits for a console command of its own.
+    dispatch_without_limit([&] { return paused || background_waiting_for_cli_bmic; });
     RPI_halt(ANY_UNIT);
     wait_for_surface_stop();
 }
@@ -356,11 +355,9 @@ bool release_hot_plug_events()
 {
     // An event that is still in the ring would be handled in the middle of the scan, or without the one before it.
     interrupts_off lock;
-    while (disable_hot_plug_events && PAL_Task_started && PALEvtQRdPtr != PALEvtQWrPtr) {
-        interrupts_on unlocked;
-        dispatch_ready_logicals();
-        OS_sleep(1);
-    }
+    // The PAL_EVENT task empties the ring, and so ends the wait.
+    dispatch_without_limit(
+        [] { return !disable_hot_plug_events || !PAL_Task_started || PALEvtQRdPtr == PALEvtQWrPtr; });
     return disable_hot_plug_events.exchange(0) == HOT_PLUG_EVENTS_MISSED;
 }
 

@@ -64,6 +64,7 @@
 #include "firmware/runtime/resource/xrram.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "firmware/runtime/version.h"
 #include "firmware/volumes/raid/common/raid_api.h"
 #include "firmware/volumes/raid/recovery/error_task.h"
@@ -278,12 +279,12 @@ void clear_nvram_flags()
 
 void wait_for_flag(const shared<u8> &flag, const char *waiter)
 {
-    u32 ticks_left = START_WAIT_SECONDS * TICKS_PER_SECOND;
-    for (; ticks_left > 0 && !flag; ticks_left--)
-        OS_sleep(1);
+    constexpr u32 LIMIT_TICKS = START_WAIT_SECONDS * TICKS_PER_SECOND;
+    u32 ticks_left = LIMIT_TICKS;
+    const bool raised = wait_until([&] { return flag != 0; }, LIMIT_TICKS, [&] { ticks_left--; });
 
     UART_Print(0, "%s: i= %d.\n", waiter, ticks_left / TICKS_PER_SECOND);
-    if (ticks_left == 0)
+    if (!raised)
         DBGBREAKPOINT();
 }
 
@@ -302,16 +303,12 @@ bool hold_hot_plug_if_idle()
 
 bool wait_for_background_pause()
 {
-    for (u32 ticks = 0; ticks < PAUSE_WAIT_TICKS; ticks++) {
-        if (host_background_paused && parse_ready_to_accept_cmd && hold_hot_plug_if_idle())
-            return true;
+    const auto paused = [] { return host_background_paused && parse_ready_to_accept_cmd && hold_hot_plug_if_idle(); };
 
-        // The step that the background task is in may wait for a request that only this task can retry.
-        if (current_task_id() == TASK_PARSE)
-            dispatch_ready_logicals();
-        OS_sleep(1);
-    }
-    return false;
+    // The step that the background task is in may wait for a request that only this task can retry.
+    if (current_task_id() == TASK_PARSE)
+        return dispatch_until(paused, PAUSE_WAIT_TICKS);
+    return wait_until(paused, PAUSE_WAIT_TICKS);
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/xrram.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/raid/common/raid_api.h"
 #include "firmware/volumes/raid/recovery/chkblk.h"
 #include "firmware/volumes/raid/state/spares.h"
@@ -584,9 +585,9 @@ void handle_completing_non_blocking_surface_io(unsigned unit)
 
 void wait_for_surface_stop()
 {
+    // Each operation ends with its drive requests, which have time-outs.
     interrupts_on unlocked;
-    while (outstanding_non_blocking_ops != 0)
-        OS_sleep(1);
+    wait_without_limit([] { return outstanding_non_blocking_ops == 0; });
 }
 
 bool is_volume_being_scanned(unsigned unit)

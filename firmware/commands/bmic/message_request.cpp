@@ -29,6 +29,7 @@
 #include "firmware/records/volumes/ris.h"
 #include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/wait.h"
 
 namespace tarvo {
 
@@ -459,11 +460,11 @@ handler_result bmic_reset_command(logical_request *lreq)
     reset_command_pending = 1;
     background_suspend();
 
-    wait_for_other_host_requests(lreq);
-    while (locked_stripes != 0) {
-        OS_sleep(1);
+    // With the host and the background held back, the last stripe lock goes when its drive requests end.
+    wait_without_limit([=] {
         wait_for_other_host_requests(lreq);
-    }
+        return locked_stripes == 0;
+    });
 
     // A tool that waits for an event gets its command back.
     if (async_event_timeout != 0)

@@ -12,6 +12,7 @@
 #include "firmware/records/requests/logical_request.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
 
 namespace tarvo {
 
@@ -37,11 +38,13 @@ logical_request *take_retry()
 void wait_for_cache_move(const logical_request *lreq)
 {
     const dma_status &move = lreq->wcxc_transfer_status;
-    while ((move.flags & CACHE_DMA_NO_WAIT) && move.sequence_count != 0) {
+    const auto warn = [=] {
         sob_warning("RT: NO_WAIT DMA xfer still pending can't retry yet! cmd=0x%X lba=0x%lX\n", lreq->command,
                     lreq->block);
-        OS_sleep(1);
-    }
+    };
+
+    // The DMA engine ends every move that it has begun.
+    wait_without_limit([&] { return !(move.flags & CACHE_DMA_NO_WAIT) || move.sequence_count == 0; }, warn);
 }
 
 bool flush_retries_wait()
@@ -142,12 +145,13 @@ bool quiesce_other_host_requests(logical_request *lreq, bool flush)
 
     // A request of the firmware's own is not among the host's, and makes no room for one of them.
     const u32 allowed = lreq && lreq->host.parent ? 1 : 0;
-    while (logical_io_count() > allowed && !threads_should_stop) {
-        dispatch_ready_logicals();
+    const auto keep_flushing = [=] {
         if (flush)
             (void)cease_cache_activity(true);  // only the last attempt, below, counts
-        OS_sleep(1);
-    }
+    };
+
+    // The others end when their drives answer or time out.
+    dispatch_without_limit([=] { return logical_io_count() <= allowed || threads_should_stop; }, keep_flushing);
     const bool clean = !flush || cease_cache_activity(true);
 
     turn_batteries_off_if_cache_empty();

@@ -13,6 +13,7 @@
 #include "firmware/records/requests/logical_request.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/tasks/wait.h"
 
 namespace tarvo {
 namespace {
@@ -47,12 +48,12 @@ bool fetch_elements(sg_element *to, u64 host_address, u32 count)
 // Memory comes back as other requests end, and some of those wait for a dispatch round.
 sg_element *alloc_list(u32 count)
 {
-    for (;;) {
-        if (void *list = __mem_alloc(MEM_LPRAM, MEM_NO_WAIT, count * sizeof(sg_element)))
-            return static_cast<sg_element *>(list);
-        dispatch_ready_logicals();
-        OS_sleep(1);
-    }
+    void *list = nullptr;
+    dispatch_without_limit([&] {
+        list = __mem_alloc(MEM_LPRAM, MEM_NO_WAIT, count * sizeof(sg_element));
+        return list != nullptr;
+    });
+    return static_cast<sg_element *>(list);
 }
 
 // Fetches each chained list over the element that points to it. Returns the final number of elements, or 0.

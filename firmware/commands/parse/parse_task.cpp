@@ -26,6 +26,7 @@
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/raid/recovery/chkblk.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
 #include "firmware/volumes/raid/state/spares.h"
@@ -55,8 +56,9 @@ void start_request_log(const char *kind, u32 entries, bool wrap)
 {
     char line[32];
     snprintf(line, sizeof(line), "log %s %u %s\n", kind, entries, wrap ? "wrap" : "");
-    for (u32 ticks = 0; cli_pass_through(line) == CLI_BUSY && ticks < CONSOLE_WAIT_TICKS; ticks++)
-        OS_sleep(1);
+
+    // A console that stays busy costs only the log.
+    (void)wait_until([&] { return cli_pass_through(line) != CLI_BUSY; }, CONSOLE_WAIT_TICKS);
 }
 
 void start_request_logs()
@@ -98,15 +100,9 @@ void first_command_init()
 {
     UART_Print(0, "Starting first command initialization\n");
 
-    const u32 start = OS_time_get();
-    while (gb_is_cache_pic() && backed_cache_is_busy()) {
-        if (OS_time_get() - start >= BACKED_CACHE_WAIT_TICKS) {
-            UART_Print(0, "first_command_init: FBWC - Timeout. power_up_flush 0x%X, erase_flash_memory 0x%X\n ",
-                       cache.power_up_flush.get(), gb_get_erase_status());
-            break;
-        }
-        OS_sleep(1);
-    }
+    if (!wait_until([] { return !gb_is_cache_pic() || !backed_cache_is_busy(); }, BACKED_CACHE_WAIT_TICKS))
+        UART_Print(0, "first_command_init: FBWC - Timeout. power_up_flush 0x%X, erase_flash_memory 0x%X\n ",
+                   cache.power_up_flush.get(), gb_get_erase_status());
 
     UART_Print(0, "\n");
     FirstCmdFlag = 0;
@@ -159,11 +155,9 @@ void run_command(listbuff *record)
 
 void wait_for_logical_requests()
 {
-    while (IoPathVars.free_logicals <= LOGICALS_KEPT_FREE && !threads_should_stop) {
-        alloc_logical_stall_count_2++;
-        dispatch_ready_logicals();
-        OS_sleep(1);
-    }
+    // Each command that ends gives one back.
+    dispatch_without_limit([] { return IoPathVars.free_logicals > LOGICALS_KEPT_FREE || threads_should_stop; },
+                           [] { alloc_logical_stall_count_2++; });
 }
 
 void let_flush_run()

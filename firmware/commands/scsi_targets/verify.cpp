@@ -16,6 +16,7 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
 
 namespace tarvo {
 namespace {
@@ -68,11 +69,10 @@ void prepare_read(logical_request *read, const verify_chunk &chunk)
     prepare_read(read, chunk);
     read->retry_count = LOGICAL_RETRIES;
 
+    // The holder lets go when its drive requests end, which may take a retry.
     u16 lock_id = 0;
-    while (lock_unlocked_st_internal(chunk.block, chunk.count, chunk.unit, 1, read, &lock_id)) {
-        OS_sleep(1);
-        dispatch_ready_logicals();
-    }
+    dispatch_without_limit(
+        [&] { return !lock_unlocked_st_internal(chunk.block, chunk.count, chunk.unit, 1, read, &lock_id); });
 
     for (;;) {
         execute_logical_request(read);

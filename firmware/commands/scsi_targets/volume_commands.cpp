@@ -15,6 +15,7 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/raid/state/write_hold.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -90,13 +91,7 @@ bool await_failure_of_gone_drive(unsigned drive, unsigned unit)
         return gone && parms.write_cache_is_enabled && drive_in_unit(drive, unit) &&
                unit_cfg(unit)->drive_state[drive] != MEMBER_FAILED && valid_unit_state_for_io(unit_cfg(unit));
     };
-    for (u32 ticks = 0; pending(); ticks++) {
-        if (ticks == LIMIT_TICKS)
-            return false;
-        dispatch_ready_logicals();
-        OS_sleep(1);
-    }
-    return true;
+    return dispatch_until([&] { return !pending(); }, LIMIT_TICKS);
 }
 
 // A drive that was failed for its error no longer counts: the volume's state then tells what the error has cost.

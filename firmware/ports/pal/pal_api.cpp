@@ -20,6 +20,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/request_dump.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/hooks.h"
 
 namespace tarvo {
@@ -93,8 +94,9 @@ void wait_for_missed_devices()
 
     UART_Print(0, "Workaround: waiting for devices that might have been missed during discovery... \n");
     OS_sleep(SETTLE_TICKS);
-    for (u32 ticks = 0; ticks < POLL_LIMIT_TICKS && std::ranges::any_of(roots(), misses); ticks++)
-        OS_sleep(1);
+
+    // What is still missing then is reported below.
+    (void)wait_until([&] { return std::ranges::none_of(roots(), misses); }, POLL_LIMIT_TICKS);
 
     for (pal_root &root : roots()) {
         root.Flags &= ~ROOT_MISSED_DEVICES;

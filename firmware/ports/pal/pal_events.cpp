@@ -18,6 +18,7 @@
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/hooks.h"
 
 namespace tarvo {
@@ -170,8 +171,9 @@ void wait_for_predecessor(u32 index)
 {
     if (const u32 outstanding = pdd[index].pdd_outstanding)
         UART_Print(0, "Waiting for %u outstanding req on D%03u to be aborted\n", outstanding, index);
-    while (pdd[index].pdd_outstanding && !threads_should_stop)
-        OS_sleep(1);
+
+    // The port driver gives them back, or their time-outs have them aborted.
+    wait_without_limit([=] { return pdd[index].pdd_outstanding == 0 || threads_should_stop; });
 }
 
 // Returns the index at which the device stays.
@@ -212,8 +214,9 @@ void handle_removal(const pal_evt &event, named_device device)
     };
 
     handle_device_hot_removal(device.index, device.path);
-    for (u32 ticks = 0; ticks < QUIET_LIMIT_TICKS && busy(); ticks++)
-        OS_sleep(1);
+
+    // The device is gone, whether or not it becomes quiet.
+    (void)wait_until([&] { return !busy(); }, QUIET_LIMIT_TICKS);
 
     // The entry may have been moved meanwhile, or given to another device by a new scan.
     interrupts_off lock;

@@ -11,6 +11,7 @@
 #include "firmware/ports/pal_ahci/ahci_recovery.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/wait.h"
 
 namespace tarvo {
 namespace {
@@ -272,8 +273,8 @@ u32 PAL_AHCI_ScanDevice(pal_root *root)
 
     UART_Print(0, "Enter %s: %d-port\n", __func__, adapter->port_count);
     for_each_port(*adapter, [](AhciPortInfo &port) {
-        while (!try_scan_port(port))
-            OS_sleep(1);
+        // Ends when whoever is announcing the port has done so.
+        wait_without_limit([&] { return try_scan_port(port); });
     });
     UART_Print(0, "\n");
     return PAL_SUCCESS;

@@ -40,6 +40,7 @@
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/xrram.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "firmware/runtime/version.h"
 #include "firmware/volumes/raid/recovery/retry.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
@@ -443,8 +444,9 @@ void save_ris_and_wait()
     DEBUG_ASSERT(may_wait_for_drives() && current_task_id() != TASK_ERROR);
     interrupts_on unlocked;
     save(true);
-    while (save_ris_busy && !threads_should_stop)
-        OS_sleep(1);
+
+    // Another task may have the save in hand. It ends when the drives have answered or timed out.
+    wait_without_limit([] { return !save_ris_busy || threads_should_stop; });
 }
 
 bool repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id)

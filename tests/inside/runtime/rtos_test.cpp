@@ -4,6 +4,7 @@
 #include "firmware/runtime/resource/ob_ring.h"
 #include "firmware/runtime/resource/rtc.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "tests/support/rig.h"
 
 namespace tarvo::test {
@@ -22,6 +23,26 @@ TEST(Rtos, EventsCountAndWaitTenTicksForEachUnit)
         EXPECT_EQ(OS_event_flags_get(EVENT_FLUSH, 5), OS_TIMED_OUT);
         EXPECT_EQ(OS_event_flags_get(32), OS_TIMED_OUT);
         EXPECT_EQ(jiffies() - start, 50u);
+    });
+}
+
+TEST(Rtos, AWaitLooksEveryTickUntilItsLimitAndSleepsWithoutTheGlobalLock)
+{
+    in_own_process([] {
+        rig machine({.disks = 0, .mode = scheduler_mode::simulated, .load = false});
+        const struct {
+            u32 true_after_ticks;
+            bool met;
+            u64 ticks_slept;
+        } cases[] = {{0, true, 0}, {2, true, 2}, {5, true, 5}, {6, false, 5}};
+
+        for (const auto &each : cases) {
+            interrupts_off lock;
+            const u64 start = jiffies();
+            const auto done = [&] { return !OS_interrupt_status_get() && jiffies() - start >= each.true_after_ticks; };
+            EXPECT_EQ(wait_until(done, 5), each.met);
+            EXPECT_EQ(jiffies() - start, each.ticks_slept);
+        }
     });
 }
 

@@ -13,6 +13,7 @@
 #include "firmware/records/drives/pdd.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/rtc.h"
+#include "firmware/runtime/tasks/wait.h"
 
 namespace tarvo {
 
@@ -65,10 +66,9 @@ void hold_drive(u32 index)
 {
     PALDeviceInfo &device = pal_device(index);
     interrupts_off lock;
-    for (unsigned waited = 0; (device.DevState & DEV_RESETTING) && waited < RESET_WAIT_TICKS; waited++) {
-        interrupts_on unlocked;
-        OS_sleep(1);
-    }
+
+    // A reset that has not ended by then is taken over.
+    (void)wait_until([&] { return !(device.DevState & DEV_RESETTING); }, RESET_WAIT_TICKS);
 
     device.DevState &= ~(DEV_RESET_WANTED | DEV_ABORTING_TASK_SET | DEV_COMMANDS_LEFT);
     device.DevState |= DEV_RESETTING;
@@ -190,12 +190,9 @@ void PAL_API_SetAdapterPhyState(u8 root_index, u8 phy, u8 state)
 
 u32 PAL_API_WaitForPhyChangesToComplete()
 {
-    for (unsigned waited = 0; PALRoot[0].PhySettingPendingMap != 0; waited++) {
-        if (waited == ANSWER_WAIT_TICKS) {
-            sob_error("SetAdapterPhy timed out\n");
-            return PAL_FAILURE;
-        }
-        OS_sleep(1);
+    if (!wait_until([] { return PALRoot[0].PhySettingPendingMap == 0; }, ANSWER_WAIT_TICKS)) {
+        sob_error("SetAdapterPhy timed out\n");
+        return PAL_FAILURE;
     }
     return PAL_SUCCESS;
 }
