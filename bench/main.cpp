@@ -93,7 +93,7 @@ void await(const std::function<bool()> &condition)
     }
 }
 
-void await_state(unsigned unit, u8 state)
+void await_state(unsigned unit, volume_state_code state)
 {
     await([=] { return host::find_volume(unit).value().state == state; });
 }

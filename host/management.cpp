@@ -21,7 +21,7 @@ constexpr u64 VOLUME_ALIGNMENT_BLOCKS = 8;
 struct level_row {
     raid_level level;
     const char *name;
-    u8 fault_tolerance;
+    fault_tolerance_code fault_tolerance;
 };
 
 constexpr level_row levels[] = {
@@ -37,7 +37,7 @@ const level_row *row_of(raid_level level)
     return row != std::end(levels) ? row : nullptr;
 }
 
-raid_level level_of(unsigned fault_tolerance)
+raid_level level_of(fault_tolerance_code fault_tolerance)
 {
     const auto row = std::ranges::find(levels, fault_tolerance, &level_row::fault_tolerance);
     return row != std::end(levels) ? row->level : raid_level::other;
@@ -180,11 +180,11 @@ std::optional<raid_level> parse_level(const std::string &name)
     return std::nullopt;
 }
 
-std::optional<u8> parse_volume_state(const std::string &name)
+std::optional<volume_state_code> parse_volume_state(const std::string &name)
 {
     for (u8 state = 0; state < count_of(vol_state_ascii); state++)
         if (name == vol_state_ascii[state])
-            return state;
+            return volume_state_code{state};
     return std::nullopt;
 }
 
@@ -234,7 +234,7 @@ std::optional<volume_info> find_volume(unsigned unit)
     const auto *members = config.extended_physical_drive_list;
     volume_info volume{
         .unit = unit,
-        .level = level_of(config.fault_tolerance_mode),
+        .level = level_of(config.level()),
         .blocks = config.big_blocks_on_volume,
         .strip_blocks = config.distribution_factor,
         .offset = config.extended_offset_to_data,

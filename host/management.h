@@ -28,7 +28,7 @@ enum class raid_level { raid0, raid1, raid1_triple, raid5, other };
 const char *level_name(raid_level level);
 std::optional<raid_level> parse_level(const std::string &name);
 
-std::optional<u8> parse_volume_state(const std::string &name);
+std::optional<volume_state_code> parse_volume_state(const std::string &name);
 
 struct controller_info {
     std::string firmware_revision;
@@ -58,7 +58,7 @@ struct volume_info {
     std::vector<unsigned> active_spares;
     std::vector<unsigned> failed_drives;
     std::vector<unsigned> drives_to_rebuild;
-    u8 state;
+    volume_state_code state;
     std::optional<unsigned> rebuild_percent;  // while a rebuild runs
 
     const char *state_name() const { return volume_state_ascii(state); }

@@ -47,6 +47,7 @@ struct shared_flags {
     void operator=(Flags to) { __atomic_store_n(&bits, to.bits, __ATOMIC_SEQ_CST); }
     void operator|=(Flags flags) { __atomic_or_fetch(&bits, flags.bits, __ATOMIC_SEQ_CST); }
     void operator&=(Flags flags) { __atomic_and_fetch(&bits, flags.bits, __ATOMIC_SEQ_CST); }
+    void clear() { *this = Flags{}; }
     void set(Flags flags, bool on) { on ? *this |= flags : *this &= ~flags; }
 
     // Orders nothing: for a record that nobody else is using at the moment.

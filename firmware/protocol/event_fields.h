@@ -2,6 +2,7 @@
 // two characters by which the host knows a connector.
 #pragma once
 #include "firmware/base/wire.h"
+#include "firmware/protocol/volume_codes.h"
 
 namespace tarvo {
 
@@ -153,9 +154,9 @@ struct drive_wear_fields {
 
 struct volume_state_fields {
     le16 unit;
-    u8 old_state;
-    u8 new_state;
-    u8 spare_status;
+    volume_state_code old_state;
+    volume_state_code new_state;
+    spare_status_bits spare_status;
     u8 extra;
 };
 
@@ -196,7 +197,7 @@ struct block_range_fields {
     le32 block_count;
     le16 drive;
     event_drive_place place;
-    u8 fault_tolerance_mode;
+    fault_tolerance_code fault_tolerance_mode;
 };
 static_assert(sizeof(block_range_fields) == 22);
 

@@ -8,6 +8,7 @@
 #include "firmware/records/requests/host_command.h"
 #include "firmware/records/requests/host_transport.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/controller_flags.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
@@ -102,8 +103,8 @@ struct io_path_vars {
     shared<u8> validate_command_lists;
     shared<u8> disable_elevator;
     shared<u16> elevator_trend_count;
-    shared<u32> more_cfg_flags;
-    shared<u8> misc_cfg_flags;
+    shared_flags<more_cfg_bits> more_cfg_flags;
+    shared_flags<misc_cfg_bits> misc_cfg_flags;
 
     // Background work.
     shared<u8> rebuild_running;

@@ -217,7 +217,7 @@ void wait_command(call &it)
     const std::string state_name = it.arguments.take("STATE");
     const u64 seconds = it.arguments.empty() ? DEFAULT_WAIT_SECONDS : it.arguments.take_number("SECONDS");
     it.arguments.expect_end();
-    const std::optional<u8> state = parse_volume_state(state_name);
+    const std::optional<volume_state_code> state = parse_volume_state(state_name);
     if (!state)
         throw user_error("'" + state_name + "' is not a state such as OK, DEGRADED, REBUILDING or FAILED");
 

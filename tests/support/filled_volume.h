@@ -26,7 +26,7 @@ struct filled_volume {
         EXPECT_TRUE(ok(host::flush_volume(unit)));
     }
 
-    testing::AssertionResult is_whole(u8 state = VOL_OK) const
+    testing::AssertionResult is_whole(volume_state_code state = VOL_OK) const
     {
         const auto volume = host::find_volume(unit);
         if (!volume || volume->state != state)
@@ -35,7 +35,7 @@ struct filled_volume {
     }
 };
 
-[[nodiscard]] inline bool reaches_state(unsigned unit, u8 state)
+[[nodiscard]] inline bool reaches_state(unsigned unit, volume_state_code state)
 {
     return eventually([=] { return host::sense_unit_status(unit).unit_status == state; });
 }

@@ -204,7 +204,7 @@ void guarded_volume::boot()
     }
 }
 
-testing::AssertionResult guarded_volume::reaches(u8 state, double seconds)
+testing::AssertionResult guarded_volume::reaches(volume_state_code state, double seconds)
 {
     if (eventually([&] { return host::sense_unit_status(0).unit_status == state; }, seconds))
         return testing::AssertionSuccess();

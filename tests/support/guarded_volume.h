@@ -79,7 +79,7 @@ public:
     // ---- The controller.
 
     host::volume_info info() { return host::find_volume(0).value(); }
-    testing::AssertionResult reaches(u8 state, double seconds = 600);
+    testing::AssertionResult reaches(volume_state_code state, double seconds = 600);
     testing::AssertionResult reaches_state_with_spare();
     u8 failure_reason(unsigned drive);
     unsigned count_events(event_id event);

@@ -16,7 +16,7 @@ inline void never_scan(config_buffer &buffer)
 }
 
 // Asks for `unit` to have this level and these members, at the expense or to the benefit of `other`.
-inline host::reply change_mirror(u8 unit, u8 other, u8 operation, u8 level, u32 members)
+inline host::reply change_mirror(u8 unit, u8 other, split_up_bits operation, fault_tolerance_code level, u32 members)
 {
     config_buffer buffer = host::sense_configuration(unit);
     buffer.split_config_sig = buffer.configuration_signature + 1000;

@@ -60,7 +60,7 @@ void turn_drive_caches_on(rig &r, unsigned disks)
     r.unload();
     for (unsigned disk = 0; disk < disks; disk++) {
         stored_record record(r.disk(disk));
-        record.set(FLAGS, record.get(FLAGS) | DRIVE_CFG_WRITE_CACHE_ON);
+        record.set(FLAGS, record.get(FLAGS) | DRIVE_CFG_WRITE_CACHE_ON.bits);
         record.seal();
         record.write_both_copies(r.disk(disk));
     }

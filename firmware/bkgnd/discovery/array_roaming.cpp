@@ -78,7 +78,7 @@ unsigned find_free_unit()
 unsigned adopt_drive(const visitor &guest, const logical_data &source, unsigned index, logical_data *target)
 {
     const unsigned drive = guest.now_at[index];
-    target->drive_state[drive] = source.drive_state[index].get();
+    target->set_member_state(drive, source.drive_state[index]);
     target->replaced_marked_ok_map.set(drive, source.replaced_marked_ok_map.has(index));
     global_ris->array_config.drive_status[drive] = guest.copy->array_config.drive_status[index].get();
     drive_params[drive].array_drive_added = true;
@@ -140,7 +140,7 @@ void adopt_spares(const visitor &guest, const logical_data &source, unsigned uni
         }
         target->spare_assignment_map.add(spare);
         if (!drive_in_layout(target, spare))
-            target->drive_state[spare] = MEMBER_REBUILD;
+            target->set_member_state(spare, MEMBER_REBUILD);
     }
 }
 
@@ -152,7 +152,8 @@ void adopt_volume(const visitor &guest, const logical_data &source, unsigned uni
     adopt_spares(guest, source, unit);
 
     // A rebuild's progress is not the volume's own, and starts over.
-    target->volume_state.replace(VOL_REBUILDING, VOL_NEEDS_REBUILD);
+    if (target->volume_state == VOL_REBUILDING)
+        target->set_volume_state(VOL_NEEDS_REBUILD);
     if (rebuild_progress_record &progress = global_ris->array_config.rebuild_progress[0]; progress.unit == unit)
         progress = {};
     swapped_cables |= IMPORT_VOLUME_ADDED;

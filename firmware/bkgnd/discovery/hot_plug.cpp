@@ -468,8 +468,8 @@ void mark_for_rebuild(unsigned drive, unsigned unit)
 
     logical_data *volume = unit_cfg(unit);
     if (drive_being_rebuilt(drive))
-        volume->volume_state = VOL_NEEDS_REBUILD;
-    volume->drive_state[drive] = MEMBER_REBUILD;
+        volume->set_volume_state(VOL_NEEDS_REBUILD);
+    volume->set_member_state(drive, MEMBER_REBUILD);
     if (member && (volume->volume_state == VOL_RPI_ONGOING || volume->volume_state == VOL_RPI_PENDING))
         (void)RPI_add_drive(drive, unit);  // it would only repeat the state tested above
     update_logical_unit_state(unit);

@@ -64,7 +64,7 @@ bool is_present_raid_drive(unsigned drive)
     return is_present(drive) && is_device_raid_mode(drive);
 }
 
-shared<u8> &status_of(unsigned drive)
+shared<drive_status_code> &status_of(unsigned drive)
 {
     return global_ris->array_config.drive_status[drive];
 }
@@ -130,7 +130,7 @@ void widen_drive_type_rule(logical_data *layout)
             is_present(drive) && layout->drive_state[drive] == MEMBER_OK && drive_params[drive].rpm == RPM_SOLID_STATE;
     }
 
-    u8 &rule = layout->drive_type_mix_allowance;
+    drive_type_rule &rule = layout->drive_type_mix_allowance;
     if (rule < DRIVE_RULE_ANY || rule > DRIVE_RULE_SATA)
         rule = DRIVE_RULE_ANY;
     else if (has_ssd && rule == DRIVE_RULE_SATA_HDD)
@@ -223,7 +223,7 @@ void reconsider_failed_unit(load_state &load, unsigned unit)
             set_media_exchanged(unit, true);
             change_volume_state(unit, VOL_FAILED);
         } else {
-            _log_event(EVENT_VOLUME_STATE_CHANGED, unit, VOL_FAILED, layout->volume_state, layout->spare_status);
+            log_volume_state_change(unit, VOL_FAILED, layout->volume_state);
         }
     }
     disable_vol_state_change_log = false;
@@ -250,7 +250,7 @@ void mark_wrong_drive(load_state &load, unsigned drive)
 {
     for (unsigned unit : units_in_use()) {
         if (drive_in_unit(drive, unit)) {
-            unit_cfg(unit)->drive_state[drive] = MEMBER_WRONG;
+            unit_cfg(unit)->set_member_state(drive, MEMBER_WRONG);
             change_volume_state(unit, VOL_WRONG_REPLACE);
         }
     }
@@ -267,7 +267,7 @@ void mark_replaced_drive(load_state &load, unsigned drive, u64 units)
 
     for (unsigned unit : bits_in(units)) {
         if (drive_in_unit(drive, unit) || spare_for_unit(drive, unit)) {
-            unit_cfg(unit)->drive_state[drive] = MEMBER_REBUILD;
+            unit_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
             load.touched_units |= unit_bit(unit);
         }
     }
@@ -296,7 +296,7 @@ void take_in_stranger(load_state &load, unsigned drive, u64 units, bool a_member
 
     for (unsigned unit : bits_in(units))
         if (drive_in_old_unit(drive, unit))
-            unit_old_cfg(unit)->drive_state[drive] = MEMBER_REBUILD;
+            unit_old_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
 }
 
 void take_in_strangers(load_state &load)
@@ -328,7 +328,7 @@ u64 mark_missing_drives()
                 continue;
             UART_Print(0, "Detected sudden missing drive %u in unit %u\n", drive, unit);
             status_of(drive) = DRIVE_STATUS_MISSING;
-            unit_cfg(unit)->drive_state[drive] = MEMBER_FAILED;
+            unit_cfg(unit)->set_member_state(drive, MEMBER_FAILED);
             units |= unit_bit(unit);
         }
     }

@@ -23,7 +23,7 @@ constexpr u16 BOX_HAS_REDUNDANT_MODULES = 0x0004;
 struct spare_need {
     u64 units;
     u64 blocks;
-    u8 rule;
+    drive_type_rule rule;
     bool redundant_path;
 };
 
@@ -47,9 +47,9 @@ void set_spare(unsigned drive, u64 units, bool assigned)
         for_each_layout(global_ris.get(), unit, [&](logical_data &layout) {
             layout.spare_assignment_map.set(drive, assigned);
             if (assigned)
-                layout.drive_state[drive] = MEMBER_REBUILD;
+                layout.set_member_state(drive, MEMBER_REBUILD);
             else if (layout.drive_state[drive] == MEMBER_REBUILD && !drive_in_layout(&layout, drive))
-                layout.drive_state[drive] = MEMBER_FAILED;
+                layout.set_member_state(drive, MEMBER_FAILED);
         });
     }
 }
@@ -67,7 +67,7 @@ void collect_needs(spare_plan &plan)
             need.units |= unit_bit(unit);
             need.blocks = std::max(need.blocks, layout->drive_blocks_needed());
             need.rule = layout->drive_type_mix_allowance;
-            need.redundant_path |= (layout->redundant_path_flags & PATHS_REDUNDANT) != 0;
+            need.redundant_path |= layout->redundant_path_flags.has(PATHS_REDUNDANT);
         }
     }
 }

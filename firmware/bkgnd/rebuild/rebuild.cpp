@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "firmware/base/arithmetic.h"
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
@@ -55,7 +56,7 @@ rebuild_progress_record &saved_progress()
 
 bool manual_mode()
 {
-    return IoPathVars.more_cfg_flags & MORE_CFG_MANUAL_REBUILD;
+    return IoPathVars.more_cfg_flags.has(MORE_CFG_MANUAL_REBUILD);
 }
 
 bool wants_rebuild(const logical_data *volume)
@@ -126,7 +127,7 @@ void begin_at_first_block()
     logical_data *volume = rp_logical;
     if (rp.spare_copy) {
         const bool member_works = volume->drive_state[rp.replaced_drive] != MEMBER_FAILED;
-        volume->spare_status |= SPARE_REBUILDING | (member_works ? SPARE_PREDICTIVE_REBUILDING : 0);
+        volume->spare_status |= SPARE_REBUILDING | bit_if(member_works, SPARE_PREDICTIVE_REBUILDING);
     }
     volume->unit_flags &= ~(UNIT_REBUILD_READ_ERROR | UNIT_REBUILD_WRITE_ERROR | UNIT_REBUILD_SKIPPED_ZONES);
 
@@ -139,7 +140,7 @@ void begin_at_first_block()
 
     RPI_handle_OPO_rebuild_request(rp.drive_rebuilding);
     if (volume != unit_cfg(rp.unit))
-        volume->volume_state = VOL_REBUILDING;
+        volume->set_volume_state(VOL_REBUILDING);
     change_volume_state(rp.unit, VOL_REBUILDING);
 }
 
@@ -223,7 +224,7 @@ void resume(const rebuild_progress_record &saved)
 
     IoPathVars.rebuild_running = 1;
     IoPathVars.background_unit = rp.unit.get();
-    rp_logical->volume_state = VOL_REBUILDING;
+    rp_logical->set_volume_state(VOL_REBUILDING);
     update_drive_leds(rp.drive_rebuilding);
     UART_Print(0, "Resuming rebuild of U%02u D%03u, 0x%lX blocks remaining.\n", rp.unit.get(),
                rp.drive_rebuilding.get(), rp.big_blocks_left_to_rebuild.get());
@@ -247,7 +248,7 @@ volume_range rows_of_iteration()
 
 u32 untouched_zones(const logical_data *volume)
 {
-    const u8 flags = global_ris->ctlr.drive_cfg_flags;
+    const drive_cfg_bits flags = global_ris->ctlr.drive_cfg_flags;
     if ((flags & DRIVE_CFG_NO_ZONE_SKIPPING) || (volume->surface.control & SURFACE_NO_ZONE_SKIPPING) ||
         volume->no_write_yet_zones == 0 || volume->data_distribution_mode == DISTRIBUTION_DIRECT)
         return 0;
@@ -398,7 +399,7 @@ void take_drive_into_service()
     if (volume->unit_flags & UNIT_REBUILD_SKIPPED_ZONES)
         surface_reinitialize(volume);
 
-    volume->drive_state[drive] = MEMBER_OK;
+    volume->set_member_state(drive, MEMBER_OK);
     update_logical_unit_state(rp.unit);
     mp_add(drive, MP_REBUILDS, 1);
 
@@ -412,7 +413,7 @@ void give_up_on_read_error()
     logical_data *volume = rp_logical;
     volume->unit_flags |= UNIT_REBUILD_READ_ERROR;
     if (volume != unit_cfg(rp.unit))
-        volume->volume_state = VOL_NEEDS_REBUILD;
+        volume->set_volume_state(VOL_NEEDS_REBUILD);
     change_volume_state(rp.unit, VOL_NEEDS_REBUILD);
     update_logical_unit_state(rp.unit);
     _log_event(EVENT_REBUILD_READ_ERROR, rp.unit, rp.drive_rebuilding, rp.read_error);
@@ -456,7 +457,7 @@ background_result conclude(background_result status)
 
     // Whatever is left to do waits for the host's word again, which only a volume in this state can be given.
     if (manual_mode() && rp_logical->volume_state == VOL_REBUILDING)
-        rp_logical->volume_state = VOL_NEEDS_REBUILD;
+        rp_logical->set_volume_state(VOL_NEEDS_REBUILD);
     return status;
 }
 
@@ -521,7 +522,7 @@ void rebuild_restart()
     for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
         logical_data *volume = unit_cfg(unit);
         if (volume->volume_state == VOL_REBUILDING)
-            volume->volume_state = VOL_NEEDS_REBUILD;
+            volume->set_volume_state(VOL_NEEDS_REBUILD);
         else if (volume->volume_state == VOL_OK && has_member_to_rebuild(volume))
             change_volume_state(unit, VOL_NEEDS_REBUILD);
         if (volume->volume_state == VOL_NEEDS_REBUILD)

@@ -28,7 +28,7 @@ cli_result cli_show_RPI_info(int, char **)
 
 bool RPI_add_drive(unsigned, unsigned unit)
 {
-    const u8 state = get_logical_volume_state(unit);
+    const volume_state_code state = get_logical_volume_state(unit);
     return state == VOL_RPI_ONGOING || state == VOL_RPI_PENDING;
 }
 

@@ -201,7 +201,8 @@ void start_scan(unsigned unit, u32 now)
     scan.good_operations = SCAN_TRUSTED_OPERATIONS;
     if (!(volume->surface.flags & SURFACE_INCONSISTENT))
         scan.reported_inconsistencies = 0;
-    scan.flags_at_start = volume->surface.flags &= ~SURFACE_UNREADABLE_THIS_PASS;
+    volume->surface.flags &= ~SURFACE_UNREADABLE_THIS_PASS;
+    scan.flags_at_start = volume->surface.flags;
     scan.scanning = 1;
     balance_mem_usage_for_surface();
     scan.iteration_blocks = scan.pending_blocks.get();

@@ -47,7 +47,7 @@ handler_result refuse(logical_request *lreq, u8 sense_key, u8 asc)
     return HANDLER_FINISHED;
 }
 
-handler_result refuse_in_state(logical_request *lreq, u8 state)
+handler_result refuse_in_state(logical_request *lreq, volume_state_code state)
 {
     build_volume_state_specific_sense_data(lreq, state);
     return HANDLER_FINISHED;
@@ -69,7 +69,7 @@ bool data_lies_in_words(const logical_request *lreq)
 
 // ---- The volume's state
 
-bool state_allows_io(u8 state)
+bool state_allows_io(volume_state_code state)
 {
     switch (state) {
     case VOL_OK:
@@ -86,9 +86,9 @@ bool state_allows_io(u8 state)
     }
 }
 
-u8 state_for(const logical_request *lreq, const logical_data *ld)
+volume_state_code state_for(const logical_request *lreq, const logical_data *ld)
 {
-    const bool encrypted = ld->unit_encryption_flags != 0 || IoPathVars.encryption_enabled;
+    const bool encrypted = ld->unit_encryption_flags || IoPathVars.encryption_enabled;
     return encrypted && is_from_host(lreq) ? encryption_pseudo_unit_state(ld) : ld->volume_state.get();
 }
 
@@ -249,9 +249,9 @@ handler_result logical_read_write(logical_request *lreq)
     if (!data_lies_in_words(lreq))
         return refuse(lreq, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
 
-    const u8 state = state_for(lreq, ld);
+    const volume_state_code state = state_for(lreq, ld);
     if (!state_allows_io(state))
-        return refuse_in_state(lreq, ld->unit_flags & UNIT_EJECTED ? u8{VOL_EJECTED} : state);
+        return refuse_in_state(lreq, ld->unit_flags & UNIT_EJECTED ? VOL_EJECTED : state);
 
     return is_from_host(lreq) ? serve_host(lreq, ld) : send_to_drives(lreq, ld);
 }

@@ -121,7 +121,7 @@ struct offload_page {
 };
 
 struct status_page {
-    u8 state;
+    volume_state_code state;
     u8 reserved[3];
     be32 state_bits;
 };
@@ -174,7 +174,7 @@ u8 volume_peripheral(unsigned unit, const logical_data *volume)
 {
     if (unit >= MAX_UNITS)
         return SCSI_QUALIFIER_NOT_SUPPORTED | SCSI_TYPE_UNKNOWN;
-    switch (volume ? volume->volume_state.get() : u8{VOL_UNUSED}) {
+    switch (volume ? volume->volume_state.get() : VOL_UNUSED) {
     case VOL_FAILED:
     case VOL_UNUSED:
     case VOL_WRONG_REPLACE:
@@ -206,7 +206,7 @@ auto volume_identification(unsigned unit, const logical_data *volume)
 
 block_characteristics_page volume_characteristics(const logical_data *volume)
 {
-    const u8 rule = volume->drive_type_mix_allowance;
+    const drive_type_rule rule = volume->drive_type_mix_allowance;
     const bool solid_state = rule == DRIVE_RULE_SSD || rule == DRIVE_RULE_SAS_SSD || rule == DRIVE_RULE_SATA_SSD;
     return {.rotation_rate = solid_state ? ROTATION_SOLID_STATE : ROTATION_NOT_REPORTED};
 }

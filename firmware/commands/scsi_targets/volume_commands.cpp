@@ -23,7 +23,7 @@ namespace tarvo {
 namespace {
 
 struct state_sense {
-    u8 volume_state;
+    volume_state_code volume_state;
     request_status status;
     u8 key;
     u8 asc;
@@ -122,7 +122,7 @@ handler_result synchronize_members(logical_request *lreq)
 
 }  // namespace
 
-void build_volume_state_specific_sense_data(logical_request *lreq, u32 volume_state)
+void build_volume_state_specific_sense_data(logical_request *lreq, volume_state_code volume_state)
 {
     lreq->status = STATUS_FAILED;
     if (!(lreq->request_type & RT_HOST))

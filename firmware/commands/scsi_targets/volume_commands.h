@@ -1,12 +1,13 @@
 // The target's answers that depend on the state of a volume.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/protocol/volume_codes.h"
 #include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
 // Fails a request for a volume that can't do I/O, with the sense data that tells a host why.
-void build_volume_state_specific_sense_data(logical_request *lreq, u32 volume_state);
+void build_volume_state_specific_sense_data(logical_request *lreq, volume_state_code volume_state);
 
 enum class [[nodiscard]] attention_result{
     execute_command,

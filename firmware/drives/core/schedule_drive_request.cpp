@@ -66,7 +66,7 @@ u8 drive_for(const preq_struct *preq, const logical_data *ld)
     if (ld->volume_state == VOL_FAILED && is_read_command(preq))
         return STATUS_FAILED;
 
-    const u8 state = ld->drive_state[preq->actual_drive];
+    const member_state_code state = ld->drive_state[preq->actual_drive];
     if (state == MEMBER_FAILED)
         return is_write_command(preq) && ld->volume_state != VOL_FAILED ? STATUS_RECOVERED : STATUS_FAILED;
     if (state == MEMBER_REBUILD && !internal && is_read_command(preq) &&

@@ -165,7 +165,7 @@ bool safe_to_enable_drive_cache(unsigned drive)
     if (!global_ris || drive_is_in_expanding_unit(drive))
         return false;
 
-    const u8 flags = global_ris->ctlr.drive_cfg_flags;
+    const drive_cfg_bits flags = global_ris->ctlr.drive_cfg_flags;
     if (flags & DRIVE_CFG_WRITE_CACHE_ON)
         return true;
     if (flags & DRIVE_CFG_WRITE_CACHE_OFF)

@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/limits.h"
 #include "firmware/base/wire.h"
+#include "firmware/protocol/volume_codes.h"
 
 namespace tarvo {
 
@@ -45,20 +46,23 @@ struct lu_cache_record {
 static_assert(sizeof(lu_cache_record) == 32);
 
 // `configuration_flags`: the first two are reported, the others are asked for.
-constexpr u8 CONFIG_STRIPE_TOO_LARGE = 0x01;
-constexpr u8 CONFIG_EXPANSION_QUEUED = 0x02;
-constexpr u8 CONFIG_ALLOW_ABSENT_DRIVES = 0x04;
-constexpr u8 CONFIG_KEEP_DRIVE_ORDER = 0x08;
+using configuration_bits = flag_set<struct configuration_bits_tag, u8>;
+constexpr configuration_bits CONFIG_STRIPE_TOO_LARGE{0x01};
+constexpr configuration_bits CONFIG_EXPANSION_QUEUED{0x02};
+constexpr configuration_bits CONFIG_ALLOW_ABSENT_DRIVES{0x04};
+constexpr configuration_bits CONFIG_KEEP_DRIVE_ORDER{0x08};
 
 // `rapid_parity_init`
-constexpr u8 CONFIG_RAPID_PARITY_INIT = 0x01;
-constexpr u8 CONFIG_ONLINE_PARITY_INIT = 0x02;
+using parity_init_bits = flag_set<struct parity_init_bits_tag, u8>;
+constexpr parity_init_bits CONFIG_RAPID_PARITY_INIT{0x01};
+constexpr parity_init_bits CONFIG_ONLINE_PARITY_INIT{0x02};
 
 // `split_up_flags`
-constexpr u8 SPLIT_MIRROR = 0x01;
-constexpr u8 JOIN_MIRROR = 0x02;
-constexpr u8 JOIN_TAKES_IDENTITY = 0x04;  // of the other unit
-constexpr u8 JOIN_TAKES_NUMBER = 0x08;
+using split_up_bits = flag_set<struct split_up_bits_tag, u8>;
+constexpr split_up_bits SPLIT_MIRROR{0x01};
+constexpr split_up_bits JOIN_MIRROR{0x02};
+constexpr split_up_bits JOIN_TAKES_IDENTITY{0x04};  // of the other unit
+constexpr split_up_bits JOIN_TAKES_NUMBER{0x08};
 
 // In a 32-bit size or offset: the value is in the 64-bit field.
 constexpr u32 SEE_WIDE_FIELD = 0xFFFFFFFF;
@@ -71,24 +75,24 @@ constexpr u32 narrow_field(u64 value)
 struct config_buffer {
     le32 configuration_signature;
     le16 compatibility_port_address;
-    u8 data_distribution_mode;
-    u8 surface_analysis_control;
+    distribution_code data_distribution_mode;
+    surface_control_bits surface_analysis_control;
     le16 controller_physical_drive_count;
     le16 logical_unit_physical_drive_count;  // 0 deletes the volume
     le16 fault_tolerance_mode;
     le16 logical_unit_parity_drive_count;
     le64 big_blocks_on_volume;  // 0 takes all there is
     le16 block_size_in_bytes;
-    u8 more_unit_flags;
+    more_unit_bits more_unit_flags;
     u8 reserved_27;
-    u8 rapid_parity_init;
+    parity_init_bits rapid_parity_init;
     u8 num_parity_groups;
     parameter_table drive_parameter_table;
     le32 drive_assignment_map;
     le16 distribution_factor;  // the strip, in blocks
     le32 spare_assignment_map;
-    u8 split_up_flags;
-    u8 configuration_flags;
+    split_up_bits split_up_flags;
+    configuration_bits configuration_flags;
     le32 split_config_sig;
     le16 operating_system;
     u8 controller_order;
@@ -97,14 +101,14 @@ struct config_buffer {
     u8 backed_out_write_drives;
     u8 parity_distribution_mode;
     u8 parity_shift_factor;
-    u8 bios_disable;
+    bios_disable_bits bios_disable;
     le32 blocks_on_volume;
     le32 blocks_per_drive;
     u8 scratch_pad[16];
     le32 big_drive_assignment_map[4];  // a bit a drive
     le32 big_spare_assignment_map[4];
     u8 snapshot_source_unit;
-    u8 drive_type_mix_flags;  // 0: whatever the first drive is
+    drive_type_rule drive_type_mix_flags;  // DRIVE_RULE_NONE: whatever the first drive is
     u8 reserved_for_mdc_support[96];
     u8 snapshot_resource_vol_flag;
     u8 snapshot_ris_counter;
@@ -123,6 +127,9 @@ struct config_buffer {
     le32 extended_drive_assignment_map;
     le32 extended_spare_assignment_map;
     le16 extended_physical_drive_list[MAX_DRIVES];  // the members in order
+
+    // The low byte of `fault_tolerance_mode`, which is all of it in a buffer that has been accepted.
+    fault_tolerance_code level() const { return static_cast<fault_tolerance_code>(fault_tolerance_mode & 0xFF); }
 
     // Fills in the lengths and offsets that describe this very layout.
     void describe_layout()

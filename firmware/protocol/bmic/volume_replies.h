@@ -10,9 +10,9 @@ struct identify_unit_reply {
     le16 block_size;
     le32 narrow_block_count;
     parameter_table drive_parameter_table;
-    u8 fault_tolerance_mode;
+    fault_tolerance_code fault_tolerance_mode;
     u8 reserved_23;
-    u8 bios_disable;
+    bios_disable_bits bios_disable;
     u8 bios_unit;
     le32 volume_identifier;
     char volume_label[64];
@@ -24,17 +24,17 @@ static_assert(sizeof(identify_unit_reply) == 118 && offsetof(identify_unit_reply
 // SENSE_UNIT_STATUS, SENSE_ORIG_UNIT_STATUS. The reply has grown with the number of drives, so that several things
 // are said twice: for older tools in the fixed part, and in the extension that the offsets point to.
 struct unit_status_reply {
-    u8 unit_status;
+    volume_state_code unit_status;
     u8 reserved_1[420];
     le32 narrow_blocks_left_to_recover;
     u8 oldest_drive_rebuilding;
     u8 reserved_426[72];
-    u8 spare_status;
+    spare_status_bits spare_status;
     u8 reserved_499[36];
     u8 media_exchanged;
     u8 cache_data_lost;
     u8 expand_failure;  // EXPAND_FAILED and the reason
-    u8 unit_flags;
+    unit_flag_bits unit_flags;
     le32 old_failed_map;
     u8 reserved_543[12];
     le16 old_remapped_blocks[128];
@@ -61,13 +61,13 @@ struct unit_status_reply {
     le16 drives_covered;
     le32 total_length;
     le16 offset_to_single_path_map;
-    u8 unit_encryption_flags;
-    u8 redundant_path_flags;
+    unit_encryption_bits unit_encryption_flags;
+    redundant_path_bits redundant_path_flags;
     le32 old_single_path_map;
     u8 reserved_1032[12];
     le32 fixed_length;
     le16 offset_to_offline_map;
-    u8 raw_state;  // without what encryption makes of it
+    volume_state_code raw_state;  // without what encryption makes of it
     u8 additional_unit_encryption_flags;
     le32 logical_drive_state_bits;
 

@@ -409,9 +409,13 @@ void describe_volume(const event_writer &event)
 {
     const u16 unit = event.fields<le16>() = static_cast<u16>(event.p1);
     if (event.id == EVENT_VOLUME_STATE_CHANGED) {
-        event.fields<volume_state_fields>() = {unit, static_cast<u8>(event.p2), static_cast<u8>(event.p3),
-                                               static_cast<u8>(event.p4), static_cast<u8>(event.p5)};
-        event.say("State change, logical drive %u, new state=%s", unit, volume_state_ascii(event.p3));
+        const auto state = static_cast<volume_state_code>(event.p3);
+        event.fields<volume_state_fields>() = {unit,
+                                               static_cast<volume_state_code>(event.p2),
+                                               state,
+                                               {static_cast<u8>(event.p4)},
+                                               static_cast<u8>(event.p5)};
+        event.say("State change, logical drive %u, new state=%s", unit, volume_state_ascii(state));
     } else if (event.id == EVENT_MEDIA_EXCHANGED) {
         event.say("Media exchanged detected, logical drive %u", unit);
     } else if (event.id == EVENT_REBUILD_READ_ERROR || event.id == EVENT_REBUILD_WRITE_ERROR) {

@@ -134,19 +134,20 @@ u64 lock_range_of_drive_blocks(const logical_data *ld, u32 drive, u64 drive_bloc
     return drive_to_lba_in_stripe(drive, ld, row_start, static_cast<u32>(offset % ld->distribution_factor), count);
 }
 
-bool is_parity_level(u32 fault_tolerance_mode)
+bool is_parity_level(fault_tolerance_code fault_tolerance_mode)
 {
     return fault_tolerance_mode == FT_RAID4 || fault_tolerance_mode == FT_RAID5 || fault_tolerance_mode == FT_RAID51 ||
            fault_tolerance_mode == FT_RAID6;
 }
 
-bool valid_distribution_factor(u16 strip, u16 fault_tolerance_mode)
+bool valid_distribution_factor(u16 strip, fault_tolerance_code fault_tolerance_mode)
 {
     const bool single_parity = is_parity_level(fault_tolerance_mode) && fault_tolerance_mode != FT_RAID6;
     return std::has_single_bit(strip) && (!single_parity || strip <= MAX_SINGLE_PARITY_STRIP_BLOCKS);
 }
 
-u32 parity_stripe_blocks(u32 fault_tolerance_mode, u32 blocks_per_row, u32 drives_per_group, u32 data_drives, u32 strip)
+u32 parity_stripe_blocks(fault_tolerance_code fault_tolerance_mode, u32 blocks_per_row, u32 drives_per_group,
+                         u32 data_drives, u32 strip)
 {
     if (fault_tolerance_mode >= FAULT_TOLERANCE_CODES)
         return ~u32{0};
@@ -158,7 +159,7 @@ bool unit_has_parity_drives(u8 unit)
     return unit_in_use(unit) && is_parity_level(unit_cfg(unit)->fault_tolerance_mode);
 }
 
-const char *raid_level_ascii(u8 fault_tolerance_mode, u8 data_distribution_mode)
+const char *raid_level_ascii(fault_tolerance_code fault_tolerance_mode, distribution_code data_distribution_mode)
 {
     if (fault_tolerance_mode >= count_of(names_by_level))
         return UNKNOWN_LEVEL;

@@ -4,6 +4,7 @@
 // `blocks_per_row` blocks of data. Rows are dealt to the groups in turn; a stripe row is one row of every group.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/protocol/volume_codes.h"
 
 namespace tarvo {
 
@@ -63,16 +64,16 @@ u64 lock_range_of_drive_blocks(const logical_data *ld, u32 drive, u64 drive_bloc
 
 // Levels.
 
-bool is_parity_level(u32 fault_tolerance_mode);
-bool valid_distribution_factor(u16 strip, u16 fault_tolerance_mode);
+bool is_parity_level(fault_tolerance_code fault_tolerance_mode);
+bool valid_distribution_factor(u16 strip, fault_tolerance_code fault_tolerance_mode);
 
 // The blocks of one row with its parity strips: 0 for levels without parity, all ones for an unknown level.
-u32 parity_stripe_blocks(u32 fault_tolerance_mode, u32 blocks_per_row, u32 drives_per_group, u32 data_drives,
-                         u32 strip);
+u32 parity_stripe_blocks(fault_tolerance_code fault_tolerance_mode, u32 blocks_per_row, u32 drives_per_group,
+                         u32 data_drives, u32 strip);
 
 bool unit_has_parity_drives(u8 unit);
 
-const char *raid_level_ascii(u8 fault_tolerance_mode, u8 data_distribution_mode);
+const char *raid_level_ascii(fault_tolerance_code fault_tolerance_mode, distribution_code data_distribution_mode);
 
 // The transfer length that a drive request's CDB asks for.
 u32 get_block_count(const preq_struct *preq);

@@ -34,8 +34,8 @@ u32 data_drives(const logical_data *layout)
 }
 
 struct slot_states {
-    u8 member;
-    u8 occupant;
+    member_state_code member;
+    member_state_code occupant;
     bool has_spare;
 };
 
@@ -51,7 +51,7 @@ unsigned count_slots(const logical_data *layout, unsigned first, unsigned slots,
     return count;
 }
 
-unsigned count_slots_in_state(const logical_data *layout, unsigned first, unsigned slots, unsigned state)
+unsigned count_slots_in_state(const logical_data *layout, unsigned first, unsigned slots, member_state_code state)
 {
     return count_slots(layout, first, slots, [state](slot_states slot) {
         if (state == MEMBER_REBUILD)
@@ -60,7 +60,8 @@ unsigned count_slots_in_state(const logical_data *layout, unsigned first, unsign
     });
 }
 
-unsigned count_spared_slots(const logical_data *layout, unsigned group, u8 member_state, u8 spare_state)
+unsigned count_spared_slots(const logical_data *layout, unsigned group, member_state_code member_state,
+                            member_state_code spare_state)
 {
     const unsigned slots = layout->drives_per_parity_group;
     return count_slots(layout, group * slots, slots, [=](slot_states slot) {
@@ -68,13 +69,13 @@ unsigned count_spared_slots(const logical_data *layout, unsigned group, u8 membe
     });
 }
 
-bool is_changing_keys(u8 state)
+bool is_changing_keys(volume_state_code state)
 {
     return state == VOL_PLAINTEXT_CONVERTING || state == VOL_DEK_REKEYING || state == VOL_PLAINTEXT_CONVERSION_QUEUED ||
            state == VOL_DEK_REKEY_QUEUED;
 }
 
-bool lacks_drives(u8 state)
+bool lacks_drives(volume_state_code state)
 {
     return state == VOL_FAILED || state == VOL_WRONG_REPLACE || state == VOL_LOOSE_CABLE;
 }
@@ -103,10 +104,10 @@ u64 ris_blocks_on_volume(unsigned unit)
     return layout ? layout->blocks_on_volume : 0;
 }
 
-u8 get_logical_volume_state(unsigned unit)
+volume_state_code get_logical_volume_state(unsigned unit)
 {
     const logical_data *layout = get_current_logical_data(unit);
-    return layout ? layout->volume_state.get() : u8{VOL_UNUSED};
+    return layout ? layout->volume_state.get() : VOL_UNUSED;
 }
 
 bool drive_in_layout(const logical_data *layout, unsigned drive)
@@ -229,17 +230,17 @@ bool is_unit_ssd_only(unsigned unit)
     if (!layout)
         return false;
 
-    const u8 rule = layout->drive_type_mix_allowance;
+    const drive_type_rule rule = layout->drive_type_mix_allowance;
     return rule == DRIVE_RULE_SSD || rule == DRIVE_RULE_SAS_SSD || rule == DRIVE_RULE_SATA_SSD;
 }
 
-u8 report_unit_encryption_flags(unsigned unit)
+unit_encryption_bits report_unit_encryption_flags(unsigned unit)
 {
     const logical_data *layout = get_current_logical_data(unit);
-    return layout ? layout->unit_encryption_flags : 0;
+    return layout ? layout->unit_encryption_flags : unit_encryption_bits{};
 }
 
-bool controller_supports_fault_tolerance(unsigned fault_tolerance)
+bool controller_supports_fault_tolerance(fault_tolerance_code fault_tolerance)
 {
     if (fault_tolerance == FT_NWAY_MIRROR)
         return !(board_get_marketing_restrictions() & RESTRICT_NO_ADVANCED_LEVELS);
@@ -252,11 +253,11 @@ bool controller_supports_unit_cfg(unsigned unit)
     return layout && controller_supports_fault_tolerance(layout->fault_tolerance_mode);
 }
 
-u8 encryption_pseudo_unit_state(const logical_data *layout)
+volume_state_code encryption_pseudo_unit_state(const logical_data *layout)
 {
-    const u8 state = layout->volume_state;
-    const u8 flags = layout->unit_encryption_flags;
-    if (flags == 0 || lacks_drives(state) || state == VOL_UNUSED || state == VOL_ERASING)
+    const volume_state_code state = layout->volume_state;
+    const unit_encryption_bits flags = layout->unit_encryption_flags;
+    if (!flags || lacks_drives(state) || state == VOL_UNUSED || state == VOL_ERASING)
         return state;
 
     if ((flags & (CRYPT_ENCRYPTED | CRYPT_CONVERSION_QUEUED | CRYPT_CONVERTING)) && !IoPathVars.encryption_enabled)
@@ -279,17 +280,18 @@ bool valid_unit_state_for_io(const logical_data *layout)
     if (layout->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED)
         return false;
 
-    const u8 state = encryption_pseudo_unit_state(layout);
+    const volume_state_code state = encryption_pseudo_unit_state(layout);
     return state == VOL_OK || state == VOL_DEGRADED || state == VOL_NEEDS_REBUILD || state == VOL_REBUILDING ||
            is_changing_keys(state);
 }
 
-u8 get_unit_status(unsigned unit, u8 *state, u8 *raw_state, u32 *state_bits, const logical_data *layout)
+u8 get_unit_status(unsigned unit, volume_state_code *state, volume_state_code *raw_state, u32 *state_bits,
+                   const logical_data *layout)
 {
     if (!get_current_logical_data(unit) || !state)
         return NO_SUCH_UNIT;
 
-    u8 raw = layout->volume_state;
+    volume_state_code raw = layout->volume_state;
     *state = encryption_pseudo_unit_state(layout);
     if (!lacks_drives(*state)) {
         if (IoPathVars.abnormal_volume_state)
@@ -307,12 +309,12 @@ u8 get_unit_status(unsigned unit, u8 *state, u8 *raw_state, u32 *state_bits, con
     return 0;
 }
 
-unsigned count_drives_in_state(const logical_data *layout, unsigned state)
+unsigned count_drives_in_state(const logical_data *layout, member_state_code state)
 {
     return count_slots_in_state(layout, 0, layout->physical_drive_count, state);
 }
 
-unsigned count_drives_in_group_in_state(const logical_data *layout, unsigned group, unsigned state)
+unsigned count_drives_in_group_in_state(const logical_data *layout, unsigned group, member_state_code state)
 {
     return count_slots_in_state(layout, group * layout->drives_per_parity_group, layout->drives_per_parity_group,
                                 state);

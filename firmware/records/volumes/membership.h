@@ -12,7 +12,7 @@ logical_data *get_current_logical_data(unsigned unit);
 logical_data *get_logical_data(unsigned unit);
 
 u64 ris_blocks_on_volume(unsigned unit);
-u8 get_logical_volume_state(unsigned unit);
+volume_state_code get_logical_volume_state(unsigned unit);
 
 // The drive is a member, or a spare that stands in for one. The three that take a unit also take ANY_UNIT.
 bool drive_in_layout(const logical_data *layout, unsigned drive);
@@ -55,23 +55,24 @@ unsigned ris_get_volume_id(unsigned drive, u64 block);
 
 bool can_expand(unsigned unit);
 bool is_unit_ssd_only(unsigned unit);
-u8 report_unit_encryption_flags(unsigned unit);
-bool controller_supports_fault_tolerance(unsigned fault_tolerance);
+unit_encryption_bits report_unit_encryption_flags(unsigned unit);
+bool controller_supports_fault_tolerance(fault_tolerance_code fault_tolerance);
 bool controller_supports_unit_cfg(unsigned unit);
 
 // The state as encryption makes it appear.
-u8 encryption_pseudo_unit_state(const logical_data *layout);
+volume_state_code encryption_pseudo_unit_state(const logical_data *layout);
 
 bool valid_unit_state_for_io(const logical_data *layout);
 
 // The state that the host is told, and optionally the state beneath it and a word that is always 0.
 // Returns 0, or 255 when there is no such unit.
-u8 get_unit_status(unsigned unit, u8 *state, u8 *raw_state, u32 *state_bits, const logical_data *layout);
+u8 get_unit_status(unsigned unit, volume_state_code *state, volume_state_code *raw_state, u32 *state_bits,
+                   const logical_data *layout);
 
 // Member slots by state. A failed member counts with the state of the spare that serves it, and a slot counts as
 // MEMBER_REBUILD when either of the two is.
-unsigned count_drives_in_state(const logical_data *layout, unsigned state);
-unsigned count_drives_in_group_in_state(const logical_data *layout, unsigned group, unsigned state);
+unsigned count_drives_in_state(const logical_data *layout, member_state_code state);
+unsigned count_drives_in_group_in_state(const logical_data *layout, unsigned group, member_state_code state);
 
 // Slots with a spare: one being rebuilt for a failed member, one being rebuilt for a member that still works, and a
 // good one whose member is being rebuilt.

@@ -27,7 +27,7 @@ void init_empty_ris(ris *image)
     image->header.entry.version = RIS_VERSION_BASE;
 
     for (logical &unit : image->array_config.logical) {
-        unit.cfg.volume_state = VOL_UNUSED;
+        unit.cfg.set_volume_state(VOL_UNUSED);
         unit.cfg.reset_drives();
     }
 

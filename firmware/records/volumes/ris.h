@@ -10,6 +10,7 @@
 #include "firmware/base/shared.h"
 #include "firmware/protocol/bmic/config_buffer.h"
 #include "firmware/protocol/volume_codes.h"
+#include "firmware/records/volumes/controller_flags.h"
 #include "firmware/records/volumes/rebuild_progress.h"
 
 namespace tarvo {
@@ -84,33 +85,6 @@ struct ris_header {
     u8 reserved_36[4060];
 };
 
-// `drive_cfg_flags`
-constexpr u8 DRIVE_CFG_HONOUR_FUA = 0x01;  // also: saved rebuild progress counts despite a drive's write cache
-constexpr u8 DRIVE_CFG_WRITE_CACHE_ON = DRIVE_CFG_HONOUR_FUA;  // of every drive
-constexpr u8 DRIVE_CFG_RETENTION_TEST = 0x02;
-constexpr u8 DRIVE_CFG_NO_ZONE_SKIPPING = 0x08;
-constexpr u8 DRIVE_CFG_SKIP_UNWRITTEN_ZONES = 0x10;  // rather than only those never accessed
-constexpr u8 DRIVE_CFG_WRITE_CACHE_OFF = 0x20;
-constexpr u8 DRIVE_CFG_FAIL_ON_PREDICTION = 0x40;
-constexpr u8 DRIVE_CFG_PREDICTIVE_SPARES = 0x80;
-
-// `misc_cfg_flags`
-constexpr u8 MISC_CFG_DEGRADED_ROW_READS = 0x08;
-constexpr u8 MISC_CFG_REPORT_MIRROR_INCONSISTENCY = 0x10;
-constexpr u8 MISC_CFG_QUIET_PARITY_INCONSISTENCY = 0x20;
-constexpr u8 MISC_CFG_DOUBLE_BUFFER_MIRRORS = 0x40;
-
-// `more_cfg_flags`
-constexpr u32 MORE_CFG_MANUAL_REBUILD = 0x04;
-
-// `cache_flags`
-constexpr u8 CACHE_FLAG_CONFIGURED = 0x01;
-constexpr u8 CACHE_FLAG_DISABLE_CODE_SAVED = 0x02;
-constexpr u8 CACHE_FLAG_WAIT_FOR_CHARGE = 0x04;
-
-// `cache_cfg_flags`
-constexpr u8 CACHE_CFG_WITHOUT_BACKUP_POWER = 0x02;
-
 struct ris_controller {
     ris_entry_header header;
     u8 parameter_block[64];  // the host's own, handed back as it came
@@ -124,20 +98,20 @@ struct ris_controller {
     shared<u16> elevator_trend_count;
     u16 reserved_120;
     shared<u16> mp_delay;
-    shared<u8> drive_cfg_flags;
+    shared_flags<drive_cfg_bits> drive_cfg_flags;
     shared<u8> post_prompt_timeout;
     shared<u8> rebuild_priority;
     shared<u8> expand_priority;
     u8 reserved_128;
     shared<u8> device_path_selection_method;
-    shared<u8> misc_cfg_flags;
-    u8 import_flags;
+    shared_flags<misc_cfg_bits> misc_cfg_flags;
+    import_flag_bits import_flags;
     shared<u32> surface_delay;  // tenths of a second
     u32 parameter_word;
     u32 pci_subsystem_id;
     u16 fw_version;
     u16 fw_build;
-    shared<u32> more_cfg_flags;
+    shared_flags<more_cfg_bits> more_cfg_flags;
     shared<u16> fls_setting;
     shared<u8> scan_limit;
     u8 reserved_155[357];
@@ -147,12 +121,12 @@ struct ris_controller {
     shared<u16> cache_read_MiB;
     shared<u16> cache_read_ecc_errors;
     shared<u16> cache_write_ecc_errors;
-    shared<u8> cache_flags;
+    shared_flags<cache_flag_bits> cache_flags;
     shared<u8> saved_disable_code;
     u8 reserved_526;
-    shared<u8> cache_cfg_flags;
+    shared_flags<cache_cfg_bits> cache_cfg_flags;
     u32 cache_ecc_log[12][2];
-    shared<u32> more_cache_cfg_flags;
+    shared_flags<more_cache_cfg_bits> more_cache_cfg_flags;
     unit_bitmap uncached_volume_map;
     u8 reserved_636[24];
     unit_bitmap lost_cache_volume_map;
@@ -180,25 +154,27 @@ struct ris_event_log {
 };
 
 // `ris_device::flags`
-constexpr u8 RIS_DEVICE_DISK_PRESENT = 0x01;
-constexpr u8 RIS_DEVICE_OTHER_PRESENT = 0x02;
-constexpr u8 RIS_DEVICE_CONFIGURED = 0x04;
-constexpr u8 RIS_DEVICE_SPARE = 0x08;
+using ris_device_bits = flag_set<struct ris_device_bits_tag, u8>;
+constexpr ris_device_bits RIS_DEVICE_DISK_PRESENT{0x01};
+constexpr ris_device_bits RIS_DEVICE_OTHER_PRESENT{0x02};
+constexpr ris_device_bits RIS_DEVICE_CONFIGURED{0x04};
+constexpr ris_device_bits RIS_DEVICE_SPARE{0x08};
 
 struct ris_device {
     u8 identity[20];  // a disk's serial number, another device's SAS address
     u8 device_type;
     u8 box_index;
     u8 bay;
-    shared<u8> flags;
+    shared_flags<ris_device_bits> flags;
     u8 reserved[4];
 };
 
 // `ris_box::flags`
-constexpr u8 RIS_BOX_REGISTERED = 0x01;
-constexpr u8 RIS_BOX_EXTERNAL = 0x02;
-constexpr u8 RIS_BOX_MISSING = 0x04;
-constexpr u8 RIS_BOX_EXPANDER_ID = 0x08;
+using ris_box_bits = flag_set<struct ris_box_bits_tag, u8>;
+constexpr ris_box_bits RIS_BOX_REGISTERED{0x01};
+constexpr ris_box_bits RIS_BOX_EXTERNAL{0x02};
+constexpr ris_box_bits RIS_BOX_MISSING{0x04};
+constexpr ris_box_bits RIS_BOX_EXPANDER_ID{0x08};
 
 struct ris_box {
     u8 identifier[8];
@@ -207,7 +183,7 @@ struct ris_box {
     u16 connector_name;
     u8 box_on_port;
     u8 reserved_13;
-    u8 flags;
+    ris_box_bits flags;
     u8 reserved_15[3];
     u8 first_bay_index;
     u8 num_drive_entries;
@@ -250,8 +226,8 @@ struct ris_remap {
 };
 
 struct surface_state {
-    shared<u8> control;
-    shared<u8> flags;
+    shared_flags<surface_control_bits> control;
+    shared_flags<surface_flag_bits> flags;
     shared<u8> wait_for_first_write;
     shared<u8> days_without_pass;
     shared<u32> repaired_count;
@@ -262,25 +238,37 @@ struct surface_state {
     shared<u32> reassigned_blocks;
 };
 
+// A state that any context may read without the lock, and that only the two setters of `logical_data` can write.
+template <typename Code>
+class state_field {
+public:
+    Code get() const { return code; }
+    operator Code() const { return get(); }
+
+private:
+    friend struct logical_data;
+    shared<Code> code;
+};
+
 // A volume's layout and state. `drive_map` is indexed by member slot; the other tables and maps by drive.
 struct logical_data {
     u8 reserved_0[3];
-    u8 drive_type_mix_allowance;
-    shared<u8> volume_state;
-    u8 data_distribution_mode;
+    drive_type_rule drive_type_mix_allowance;
+    state_field<volume_state_code> volume_state;
+    distribution_code data_distribution_mode;
     u8 backed_out_write_drives;
     u8 parity_distribution_mode;
-    shared<u8> unit_flags;
+    shared_flags<unit_flag_bits> unit_flags;
     u8 physical_drive_count;
     u8 primary_drive_count;  // data drives in a parity group
-    u8 fault_tolerance_mode;
+    fault_tolerance_code fault_tolerance_mode;
     u8 parity_shift_factor;
-    shared<u8> spare_status;
+    shared_flags<spare_status_bits> spare_status;
     u8 additional_information;
-    u8 bios_disable;
+    bios_disable_bits bios_disable;
     shared<u8> drive_map[128];
     drive_bitmap spare_assignment_map;
-    shared<u8> drive_state[RIS_DRIVES];
+    state_field<member_state_code> drive_state[RIS_DRIVES];
     drive_bitmap replaced_marked_ok_map;  // replacements that were taken as good without a rebuild
     u16 operating_system;
     u16 reserved_466;
@@ -291,24 +279,24 @@ struct logical_data {
     u8 num_parity_groups;
     u8 drives_per_parity_group;
     u8 parity_drive_count;
-    shared<u8> redundant_path_flags;
+    shared_flags<redundant_path_bits> redundant_path_flags;
     u64 blocks_on_volume;
     u32 blocks_per_row;
     shared<u16> erase;
-    shared<u8> more_unit_flags;
+    shared_flags<more_unit_bits> more_unit_flags;
     u8 blk_size_shift_factor;
     u64 offset_to_data;
     u64 blocks_per_drive;
     u32 bytes_per_group;
     parameter_table drive_parameter_table;
-    shared<u32> miscellaneous_unit_flags;
+    shared_flags<misc_unit_bits> miscellaneous_unit_flags;
     surface_state surface;
     u32 configuration_signature;
     u8 scratch_pad[16];
     u8 page_83_data[16];
     u16 roc_flag;
     u8 controller_order;
-    u8 unit_encryption_flags;
+    unit_encryption_bits unit_encryption_flags;
     u32 split_config_sig;
     shared<u8> spare_map[RIS_DRIVES];  // the drive that serves a member: itself, unless a spare stands in
     u8 raid1;                          // the copies that a mirror keeps
@@ -320,6 +308,14 @@ struct logical_data {
 
     bool in_use() const { return volume_state != VOL_UNUSED; }
 
+    // The one writer of `volume_state`; returns the previous state. It tells nobody, and never gives up the global
+    // lock. A change that the host is to hear of goes through change_volume_state().
+    volume_state_code set_volume_state(volume_state_code state) { return volume_state.code.exchange(state); }
+
+    // The one writer of `drive_state`. The volume's state doesn't follow by itself: when all the members of a live
+    // volume are as they should be, call update_logical_unit_state().
+    void set_member_state(unsigned drive, member_state_code state) { drive_state[drive].code = state; }
+
     // The slot's member, or the spare that stands in for it, whatever their states.
     unsigned occupant(unsigned slot) const { return spare_map[drive_map[slot]]; }
 
@@ -327,7 +323,7 @@ struct logical_data {
     void reset_drives()
     {
         for (unsigned drive = 0; drive < RIS_DRIVES; drive++) {
-            drive_state[drive] = MEMBER_FAILED;
+            set_member_state(drive, MEMBER_FAILED);
             spare_map[drive] = static_cast<u8>(drive);
         }
     }
@@ -362,7 +358,7 @@ struct ris_array {
     shared<u8> configured_drive_count;
     shared<u8> last_unit_in_use;
     u8 reserved_47;
-    shared<u8> drive_status[RIS_DRIVES];
+    shared<drive_status_code> drive_status[RIS_DRIVES];
     shared<u8> drive_failure_reason[RIS_DRIVES];
     shared<u8> spare_replaces[RIS_DRIVES];  // the member that an active spare stands in for
     ris_expand_queue expand_stuff;

@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/limits.h"
 #include "firmware/base/shared.h"
+#include "firmware/protocol/volume_codes.h"
 
 namespace tarvo {
 
@@ -24,8 +25,8 @@ struct scan_entry {
     shared<u32> pass_start_time;
     shared<u32> select_time;
     shared<u32> complete_time;
-    shared<u32> read_error_sum;  // of the members, at selection
-    shared<u8> flags_at_start;   // the unit's surface flags at selection
+    shared<u32> read_error_sum;                      // of the members, at selection
+    shared_flags<surface_flag_bits> flags_at_start;  // the unit's surface flags at selection
 
     // Kept by the levels.
     shared<u8> inconsistency_seen;

@@ -52,8 +52,8 @@ bool was_in_bay(unsigned missing, u8 box, u8 bay, bool by_record)
 void fail_in_every_unit(unsigned drive)
 {
     for (logical &entry : global_ris->array_config.logical) {
-        entry.cfg.drive_state[drive] = MEMBER_FAILED;
-        entry.old_cfg.drive_state[drive] = MEMBER_FAILED;
+        entry.cfg.set_member_state(drive, MEMBER_FAILED);
+        entry.old_cfg.set_member_state(drive, MEMBER_FAILED);
     }
 
     for (unsigned unit : units_served_by(drive)) {
@@ -73,7 +73,7 @@ u8 reason_to_stay_offline(unsigned drive)
 
 }  // namespace
 
-bool DriveTypeCompatibilityCheck(unsigned drive, unsigned rule)
+bool DriveTypeCompatibilityCheck(unsigned drive, drive_type_rule rule)
 {
     const bool sas = pal_device(drive).DeviceType == PAL_DEV_SAS;
     const bool sata = pal_device(drive).DeviceType == PAL_DEV_SATA;
@@ -103,7 +103,7 @@ bool DriveTypeCompatibilityCheck(unsigned drive, unsigned rule)
     }
 }
 
-u8 drive_type_rule_of(unsigned drive)
+drive_type_rule drive_type_rule_of(unsigned drive)
 {
     const bool ssd = drive_params[drive].rpm == RPM_SOLID_STATE;
     if (pal_device(drive).DeviceType == PAL_DEV_SAS)
@@ -114,7 +114,7 @@ u8 drive_type_rule_of(unsigned drive)
 bool valid_replacement_type(unsigned drive)
 {
     for (unsigned unit : units_served_by(drive)) {
-        const u8 rule = unit_cfg(unit)->drive_type_mix_allowance;
+        const drive_type_rule rule = unit_cfg(unit)->drive_type_mix_allowance;
         if (rule == DRIVE_RULE_NONE)
             report_invalid_rule();
         if (rule == DRIVE_RULE_NONE || !DriveTypeCompatibilityCheck(drive, rule))
@@ -197,8 +197,8 @@ void drive_go_online(unsigned drive)
     global_ris->array_config.remap_data.remapped_blocks[drive] = 0;
     for (unsigned unit : units_served_by(drive)) {
         if (drive_being_rebuilt(drive))
-            unit_cfg(unit)->volume_state = VOL_NEEDS_REBUILD;
-        unit_cfg(unit)->drive_state[drive] = MEMBER_REBUILD;
+            unit_cfg(unit)->set_volume_state(VOL_NEEDS_REBUILD);
+        unit_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
         update_logical_unit_state(unit);
         if (spare_for_unit(drive, unit))
             activate_spare_needed(unit);

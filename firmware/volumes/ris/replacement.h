@@ -1,14 +1,15 @@
 // What a drive must offer to serve a volume, and taking a drive out of service and back.
 #pragma once
+#include "firmware/protocol/volume_codes.h"
 #include "platform/types.h"
 
 namespace tarvo {
 
 // Whether the drive fits a `drive_type_rule`. DRIVE_RULE_NONE accepts any drive here.
-bool DriveTypeCompatibilityCheck(unsigned drive, unsigned rule);
+bool DriveTypeCompatibilityCheck(unsigned drive, drive_type_rule rule);
 
 // The rule that a volume gets when the host leaves it to its first drive.
-u8 drive_type_rule_of(unsigned drive);
+drive_type_rule drive_type_rule_of(unsigned drive);
 
 // Whether the drive suits every volume that has it as member or spare. `blocks_needed` may be null.
 bool valid_replacement_type(unsigned drive);

@@ -16,7 +16,6 @@ namespace {
 
 constexpr unsigned UNITS_OF_OLD_VERSIONS = 32;
 constexpr u16 LARGEST_OLD_PARITY_STRIP = 512;
-constexpr u8 IMPORT_FLAGS_RAID6_RESCAN = 0x07;
 constexpr u8 LARGEST_BLOCK_SIZE_SHIFT = 3;
 constexpr u8 LARGEST_PARITY_SHIFT = 64;
 
@@ -148,7 +147,8 @@ void rearrange_sas_2_ris(ris *image)
     constexpr unsigned HALF = RIS_DRIVES / 2;
     for (unsigned unit : units_in_use(image))
         for_each_layout(image, unit, [](logical_data &layout) {
-            std::swap_ranges(layout.spare_map, layout.spare_map + HALF, layout.drive_state + HALF);
+            u8 *spare_map = reinterpret_cast<u8 *>(layout.spare_map);
+            std::swap_ranges(spare_map, spare_map + HALF, reinterpret_cast<u8 *>(layout.drive_state + HALF));
         });
 }
 
@@ -220,7 +220,7 @@ bool states_are_sound(const logical_data &layout)
     for (unsigned slot = 0; slot < layout.physical_drive_count; slot++)
         if (layout.occupant(slot) >= MAX_DRIVES || layout.drive_state[layout.drive_map[slot]] > MEMBER_WRONG)
             return false;
-    return layout.volume_state < count_of(vol_state_ascii);
+    return code_of(layout.volume_state.get()) < count_of(vol_state_ascii);
 }
 
 bool layout_is_supported(const logical_data &layout, unsigned drive)
@@ -305,7 +305,7 @@ void complete_drive_tables(logical_data &layout)
     const bool half_tables = layout.spare_map[RIS_DRIVES - 1] != RIS_DRIVES - 1;
     for (unsigned drive = RIS_DRIVES / 2; half_tables && drive < RIS_DRIVES; drive++) {
         layout.spare_map[drive] = static_cast<u8>(drive);
-        layout.drive_state[drive] = MEMBER_FAILED;
+        layout.set_member_state(drive, MEMBER_FAILED);
     }
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (layout.spare_map[drive] >= MAX_DRIVES)
@@ -319,7 +319,7 @@ void to_memory_form(ris *image, u32 length, bool old_version, unsigned drive)
 
     const unsigned units = old_version ? UNITS_OF_OLD_VERSIONS : image->array_config.last_unit_in_use + 1;
     for (unsigned unit = units; unit < MAX_UNITS; unit++)
-        image->array_config.logical[unit].cfg.volume_state = VOL_UNUSED;
+        image->array_config.logical[unit].cfg.set_volume_state(VOL_UNUSED);
 
     if (!possibly_kc_drive.has(drive))
         rearrange_sas_2_ris(image);

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "firmware/base/arithmetic.h"
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/cache/hooks.h"
 #include "firmware/commands/hooks.h"
@@ -32,7 +33,7 @@ void update_device_entry(unsigned drive)
         return;
 
     ris_device &entry = global_ris->disk.device[drive];
-    u8 flags = (configured(drive) ? RIS_DEVICE_CONFIGURED : 0) | (spared(drive) ? RIS_DEVICE_SPARE : 0);
+    ris_device_bits flags = bit_if(configured(drive), RIS_DEVICE_CONFIGURED) | bit_if(spared(drive), RIS_DEVICE_SPARE);
     memset(entry.identity, 0, sizeof entry.identity);
     if (params.drive_present) {
         memcpy(entry.identity, params.serial_number, sizeof entry.identity);
@@ -53,7 +54,7 @@ bool update_redundant_path_flags(logical_data *layout, bool forced)
     if (is_down(layout->volume_state))
         return false;
 
-    const u8 flags = layout->redundant_path_flags;
+    const redundant_path_bits flags = layout->redundant_path_flags;
     if (all_have_redundant_path(layout)) {
         layout->redundant_path_flags = PATHS_REDUNDANT;
         return flags != PATHS_REDUNDANT;
@@ -73,20 +74,25 @@ bool depends_on(const logical_data &layout, unsigned drive)
 
 }  // namespace
 
-u8 change_volume_state(unsigned unit, u8 state)
+void log_volume_state_change(unsigned unit, volume_state_code from, volume_state_code to)
+{
+    _log_event(EVENT_VOLUME_STATE_CHANGED, unit, code_of(from), code_of(to), unit_cfg(unit)->spare_status.get().bits);
+}
+
+volume_state_code change_volume_state(unsigned unit, volume_state_code state)
 {
     interrupts_off lock;
     logical_data *layout = unit_cfg(unit);
 
     // The state is stored before the event is logged, which may let another change in.
-    const u8 previous = layout->volume_state.exchange(state);
+    const volume_state_code previous = layout->set_volume_state(state);
     if (previous == state)
         return previous;
     if (state != VOL_DEGRADED && state != VOL_NEEDS_REBUILD)
         layout->unit_flags &= ~(UNIT_REBUILD_READ_ERROR | UNIT_REBUILD_WRITE_ERROR);
 
     if (!disable_vol_state_change_log)
-        _log_event(EVENT_VOLUME_STATE_CHANGED, unit, previous, state, layout->spare_status);
+        log_volume_state_change(unit, previous, state);
     if (state != VOL_OK)
         print_ris(unit);
     return previous;
@@ -181,7 +187,7 @@ void ris_clear_redundant_path_fields()
 {
     global_ris->ctlr.device_path_selection_method = 0;
     for (unsigned unit : units_in_use())
-        for_each_layout(global_ris.get(), unit, [](logical_data &layout) { layout.redundant_path_flags = 0; });
+        for_each_layout(global_ris.get(), unit, [](logical_data &layout) { layout.redundant_path_flags.clear(); });
 }
 
 bool all_have_redundant_path(const logical_data *layout)

@@ -13,14 +13,17 @@ extern shared<u16> drive_to_array[MAX_DRIVES];
 extern shared<bool> disable_vol_state_change_log;
 
 // The volume serves nothing until drives come back or the host steps in.
-constexpr bool is_down(u8 state)
+constexpr bool is_down(volume_state_code state)
 {
     return state == VOL_FAILED || state == VOL_WRONG_REPLACE || state == VOL_LOOSE_CABLE || state == VOL_NOT_AVAILABLE;
 }
 
 // Logs and prints a change, and returns the previous state. Takes the global lock when the caller hasn't; the event
 // may give it up for a moment.
-u8 change_volume_state(unsigned unit, u8 state);
+volume_state_code change_volume_state(unsigned unit, volume_state_code state);
+
+// The event alone, for a change that was made under `disable_vol_state_change_log`.
+void log_volume_state_change(unsigned unit, volume_state_code from, volume_state_code to);
 
 void set_media_exchanged(unsigned unit, bool exchanged);
 void set_unsupported_configs();

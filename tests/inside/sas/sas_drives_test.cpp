@@ -182,7 +182,7 @@ TEST(SasDrives, TheWriteCacheIsOnOnlyByRequestOrWhileTheDriveIsRebuilt)
         rig r(NO_SATA_DISKS);
         const filled_volume volume({.level = host::raid_level::raid1_triple, .drives = {0, 1, 2}});
 
-        const auto caches_with = [&](u8 flags) {
+        const auto caches_with = [&](drive_cfg_bits flags) {
             global_ris->ctlr.drive_cfg_flags = flags;
             in_task([] { configure_drive_cache(MAX_DRIVES, nullptr); });
             interrupts_off lock;
@@ -196,7 +196,7 @@ TEST(SasDrives, TheWriteCacheIsOnOnlyByRequestOrWhileTheDriveIsRebuilt)
         in_task([] { EXPECT_EQ(synchronize_drive_cache(MAX_DRIVES, 0, 0), STATUS_FAILED); });
         EXPECT_EQ(locked([&] { return disks[1].received(SCSI_SYNCHRONIZE_CACHE_10).size(); }), 1u);
         EXPECT_TRUE(locked([&] { return disks[2].received(SCSI_SYNCHRONIZE_CACHE_10).empty(); }));
-        EXPECT_EQ(caches_with(0), (std::vector{false, false, false}));
+        EXPECT_EQ(caches_with({}), (std::vector{false, false, false}));
 
         bool cached_a_write = false, flushed_since = false;
         replacement.script = [&](const sas_command &command) {

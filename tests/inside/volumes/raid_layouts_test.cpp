@@ -16,7 +16,7 @@ namespace {
 
 // One letter a member: o good, f failed, n new. With a spare: F failed and the spare being rebuilt, S failed and the
 // spare complete, B being copied back from the spare, P working and being copied onto the spare.
-logical_data volume_of(u8 level, std::string_view members, u8 groups = 1)
+logical_data volume_of(fault_tolerance_code level, std::string_view members, u8 groups = 1)
 {
     logical_data ld{};
     ld.fault_tolerance_mode = level;
@@ -31,8 +31,8 @@ logical_data volume_of(u8 level, std::string_view members, u8 groups = 1)
         const u8 spare = is("FSBP") ? member + 16 : member;
         ld.drive_map[member] = member;
         ld.spare_map[member] = spare;
-        ld.drive_state[spare] = is("FP") ? MEMBER_REBUILD : MEMBER_OK;
-        ld.drive_state[member] = is("fFS") ? MEMBER_FAILED : is("nB") ? MEMBER_REBUILD : MEMBER_OK;
+        ld.set_member_state(spare, is("FP") ? MEMBER_REBUILD : MEMBER_OK);
+        ld.set_member_state(member, is("fFS") ? MEMBER_FAILED : is("nB") ? MEMBER_REBUILD : MEMBER_OK);
     }
     return ld;
 }
@@ -40,10 +40,10 @@ logical_data volume_of(u8 level, std::string_view members, u8 groups = 1)
 TEST(VolumeState, FollowsFromTheMembersOfEachGroup)
 {
     const struct {
-        u8 level;
+        fault_tolerance_code level;
         const char *members;
         u8 groups;
-        u8 state;
+        volume_state_code state;
         bool accepted = false;
     } cases[] = {
         {FT_RAID5, "oSoo", 1, VOL_OK},

@@ -49,7 +49,7 @@ TEST(RecordByteOrder, OnlyTheListedFieldsAreReversedAndOnlyLayoutsThatCountAreRe
     constexpr unsigned EXPANDING_UNIT = 5;
     bytes expected = random_blocks(record::BLOCKS, 1);
     for (unsigned unit = 0; unit < MAX_UNITS; unit++)
-        expected[record::cfg(unit) + 4] = unit == UNUSED_UNIT ? VOL_UNUSED : VOL_OK;
+        expected[record::cfg(unit) + 4] = code_of(unit == UNUSED_UNIT ? VOL_UNUSED : VOL_OK);
     expected[record::EXPANSION_COUNT] = 1;
     expected[record::EXPANSION_QUEUE] = EXPANDING_UNIT;
     store_le32(&expected[record::VALID_LENGTH], record::unit(MAX_UNITS));

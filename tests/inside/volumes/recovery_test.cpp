@@ -226,7 +226,7 @@ TEST(PredictedFailure, HasTheMemberCopiedToASpareWhileItServesAndThenRetired)
                 // Only with this does a volume without redundancy get a spare at all.
                 global_ris->ctlr.drive_cfg_flags |= DRIVE_CFG_PREDICTIVE_SPARES;
                 config_buffer buffer = host::sense_configuration(0);
-                buffer.more_unit_flags = roaming ? UNIT_ROAMING_SPARES : 0;
+                buffer.more_unit_flags = roaming ? UNIT_ROAMING_SPARES : more_unit_bits{};
                 buffer.controller_physical_drive_count += 1;
                 buffer.spare_assignment_map = buffer.big_spare_assignment_map[0] =
                     buffer.extended_spare_assignment_map = 1u << shape.drives;

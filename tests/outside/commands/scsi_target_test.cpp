@@ -120,7 +120,7 @@ TEST(ScsiTarget, VolumesAndTheControllerIdentifyThemselves)
         {volume, inquiry(1, 0xB1), 255, padded({0, 0xB1, 0, 60}, 64)},
         {volume, inquiry(1, 0xC1), 255, {0, 0xC1, 0, 8, 1, 0, 2, 8, FT_RAID5, 0, 0, 0}},
         {volume, inquiry(1, 0xC2), 255, {0, 0xC2, 0, 4, 0, 0, 0, 0}},
-        {volume, inquiry(1, 0xC3), 255, padded({0, 0xC3, 0, 8, VOL_OK}, 12)},
+        {volume, inquiry(1, 0xC3), 255, padded({0, 0xC3, 0, 8, code_of(VOL_OK)}, 12)},
         {volume, READ_CAPACITY, 8, {0, 0, 0x0F, 0xFF, 0, 0, 2, 0}},
         {volume, capacity_16(64), 64, padded({0, 0, 0, 0, 0, 0, 0x0F, 0xFF, 0, 0, 2, 0, 0, 3}, 32)},
         {volume, capacity_16(12), 12, {0, 0, 0, 0, 0, 0, 0x0F, 0xFF, 0, 0, 2, 0}},
@@ -297,7 +297,7 @@ TEST(ScsiTarget, AFailedVolumeTellsEachCommandInItsOwnWay)
     EXPECT_EQ(to_volume(unit, {SCSI_READ_10, 0, 0, 0, 0, 0, 0, 0, 1, 0}, 512).sense_code(), 0x043E01u);
     EXPECT_EQ(to_volume(unit, verify_10(0, 1)).sense_code(), 0x043E01u);
     EXPECT_EQ(to_volume(unit, inquiry(0, 0, 1), 1).data, bytes{0x20});
-    EXPECT_EQ(to_volume(unit, inquiry(1, 0xC3, 5), 5).data, (bytes{0, 0xC3, 0, 8, VOL_FAILED}));
+    EXPECT_EQ(to_volume(unit, inquiry(1, 0xC3, 5), 5).data, (bytes{0, 0xC3, 0, 8, code_of(VOL_FAILED)}));
 }
 
 TEST(ScsiTarget, TheDeviceIdentifierIsKeptWithTheVolume)
@@ -320,7 +320,7 @@ TEST(ScsiTarget, VolumesAreListedWithTheBootVolumesFirst)
     expect_answers({{CONTROLLER_LUN, twelve(SCSI_REPORT_LUNS, 0, 64), 64, bytes(8)}});
     for (unsigned unit = 0; unit < 5; unit++)
         create({.drives = {0}, .blocks = 1024, .alter = [&](config_buffer &buffer) {
-                    buffer.bios_disable = unit == 2 ? BIOS_HIDDEN_LUN : 0;
+                    buffer.bios_disable = unit == 2 ? BIOS_HIDDEN_LUN : bios_disable_bits{};
                 }});
 
     const auto unique_id = [](unsigned unit) {

@@ -97,9 +97,9 @@ TEST(Configuration, ImpossibleOnesAreRefusedWithTheirReasonAndChangeNothing)
         {"spare D002", {.drives = {2}}},
         {"unknown fault tolerance! (1)", altered([](auto &b) { b.fault_tolerance_mode = 1; })},
         {"unknown fault tolerance! (259)", altered([](auto &b) { b.fault_tolerance_mode = 0x103; })},
-        {"invalid distribution mode", altered([](auto &b) { b.data_distribution_mode = 7; })},
+        {"invalid distribution mode", altered([](auto &b) { b.data_distribution_mode = DISTRIBUTION_PARITY_GROUPS; })},
         {"invalid drive/parity_group counts",
-         altered([](auto &b) { b.data_distribution_mode = 7, b.num_parity_groups = 0; })},
+         altered([](auto &b) { b.data_distribution_mode = DISTRIBUTION_PARITY_GROUPS, b.num_parity_groups = 0; })},
         {"invalid phys drive cnt", altered([](auto &b) { b.controller_physical_drive_count = 33; })},
         {"did not match phys drive count", altered([](auto &b) { b.logical_unit_physical_drive_count = 4; })},
         {"invalid block size", altered([](auto &b) { b.block_size_in_bytes = 4096; })},
@@ -168,8 +168,8 @@ TEST(Configuration, WhateverIsAcceptedOfGarbledOnesWorksAndComesBack)
             accepted++;
             const u64 blocks = host::find_volume(1)->blocks;
             const bytes data = random_blocks(blocks, round);
-            const bool refuses = host::sense_configuration(1).surface_analysis_control &
-                                 (SURFACE_READS_REFUSED | SURFACE_WRITES_REFUSED);
+            const bool refuses = host::sense_configuration(1).surface_analysis_control.has(SURFACE_READS_REFUSED |
+                                                                                           SURFACE_WRITES_REFUSED);
             EXPECT_TRUE(refuses || host::write_blocks(1, 0, data));
             r.reload();
             ASSERT_TRUE(bystander.is_whole());

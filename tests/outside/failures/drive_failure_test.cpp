@@ -129,7 +129,7 @@ TEST_P(DriveFailure, IsOnTheOtherDisksBeforeAWriteThatItMissedIsAnswered)
 TEST_P(DriveFailure, InAnyMixWithReturnsBadSectorsAndPowerCutsYieldsNoWrongData)
 {
     for (const u64 seed : seeds(1)) {
-        const u8 unit_flags = seed % 4 == 3 ? UNIT_ROAMING_SPARES : 0;
+        const more_unit_bits unit_flags = seed % 4 == 3 ? UNIT_ROAMING_SPARES : more_unit_bits{};
         guarded_volume v(GetParam(), {.seed = seed,
                                       .spares = unsigned(seed % 3),
                                       .blocks_per_drive = 512,

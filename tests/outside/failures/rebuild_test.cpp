@@ -330,7 +330,7 @@ TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetHasBeenAway)
         v.unload();
         for (unsigned bay = 0; bay < v.shape.drives; bay++) {
             stored_record record(v.in_bay(bay));
-            record.set(offsetof(ris, ctlr.drive_cfg_flags), DRIVE_CFG_WRITE_CACHE_OFF);
+            record.set(offsetof(ris, ctlr.drive_cfg_flags), DRIVE_CFG_WRITE_CACHE_OFF.bits);
             record.seal();
             record.write_both_copies(v.in_bay(bay));
         }

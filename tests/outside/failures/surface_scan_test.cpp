@@ -45,7 +45,7 @@ TEST_P(SurfaceScan, BuildsTheRedundancyOfANewVolumeWhileTheHostWorks)
         ASSERT_TRUE(passes_reach(1));
         v.stop_load();
 
-        EXPECT_TRUE(scan_status().status[0] & SURFACE_INIT_COMPLETE);
+        EXPECT_TRUE(scan_status().status[0] & SURFACE_INIT_COMPLETE.bits);
         EXPECT_EQ(scan_status().percent_initialised[0], 100);
         EXPECT_EQ(v.count_events(EVENT_SURFACE_INITIALISED), 1u);
         EXPECT_TRUE(v.is_redundant());
@@ -99,12 +99,12 @@ TEST(SurfaceScanOfAChangedSector, ReportsItAndTouchesNeitherOfTwoCopies)
 {
     guarded_volume v(RAID1, {.scans = true});
     ASSERT_TRUE(passes_reach(1));
-    EXPECT_FALSE(scan_status().status[0] & SURFACE_INCONSISTENT);
+    EXPECT_FALSE(scan_status().status[0] & SURFACE_INCONSISTENT.bits);
     const bytes good = v.in_bay(1).peek(300), changed = random_blocks(1, 1);
     v.in_bay(0).poke(300, changed);
     scan_again(v);
 
-    EXPECT_TRUE(scan_status().status[0] & SURFACE_INCONSISTENT);
+    EXPECT_TRUE(scan_status().status[0] & SURFACE_INCONSISTENT.bits);
     EXPECT_EQ(v.in_bay(0).peek(300), changed);
     EXPECT_EQ(v.in_bay(1).peek(300), good);
 }

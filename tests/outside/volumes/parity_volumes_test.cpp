@@ -30,7 +30,7 @@ bool parity_gets_initialised(unsigned unit)
         ok(host::bmic_write(BMIC_SET_SURFACE_DELAY, {reinterpret_cast<const u8 *>(&at_once), sizeof(at_once)})));
     return eventually([=] {
         const host::reply reply = host::bmic_read(BMIC_SENSE_SURFACE, sizeof(surface_status_reply));
-        return reply.as<surface_status_reply>().status[unit] & SURFACE_INIT_COMPLETE;
+        return reply.as<surface_status_reply>().status[unit] & SURFACE_INIT_COMPLETE.bits;
     });
 }
 
@@ -148,7 +148,9 @@ TEST(ParityOverBadBlocks, AWriteMendsTheRowWhicheverOfItsOldBlocksCannotBeRead)
     for (const bool initialised : {false, true}) {
         rig machine({.disks = 5, .traits = {}});
         host::volume_request request = raid5(5, 16, 64 * 5);
-        request.alter = [=](config_buffer &it) { it.surface_analysis_control = initialised ? 0 : SURFACE_NEVER_SCAN; };
+        request.alter = [=](config_buffer &it) {
+            it.surface_analysis_control = initialised ? surface_control_bits{} : SURFACE_NEVER_SCAN;
+        };
         volume_model volume(machine, request);
         volume.fill();
         if (initialised) {

@@ -30,7 +30,7 @@ TEST(SplitMirror, BothHalvesHoldTheDataAndAJoinOverwritesTheOther)
     const struct {
         host::raid_level level;
         drives members;
-        u8 whole, half;
+        fault_tolerance_code whole, half;
         u32 kept;
         drives parted;
     } cases[] = {

@@ -127,7 +127,9 @@ void check_counts_and_sizes(validation &check)
     strip = buffer.distribution_factor;
     if (buffer.data_distribution_mode == DISTRIBUTION_DIRECT && strip == 0)
         strip = 1;
-    if (!valid_distribution_factor(strip, buffer.fault_tolerance_mode))
+
+    // An unknown level sets no limit of its own here: check_level() refuses it.
+    if (!valid_distribution_factor(strip, check.level < FAULT_TOLERANCE_CODES ? buffer.level() : FT_RAID0))
         check.refuse("set_cfg: invalid strip size (FT=%u, DF=%u blocks)\n", check.level, strip);
 }
 
@@ -150,11 +152,11 @@ void check_drive(validation &check, unsigned drive, bool member)
     if (get_connector_mode_for_device(drive) == CTRLR_MODE_HBA)
         check.refuse("set_cfg: D%03u is on connector which is not in RAID mode\n", drive);
 
-    u8 &rule = check.buffer.drive_type_mix_flags;
+    drive_type_rule &rule = check.buffer.drive_type_mix_flags;
     if (rule == DRIVE_RULE_NONE)
         rule = drive_type_rule_of(drive);
     if (rule > DRIVE_RULE_SATA || !DriveTypeCompatibilityCheck(drive, rule))
-        check.refuse("set_cfg: check drive type (mix_flags=%u, D%03u, DevType=%u, rpm=%u)\n", rule, drive,
+        check.refuse("set_cfg: check drive type (mix_flags=%u, D%03u, DevType=%u, rpm=%u)\n", code_of(rule), drive,
                      pal_device(drive).DeviceType.get(), params.rpm.get());
 
     check.physical_block_blocks = std::max(check.physical_block_blocks, 1u << params.physical_block_size_shift_factor);
@@ -274,20 +276,20 @@ void check_level(validation &check)
 
 void check_distribution(validation &check)
 {
-    const u8 mode = check.buffer.data_distribution_mode;
+    const distribution_code mode = check.buffer.data_distribution_mode;
     const u32 strip = check.geometry.distribution_factor;
     const u32 row = check.geometry.blocks_per_row = check.data_drives * strip;
 
     if (mode == DISTRIBUTION_DIRECT) {
         if (check.data_drives != 1 || (check.level != FT_RAID0 && check.level != FT_RAID1))
-            check.refuse("set_cfg: unsupported DIRECT_MAP configuration (FT=%u, DM=%u, DC=%u)\n", check.level, mode,
-                         check.data_drives);
+            check.refuse("set_cfg: unsupported DIRECT_MAP configuration (FT=%u, DM=%u, DC=%u)\n", check.level,
+                         code_of(mode), check.data_drives);
     } else if (mode != DISTRIBUTION_STRIPED) {
-        check.refuse("set_cfg: invalid distribution mode! (%u)\n", mode);
+        check.refuse("set_cfg: invalid distribution mode! (%u)\n", code_of(mode));
     } else if (row > MAX_BLOCKS_PER_ROW) {
         check.refuse("set_cfg: blocks per row too large! (%u)\n", row);
     } else if (check.level == FT_RAID5) {
-        const u32 stripe = parity_stripe_blocks(check.level, row, check.drives, check.data_drives, strip);
+        const u32 stripe = parity_stripe_blocks(FT_RAID5, row, check.drives, check.data_drives, strip);
         if (stripe > get_max_safe_parity_stripe_blocks()) {
             sob_alert("set_cfg: FAILED - %u blocks per row exceeds maximum safe full stripe size of %u blocks!\n",
                       stripe, get_max_safe_parity_stripe_blocks());

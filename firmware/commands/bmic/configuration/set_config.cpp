@@ -48,7 +48,7 @@ constexpr u32 SHORTEST_BUFFER = offsetof(config_buffer, fault_tolerance_mode);
 
 bool may_configure(unsigned unit, const volume_geometry &geometry)
 {
-    const u8 state = get_logical_volume_state(unit);
+    const volume_state_code state = get_logical_volume_state(unit);
     if (state == VOL_RPI_ONGOING || state == VOL_RPI_PENDING) {
         UART_Print(0, "set_cfg: Set Config not available for volume state (U%02u, state=%s)!\n", unit,
                    volume_state_ascii(state));
@@ -114,7 +114,7 @@ void store_parameters(logical_data *layout, const config_buffer &buffer, const v
     layout->blocks_on_volume = geometry.blocks_on_volume;
     layout->progress_data = geometry.drive_offset;
 
-    layout->unit_flags = 0;
+    layout->unit_flags.clear();
     layout->alignment_adjust = 0;
     layout->replaced_marked_ok_map.clear();
     layout->miscellaneous_unit_flags &= ~UNIT_NOT_SUPPORTED;
@@ -129,8 +129,7 @@ void store_layout(logical_data *layout, const config_buffer &buffer, const volum
     layout->offset_to_data = geometry.drive_offset;
     layout->blocks_per_row = geometry.blocks_per_row;
     layout->bytes_per_group = geometry.distribution_factor * BLOCK_BYTES * (geometry.primary_drive_count - 1);
-    set_level_and_drive_counts(layout, static_cast<u8>(buffer.fault_tolerance_mode), geometry.physical_drive_count,
-                               geometry.primary_drive_count);
+    set_level_and_drive_counts(layout, buffer.level(), geometry.physical_drive_count, geometry.primary_drive_count);
 }
 
 void place_members(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
@@ -143,7 +142,7 @@ void place_members(unsigned unit, const config_buffer &buffer, const volume_geom
     for (unsigned drive : bits_in(geometry.drive_map)) {
         const bool usable = drive_params[drive].drive_present && !drive_params[drive].offline;
         layout->drive_map[slot++] = static_cast<u8>(drive);
-        layout->drive_state[drive] = usable ? MEMBER_OK : MEMBER_FAILED;
+        layout->set_member_state(drive, usable ? MEMBER_OK : MEMBER_FAILED);
     }
     if (!(buffer.configuration_flags & CONFIG_KEEP_DRIVE_ORDER))
         reorder_drive_map(layout);
@@ -161,11 +160,11 @@ void begin_new_volume(unsigned unit, const config_buffer &buffer, const volume_g
     store_layout(layout, buffer, geometry);
     place_members(unit, buffer, geometry);
     init_nwy_zone(layout);
-    layout->surface.flags = 0;
+    layout->surface.flags.clear();
     layout->surface.wait_for_first_write = true;
 
     layout->split_config_sig = 0;
-    layout->unit_encryption_flags = 0;
+    layout->unit_encryption_flags = {};
     layout->additional_unit_encryption_flags = 0;
     forget_boot_volume(layout);
     give_new_identity(unit);
@@ -186,12 +185,12 @@ void request_full_scan(logical_data *layout)
 void enter_first_state(unsigned unit, bool rapid_parity_init)
 {
     logical_data *layout = unit_cfg(unit);
-    u8 state = VOL_OK;
+    volume_state_code state = VOL_OK;
     if (overlaps_expanding_volumes(unit))
         state = rapid_parity_init ? VOL_RPI_PENDING : VOL_NOT_AVAILABLE;
     change_volume_state(unit, state);
 
-    layout->redundant_path_flags = all_have_redundant_path(layout) ? PATHS_REDUNDANT : 0;
+    layout->redundant_path_flags = bit_if(all_have_redundant_path(layout), PATHS_REDUNDANT);
     recompute_state_accepting_replacements(unit);
     if (layout->volume_state == VOL_DEGRADED || (global_ris->ctlr.drive_cfg_flags & DRIVE_CFG_PREDICTIVE_SPARES))
         activate_spare_needed(unit);
@@ -218,7 +217,7 @@ bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometr
         begin_new_volume(unit, buffer, geometry);
     assign_spares(layout, geometry.spare_map);
 
-    const bool rescan_asked = buffer.surface_analysis_control & (SURFACE_RESCAN_REQUESTED | SURFACE_WRITES_REFUSED);
+    const bool rescan_asked = buffer.surface_analysis_control.has(SURFACE_RESCAN_REQUESTED | SURFACE_WRITES_REFUSED);
     if (is_new || was_failed || rescan_asked || old_size != geometry.blocks_on_volume)
         request_full_scan(layout);
 
@@ -231,7 +230,7 @@ bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometr
     set_media_exchanged(unit, false);
     clear_forced_failure(unit);
     IoPathVars.abnormal_volume_state = false;
-    enter_first_state(unit, buffer.rapid_parity_init & CONFIG_RAPID_PARITY_INIT);
+    enter_first_state(unit, buffer.rapid_parity_init.has(CONFIG_RAPID_PARITY_INIT));
 
     if (buffer.more_unit_flags & UNIT_RAID_OFFLOAD)
         global_ris->ctlr.uncached_volume_map.add(unit);
@@ -253,7 +252,7 @@ bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_g
     }
     clear_import_errors();
     log_zhl_event(ZHL_CONFIGURATION, ZHL_INFORMATION, "U%02u created using RAID %s", unit,
-                  raid_level_ascii(static_cast<u8>(buffer.fault_tolerance_mode), buffer.data_distribution_mode));
+                  raid_level_ascii(buffer.level(), buffer.data_distribution_mode));
 
     const bool is_new = write_unit(unit, buffer, geometry);
     if (is_new && (buffer.rapid_parity_init & CONFIG_ONLINE_PARITY_INIT))
@@ -391,7 +390,7 @@ void delete_unit(unsigned unit)
     erase_abort(unit, ANY_DRIVE, ERASE_CONFIGURATION_CHANGED);
 }
 
-void set_level_and_drive_counts(logical_data *layout, u8 fault_tolerance, u8 drives, u8 data_drives)
+void set_level_and_drive_counts(logical_data *layout, fault_tolerance_code fault_tolerance, u8 drives, u8 data_drives)
 {
     layout->fault_tolerance_mode = fault_tolerance;
     layout->physical_drive_count = drives;
@@ -411,12 +410,12 @@ void assign_spares(logical_data *layout, u32 spares)
             layout->spare_map[drive] = static_cast<u8>(drive);
 
     for (unsigned drive : bits_in(before & ~spares & ~member_mask(layout)))
-        layout->drive_state[drive] = MEMBER_FAILED;
+        layout->set_member_state(drive, MEMBER_FAILED);
     for (unsigned drive : bits_in(spares & ~before))
-        layout->drive_state[drive] = drive_params[drive].drive_present ? MEMBER_REBUILD : MEMBER_FAILED;
+        layout->set_member_state(drive, drive_params[drive].drive_present ? MEMBER_REBUILD : MEMBER_FAILED);
 
     layout->spare_assignment_map.assign(spares);
-    layout->spare_status = spares != 0 ? SPARE_ASSIGNED : 0;
+    layout->spare_status = bit_if(spares != 0, SPARE_ASSIGNED);
 }
 
 void clear_import_errors()

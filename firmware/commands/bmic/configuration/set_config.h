@@ -1,6 +1,7 @@
 // The parts of SET_CONFIG that other commands need too.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/protocol/volume_codes.h"
 
 namespace tarvo {
 
@@ -12,7 +13,7 @@ namespace tarvo {
 void delete_unit(unsigned unit);
 
 // Sets the level, the drive counts and all that follows from them, for a volume of one group.
-void set_level_and_drive_counts(logical_data *layout, u8 fault_tolerance, u8 drives, u8 data_drives);
+void set_level_and_drive_counts(logical_data *layout, fault_tolerance_code fault_tolerance, u8 drives, u8 data_drives);
 
 // A spare that stands in for a member goes on doing so if it is among the new ones.
 void assign_spares(logical_data *layout, u32 spares);

@@ -31,14 +31,14 @@ struct mirror_change {
     config_buffer buffer;
     volume_geometry geometry;
 
-    u8 level() const { return static_cast<u8>(buffer.fault_tolerance_mode); }
+    fault_tolerance_code level() const { return buffer.level(); }
     bool keeps(unsigned drive) const { return geometry.drive_map & drive_bit(drive); }
 };
 
 // RAID 0 counts as a mirror of one copy, and a parity volume as none.
 unsigned copies_of(const logical_data *layout)
 {
-    const u8 level = layout->fault_tolerance_mode;
+    const fault_tolerance_code level = layout->fault_tolerance_mode;
     const bool mirror = level == FT_RAID0 || level == FT_RAID1 || level == FT_NWAY_MIRROR;
     return mirror ? layout->physical_drive_count / layout->primary_drive_count : 0;
 }
@@ -104,7 +104,7 @@ bool is_valid(mirror_change &change)
         !spares_are_free(change))
         return false;
 
-    const u8 operation = change.buffer.split_up_flags & (SPLIT_MIRROR | JOIN_MIRROR);
+    const split_up_bits operation = change.buffer.split_up_flags & (SPLIT_MIRROR | JOIN_MIRROR);
     return (operation == SPLIT_MIRROR && may_split(change)) || (operation == JOIN_MIRROR && may_join(change));
 }
 
@@ -130,8 +130,8 @@ void deal_out_drives(const mirror_change &change, unsigned copies, logical_data 
             const unsigned drive = kept->drive_map[position + copy * positions];
             logical_data *loser = change.keeps(drive) ? parted : kept;
             if (const unsigned spare = loser->spare_map[drive].exchange(static_cast<u8>(drive)); spare != drive)
-                loser->drive_state[spare] = MEMBER_REBUILD;
-            loser->drive_state[drive] = MEMBER_FAILED;
+                loser->set_member_state(spare, MEMBER_REBUILD);
+            loser->set_member_state(drive, MEMBER_FAILED);
 
             if (change.keeps(drive)) {
                 kept->drive_map[next_slot] = static_cast<u8>(drive);
@@ -148,7 +148,7 @@ void split(const mirror_change &change)
     logical_data *kept = unit_cfg(change.unit);
     const unsigned copies = copies_of(kept);
     reshape(change);
-    kept->unit_flags = 0;
+    kept->unit_flags.clear();
 
     logical_data parted;
     copy_shared(&parted, kept);
@@ -161,7 +161,7 @@ void split(const mirror_change &change)
     parted.split_config_sig = kept->configuration_signature;
     parted.surface.control = change.buffer.surface_analysis_control;
     parted.bios_disable = change.buffer.bios_disable;
-    parted.volume_state = VOL_UNUSED;
+    parted.set_volume_state(VOL_UNUSED);
     copy_shared(unit_cfg(change.other), &parted);
 
     unit_bitmap &uncached = global_ris->ctlr.uncached_volume_map;
@@ -193,7 +193,7 @@ void join(const mirror_change &change)
         const unsigned drive = other->drive_map[slot];
         joined->drive_map[joined->physical_drive_count + slot] = static_cast<u8>(drive);
         joined->spare_map[drive] = static_cast<u8>(drive);
-        joined->drive_state[drive] = drive_params[drive].drive_present ? MEMBER_REBUILD : MEMBER_FAILED;
+        joined->set_member_state(drive, drive_params[drive].drive_present ? MEMBER_REBUILD : MEMBER_FAILED);
 
         // It may have been split off in the middle of its rebuild.
         rebuild_forget_progress(drive, joined);

@@ -41,13 +41,13 @@ void describe_tables(surface_status_reply &reply)
 
 u16 status_word(const logical_data *volume, bool scanning)
 {
-    u16 status = volume->surface.flags;
+    u16 status = volume->surface.flags.get().bits;
     if (volume->surface.wait_for_first_write)
         status |= SURFACE_STATUS_WAITS_FOR_WRITE;
     if (is_parity_level(volume->fault_tolerance_mode))
         status |= SURFACE_STATUS_PARITY;
     if (scanning)
-        status |= SURFACE_STATUS_SCANNING | (status & SURFACE_INIT_COMPLETE ? 0 : SURFACE_STATUS_INITIALISING);
+        status |= SURFACE_STATUS_SCANNING | (status & SURFACE_INIT_COMPLETE.bits ? 0 : SURFACE_STATUS_INITIALISING);
     return status;
 }
 
@@ -65,7 +65,9 @@ void describe_unit(surface_status_reply &reply, unsigned unit)
     reply.blocks_reassigned[unit] = surface.reassigned_blocks.get();
     reply.inconsistent_sector[unit] = sa.unit[unit].inconsistent_block.get();
     reply.volume_inconsistencies_repaired[unit] = surface.repaired_count.get();
-    reply.percent_initialised[unit] = status & SURFACE_INIT_COMPLETE ? 100 : scanning ? scan_percent_done(volume) : 0;
+    reply.percent_initialised[unit] = status & SURFACE_INIT_COMPLETE.bits ? 100
+                                      : scanning                          ? scan_percent_done(volume)
+                                                                          : 0;
     if (scanning) {
         reply.current_volume = static_cast<u16>(unit);
         reply.initialization_percent_complete = reply.percent_initialised[unit];

@@ -119,7 +119,8 @@ handler_result bmic_accept_media_exchange(logical_request *lreq)
         interrupts_off lock;
         IoPathVars.abnormal_volume_state = false;
         for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
-            layout->drive_state[layout->occupant(slot)].replace(MEMBER_REBUILD, MEMBER_OK);
+            if (const unsigned drive = layout->occupant(slot); layout->drive_state[drive] == MEMBER_REBUILD)
+                layout->set_member_state(drive, MEMBER_OK);
         take_drives_as_they_are(unit);
         activate_spare_needed(unit);
         (void)update_logical_unit_redundant_path_flags(true, unit);  // the command ends with a save in any case

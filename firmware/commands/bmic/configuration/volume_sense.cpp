@@ -1,6 +1,7 @@
 // The commands that tell the host's tools about a volume.
 #include <cstring>
 
+#include "firmware/base/arithmetic.h"
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
@@ -113,7 +114,7 @@ void report_paths_and_offline(unit_status_reply &reply, const logical_data *layo
 
 void report_drive_state(unit_status_reply &reply, const logical_data *layout, unsigned drive)
 {
-    const u8 state = layout->drive_state[drive];
+    const member_state_code state = layout->drive_state[drive];
     if (state == MEMBER_FAILED || state == MEMBER_WRONG)
         reply.failed_map |= drive_bit(drive);
     if (state == MEMBER_REBUILD || state == MEMBER_WRONG)
@@ -152,7 +153,7 @@ void report_flags(unit_status_reply &reply, unsigned unit, const logical_data *l
     reply.cache_data_lost = global_ris->ctlr.lost_cache_volume_map.has(unit);
     if (global_ris->array_config.expand_stuff.failed_expand_volume_map.has(unit))
         reply.expand_failure = unit_status_reply::EXPAND_FAILED | unit_entry(unit)->expand.abort_reason;
-    reply.unit_flags = layout->unit_flags | (erase_pending(unit) ? UNIT_ERASE_PENDING : 0);
+    reply.unit_flags = layout->unit_flags | bit_if(erase_pending(unit), UNIT_ERASE_PENDING);
     reply.no_access_yet_zones = layout->no_access_yet_zones.get();
     reply.no_write_yet_zones = layout->no_write_yet_zones.get();
     reply.unit_encryption_flags = layout->unit_encryption_flags;
@@ -245,7 +246,7 @@ handler_result bmic_identify_logical_drive(logical_request *lreq)
     reply.narrow_block_count = narrow_field(reply.block_count);
     reply.drive_parameter_table = layout->drive_parameter_table;
     reply.fault_tolerance_mode = layout->fault_tolerance_mode;
-    reply.bios_disable = layout->bios_disable | (hidden_from_bios(unit) ? BIOS_DISABLED : 0);
+    reply.bios_disable = layout->bios_disable | bit_if(hidden_from_bios(unit), BIOS_DISABLED);
     reply.volume_identifier = unit_entry(unit)->volume_identifier;
     memcpy(reply.volume_label, unit_entry(unit)->volume_label, sizeof reply.volume_label);
     memcpy(reply.inquiry_vpd_page_83_id, layout->page_83_data, sizeof reply.inquiry_vpd_page_83_id);
@@ -295,7 +296,7 @@ handler_result bmic_sense_mirror_drive_pair_info(logical_request *lreq)
         return finish_command(lreq, STATUS_INVALID);
 
     const logical_data *layout = unit_cfg(lreq->unit);
-    const u8 level = layout->fault_tolerance_mode;
+    const fault_tolerance_code level = layout->fault_tolerance_mode;
     if (level != FT_RAID1 && level != FT_RAID51 && level != FT_NWAY_MIRROR)
         return finish_command(lreq, STATUS_INVALID);
 

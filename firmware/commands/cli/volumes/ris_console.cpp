@@ -237,11 +237,7 @@ void allow_raid_offload(u64 unit, bool allowed)
     if (unit >= MAX_UNITS || !unit_in_use(static_cast<unsigned>(unit)))
         return;
 
-    shared<u8> &flags = unit_cfg(static_cast<unsigned>(unit))->more_unit_flags;
-    if (allowed)
-        flags |= UNIT_RAID_OFFLOAD;
-    else
-        flags &= ~UNIT_RAID_OFFLOAD;
+    unit_cfg(static_cast<unsigned>(unit))->more_unit_flags.set(UNIT_RAID_OFFLOAD, allowed);
     save_ris();
 }
 

@@ -30,11 +30,11 @@ void print_members(unsigned unit, const logical_data *layout)
             separator = slot == 0 ? " {" : "},{";
 
         const unsigned drive = layout->drive_map[slot];
-        const u8 state = layout->drive_state[drive];
+        const member_state_code state = layout->drive_state[drive];
         if (state == MEMBER_OK)
             UART_Print(0, "%sD%03u%s", separator, drive, prediction_mark(drive));
         else
-            UART_Print(0, "%s D%03u%s", separator, drive, state_mark[state]);
+            UART_Print(0, "%s D%03u%s", separator, drive, state_mark[code_of(state)]);
         if (layout->occupant(slot) != drive)
             UART_Print(0, "[S=D%03u]", layout->occupant(slot));
     }
@@ -43,10 +43,10 @@ void print_members(unsigned unit, const logical_data *layout)
 
 void print_spares(unsigned unit, const logical_data *layout)
 {
-    if (layout->spare_status == 0)
+    if (!layout->spare_status.get())
         return;
 
-    UART_Print(0, "  U%02u spare status = 0x%X; spare drives:", unit, layout->spare_status.get());
+    UART_Print(0, "  U%02u spare status = 0x%X; spare drives:", unit, layout->spare_status.get().bits);
     for (unsigned spare : bits_in(layout->spare_assignment_map.mask()))
         UART_Print(0, " D%03u%s", spare, drive_params[spare].drive_present ? prediction_mark(spare) : "[F]");
     UART_Print(0, "\n");
@@ -56,7 +56,7 @@ void print_geometry_and_flags(unsigned unit, const logical_data *layout)
 {
     const ris_controller &ctlr = global_ris->ctlr;
     const bool cached = (ctlr.cache_flags & CACHE_FLAG_CONFIGURED) && !ctlr.uncached_volume_map.has(unit);
-    const u8 state = layout->volume_state;
+    const volume_state_code state = layout->volume_state;
 
     UART_Print(0, "  stripsize=%u (%u KiB) volstate=%s%s%s%s datadrives=%u paritygroups=%u cache=%s QJ=%s/%s\n",
                layout->distribution_factor, layout->distribution_factor / 2, volume_state_ascii(state),
@@ -68,20 +68,20 @@ void print_geometry_and_flags(unsigned unit, const logical_data *layout)
     UART_Print(0, "  offset=0x%lX logical_blocks=0x%lX (%lu GiB)\n", layout->offset_to_data, layout->blocks_on_volume,
                layout->blocks_on_volume / (GiB / BLOCK_BYTES));
     UART_Print(0, "  uf=0x%X srf=0x%X dt=%u pdm=%u psf=%u bd=0x%X naz=0x%X nwz=0x%X bsf=%u muf=0x%X\n",
-               layout->unit_flags.get(), layout->surface.flags.get(), layout->drive_type_mix_allowance,
-               layout->parity_distribution_mode, layout->parity_shift_factor, layout->bios_disable,
-               layout->no_access_yet_zones.get(), layout->no_write_yet_zones.get(),
-               BLOCK_BYTES << layout->blk_size_shift_factor, layout->more_unit_flags.get());
+               layout->unit_flags.get().bits, layout->surface.flags.get().bits,
+               code_of(layout->drive_type_mix_allowance), layout->parity_distribution_mode, layout->parity_shift_factor,
+               layout->bios_disable.bits, layout->no_access_yet_zones.get(), layout->no_write_yet_zones.get(),
+               BLOCK_BYTES << layout->blk_size_shift_factor, layout->more_unit_flags.get().bits);
 }
 
 void print_encryption(const logical_data *layout)
 {
-    const u8 apparent = encryption_pseudo_unit_state(layout);
+    const volume_state_code apparent = encryption_pseudo_unit_state(layout);
     const bool differs = apparent != layout->volume_state;
-    const bool encrypted = layout->unit_encryption_flags & CRYPT_ENCRYPTED;
+    const bool encrypted = layout->unit_encryption_flags.has(CRYPT_ENCRYPTED);
     if (differs || encrypted || IoPathVars.encryption_enabled)
         UART_Print(0, "  %s unit, iee=%u, uef=0x%X auef=0x%X %s%s\n", encrypted ? "encryption-enabled" : "plaintext",
-                   IoPathVars.encryption_enabled.get(), layout->unit_encryption_flags,
+                   IoPathVars.encryption_enabled.get(), layout->unit_encryption_flags.bits,
                    layout->additional_unit_encryption_flags, differs ? "**" : "",
                    differs ? volume_state_ascii(apparent) : "");
 }
@@ -105,8 +105,8 @@ void print_controller()
     const ris_controller &ctlr = global_ris->ctlr;
     UART_Print(0, "\n***** Configured logical drives (count=%u) *****\n", global_ris->array_config.unit_count.get());
     UART_Print(0, "ccf=0x%02X mccf=0x%08X mscf=0x%02X mocf=0x%08X dcf=0x%02X xp=%u rp=%u std=%u ris_ver=%u\n",
-               ctlr.cache_cfg_flags.get(), ctlr.more_cache_cfg_flags.get(), ctlr.misc_cfg_flags.get(),
-               ctlr.more_cfg_flags.get(), ctlr.drive_cfg_flags.get(), ctlr.expand_priority.get(),
+               ctlr.cache_cfg_flags.get().bits, ctlr.more_cache_cfg_flags.get().bits, ctlr.misc_cfg_flags.get().bits,
+               ctlr.more_cfg_flags.get().bits, ctlr.drive_cfg_flags.get().bits, ctlr.expand_priority.get(),
                ctlr.rebuild_priority.get(), ctlr.surface_delay.get(), global_ris->header.entry.version);
     UART_Print(0, "Controller-based encryption is %s\n", IoPathVars.encryption_enabled ? "enabled" : "disabled");
 }

@@ -141,7 +141,7 @@ lock_policy background_lock_policy(const logical_request *lreq)
     // On a volume with spares, a member may start being copied onto one at any moment. Writes then take locks as on a
     // redundant volume, or the copy could read a block just before a write changes it.
     const logical_data *ld = lreq->volume;
-    if (ld->spare_status != 0 || ld->volume_state != VOL_OK)
+    if (ld->spare_status.get() || ld->volume_state != VOL_OK)
         return redundant_lock_policy(lreq);
 
     const bool check = IoPathVars.background_unit == lreq->unit && !(lreq->request_type & RT_NO_STRIPE_LOCK);

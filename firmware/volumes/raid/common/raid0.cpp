@@ -28,18 +28,18 @@ void multiblock_mapper_raid0(logical_request *lreq, logical_data *ld)
                          .finish_entry = finish_entry});
 }
 
-u8 unit_state_raid0(logical_data *ld, bool *accepted)
+volume_state_code unit_state_raid0(logical_data *ld, bool *accepted)
 {
     *accepted = false;
     for (u32 slot = 0; slot < ld->physical_drive_count; slot++)
         if (ld->drive_state[ld->drive_map[slot]] == MEMBER_FAILED && !member_available(ld, ld->drive_map[slot]))
             return VOL_FAILED;
 
-    u8 state = VOL_OK;
+    volume_state_code state = VOL_OK;
     for (u32 slot = 0; slot < ld->physical_drive_count; slot++) {
         const u8 member = ld->drive_map[slot];
         const u8 spare = ld->spare_map[member];
-        const u8 member_state = ld->drive_state[member];
+        const member_state_code member_state = ld->drive_state[member];
         bool has_source;
 
         if (spare != member && ld->drive_state[spare] == MEMBER_REBUILD) {
@@ -48,7 +48,7 @@ u8 unit_state_raid0(logical_data *ld, bool *accepted)
             has_source = ld->drive_state[spare] == MEMBER_OK;
         } else {
             if (member_state == MEMBER_REBUILD) {
-                ld->drive_state[member] = MEMBER_OK;
+                ld->set_member_state(member, MEMBER_OK);
                 ld->replaced_marked_ok_map.add(member);
                 *accepted = true;
             }

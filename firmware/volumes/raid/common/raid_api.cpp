@@ -61,7 +61,7 @@ void init_unsupported_level(raid_operations *operations)
 {
     init_raid_0(operations);
     operations->mapper = refuse_request;
-    operations->unit_state = [](logical_data *ld, bool *) -> u8 { return ld->volume_state; };
+    operations->unit_state = [](logical_data *ld, bool *) { return ld->volume_state.get(); };
     operations->rebuild_init = [](logical_data *) { rp.drive_rebuilding = REBUILD_NO_DRIVE; };
     operations->pba_to_lba = nullptr;
 }

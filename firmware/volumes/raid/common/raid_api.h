@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/limits.h"
 #include "firmware/base/records.h"
+#include "firmware/protocol/volume_codes.h"
 #include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
@@ -57,7 +58,7 @@ struct raid_operations {
 
     // The volume state that the members' states call for. Sets `accepted` when it had to declare members good that
     // cannot be rebuilt; the caller then decides whether the volume is held FAILED.
-    u8 (*unit_state)(logical_data *ld, bool *accepted);
+    volume_state_code (*unit_state)(logical_data *ld, bool *accepted);
 
     // ERROR task, stripe locked. Leaves `driver_status` at 2 (the data is where it was wanted) or 4. Sets
     // `done_if_drive_fails` for a failed write that may count as done once its drive has been failed.

@@ -44,7 +44,7 @@ copy_counts count_mirror_states(const mirror_set &set)
     copy_counts counts = {};
     for (unsigned copy = 0; copy < set.copies(); copy++) {
         const u8 member = set.member(copy);
-        const u8 member_state = set.volume->drive_state[member];
+        const member_state_code member_state = set.volume->drive_state[member];
         const bool spare_waits = set.volume->drive_state[set.spare(copy)] == MEMBER_REBUILD;
 
         counts.unreadable += !member_available(set.volume, member);
@@ -56,7 +56,7 @@ copy_counts count_mirror_states(const mirror_set &set)
 }
 
 // From the worst state down.
-u8 state_of_all_positions(logical_data *volume)
+volume_state_code state_of_all_positions(logical_data *volume)
 {
     copy_counts all = {};
     for (unsigned position = 0; position < volume->primary_drive_count; position++) {
@@ -80,7 +80,7 @@ bool accept_members_as_they_are(logical_data *volume)
     for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
         const unsigned member = volume->drive_map[slot];
         if (volume->drive_state[member] == MEMBER_REBUILD) {
-            volume->drive_state[member] = MEMBER_OK;
+            volume->set_member_state(member, MEMBER_OK);
             volume->replaced_marked_ok_map.add(member);
             any = true;
         }
@@ -272,7 +272,7 @@ background_result verify_position(mirror_scan &scan)
 // good they are compared first, and overwritten only where they differ.
 background_result initialise_position(const mirror_scan &scan)
 {
-    const bool check_only = scan.set.volume->surface.control & SURFACE_CHECK_ONLY;
+    const bool check_only = scan.set.volume->surface.control.has(SURFACE_CHECK_ONLY);
     if (!check_only && scan.entry().good_operations < SCAN_TRUSTED_OPERATIONS)
         return spread_first_copy(scan);
 
@@ -285,7 +285,7 @@ background_result initialise_position(const mirror_scan &scan)
 
 }  // namespace
 
-u8 unit_state_raid1(logical_data *volume, bool *accepted)
+volume_state_code unit_state_raid1(logical_data *volume, bool *accepted)
 {
     const bool was_failed = volume->volume_state == VOL_FAILED;
     *accepted = was_failed;
@@ -357,7 +357,7 @@ surface_iteration_result surface_iteration_raid1(u8 unit, u64 block, u32 count, 
     surface_iteration_result outcome = SURFACE_ITERATION_OK;
     mirror_scan scan = {unit, {volume, 0}, block, count, blocking};
     for (const unsigned positions = volume->primary_drive_count; scan.set.position < positions; scan.set.position++) {
-        const bool initialised = volume->surface.flags & SURFACE_INIT_COMPLETE;
+        const bool initialised = volume->surface.flags.has(SURFACE_INIT_COMPLETE);
         const background_result result = initialised ? verify_position(scan) : initialise_position(scan);
         if (result != BKGND_IO_OK)
             outcome = SURFACE_ITERATION_FAILED;

@@ -44,7 +44,7 @@ group_health health_of(const logical_data *ld, u32 group)
             static_cast<int>(count_predictive_spare_replacement_drives_in_group(ld, group))};
 }
 
-u8 state_of(const group_health &health)
+volume_state_code state_of(const group_health &health)
 {
     if (health.lost() >= 2)
         return VOL_FAILED;
@@ -56,9 +56,9 @@ u8 state_of(const group_health &health)
 }
 
 // The volume takes the most urgent state of its groups.
-u8 more_urgent(u8 a, u8 b)
+volume_state_code more_urgent(volume_state_code a, volume_state_code b)
 {
-    for (const u8 state : {VOL_FAILED, VOL_NEEDS_REBUILD, VOL_NEEDS_PS_REBUILD, VOL_DEGRADED})
+    for (const volume_state_code state : {VOL_FAILED, VOL_NEEDS_REBUILD, VOL_NEEDS_PS_REBUILD, VOL_DEGRADED})
         if (a == state || b == state)
             return state;
     return VOL_OK;
@@ -70,18 +70,18 @@ void accept_new_drives(logical_data *ld, u32 group)
     for (u32 index = 0; index < ld->drives_per_parity_group; index++) {
         const u8 drive = ld->spare_map[group_member(ld, group, index)];
         if (ld->drive_state[drive] == MEMBER_REBUILD) {
-            ld->drive_state[drive] = MEMBER_OK;
+            ld->set_member_state(drive, MEMBER_OK);
             ld->replaced_marked_ok_map.add(drive);
         }
     }
-    ld->surface.flags = 0;
+    ld->surface.flags.clear();
     ld->surface.wait_for_first_write = true;
     ld->surface.position = ld->offset_to_data;
 }
 
 bool parity_initialised(const logical_data *ld)
 {
-    return ld->surface.flags & SURFACE_INIT_COMPLETE;
+    return ld->surface.flags.has(SURFACE_INIT_COMPLETE);
 }
 
 void log_row_event(event_id event, u8 unit, u64 lba, u32 blocks, u32 drive)
@@ -118,7 +118,7 @@ background_result handle_inconsistency(const member_range &range, u64 lba)
     if (initialised)
         report_inconsistency(range, lba);
 
-    const u8 control = ld->surface.control;
+    const surface_control_bits control = ld->surface.control;
     if ((control & SURFACE_CHECK_ONLY) || (initialised && (control & SURFACE_NO_REPAIR_ONCE_INITIALISED)))
         return BKGND_IO_OK;
 
@@ -186,10 +186,10 @@ surface_iteration_result scan_groups(member_range range, bool blocking, u32 *rep
 
 }  // namespace
 
-u8 unit_state_parity(logical_data *ld, bool *accepted)
+volume_state_code unit_state_parity(logical_data *ld, bool *accepted)
 {
     *accepted = false;
-    u8 state = VOL_OK;
+    volume_state_code state = VOL_OK;
     for (u32 group = 0; group < ld->num_parity_groups; group++) {
         const group_health health = health_of(ld, group);
 

@@ -240,7 +240,7 @@ u64 locate_bad_block(const recovery &r, const sense_info &sense)
 // A block whose data is gone for good stays unreadable: a repair would put something else in its place.
 bool may_repair(const recovery &r, const sense_info &sense)
 {
-    const u8 state = r.volume->drive_state[r.drive];
+    const member_state_code state = r.volume->drive_state[r.drive];
     if ((state != MEMBER_OK && state != MEMBER_REBUILD) || !names_blocks(r.failed))
         return false;
     return !is_read_command(r.failed) || r.redundant() || r.succeeded() || is_strict_recovered_error(r, sense);

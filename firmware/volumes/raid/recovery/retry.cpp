@@ -287,7 +287,7 @@ bool drive_can_serve(const preq_struct *preq, const logical_data *volume)
         return true;
 
     interrupts_off lock;
-    const u8 state = volume->drive_state[preq->actual_drive];
+    const member_state_code state = volume->drive_state[preq->actual_drive];
     if (is_read_command(preq))
         return state != MEMBER_FAILED && state != MEMBER_REBUILD && volume->volume_state != VOL_FAILED;
     return state != MEMBER_FAILED;

@@ -119,8 +119,8 @@ bool fail_in_record(unsigned drive, u8 reason)
         const bool belongs = drive_in_unit(drive, unit) || spare_for_unit(drive, unit);
         if (belongs)
             require_save_before_writes();
-        unit_cfg(unit)->drive_state[drive] = MEMBER_FAILED;
-        unit_old_cfg(unit)->drive_state[drive] = MEMBER_FAILED;
+        unit_cfg(unit)->set_member_state(drive, MEMBER_FAILED);
+        unit_old_cfg(unit)->set_member_state(drive, MEMBER_FAILED);
         if (belongs && unit_cfg(unit)->volume_state != VOL_LOOSE_CABLE)
             update_logical_unit_state(unit);
         touched |= belongs;

@@ -82,7 +82,7 @@ unsigned spare_for_failing_member(unsigned unit, unsigned member)
 void stand_in(unsigned unit, unsigned member, unsigned spare)
 {
     logical_data *volume = unit_cfg(unit);
-    volume->drive_state[spare] = MEMBER_REBUILD;
+    volume->set_member_state(spare, MEMBER_REBUILD);
     map_spare_drive(volume, member, spare);
     update_logical_unit_state(unit);
     if (!RPI_add_drive(spare, unit))
@@ -94,7 +94,7 @@ void take_slot(logical_data *volume, unsigned member, unsigned spare, bool copy)
     for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
         if (volume->drive_map[slot] != member)
             continue;
-        volume->drive_state[spare] = MEMBER_REBUILD;
+        volume->set_member_state(spare, MEMBER_REBUILD);
         if (copy)
             map_spare_drive(volume, spare, member);
         volume->drive_map[slot] = static_cast<u8>(spare);
@@ -128,7 +128,7 @@ void wake_parse_task_for_spares()
         request_dispatch_round();
 }
 
-u8 status_of_substitute(const logical_data *volume, unsigned member)
+spare_status_bits status_of_substitute(const logical_data *volume, unsigned member)
 {
     const drive_parms &parms = drive_params[member];
     switch (volume->drive_state[volume->spare_map[member]]) {
@@ -146,7 +146,7 @@ u8 status_of_substitute(const logical_data *volume, unsigned member)
 
 void refresh_spare_status(logical_data *volume)
 {
-    u8 status = volume->spare_status & (SPARE_ASSIGNED | SPARE_REBUILDING | SPARE_PREDICTIVE_REBUILDING);
+    spare_status_bits status = volume->spare_status & (SPARE_ASSIGNED | SPARE_REBUILDING | SPARE_PREDICTIVE_REBUILDING);
     for (unsigned slot = 0; slot < volume->physical_drive_count; slot++)
         if (volume->occupant(slot) != volume->drive_map[slot])
             status |= status_of_substitute(volume, volume->drive_map[slot]);

@@ -23,7 +23,7 @@
 namespace tarvo {
 namespace {
 
-u8 drive_status_of(unsigned drive)
+drive_status_code drive_status_of(unsigned drive)
 {
     if (!drive_params[drive].drive_present)
         return DRIVE_STATUS_MISSING;
@@ -33,7 +33,7 @@ u8 drive_status_of(unsigned drive)
     for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
         if (!drive_in_unit(drive, unit))
             continue;
-        const u8 state = unit_cfg(unit)->drive_state[drive];
+        const member_state_code state = unit_cfg(unit)->drive_state[drive];
         units++;
         failed_in += state == MEMBER_FAILED;
         replaced |= state == MEMBER_REBUILD;
@@ -56,7 +56,7 @@ void release_substitute(logical_data *volume, unsigned member)
     const unsigned spare = volume->spare_map[member];
     map_spare_drive(volume, member, member);
     if (volume->drive_state[spare] != MEMBER_FAILED)
-        volume->drive_state[spare] = MEMBER_REBUILD;
+        volume->set_member_state(spare, MEMBER_REBUILD);
     rebuild_forget_progress(spare, volume);
     require_save_before_writes();
 
@@ -78,13 +78,13 @@ bool is_starved(const logical_data *volume)
 
 bool substitute_can_go(const logical_data *volume, unsigned member, bool starved)
 {
-    const u8 member_state = volume->drive_state[member];
-    const u8 spare_state = volume->drive_state[volume->spare_map[member]];
+    const member_state_code member_state = volume->drive_state[member];
+    const member_state_code spare_state = volume->drive_state[volume->spare_map[member]];
     if (volume->volume_state == VOL_FAILED || spare_state == MEMBER_FAILED)
         return true;
 
     if (member_state == MEMBER_OK) {
-        const bool roaming = volume->more_unit_flags & UNIT_ROAMING_SPARES;
+        const bool roaming = volume->more_unit_flags.has(UNIT_ROAMING_SPARES);
         return starved || (spare_state == MEMBER_OK && (roaming || !is_being_spared_out(member)));
     }
 
@@ -114,7 +114,7 @@ void review_drive(logical_data *volume, unsigned drive)
         return;
     volume->replaced_marked_ok_map.remove(drive);
     if (volume->drive_state[drive] == MEMBER_WRONG)
-        volume->drive_state[drive] = MEMBER_REBUILD;
+        volume->set_member_state(drive, MEMBER_REBUILD);
 }
 
 void review_members(logical_data *volume)
@@ -122,19 +122,19 @@ void review_members(logical_data *volume)
     for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
         const unsigned member = volume->drive_map[slot];
         if (!drive_params[member].drive_present)
-            volume->drive_state[member] = MEMBER_FAILED;
+            volume->set_member_state(member, MEMBER_FAILED);
         review_drive(volume, member);
 
-        const u8 state = volume->drive_state[member];
+        const member_state_code state = volume->drive_state[member];
         if (state == MEMBER_FAILED || (state == MEMBER_OK && drive_params[member].predictive_failure_logged))
             review_drive(volume, volume->spare_map[member]);
     }
 }
 
 // Work in progress outranks what the members' states alone would say.
-u8 with_running_work(unsigned unit, const logical_data *volume, u8 state)
+volume_state_code with_running_work(unsigned unit, const logical_data *volume, volume_state_code state)
 {
-    const u8 before = volume->volume_state;
+    const volume_state_code before = volume->volume_state;
     if (state == VOL_FAILED)
         return state;
     if ((before == VOL_ERASING && erase_pending(unit)) || before == VOL_RPI_ONGOING || before == VOL_RPI_PENDING)
@@ -151,13 +151,13 @@ u8 with_running_work(unsigned unit, const logical_data *volume, u8 state)
     return state;
 }
 
-u8 state_from_members(unsigned unit, logical_data *volume, bool *accepted)
+volume_state_code state_from_members(unsigned unit, logical_data *volume, bool *accepted)
 {
     review_substitutes(volume);
     review_members(volume);
 
     *accepted = false;
-    u8 state = volume->volume_state;
+    volume_state_code state = volume->volume_state;
     if (volume->fault_tolerance_mode < RAID_API_LEVELS)
         state = raid_api[volume->fault_tolerance_mode].unit_state(volume, accepted);
     return with_running_work(unit, volume, state);
@@ -178,8 +178,8 @@ void update_old_layout(unsigned unit)
 {
     logical_data *volume = unit_old_cfg(unit);
     bool accepted;
-    const u8 state = state_from_members(unit, volume, &accepted);
-    volume->volume_state = latch_failed_drives && accepted ? u8{VOL_FAILED} : state;
+    const volume_state_code state = state_from_members(unit, volume, &accepted);
+    volume->set_volume_state(latch_failed_drives && accepted ? VOL_FAILED : state);
     if (volume->volume_state == VOL_FAILED)
         give_up_substitutes(volume);
 }
@@ -195,7 +195,7 @@ bool media_can_be_accepted(const logical_data *volume)
     return !(volume->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED);
 }
 
-bool has_no_medium(u8 state)
+bool has_no_medium(volume_state_code state)
 {
     return state == VOL_WRONG_REPLACE || state == VOL_EJECTED || state == VOL_NOT_AVAILABLE || state == VOL_ERASING;
 }
@@ -208,9 +208,9 @@ bool must_stay_failed(unsigned unit, bool accepted)
            (latch_failed_drives && (accepted || sldd[unit].media_exchanged));
 }
 
-void tell_host_of_return(unsigned unit, u8 state)
+void tell_host_of_return(unsigned unit, volume_state_code state)
 {
-    const u8 before = unit_cfg(unit)->volume_state;
+    const volume_state_code before = unit_cfg(unit)->volume_state;
     const bool exchanged = sldd[unit].media_exchanged.exchange(0);
     if ((exchanged || before == VOL_FAILED || has_no_medium(before)) && !has_no_medium(state)) {
         drop_clean_blocks_of_volume(static_cast<u8>(unit));
@@ -222,7 +222,7 @@ void update_current_layout(unsigned unit)
 {
     logical_data *volume = unit_cfg(unit);
     bool accepted;
-    u8 state = state_from_members(unit, volume, &accepted);
+    volume_state_code state = state_from_members(unit, volume, &accepted);
     update_spare_status(ANY_UNIT);
 
     bool report_exchange = false;
