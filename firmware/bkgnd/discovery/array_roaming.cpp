@@ -118,8 +118,9 @@ bool can_be_spare_of(unsigned drive, unsigned unit)
            DriveTypeCompatibilityCheck(drive, unit_cfg(unit)->drive_type_mix_allowance);
 }
 
-// A spare that didn't bring the copy keeps its index. Where that belongs to another array's spare here, it is looked
-// for as far from the last member as it was before. What remains wrong is left to MoveSpares.
+// A spare that holds the visitor's copy is adopted where it is now. Any other keeps its old index; if that is another
+// array's spare here, it is looked for at its old distance from the volume's last member. MoveSpares() later corrects
+// what is still wrong.
 void adopt_spares(const visitor &guest, const logical_data &source, unsigned unit)
 {
     logical_data *target = unit_cfg(unit);
@@ -151,7 +152,8 @@ void adopt_volume(const visitor &guest, const logical_data &source, unsigned uni
     adopt_members(guest, source, target);
     adopt_spares(guest, source, unit);
 
-    // A rebuild's progress is not the volume's own, and starts over.
+    // The progress of a rebuild is stored with the other configuration, not with the volume, so the rebuild starts
+    // over.
     if (target->volume_state == VOL_REBUILDING)
         target->set_volume_state(VOL_NEEDS_REBUILD);
     if (rebuild_progress_record &progress = global_ris->array_config.rebuild_progress[0]; progress.unit == unit)

@@ -278,7 +278,7 @@ void spin_up_and_identify_drives(void *buffer)
 
 void examine_devices()
 {
-    // Writes that wait for the scan may hold all of XRRAM.
+    // The buffer is from SHRAM, because host writes that wait for this scan may hold all of XRRAM.
     const owned_buffer buffer = SHRAM_buffer(IDENTIFY_BUFFER_SECTORS * BLOCK_BYTES);
     const bool drives_may_be_shared = !IoPathVars.all_connectors_raid || (PALMGR.Flags & PALMGR_ZONING);
 
@@ -328,7 +328,8 @@ bool is_found_again(const drive_roster &roster, unsigned drive)
            memcmp(roster.serial_number[drive], params.serial_number, sizeof(params.serial_number)) == 0;
 }
 
-// The volumes would wait for ever for a drive that has gone, and take whatever another in its bay holds for their data.
+// Fails each serving drive that the scan didn't find in its place. Otherwise requests for a drive that has gone would
+// wait for ever, and another disk in its bay would be read as if it held the volume's data.
 void fail_drives_not_found_again(const drive_roster &roster)
 {
     for (const unsigned drive : bits_in(roster.serving)) {
@@ -338,8 +339,8 @@ void fail_drives_not_found_again(const drive_roster &roster)
     }
 }
 
-// A disk gets the index of its bay before anybody knows which disk it is, so all other drive I/O waits meanwhile.
-// After a scan that fails nobody knows, and it is never let go.
+// The scan gives a disk the index of its bay before its serial number is known, so all other drive I/O is held until
+// the disks have been told apart. If the scan fails they never are, and the hold stays.
 bool examine_devices_again()
 {
     hold_drive_io_for_scan();

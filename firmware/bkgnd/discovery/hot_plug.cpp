@@ -84,7 +84,7 @@ bool is_disk_bay_device(unsigned device)
     return is_sas_or_sata(pal_device(device)) && !drive_params[device].non_disk_device_present;
 }
 
-// The others are in an enclosure of their own, which SES manages.
+// False for a device in an external enclosure, which SES manages.
 bool is_in_server(unsigned device)
 {
     return pal_device(device).Flags & (DEV_FLAG_DIRECT_ATTACHED | DEV_FLAG_BEHIND_ONBOARD_EXPANDER);
@@ -556,7 +556,8 @@ void handle_device_bae(pal_evt *)
     mp_status |= MP_STATUS_BROADCAST_EVENT;
 }
 
-// The requests that wait hold memory. Once the Parse task waits for that too, the host can't even end the hold.
+// Requests for a drive that has left wait while hot-plug events are held, and keep their memory. If the Parse task ran
+// out of memory it couldn't even take the command that ends the hold, so the drive is failed after MISSED_LIMIT_S.
 void fail_drives_missed_too_long()
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
@@ -577,7 +578,8 @@ void restart_drive(unsigned drive, void *buffer)
     drive_led_initialize(drive);
     const u8 reason = start_device(commands);
     if (reason == FAIL_NONE) {
-        // On a mixed connector this makes it a RAID drive, with its cache off, until it has been looked at.
+        // Assume a record until the drive has been read: on a connector in mixed mode it is then treated as a RAID
+        // drive, with its write cache off.
         params.disk_has_RIS_present = 1;
         if (!params.non_disk_device_present)
             set_up_started_disk(drive, lreq, buffer);

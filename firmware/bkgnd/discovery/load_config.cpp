@@ -1,5 +1,12 @@
 // Start-up: installing the configuration and reconciling it with the drives that were found. This runs before host
 // commands, hot plugs and background work, so it takes no lock.
+//
+// A drive stays MEMBER_OK only if it holds the chosen copy of the record, or has come in with the volume. Any other
+// drive in a member's place is to be rebuilt, and an absent member is MEMBER_FAILED. If a volume goes on without a
+// member, that is saved before the first write, so the drive can't come back as good. What the user can still undo is
+// not saved for its own sake: a volume that has failed only because drives are absent is whole again at a start that
+// finds them, and after a good drive was replaced in place of the failed one (VOL_WRONG_REPLACE) the reconciled record
+// is not written.
 #include "firmware/bkgnd/discovery/load_config.h"
 
 #include <algorithm>
@@ -139,8 +146,9 @@ void widen_drive_type_rule(logical_data *layout)
         rule = DRIVE_RULE_SAS;
 }
 
-// A save erases the copies of drives that have left. Those of another configuration were never here: the rest of their
-// array may still be on its way.
+// A save erases the record on every drive in `drive_was_configured` that is no longer configured. A drive with another
+// configuration's record is taken out of that set: the rest of its array may be plugged in later, and then needs the
+// copy.
 void leave_foreign_copies_alone(const load_state &load)
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
@@ -210,7 +218,9 @@ void complete_older_record()
 
 // ---- The drives that are there.
 
-// The media-exchanged flag doesn't outlive a restart, but the map of replacements taken as good does.
+// For a unit that was saved as VOL_FAILED and may have its drives again. `media_exchanged` is lost in a restart, but
+// `replaced_marked_ok_map` is stored: if it names a drive, that one is a blank replacement, and the unit stays failed
+// until the host accepts it.
 void reconsider_failed_unit(load_state &load, unsigned unit)
 {
     logical_data *layout = unit_cfg(unit);
@@ -229,7 +239,8 @@ void reconsider_failed_unit(load_state &load, unsigned unit)
     disable_vol_state_change_log = false;
 }
 
-// The units that count on data which the drive doesn't have. One that was imported has only that of its own volumes.
+// The units that have the drive as member or spare although it doesn't hold the chosen copy, and so can't be trusted to
+// hold their data. An imported drive is trusted by the volumes that were imported with it.
 u64 units_strange_to(const load_state &load, unsigned drive)
 {
     if (load.drive_ris_data[drive].selected)
@@ -371,8 +382,9 @@ void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
         if (unit_cfg(unit)->volume_state == VOL_DEGRADED)
             activate_spare_needed(unit);
 
-    // A volume that goes on without a drive must say so before it takes a write, or the drive would come back as good.
-    // One that can't go on takes none, and left unsaved it is whole again as soon as its drives are.
+    // A volume that goes on without a drive must be saved before it takes a write, or the drive would come back as
+    // MEMBER_OK with old data. A volume that has failed takes no writes; left unsaved, it is whole again at a start
+    // that finds its drives.
     for (unsigned unit : bits_in(units_that_lost_a_drive))
         load.changed |= unit_cfg(unit)->volume_state != VOL_FAILED;
 
@@ -435,7 +447,8 @@ void finish_unit(load_state &load, unsigned unit)
     update_spare_status(unit);
 }
 
-// Data that the cache has preserved was meant for the drives as they were at the last save it saw.
+// The cache memory holds the `save_count` of the last save that it saw. If the drives have a higher one, they have been
+// used without this cache since, and its preserved writes are older than their data.
 bool preserved_cache_is_obsolete()
 {
     u32 count;

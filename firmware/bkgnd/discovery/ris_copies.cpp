@@ -114,7 +114,8 @@ u32 largest_group(u32 candidates, GroupOf group_of)
     return largest;
 }
 
-// Wherever it sits now: a drive that stayed in place may be the one that missed the last writes.
+// The candidates with the highest `save_count`. Whether a drive is still in its old bay plays no part: one that stayed
+// may be the one that missed the last writes.
 u32 newest_of(const drive_ris_entry *drives, u32 candidates)
 {
     u32 highest = 0;
@@ -155,7 +156,8 @@ unsigned index_by_serial_number(const ris *copy, unsigned drive, const drive_ris
     return indexes != 0 ? *bits_in(indexes) : ANY_DRIVE;
 }
 
-// A change of its parameters gives a volume a new signature, and an import may give it a new identifier.
+// Either `configuration_signature` or `page_83_data` may match: changing a volume's parameters gives it a new
+// signature, and importing it may give it a new identifier.
 bool have_a_volume_in_common(const ris *a, const ris *b)
 {
     for (unsigned unit_of_a : units_in_use(a)) {
@@ -224,7 +226,8 @@ bool has_fallen_behind(const ris *newer, unsigned drive, const drive_ris_entry &
             have_a_volume_in_common(entry.copy, newer));
 }
 
-// Without the NVRAM's word the majority decides, unless another copy shows it to be out of date.
+// For when the NVRAM's signature doesn't decide. The signature that most drives carry wins, unless another drive's copy
+// shows that those drives have missed its saves.
 u32 drives_with_likeliest_signature(const drive_ris_entry *drives, u32 holders)
 {
     const auto same_signature = [&](unsigned drive) {
@@ -312,14 +315,16 @@ const ris *choose_configuration(drive_ris_entry *drives)
 
 bool catch_up_drives(const ris *chosen, drive_ris_entry *drives)
 {
-    // In the order of the save itself, since this one can be cut too.
+    // Joining drives first and then the others, as save_ris() does: the power may fail during these writes too, and the
+    // next load must be able to tell.
     bool written = false;
     if (const ris *older = copy_left_by_cut(chosen, drives))
         for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
             written |= catch_up(chosen, drives, drive, index_of_newcomer(older, chosen, drive, drives[drive]));
 
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        // The next save begins by overwriting the only good copy, and one that is cut there needs the second.
+        // A save overwrites the first copy first. If the second were left invalid, a loss of power at that moment would
+        // leave this drive with none.
         if (drives[drive].selected && drives[drive].lacks_second_copy)
             written |= repeat_save_for_drive(chosen, drive, drives[drive].drive_id);
         written |= catch_up(chosen, drives, drive, index_in_next_save(chosen, drive, drives[drive]));

@@ -27,7 +27,8 @@ struct spare_need {
     bool redundant_path;
 };
 
-// The sets are of indexes: the first four by the spare that was there, the others by the drive that is.
+// Each set has a bit for a drive index. `kept`, `wanted`, `now_data_drives` and `unfit` speak of the spare that the
+// record has at that index; `blank`, `foreign` and `taken` of the drive that is there now.
 struct spare_plan {
     spare_need need[MAX_DRIVES];
     u32 kept;

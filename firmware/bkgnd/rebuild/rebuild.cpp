@@ -1,5 +1,11 @@
-// Rebuild: finds a drive that waits for its data, has the level write it range by range, and takes it into service.
-// The host's writes go to that drive from the start, so what lies behind the position stays good.
+// Rebuild: finds a drive that waits for its data, has the level write it range by range, and takes it into service. One
+// rebuild runs at a time, in the background task; `rp` says where it stands.
+//
+// The drive being rebuilt (the target) gets the host's writes from the start, so what has been rebuilt stays current,
+// and reads below `rp.large_current_block` may go to it. That holds only while it misses no write: can_go_on() is asked
+// around every range, and once more under the global lock before the target becomes MEMBER_OK. The record on the drives
+// never claims more than the target has on its medium, so its cache is flushed before the progress or the end is saved.
+// A block whose source can't be read is marked bad on the target, and never left with whatever was there.
 #include "firmware/bkgnd/rebuild/rebuild.h"
 
 #include <algorithm>
@@ -97,7 +103,8 @@ background_result status_of_interruption()
 
 // ---- Starting.
 
-// Whole strips where they fit, else an even part of one.
+// The drive blocks of one iteration: as many whole strips as XRRAM and MAX_ITERATION_BLOCKS allow, or a power of two
+// that divides the strip when even one is too large.
 u32 choose_iteration_blocks(const logical_data *volume)
 {
     const u32 largest = get_xrram_max_alloc_size_in_sectors();
@@ -194,7 +201,8 @@ bool find_and_start()
     return false;
 }
 
-// The record comes from the drives: it must describe this volume as it is now.
+// `saved` was read from the drives and may be stale or damaged: its drives and its position must fit the volume as it
+// is now.
 bool can_resume(const rebuild_progress_record &saved)
 {
     if (!saved_rebuild_is_unfinished() || expand_pending(saved.unit))
@@ -255,7 +263,8 @@ u32 untouched_zones(const logical_data *volume)
     return flags & DRIVE_CFG_SKIP_UNWRITTEN_ZONES ? volume->no_write_yet_zones : volume->no_access_yet_zones;
 }
 
-// What the host has never used needs no rebuild. Returns where to go on, which is the position itself if it does.
+// Zones that the host has never used need no rebuild. Returns the drive block at which to go on: past those zones, or
+// the present position if the iteration's range is in use.
 u64 end_of_untouched_zones()
 {
     logical_data *volume = rp_logical;
@@ -265,7 +274,9 @@ u64 end_of_untouched_zones()
     if (zones == 0 || (zones & ~untouched_zones(volume)))
         return position;
 
-    // A write takes its zone out of the map and then looks at this flag: one of us sees the other.
+    // Set the flag, then look at the zones again. A host write does the opposite: it takes its zone out of the map,
+    // then reads the flag to know whether old parity can be trusted. So either we see the zone in use and rebuild it,
+    // or the write sees the flag and computes its parity afresh.
     volume->unit_flags |= UNIT_REBUILD_SKIPPED_ZONES;
     if (zones & ~untouched_zones(volume))
         return position;
@@ -283,7 +294,8 @@ background_result level_iteration()
     return status;
 }
 
-// The block's data is lost. What the new drive happens to hold there must never pass for it.
+// The source of the block at `rp.large_current_block` can't be read. The block is marked bad on the target, so that a
+// read fails instead of returning whatever the new drive happens to hold there.
 background_result mark_block_lost()
 {
     const sector_buffer buffer = XRRAM_buffer(MARK_BAD_BUFFER_BLOCKS);
@@ -294,8 +306,9 @@ background_result mark_block_lost()
         return BKGND_IO_SOURCE_READ_ERROR;
     rp_logical->surface.flags |= SURFACE_UNREADABLE_BLOCKS | SURFACE_UNREADABLE_THIS_PASS;
 
-    // The stripe wasn't locked meanwhile. If the host has written the block, the mark has destroyed the new copy, and
-    // the source can be read again.
+    // No stripe lock was held while the block was marked. If the host wrote it in that time, the mark has destroyed
+    // good data on the target, but the write has also made the source readable. So rebuild the block once more; another
+    // read error only means that it is still lost.
     const background_result again = level_iteration();
     return again == BKGND_IO_SOURCE_READ_ERROR ? BKGND_IO_OK : again;
 }
@@ -328,8 +341,9 @@ background_result rebuild_block_by_block()
     return status == BKGND_IO_OK ? BKGND_IO_OK : BKGND_IO_SOURCE_READ_ERROR;
 }
 
-// A drive that has only been away holds most of its data still, and comparing saves the writes. After a difference
-// the rebuild copies for a while before it tries again.
+// A target that was only unplugged for a while still holds most of its data, so the rebuild compares first
+// (BKGND_MODE_CHECK) and saves the writes. After a difference it just writes, for COPIES_BEFORE_COMPARING_AGAIN
+// iterations.
 background_result rebuild_range()
 {
     if (!(rp_logical->surface.control & SURFACE_REBUILD_BY_COPY) && rp.copy_iterations >= COPIES_BEFORE_COMPARING_AGAIN)
@@ -368,7 +382,9 @@ background_result advance()
     return BKGND_IO_OK;
 }
 
-// A drive that caches writes may lose the host's behind the position, so it would have to start over.
+// Saves the position, from which a restart resumes. Not so for a target with its write cache on, unless
+// DRIVE_CFG_HONOUR_FUA is set: a loss of power could take host writes below the position with it, so an empty record is
+// saved and the rebuild would start over.
 void save_progress_now_and_then()
 {
     const u32 last_save = last_save_ris_time;
@@ -390,7 +406,8 @@ void save_progress_now_and_then()
     save_ris();
 }
 
-// ---- Ending. These three are entered with the global lock held, and lose it in their events.
+// ---- Ending. conclude() calls one of the next three with the global lock held. Logging an event can release the lock,
+// so states may have changed after one.
 
 void take_drive_into_service()
 {
@@ -430,7 +447,8 @@ void give_up_on_write_error()
         fail_drive(drive, nullptr, FAIL_REBUILD_WRITE);
 }
 
-// Returns the status that it has ended with: the drive may be lost up to the last moment.
+// Returns the status that the rebuild really ends with. It differs from `status` when the target or its source was lost
+// after the last iteration.
 background_result conclude(background_result status)
 {
     interrupts_off lock;
@@ -455,7 +473,8 @@ background_result conclude(background_result status)
     else
         LOCKUP(LU_REQ_INVALID_REBUILD_STATE, status, nullptr);
 
-    // Whatever is left to do waits for the host's word again, which only a volume in this state can be given.
+    // In manual mode the volume's next drive waits for another bmic_start_rebuild(). That command acts only if
+    // `rebuild_needed` is set, which end_rebuild() does for volumes in VOL_NEEDS_REBUILD.
     if (manual_mode() && rp_logical->volume_state == VOL_REBUILDING)
         rp_logical->set_volume_state(VOL_NEEDS_REBUILD);
     return status;
@@ -529,7 +548,8 @@ void rebuild_restart()
             rebuild_needed = 1;
     }
 
-    // Progress that isn't taken up now would be false by the next start.
+    // Saved progress that isn't resumed now is dropped: the volume goes on changing, and a later start must not trust
+    // it.
     if (can_resume(saved_progress()))
         resume(saved_progress());
     else

@@ -106,7 +106,8 @@ void shuffle(logical &unit)
     shuffle(unit.cfg);
     shuffle(unit.old_cfg);
 
-    // Only that of the old layout: an accident of history, which stored records depend on.
+    // The parameter table is byte-swapped in `old_cfg` but not in `cfg`. That is an accident of history, which stored
+    // records depend on.
     parameter_table &table = unit.old_cfg.drive_parameter_table;
     reverse(table.cylinders_shuffled, table.write_precomp_shuffled, table.physical_cylinders_shuffled);
     reverse(table.landing_zone_shuffled);
@@ -276,7 +277,8 @@ ris_verdict check_units(const ris *image, unsigned drive)
     return counted == array.unit_count ? RIS_VALID : RIS_DAMAGED;
 }
 
-// What only notes how far something has come is dropped when it makes no sense: that work starts over.
+// Rebuild progress, the remap journal and the event log's counters are no reason to refuse a copy. Values that are out
+// of range are reset, and that work starts over.
 void drop_unsound_progress(ris *image)
 {
     ris_array &array = image->array_config;

@@ -84,7 +84,8 @@ volume_state_code change_volume_state(unsigned unit, volume_state_code state)
     interrupts_off lock;
     logical_data *layout = unit_cfg(unit);
 
-    // The state is stored before the event is logged, which may let another change in.
+    // Store the state first: logging the event can release the global lock, and a change made in that moment must not
+    // be overwritten by this one.
     const volume_state_code previous = layout->set_volume_state(state);
     if (previous == state)
         return previous;

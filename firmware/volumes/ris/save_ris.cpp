@@ -97,7 +97,7 @@ void send_record(unsigned drive, logical_request *lreq)
                                  ris_req[drive], lreq, Copies);
 }
 
-// The buffer has been cleared.
+// The caller has filled `save_ris_buffer` with zeros.
 void send_zeros(unsigned drive, logical_request *lreq)
 {
     // Not waited for, as in `send_without_data`.
@@ -145,7 +145,7 @@ outcome judge_attempt(const save_step &step, unsigned drive, unsigned attempt)
     if (!drive_params[drive].drive_present)
         return GIVE_UP;
 
-    // Nobody else can recover a request of the Error task.
+    // Failed requests are recovered by the Error task. When that task is the one saving, it has to do so here.
     if (!checking && current_task_id() == TASK_ERROR) {
         // The status decides, not the outcome: an error that was only a remark needs no retry to count as success.
         (void)process_errors(preq, nullptr, ris_recover_request);
@@ -268,7 +268,8 @@ void erase_old_area(u32 drives)
     }
 }
 
-// Data restored after a brown-out belongs to the count that the cache has, which therefore stands still.
+// The count is kept in the cache memory too, and the load discards preserved data whose count is lower than the
+// drives'. While data from a brown-out is being restored the count is therefore not raised.
 void raise_save_count()
 {
     if (check_fbwc_restore_brownout_state() && get_battery_type() == BATTERY_TYPE_SUPERCAP)

@@ -105,8 +105,9 @@ void ask_for_spares(unsigned drive)
             activate_spare_needed(unit);
 }
 
-// Tells whether any volume knew the drive. A volume's state follows its member's at once, because a write that finds
-// the member failed and the volume not counts as done.
+// Returns whether the drive was a member or spare of any volume. Each volume's state is updated right after its
+// member's: a write to a MEMBER_FAILED drive counts as done unless the volume is VOL_FAILED, so a late update would
+// acknowledge data that is nowhere.
 bool fail_in_record(unsigned drive, u8 reason)
 {
     assert_interrupts_off();
@@ -219,7 +220,8 @@ void fail_drive(unsigned drive, preq_struct *failed, u8 reason)
     UART_Print(0, "Fail device: D%03u PR=0x%08lx - reason code 0x%X \n", drive, address_of(failed), reason);
     mark_absent(drive, reason);
 
-    // The volumes know before the drive's requests come back, so that recovery doesn't send them to it again.
+    // Mark the drive failed in the volumes before its outstanding requests are ended. Otherwise their recovery would
+    // send them to the same drive again.
     interrupts_off lock;
     drive_params[drive].init_failure_reason = reason;
     const bool touched = global_ris && fail_in_record(drive, reason);

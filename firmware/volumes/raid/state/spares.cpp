@@ -78,7 +78,8 @@ unsigned spare_for_failing_member(unsigned unit, unsigned member)
     return wanted ? find_healthy_spare(volume, member) : ANY_DRIVE;
 }
 
-// The state comes first, here and in take_slot: readers without the lock must never find the spare in place and good.
+// The spare is set to MEMBER_REBUILD before it is mapped, here and in take_slot(). Requests read both without the lock,
+// and must never find it in place and MEMBER_OK while it holds no data.
 void stand_in(unsigned unit, unsigned member, unsigned spare)
 {
     logical_data *volume = unit_cfg(unit);
@@ -103,7 +104,8 @@ void take_slot(logical_data *volume, unsigned member, unsigned spare, bool copy)
     }
 }
 
-// Requests in flight name the member, which is about to lose its slot while it still has to be written.
+// Gives the slot of a member that has predicted its failure to a roaming spare. Requests in flight were mapped to the
+// member and would miss the spare, so host and background I/O are drained first.
 bool swap_out_failing_member(unsigned unit, unsigned member)
 {
     if (spare_for_failing_member(unit, member) == ANY_DRIVE)
@@ -121,7 +123,8 @@ bool swap_out_failing_member(unsigned unit, unsigned member)
     return spare != ANY_DRIVE;
 }
 
-// A request for a spin-up that has come in meanwhile goes first, and leads here again.
+// If `spare_activation_state` isn't idle, another spin-up has been asked for meanwhile. The Parse task is then woken at
+// the end of that one.
 void wake_parse_task_for_spares()
 {
     if (IoPathVars.spare_activation_state.replace(SPARE_ACTIVATION_IDLE, SPARE_ACTIVATION_REQUESTED))

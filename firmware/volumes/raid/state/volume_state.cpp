@@ -1,5 +1,11 @@
-// A volume's state follows from those of its members. The level decides the core of it; here are the rules that are
-// the same for every level.
+// A volume's state follows from those of its members. The level's `unit_state` decides the core of it; here are the
+// rules that are the same for every level.
+//
+// Whoever changes a member's state calls update_logical_unit_state() before giving up the global lock, so that requests
+// never go by a volume's state that is older than its members'. A drive that misses writes is not left MEMBER_OK: a
+// spare that stops standing in is MEMBER_REBUILD again, and the host's writes wait until the record says so on the
+// drives. Working drives don't make lost data good: a volume that has failed stays VOL_FAILED, even with every drive
+// replaced, until the host accepts the loss. Nothing here saves the record, except through fail_drive().
 #include "firmware/volumes/raid/state/volume_state.h"
 
 #include "firmware/bkgnd/hooks.h"
@@ -50,7 +56,8 @@ bool is_being_spared_out(unsigned member)
            drive_params[member].predictive_failure_logged;
 }
 
-// From here on the spare misses the volume's writes, so whatever it holds is worthless.
+// Ends a spare's standing in for `member`. From here on the spare misses the volume's writes, so what it holds is
+// worthless, and the record on the drives must say so before another write is acknowledged.
 void release_substitute(logical_data *volume, unsigned member)
 {
     const unsigned spare = volume->spare_map[member];
@@ -131,7 +138,8 @@ void review_members(logical_data *volume)
     }
 }
 
-// Work in progress outranks what the members' states alone would say.
+// `state` is what the members alone would say. An erase, a parity initialisation or a rebuild that is under way keeps
+// its own state instead, unless the volume has failed.
 volume_state_code with_running_work(unsigned unit, const logical_data *volume, volume_state_code state)
 {
     const volume_state_code before = volume->volume_state;
@@ -143,7 +151,8 @@ volume_state_code with_running_work(unsigned unit, const logical_data *volume, v
     if (state == VOL_NEEDS_PS_REBUILD)
         return before == VOL_REBUILDING ? VOL_REBUILDING : VOL_NEEDS_REBUILD;
 
-    // A member that is lost comes before the copy of one that still works: that rebuild has to end.
+    // VOL_NEEDS_REBUILD means that a member's data is missing. If the running rebuild only copies a member that still
+    // works, it must give way: leaving VOL_REBUILDING ends it.
     if (state == VOL_NEEDS_REBUILD && before == VOL_REBUILDING) {
         const bool copying_live_member = rp.spare_copy && volume->drive_state[rp.replaced_drive] != MEMBER_FAILED;
         return copying_live_member ? VOL_NEEDS_REBUILD : VOL_REBUILDING;
@@ -237,7 +246,8 @@ void update_current_layout(unsigned unit)
     if (report_exchange && media_can_be_accepted(volume))
         sldd[unit].media_exchanged = 1;
 
-    // Events give the lock up, so none is logged while accepted members are good in a volume that still takes I/O.
+    // `unit_state` may just have marked blank replacements MEMBER_OK. `_log_event` can release the global lock, so set
+    // VOL_FAILED first: otherwise a read could be served from a blank drive.
     change_volume_state(unit, state);
     if (report_exchange)
         _log_event(EVENT_MEDIA_EXCHANGED, unit);

@@ -11,7 +11,8 @@ namespace {
 
 shared<bool> save_required;
 
-// Under the global lock. A save raises the count before it takes its copy of the record.
+// `save_count` at the latest change that must be saved; under the global lock. A save raises the count before it copies
+// the record, so once the count differs and no save is running, the change is on the drives.
 u32 save_count_at_change;
 
 }  // namespace
@@ -48,7 +49,8 @@ bool is_held_write(const preq_struct *preq)
            status_succeeded(preq->driver_status) && preq->logical->unit < MAX_UNITS;
 }
 
-// Another task's save may need the Error task, so it can't be waited for.
+// Saves the record unless another task is doing so. That save may need the Error task, in which this runs, so we only
+// sleep a tick: the write comes round again if it still has to wait.
 void save_for_held_write(preq_struct *write)
 {
     if (required_save_pending() && !save_ris_busy)
