@@ -44,6 +44,9 @@ enum spare_activation : u8 {
     SPARE_ACTIVATION_REQUESTED = 2,
 };
 
+// The low byte of inject_faults_buffer::error_types.
+using injected_errors = flag_set<struct injected_errors_tag, u8>;
+
 constexpr u32 NO_BACKGROUND_UNIT = 0xFFFFFFFF;
 
 struct io_path_vars {
@@ -118,7 +121,7 @@ struct io_path_vars {
     shared<u8> request_logging;  // of physical requests
     shared<u8> dma_logging;
     shared<u8> artificial_failure_mode;
-    shared<u8> injected_error_types;
+    shared_flags<injected_errors> injected_error_types;
     shared_flags<diags_flags> diags_options;
 };
 

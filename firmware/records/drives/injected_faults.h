@@ -2,11 +2,12 @@
 #pragma once
 #include "firmware/base/shared.h"
 #include "firmware/base/wire.h"
+#include "firmware/records/io_path.h"
 
 namespace tarvo {
 
 // In error_types: the next good completion of each selected drive is reported with the values below instead.
-constexpr u32 INJECT_DRIVE_ERROR = 1u << 2;
+constexpr injected_errors INJECT_DRIVE_ERROR{1u << 2};
 
 struct inject_faults_buffer {
     le32 time_to_first_error;  // in heartbeats; 0 disarms
