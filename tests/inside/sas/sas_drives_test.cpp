@@ -121,7 +121,7 @@ TEST(SasDrives, EachDefectOfADiskHasItsOwnConsequence)
         {"knows no long capacity", fails(SCSI_SERVICE_ACTION_IN, sas_answer::check(UNKNOWN_OPCODE), huge), IDP_PRESENT,
          0, "S", u64{1} << 32},
         {"refuses its mode pages", fails(SCSI_MODE_SENSE_6, broken), IDP_PRESENT},
-        {"garbles its mode pages", fails(SCSI_MODE_SENSE_6, {.transport_error = 0x0F}), 0, 35},
+        {"garbles its mode pages", fails(SCSI_MODE_SENSE_6, {.transport_error = IOP_PARITY_ERROR}), 0, 35},
         {"has no sense", fails(SCSI_REQUEST_SENSE, broken), 0, 21, ""},
         {"has an empty serial number", [](sas_disk &disk) { disk.serial_number = ""; }, 0, 34, ""},
         {"announces endless pages", fails(SCSI_LOG_SENSE, {.data = bytes(4096, 0xFF)}), IDP_PRESENT},
@@ -229,7 +229,7 @@ TEST(SasDrives, ADriveThatWasStoppedIsStartedByTheNextCommandThatNeedsIt)
 
         in_task([] {
             for (unsigned drive = 0; drive < 3; drive++)
-                EXPECT_EQ(RequestDriveSpinUpOrDown(drive, false, nullptr, nullptr), 0);
+                EXPECT_EQ(RequestDriveSpinUpOrDown(drive, false, nullptr, nullptr), STATUS_GOOD);
             EXPECT_NE(test_unit_ready(0, nullptr), STATUS_GOOD);
         });
         EXPECT_TRUE(drive_identity(0).extra_flags & IDP_SPUN_DOWN);
@@ -241,7 +241,7 @@ TEST(SasDrives, ADriveThatWasStoppedIsStartedByTheNextCommandThatNeedsIt)
         in_task([] { EXPECT_EQ(GetInquiryData(1, get_thread_logical(), 0x80, nullptr, nullptr, 44), 0); });
         EXPECT_TRUE(is_started(1));
         locked([&] { disks[2].script = answering(SCSI_START_STOP_UNIT, sas_answer::check(INTERNAL_FAILURE)); });
-        in_task([] { EXPECT_NE(RequestDriveSpinUpOrDown(2, true, nullptr, nullptr), 0); });
+        in_task([] { EXPECT_NE(RequestDriveSpinUpOrDown(2, true, nullptr, nullptr), STATUS_GOOD); });
         EXPECT_EQ(drive_params[0].drive_spin_state, DRIVE_SPINNING);
         EXPECT_EQ(drive_params[2].drive_spin_state, DRIVE_SPINNING_UP);
 
