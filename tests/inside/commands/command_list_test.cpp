@@ -4,6 +4,7 @@
 
 #include "driver/host_command.h"
 #include "firmware/commands/parse/ciss_parse.h"
+#include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/parse_task.h"
 #include "firmware/entry_points.h"
 #include "firmware/protocol/devices/scsi.h"
