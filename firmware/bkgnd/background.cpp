@@ -19,7 +19,6 @@
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/cache/cache.h"
 #include "firmware/cache/cache_memory.h"
-#include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/monitor_data.h"
@@ -59,10 +58,6 @@ constexpr u32 IDLE_TASK_PERIOD_TICKS = 500;
 // A monitor pass waits for an idle host, but not for ever; many drive errors bring it forward.
 constexpr u32 MONITOR_PATIENCE_TICKS = 40 * TICKS_PER_MINUTE;
 constexpr u32 MONITOR_AFTER_ERRORS_TICKS = 5 * TICKS_PER_MINUTE;
-
-// In the CDB of BKGND_DISABLE.
-constexpr unsigned SUSPEND_OPTION_BYTE = 2;
-constexpr u32 SUSPEND_HOT_PLUG_TOO = 1;
 
 u32 consecutive_iterations_without_relinquish;
 u32 last_second_time;
@@ -255,18 +250,6 @@ void wait_for_pause(const shared<u8> &paused)
     wait_for_surface_stop();
 }
 
-void discover_devices_again()
-{
-    UART_Print(0, "Starting back-end device discovery\n");
-    if (!scan_devices()) {
-        UART_Print(0, "Back-end device discovery failed; aborting...\n");
-        return;
-    }
-    read_monitor_data_for_all_drives();
-    display_discovered_device_info();
-    update_drive_leds(ALL_DRIVE_LEDS);
-}
-
 }  // namespace
 
 void Bkgnd_Disk_Task()
@@ -336,19 +319,13 @@ void background_resume_on_cfg_tbl_update()
     host_background_pause = 0;
 }
 
-handler_result bmic_background_suspend(logical_request *lreq)
+void host_background_suspend()
 {
     {
         interrupts_off lock;
         host_background_pause = 1;
     }
     wait_for_pause(host_background_paused);
-    if (load_be32(&lreq->cdb[SUSPEND_OPTION_BYTE]) == SUSPEND_HOT_PLUG_TOO) {
-        // A member may now lose its power and stay one, so it must have nothing to lose with it.
-        keep_drive_caches_off(true);
-        disable_hot_plug_events |= HOT_PLUG_SUSPENDED;  // a second hold must not forget what the first has dropped
-    }
-    return HANDLER_FINISHED;
 }
 
 bool release_hot_plug_events()
@@ -359,20 +336,6 @@ bool release_hot_plug_events()
     dispatch_without_limit(
         [] { return !disable_hot_plug_events || !PAL_Task_started || PALEvtQRdPtr == PALEvtQWrPtr; });
     return disable_hot_plug_events.exchange(0) == HOT_PLUG_EVENTS_MISSED;
-}
-
-handler_result bmic_background_resume(logical_request *)
-{
-    if (release_hot_plug_events() && !sep_scan_flag && is_device_discovery_complete())
-        discover_devices_again();
-    sep_scan_flag = 0;
-    keep_drive_caches_off(false);
-
-    RPI_resume(ANY_UNIT);
-    host_background_pause = 0;
-    OS_sleep(TICKS_PER_SECOND);
-    Send_Timestamp_to_All_Enclosures();
-    return HANDLER_FINISHED;
 }
 
 }  // namespace tarvo

@@ -3,7 +3,6 @@
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 #include "firmware/bkgnd/hooks.h"
-#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -32,8 +31,8 @@ void start_bkgnd_disk_task();
 bool is_background_paused();
 void background_resume_on_cfg_tbl_update();
 
-handler_result bmic_background_suspend(logical_request *lreq);
-handler_result bmic_background_resume(logical_request *lreq);
+// The same pause on behalf of the host. Clearing host_background_pause ends it.
+void host_background_suspend();
 
 // In the Parse task. Has hot-plug events handled again, and tells whether any were dropped.
 [[nodiscard]] bool release_hot_plug_events();

@@ -6,7 +6,6 @@
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/hw/board/services.h"
 #include "firmware/board/nvram/local_nvram.h"
-#include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
 
@@ -85,19 +84,13 @@ void bknd_process_run()
     }
 }
 
-void bkgnd_process_init()
-{
-    cli_register("bkgnd", nullptr, "process", cli_bkgnd_process, "Show all active background processes");
-}
-
-cli_result cli_bkgnd_process(int, char **)
+void cli_bkgnd_process()
 {
     interrupts_off lock;
     for (const bkgnd_process *process : process_list)
         UART_Print(0, "Fn: %p Private: %p Start: %u Run Count: %u Remaining: %d%%\n",
                    reinterpret_cast<void *>(process->function), process->context, process->start_time,
                    process->run_count, process->remaining);
-    return cli_result::done;
 }
 
 void start_host_services()

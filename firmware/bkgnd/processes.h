@@ -1,6 +1,5 @@
 // Deferred work that the background task runs between its other steps, the newest first.
 #pragma once
-#include "firmware/runtime/console/cli.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -17,8 +16,7 @@ using bkgnd_process_function = int (*)(void *context);
 // Background task. Runs processes until one has work left.
 void bknd_process_run();
 
-void bkgnd_process_init();
-cli_result cli_bkgnd_process(int argc, char **argv);
+void cli_bkgnd_process();
 
 // Starts the services that report sensors to the server.
 void start_host_services();

@@ -51,6 +51,9 @@ void period_sampling_command_complete(listbuff *command);
 // Once in each pass of the background task: runs the queued tests.
 void process_diag_tests();
 
+// For debugging the host's tools: logs the next of a list of made-up events.
+void auto_generate_event();
+
 // While one of these runs, the cache's memory holds test patterns.
 bool diag_data_retention_testing();
 bool diag_cache_memory_testing();
@@ -64,10 +67,19 @@ bool diag_data_retention_discarded();
 // Reads what has come in, and runs a finished line if this is the context for it.
 void check_for_cli_input();
 
+// Registers "bkgnd process", when the background task starts.
+void bkgnd_process_init();
+
 enum cli_pass_through_result { CLI_ACCEPTED = 0, CLI_NO_TEXT = 1, CLI_BUSY = 2 };
 
 // The HAL may queue a line of its own, as the host does with host_cli_pass_through.
 cli_pass_through_result cli_pass_through(const char *text);
+
+// ---- The console's engine asks for the variables that can stand for a number.
+
+// Of a variable, of "rand" or of "rand%N". False for any other word.
+[[nodiscard]] bool cli_value_of_name(const char *name, u64 *value);
+u64 cli_address_of_global(const char *name);  // 0, after a note, when there is no such variable
 
 // ---- Discovery and changes of the configuration put the console's reports into the log.
 

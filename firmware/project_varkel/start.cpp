@@ -21,13 +21,18 @@
 #include "firmware/board/hw/board/services.h"
 #include "firmware/board/hw/cache_module.h"
 #include "firmware/board/nvram/bootstrap_nvram.h"
+#include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/board/nvram/manufacturing.h"
 #include "firmware/board/nvram/nvram_access.h"
 #include "firmware/cache/cache.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"
+#include "firmware/commands/cli/board/board_console.h"
+#include "firmware/commands/cli/board/local_nvram_console.h"
+#include "firmware/commands/cli/board/mode_console.h"
 #include "firmware/commands/cli/commands.h"
+#include "firmware/commands/cli/drives/drive_console.h"
 #include "firmware/commands/cli/drives/phy_console.h"
 #include "firmware/commands/cli/volumes/ris_console.h"
 #include "firmware/commands/parse/ciss_transport.h"
@@ -38,7 +43,9 @@
 #include "firmware/drives/drive/drive_bandwidth.h"
 #include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/encl/drive_leds.h"
+#include "firmware/drives/encl/enclosures.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/entry_points.h"
 #include "firmware/ports/pal/pal_api.h"
 #include "firmware/ports/pal/pal_events.h"
@@ -189,6 +196,7 @@ void start_drive_layer()
     dual_domain_supported = 0;
     PAL_MGR_Init(&PALMGR_init);
     drive_init();
+    drive_cli_init();
     drive_bandwidth_init();
     init_core();
 }
@@ -275,6 +283,16 @@ void clear_nvram_flags()
         UART_Print(0, "\nI2C_Init: Unable to clear NVRAM flags!!! flag=0x%x\n", flags.get());
 }
 
+// A read that fails leaves an empty image, which then replaces the device's.
+void load_cache_nvram()
+{
+    const cache_nvram_image &image = cache_nvram_contents;
+    if (I2C_ReadDevice(I2C_DEV_CACHE_NVRAM, &cache_nvram_contents) != sizeof(image))
+        cache_nvram_write();
+    UART_Print(0, "Cache NVRAM: cnv_flags=0x%02X, lifetime read_errs=%u write_errs=%u, perm_disable=%u\n",
+               image.cache_nvram_flags, image.read_errors.get(), image.write_errors.get(), image.perm_disabled);
+}
+
 // ---- The host's waits
 
 void wait_for_flag(const shared<u8> &flag, const char *waiter)
@@ -326,6 +344,7 @@ void raid_application_define()
         return;
 
     board_init();
+    board_cli_init();
     init_raid();
     services_init();
     cmm_init();
@@ -380,6 +399,43 @@ void I2C_Init_Varkel()
     local_nvram_pci_init();
     nvram_init_complete = 1;
     local_nvram_cli_init();
+}
+
+void nvram_init()
+{
+    local_nvram_init();
+    powerup_nvram_flags = local_nvram_contents.nvram_flags;
+    UART_Print(0, "Local NVRAM: nv_flags=0x%02X/0x%08X, cfg_sig=0x%08X\n", powerup_nvram_flags,
+               local_nvram_contents.more_nvram_flags.get(), local_nvram_contents.global_config_sig.get());
+    ctrlr_mode_show();
+
+    board_manufacturing_data_init();
+    cache_manufacturing_data_init();
+    if (cache_module_has_nvram())
+        load_cache_nvram();
+    UART_Print(0, "\n");
+
+    local_nvram_cli_init();
+    ctrlr_mode_cli_init();
+    nvram_init_complete = 1;
+}
+
+int HAL_API_ReInit()
+{
+    UART_Print(0, "Enter function HAL_API_ReInit\n");
+    drvr_get_raid_resource_info(&raid_resource_inf);
+    init_hal();
+
+    const int result = HAL_API_I2C_ReInit();
+    I2C_Init_Varkel();
+    if (result != 0)
+        UART_Print(0, "FAILED: I2C Initialization (rtn=0x%08x)\n\n", result);
+    else
+        UART_Print(0, "PASSED: I2C Initialization\n\n");
+
+    initialize_sas_enclosures();
+    update_drive_leds(ALL_DRIVE_LEDS);
+    return 0;
 }
 
 void update_obel_data()

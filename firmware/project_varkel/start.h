@@ -7,6 +7,12 @@ namespace tarvo {
 // Reads the local NVRAM.
 void I2C_Init_Varkel();
 
+// For a board that keeps all its settings in NVRAM: local_nvram_init, the other NVRAMs and their console commands.
+void nvram_init();
+
+// Sets the companion function, I2C and the enclosures up anew.
+int HAL_API_ReInit();
+
 // Asks the host driver again where the management processor's windows are.
 void update_obel_data();
 

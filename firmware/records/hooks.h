@@ -8,6 +8,10 @@ namespace tarvo {
 
 extern shared<u8> startup_complete;  // Init_Task is done
 
+// ---- A task that is about to wait for a pool asks whether the host's requests, which may have emptied it, can go on.
+
+bool rebuild_may_hold_host_back();
+
 // ---- The console tells the health log what it prints, and keeps the host's view of the controller alive.
 
 // Takes a copy of every piece of console output.

@@ -6,12 +6,15 @@
 #include "firmware/bkgnd/heartbeat.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/commands/cli/drives/device_report.h"
+#include "firmware/commands/cli/drives/drive_console.h"
+#include "firmware/commands/cli/memory_commands.h"
 #include "firmware/commands/cli/volumes/background_status.h"
 #include "firmware/commands/scsi_targets/report_luns.h"
 #include "firmware/records/memory_pools.h"
 #include "firmware/records/requests/request_dump.h"
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
+#include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
@@ -24,13 +27,6 @@
 namespace tarvo {
 
 namespace {
-
-template <void (*Display)()>
-cli_result without_arguments(int, char **)
-{
-    Display();
-    return cli_result::done;
-}
 
 cli_result refuse(char **argv)
 {
@@ -75,12 +71,12 @@ void cli_show_init()
         {"dev_paths", without_arguments<show_pal_device_paths>, "Show device path information"},
         {"bkgnd", cli_show_bkgnd, "Show info on bkgnd task"},
         {"mem_info", without_arguments<MEM_Info>, "Show memory info"},
-        {"chkblk", print_chkblk, "Show media error log"},
-        {"lreq_pool", show_logical_request_pool, "Show logical request pool"},
-        {"preq_pool", show_physical_request_pool, "Show physical request pool"},
-        {"xrram_pool", show_xrram_pool, "Show xrram pool"},
-        {"rpi_info", cli_show_RPI_info, "Show rpi info for drive"},
-        {"rom_table", ROM_layout_dump_table, "Show rom table"},
+        {"chkblk", cli_show_chkblk, "Show media error log"},
+        {"lreq_pool", without_arguments<show_logical_request_pool>, "Show logical request pool"},
+        {"preq_pool", without_arguments<show_physical_request_pool>, "Show physical request pool"},
+        {"xrram_pool", cli_show_xrram_pool, "Show xrram pool"},
+        {"rpi_info", without_arguments<cli_show_RPI_info>, "Show rpi info for drive"},
+        {"rom_table", without_arguments<ROM_layout_dump_table>, "Show rom table"},
         {"report_physical_luns", cli_show_report_physical_luns, "Show the results of report physical luns"},
     };
     for (const auto &display : displays)

@@ -1,6 +1,7 @@
 // Stands in for the deferred update of drive firmware: no package is looked for.
 #include "firmware/bkgnd/drive_firmware/drive_firmware.h"
 
+#include "firmware/commands/bmic/maintenance/drive_firmware_commands.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 
 namespace tarvo {

@@ -2,7 +2,7 @@
 // start from 0 at every load, and no spin-up is timed.
 #include "firmware/records/drives/drive_statistics.h"
 
-#include "firmware/commands/bmic/statistics_commands.h"
+#include "firmware/commands/bmic/maintenance/statistics_commands.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/drives/drive/monitor_data.h"
 #include "firmware/records/drives/drive_parms.h"

@@ -1,6 +1,7 @@
 // Stands in for locating and testing drives: nothing blinks and no test is asked for.
 #include "firmware/bkgnd/health/drive_test.h"
 
+#include "firmware/commands/bmic/maintenance/blink_commands.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 
 namespace tarvo {

@@ -1,6 +1,7 @@
 // Stands in for erase and sanitize: none is ever started, and no drive is taken for being in the middle of one.
 #include "firmware/bkgnd/erase/erase.h"
 
+#include "firmware/commands/bmic/maintenance/erase_commands.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/drives/drive/sanitize.h"
 #include "firmware/protocol/devices/scsi.h"

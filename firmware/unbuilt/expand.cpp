@@ -2,6 +2,7 @@
 // there, and is served from its old layout, until it is deleted.
 #include "firmware/bkgnd/expand/expand.h"
 
+#include "firmware/commands/bmic/maintenance/expand_commands.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_request.h"

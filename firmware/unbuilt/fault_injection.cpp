@@ -1,6 +1,7 @@
 // Stand-in: no fault is ever injected, and the commands that ask for one are refused as unknown.
 #include "firmware/volumes/raid/recovery/fault_injection.h"
 
+#include "firmware/commands/bmic/maintenance/fault_commands.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 
 namespace tarvo {

@@ -2,7 +2,7 @@
 #include "firmware/records/performance_statistics.h"
 
 #include "firmware/bkgnd/health/performance_sampling.h"
-#include "firmware/commands/bmic/statistics_commands.h"
+#include "firmware/commands/bmic/maintenance/statistics_commands.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 
 namespace tarvo {

@@ -1,14 +1,10 @@
 // Drive firmware that the host has left in the metadata area, to be flashed at the next start.
 #pragma once
 #include "firmware/base/records.h"
-#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
 // Background task, before its first pass. Returns when flashing is over.
 void ddff_scan_drives();
-
-// Management commands.
-handler_result bmic_sense_deferred_update_status(logical_request *lreq);
 
 }  // namespace tarvo

@@ -3,7 +3,6 @@
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 #include "firmware/bkgnd/hooks.h"
-#include "firmware/records/requests/handler_result.h"
 #include "firmware/records/volumes/expand_progress.h"
 
 namespace tarvo {
@@ -31,8 +30,5 @@ void expand_abort(unsigned unit, u8 reason);
 
 // The layout that holds the request's blocks.
 logical_data *logical_request_to_logical_data(logical_request *lreq);
-
-// Management commands.
-handler_result bmic_expand_sense_capability(logical_request *lreq);
 
 }  // namespace tarvo

@@ -2,7 +2,6 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
-#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -15,9 +14,5 @@ void expire_blinking(u32 now);
 void background_drive_test();
 
 u64 rand64();
-
-// Management commands.
-handler_result bmic_blink_drive_leds(logical_request *lreq);
-handler_result bmic_sense_blinking_drive_leds(logical_request *lreq);
 
 }  // namespace tarvo

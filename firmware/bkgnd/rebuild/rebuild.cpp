@@ -16,7 +16,6 @@
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/bkgnd/surface/surface.h"
-#include "firmware/commands/bmic/bmic.h"
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/encl/drive_leds.h"
@@ -615,13 +614,12 @@ unsigned rebuild_get_unit_progress(unsigned unit)
     return static_cast<unsigned>(100 - left * 100 / get_logical_data(unit)->blocks_per_drive);
 }
 
-handler_result bmic_start_rebuild(logical_request *)
+void rebuild_start_for_host()
 {
     if (!manual_mode())
         rebuild_needed = 1;
     else if (rebuild_needed)
         rebuild_forced = 1;
-    return HANDLER_FINISHED;
 }
 
 }  // namespace tarvo

@@ -2,7 +2,6 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/bkgnd/hooks.h"
-#include "firmware/records/requests/handler_result.h"
 #include "firmware/records/volumes/rebuild_progress.h"
 
 namespace tarvo {
@@ -24,6 +23,7 @@ bool rebuild_fua_check(unsigned unit, u64 block, u32 count);
 // Percent done.
 unsigned rebuild_get_unit_progress(unsigned unit);
 
-handler_result bmic_start_rebuild(logical_request *lreq);
+// The host asks for a rebuild. In manual mode that releases one that is needed.
+void rebuild_start_for_host();
 
 }  // namespace tarvo

@@ -21,10 +21,7 @@ u64 RPI_find_least_drive_progress(unsigned)
     return 0;
 }
 
-cli_result cli_show_RPI_info(int, char **)
-{
-    return cli_result::done;
-}
+void cli_show_RPI_info() {}
 
 bool RPI_add_drive(unsigned, unsigned unit)
 {

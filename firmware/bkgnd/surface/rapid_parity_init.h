@@ -3,7 +3,6 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/bkgnd/hooks.h"
-#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -21,6 +20,6 @@ inline void RPI_show_status() {}
 
 bool RPI_undergoing_in_drive(unsigned drive);
 u64 RPI_find_least_drive_progress(unsigned unit);
-cli_result cli_show_RPI_info(int argc, char **argv);
+void cli_show_RPI_info();
 
 }  // namespace tarvo

@@ -3,12 +3,9 @@
 
 #include "firmware/board/hal_varkel/companion.h"
 #include "firmware/board/hal_varkel/hal_resources.h"
-#include "firmware/board/hal_varkel/i2c.h"
 #include "firmware/board/halapi/hal_callouts.h"
 #include "firmware/board/hw/board/board_families.h"
-#include "firmware/drives/hooks.h"
 #include "firmware/entry_points.h"
-#include "firmware/project_varkel/start.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/start_flags.h"
 #include "firmware/runtime/lockup.h"
@@ -128,24 +125,6 @@ int HAL_API_Init(hal_device_params *params, u32 *chip_count, pal_chip_params **c
         LOCKUP(HAL_SHIM_ASSERT_ERROR, 0, nullptr);
     if (raid_resource_inf.flags & RESOURCE_WRITE_CACHE)
         sw_raid_feature_flags |= FEATURE_WRITE_CACHE_SUPPORTED;
-    return 0;
-}
-
-int HAL_API_ReInit()
-{
-    UART_Print(0, "Enter function HAL_API_ReInit\n");
-    drvr_get_raid_resource_info(&raid_resource_inf);
-    init_hal();
-
-    const int result = HAL_API_I2C_ReInit();
-    I2C_Init_Varkel();
-    if (result != 0)
-        UART_Print(0, "FAILED: I2C Initialization (rtn=0x%08x)\n\n", result);
-    else
-        UART_Print(0, "PASSED: I2C Initialization\n\n");
-
-    initialize_sas_enclosures();
-    update_drive_leds(ALL_DRIVE_LEDS);
     return 0;
 }
 

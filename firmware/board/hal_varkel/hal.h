@@ -30,7 +30,6 @@ extern u8 hal_functions_initialized;
 
 // Takes the host driver's resource record and sets the companion function up. Returns 0.
 int HAL_API_Init(hal_device_params *params, u32 *chip_count, pal_chip_params **chips);
-int HAL_API_ReInit();
 
 // 0 done, 1 the board has no companion function.
 int init_hal();

@@ -10,8 +10,6 @@
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/cache/hooks.h"
 #include "firmware/commands/hooks.h"
-#include "firmware/commands/parse/ciss_transport.h"
-#include "firmware/ports/pal/pal_api.h"
 #include "firmware/records/cache_state.h"
 #include "firmware/records/requests/host_transport.h"
 #include "firmware/records/start_flags.h"
@@ -28,7 +26,6 @@ namespace {
 constexpr u8 READ_CACHE_REGION = 1;
 constexpr char CACHE_SIGNATURE[] = "This is the signature for a cache board!";
 constexpr size_t CACHE_SIGNATURE_BYTES = sizeof CACHE_SIGNATURE - 1;
-constexpr u32 RESET_POLL_TICKS = 10;
 constexpr u32 POWER_STATE_D3 = 0x3;
 
 void use_cache_module_region(const hal_memory_region &region)
@@ -150,15 +147,6 @@ void check_preserved_cache()
     }
 }
 
-// Makes a flash-backed module treat the coming reset as a loss of power, and save the cache.
-void controller_pre_reset()
-{
-    u32 pin;
-    if (cache_module_fbwc_solution() && gb_is_cache_pic() && HAL_API_GPIO_Read_Pin(HAL_GPIO_PIN_10, &pin) == 0 &&
-        pin == 0)
-        gb_set_pic_brn_bit();
-}
-
 }  // namespace
 
 int XOR_Init_Varkel(bool reinitialize)
@@ -206,22 +194,6 @@ int HAL_CO_PowerStateChange(u32 state)
     return 0;
 }
 
-void reset_controller(u8 type, bool keep_adapters)
-{
-    // Nobody will take another command, so the host must not wait for one.
-    ciss_close_intake();
-
-    controller_pre_reset();
-    if (!keep_adapters)
-        PAL_API_ShutdownAdapter(0);
-    host_transport_shutdown();
-    HAL_API_ResetController(type != 0);
-
-    interrupts_on unlocked;
-    while (!threads_should_stop)
-        OS_sleep(RESET_POLL_TICKS);
-}
-
 const char *decode_hal_bad_mem_reason(u8 reason)
 {
     static constexpr const char *reasons[] = {
@@ -233,6 +205,14 @@ const char *decode_hal_bad_mem_reason(u8 reason)
         "Does not require full speed",
     };
     return reason < count_of(reasons) ? reasons[reason] : "Unknown";
+}
+
+void controller_pre_reset()
+{
+    u32 pin;
+    if (cache_module_fbwc_solution() && gb_is_cache_pic() && HAL_API_GPIO_Read_Pin(HAL_GPIO_PIN_10, &pin) == 0 &&
+        pin == 0)
+        gb_set_pic_brn_bit();
 }
 
 }  // namespace tarvo

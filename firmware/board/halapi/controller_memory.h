@@ -13,9 +13,9 @@ u32 RAC_Init_Drune();
 // The PCI function is about to enter this power state. Returns 0.
 int HAL_CO_PowerStateChange(u32 state);
 
-// Task context. The controller never comes back from it: this returns only when the tasks are told to stop.
-void reset_controller(u8 type, bool keep_adapters);
-
 const char *decode_hal_bad_mem_reason(u8 reason);
+
+// Makes a flash-backed module treat the coming reset as a loss of power, and save the cache.
+void controller_pre_reset();
 
 }  // namespace tarvo

@@ -5,8 +5,6 @@
 #include "firmware/board/nvram/nvram_access.h"
 #include "firmware/records/cache_state.h"
 #include "firmware/records/volumes/ris.h"
-#include "firmware/runtime/console/cli.h"
-#include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
 
 #include <algorithm>
@@ -20,42 +18,11 @@ shared<u32> cache_nvram_load_status;
 
 namespace {
 
-constexpr field_description transfer_data_fields[] = {
-    FIELD(cache_error_record, address),
-    FIELD(cache_error_record, length),
-    {},
-};
-
-constexpr field_description cache_nvram_struct_fields[] = {
-    FIELD(cache_nvram_image, read_errors),
-    FIELD(cache_nvram_image, write_errors),
-    FIELD_ARRAY(cache_nvram_image, error_log, transfer_data_fields),
-    FIELD(cache_nvram_image, perm_disabled),
-    FIELD(cache_nvram_image, charging_hours),
-    FIELD(cache_nvram_image, test_flags),
-    FIELD(cache_nvram_image, cache_nvram_flags),
-    FIELD(cache_nvram_image, global_config_sig),
-    FIELD(cache_nvram_image, incarnation_number),
-    FIELD(cache_nvram_image, ram_drive_mb),
-    FIELD(cache_nvram_image, ram_drive_number),
-    FIELD(cache_nvram_image, diags_data_retention_reboots),
-    FIELD(cache_nvram_image, mated_controller),
-    FIELD(cache_nvram_image, checksum),
-    FIELD_ARRAY(cache_nvram_image, write_protected),
-    {},
-};
-
 // The global lock is held.
 void bind_to_configuration()
 {
     if (const ris *record = global_ris)
         cache_nvram_contents.global_config_sig = record->array_config.config_signature.get();
-}
-
-cache_nvram_image snapshot()
-{
-    interrupts_off lock;
-    return cache_nvram_contents;
 }
 
 }  // namespace
@@ -136,19 +103,6 @@ void cache_nvram_update()
 {
     if (cache_nvram_contents_updated.exchange(0))
         cache_nvram_write();
-}
-
-cli_result cli_cache_nvram_show(int argc, char **argv)
-{
-    const cache_nvram_image image = snapshot();
-    UART_Print(0, "Cache NVRAM:\n");
-    dump_data_struct(&image, sizeof(image), cache_nvram_struct_fields);
-    return cli_result::done;
-}
-
-void cache_nvram_cli_init()
-{
-    cli_register("cache", nullptr, "show_nvram", cli_cache_nvram_show, "Show the cache nvram");
 }
 
 }  // namespace tarvo

@@ -1,7 +1,6 @@
 // What a cache module remembers in its own NVRAM: its errors, its flags and the configuration it belongs to.
 #pragma once
 #include "firmware/protocol/nvram/nvram_layout.h"
-#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -26,8 +25,5 @@ void cache_nvram_clear_error_log();
 // Both do nothing for a module without NVRAM; the update also when the image is not marked as updated.
 void cache_nvram_write();
 void cache_nvram_update();
-
-void cache_nvram_cli_init();
-cli_result cli_cache_nvram_show(int argc, char **argv);
 
 }  // namespace tarvo

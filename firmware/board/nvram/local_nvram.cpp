@@ -96,16 +96,6 @@ void check_format()
     }
 }
 
-// A read that fails leaves an empty image, which then replaces the device's.
-void load_cache_nvram()
-{
-    const cache_nvram_image &image = cache_nvram_contents;
-    if (I2C_ReadDevice(I2C_DEV_CACHE_NVRAM, &cache_nvram_contents) != sizeof(image))
-        cache_nvram_write();
-    UART_Print(0, "Cache NVRAM: cnv_flags=0x%02X, lifetime read_errs=%u write_errs=%u, perm_disable=%u\n",
-               image.cache_nvram_flags, image.read_errors.get(), image.write_errors.get(), image.perm_disabled);
-}
-
 }  // namespace
 
 int local_nvram_write(const void *data, u32 offset, u32 length)
@@ -151,25 +141,6 @@ void local_nvram_init()
                      sizeof(old_host_serial_number));
     old_pci = local_nvram_contents.pci.slot;
     local_nvram_pci_init();
-}
-
-void nvram_init()
-{
-    local_nvram_init();
-    powerup_nvram_flags = local_nvram_contents.nvram_flags;
-    UART_Print(0, "Local NVRAM: nv_flags=0x%02X/0x%08X, cfg_sig=0x%08X\n", powerup_nvram_flags,
-               local_nvram_contents.more_nvram_flags.get(), local_nvram_contents.global_config_sig.get());
-    ctrlr_mode_show();
-
-    board_manufacturing_data_init();
-    cache_manufacturing_data_init();
-    if (cache_module_has_nvram())
-        load_cache_nvram();
-    UART_Print(0, "\n");
-
-    local_nvram_cli_init();
-    ctrlr_mode_cli_init();
-    nvram_init_complete = 1;
 }
 
 }  // namespace tarvo

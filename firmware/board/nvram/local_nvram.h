@@ -2,7 +2,6 @@
 #pragma once
 #include "firmware/board/nvram/nvram_access.h"
 #include "firmware/protocol/nvram/nvram_layout.h"
-#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -31,14 +30,7 @@ void local_nvram_pci_init();
 bool local_nvram_moved_pci_slot();
 
 // The full start of a board that keeps all its settings in NVRAM: loads the image, upgrades an old format and replaces
-// a damaged one with the factory's. nvram_init adds the other NVRAMs and the console commands.
+// a damaged one with the factory's.
 void local_nvram_init();
-void nvram_init();
-
-// The console.
-void local_nvram_cli_init();
-void local_nvram_cli_show_boot_unit_id();
-void local_nvram_cli_show_most();
-cli_result local_nvram_cli_show_all(int argc, char **argv);
 
 }  // namespace tarvo

@@ -2,6 +2,7 @@
 #include "firmware/board/nvram/lockup_log.h"
 
 #include <algorithm>
+#include <array>
 
 #include "firmware/board/hal_varkel/gpio.h"
 #include "firmware/board/halapi/nv_device.h"

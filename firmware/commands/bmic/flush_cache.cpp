@@ -41,6 +41,15 @@ bool flush_everything(bool disable_cache)
     return cache_flushed && drives_flushed;
 }
 
+void spin_down_for_host()
+{
+    constexpr u32 CONFIG_TABLE_DRIVES_SPUN_DOWN = 1u << 1;  // in capability_92
+
+    spin_down_drives();
+    HAL_cfg_table->capability_92 |= CONFIG_TABLE_DRIVES_SPUN_DOWN;
+    UART_Print(0, "All internal drives spun down per host request.\n");
+}
+
 void take_power_action(const flush_cache_buffer &asked)
 {
     const u8 action = asked.system_power_action;
@@ -52,7 +61,7 @@ void take_power_action(const flush_cache_buffer &asked)
     if (action != POWER_ACTION_NONE)
         UART_Print(0, "System Power Action specified, spa=0x%02X, df=0x%02X\n", action, asked.disable_flag);
     if (action == POWER_ACTION_SHUTDOWN || action == POWER_ACTION_POWER_OFF)
-        spin_down_drives();
+        spin_down_for_host();
 
     // Any tool may ask for an action that leaves no drive to answer, and later commands must not wait for one.
     if (perform_power_action(action))

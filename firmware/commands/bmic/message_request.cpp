@@ -4,6 +4,7 @@
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/board/halapi/controller_memory.h"
+#include "firmware/commands/bmic/controller_reset.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/cli/drives/device_report.h"
 #include "firmware/commands/parse/ciss_transport.h"

@@ -2,6 +2,7 @@
 #include "firmware/base/limits.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/board/board.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/events/event_notifier.h"

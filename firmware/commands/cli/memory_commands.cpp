@@ -5,10 +5,15 @@
 #include <cstring>
 #include <strings.h>
 
+#include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/request_dump.h"
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
+#include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/mem_heap.h"
+#include "firmware/runtime/resource/xrram.h"
 #include "platform/memory.h"
 
 namespace tarvo {
@@ -129,6 +134,26 @@ cli_result cli_host_mem_dump(int argc, char **argv)
     else
         dump_range(cell_format == DUMP_DWORDS ? address - address % sizeof(u32) : address, bytes, 0, cell_format);
     return cli_result::done;
+}
+
+cli_result cli_print_physical_req(int argc, char **argv)
+{
+    if (argc != 1)
+        return cli_refuse(" Usage: show preq_struct <address of physical request>\n");
+
+    preq_struct copy;
+    const u64 address = aton(argv[0]);
+    if (address == 0)
+        UART_Print(0, "ptr is NULL\n");
+    else if (cli_read_memory(&copy, address, sizeof copy))
+        print_physical_at("CLI print physical", address, copy);
+    return cli_result::done;
+}
+
+cli_result cli_show_xrram_pool(int argc, char **argv)
+{
+    const unsigned which = argc > 0 ? static_cast<unsigned>(aton(argv[0])) : HEAP_SHOW_FREE | HEAP_SHOW_BUSY;
+    return show_xrram_pool(which) ? cli_result::done : cli_refuse("XRRAM pool not allocated\n");
 }
 
 }  // namespace tarvo

@@ -12,4 +12,9 @@ namespace tarvo {
 cli_result cli_mem_dump(int argc, char **argv);
 cli_result cli_host_mem_dump(int argc, char **argv);
 
+// Shows the physical request at the address.
+cli_result cli_print_physical_req(int argc, char **argv);
+
+cli_result cli_show_xrram_pool(int argc, char **argv);
+
 }  // namespace tarvo

@@ -1,4 +1,4 @@
-// The console's numbers, the firmware's variables that can stand for one, and the calculator.
+// The firmware's variables that can stand for a number at the console, and the calculator.
 #include "firmware/commands/cli/numbers.h"
 
 #include <cstring>
@@ -6,6 +6,7 @@
 
 #include "firmware/bkgnd/health/drive_test.h"
 #include "firmware/cache/cache.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/parse/parse_task.h"
@@ -20,6 +21,7 @@
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/console/arguments.h"
+#include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
@@ -106,14 +108,6 @@ constexpr named_global global_pointers[] = {
     record("cfg_table", HAL_cfg_table),
 };
 
-constexpr struct {
-    const char *word;
-    u32 value;
-} cli_keywords[] = {
-    {"off", 0},     {"on", 1}, {"false", 0}, {"true", 1}, {"no", 0},    {"yes", 1},   {"disabled", 0},
-    {"enabled", 1}, {"0", 0},  {"1", 1},     {"byte", 1}, {"hword", 2}, {"dword", 4},
-};
-
 const named_global *find_global(const char *name)
 {
     using table = std::span<const named_global>;
@@ -137,49 +131,6 @@ u64 value_of(const named_global &global)
     default:
         return *static_cast<const shared<u64> *>(global.address);
     }
-}
-
-u64 address_of_global(const char *name)
-{
-    if (const named_global *global = find_global(name))
-        return reinterpret_cast<uintptr_t>(global->address);
-    UART_Print(0, "(unrecognized global '%s', treated as 0)", name);
-    return 0;
-}
-
-bool is_digit(char c)
-{
-    return c >= '0' && c <= '9';
-}
-
-bool is_hex_letter(char c)
-{
-    return c >= 'a' && c <= 'f';
-}
-
-// "d003" and "u07", as the console prints drives and units.
-bool is_drive_or_unit(const char *text)
-{
-    const size_t digits = text[0] == 'd' ? 3 : text[0] == 'u' ? 2 : 0;
-    return digits != 0 && strspn(text + 1, "0123456789") == digits && text[digits + 1] == '\0';
-}
-
-u64 parse_decimal(const char *text)
-{
-    u64 value = 0;
-    for (const char *at = text; *at != '\0'; at++) {
-        if (is_hex_letter(*at))
-            return atoh(text);
-        if (!is_digit(*at)) {
-            UART_Print(0, "(invalid numeric value '%s' treated as 0)\n", text);
-            return 0;
-        }
-        if (__builtin_mul_overflow(value, 10, &value) || __builtin_add_overflow(value, *at - '0', &value)) {
-            UART_Print(0, "(decimal value '%s' too large, treating as 0)\n", text);
-            return 0;
-        }
-    }
-    return value;
 }
 
 // False, after saying why, when there is no result.
@@ -211,57 +162,30 @@ bool calculate(u64 x, char operation, u64 y, u64 *result)
 
 }  // namespace
 
-u64 aton(const char *text)
+u64 cli_address_of_global(const char *name)
 {
-    const size_t length = strlen(text);
-    if (length == 0)
-        return 0;
-    if (text[0] == '&' && length > 1)
-        return address_of_global(text + 1);
-    if (is_drive_or_unit(text)) {
-        UART_Print(0, "(drive & unit numbers don't require leading D/U, treating as %s)", text + 1);
-        return parse_decimal(text + 1);
-    }
-    if (const named_global *global = find_global(text))
-        return value_of(*global);
+    if (const named_global *global = find_global(name))
+        return reinterpret_cast<uintptr_t>(global->address);
+    UART_Print(0, "(unrecognized global '%s', treated as 0)", name);
+    return 0;
+}
 
+bool cli_value_of_name(const char *name, u64 *value)
+{
     constexpr char BOUNDED_RANDOM[] = "rand%";
-    if (strcmp(text, "rand") == 0)
-        return rand64();
-    if (strncmp(text, BOUNDED_RANDOM, strlen(BOUNDED_RANDOM)) == 0)
-        if (const u64 bound = aton(text + strlen(BOUNDED_RANDOM)))
-            return rand64() % bound;
 
-    if (text[length - 1] == 'h')
-        return atoh(text);
-    if (length > 2 && text[0] == '0' && text[1] == 'x')
-        return atoh(text + 2);
-    return parse_decimal(text);
-}
-
-u64 atoh(const char *text)
-{
-    u64 value = 0;
-    for (const char *at = text; *at != '\0' && *at != 'h'; at++) {
-        if (!is_digit(*at) && !is_hex_letter(*at)) {
-            UART_Print(0, "(hex value '%s' treated as 0)\n", text);
-            return 0;
-        }
-        if (__builtin_mul_overflow(value, 16, &value)) {
-            UART_Print(0, "(hex value '%s' too large, treating as 0)\n", text);
-            return 0;
-        }
-        value += is_digit(*at) ? *at - '0' : *at - 'a' + 10;
+    if (const named_global *global = find_global(name)) {
+        *value = value_of(*global);
+    } else if (strcmp(name, "rand") == 0) {
+        *value = rand64();
+    } else {
+        const bool bounded = strncmp(name, BOUNDED_RANDOM, strlen(BOUNDED_RANDOM)) == 0;
+        const u64 bound = bounded ? aton(name + strlen(BOUNDED_RANDOM)) : 0;
+        if (bound == 0)
+            return false;
+        *value = rand64() % bound;
     }
-    return value;
-}
-
-u32 cli_arg_to_keyword_num(const char *text)
-{
-    for (const auto &keyword : cli_keywords)
-        if (strcmp(keyword.word, text) == 0)
-            return keyword.value;
-    return CLI_NO_KEYWORD;
+    return true;
 }
 
 cli_result cli_calc(int argc, char **argv)

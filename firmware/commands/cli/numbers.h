@@ -1,4 +1,4 @@
-// The console's numbers, the firmware's variables that can stand for one, and the calculator.
+// The firmware's variables that can stand for a number at the console, and the calculator.
 #pragma once
 #include "firmware/runtime/console/cli.h"
 

@@ -1,6 +1,8 @@
 // What the firmware asks of SAS expanders. All of it runs in task context.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/drives/drive/drive_commands.h"
+#include "firmware/protocol/devices/smp.h"
 #include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
@@ -17,5 +19,27 @@ void PAL_CO_GetExpanderParams(unsigned device);
 
 // Whether the drive's expander is one that holds spin-ups back, and either holds this one or doesn't answer.
 bool spin_up_is_stuck(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer);
+
+template <typename Response>
+struct smp_reply {
+    request_status status;
+    Response response;  // zeros where nothing came
+
+    bool delivered() const { return status_succeeded(status); }
+    bool accepted() const { return delivered() && response.header.result == SMP_ACCEPTED; }
+};
+
+// Task context. Sends the request to the expander that `commands` is for, and returns the driver_status. With
+// `long_form` the request states both lengths.
+[[nodiscard]] request_status smp_exchange(const drive_commands &commands, smp_request request, bool long_form,
+                                          void *response, u32 response_bytes);
+
+template <typename Response>
+smp_reply<Response> smp_ask(const drive_commands &commands, const smp_request &request, bool long_form = false)
+{
+    smp_reply<Response> reply;
+    reply.status = smp_exchange(commands, request, long_form, &reply.response, sizeof(Response));
+    return reply;
+}
 
 }  // namespace tarvo

@@ -5,6 +5,7 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/drives/drive/drive_commands.h"
+#include "firmware/drives/drive/expander.h"
 #include "firmware/drives/encl/ses.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/protocol/devices/smp.h"
@@ -14,8 +15,6 @@
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/requests/physical_request.h"
-#include "firmware/runtime/console/arguments.h"
-#include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -134,30 +133,6 @@ void check_controller_phys(logical_request *lreq, void *buffer)
 }
 
 // ---- The expanders' phys
-
-void note_error_in_box(unsigned expander)
-{
-    const u8 box_index = drive_params[expander].box_index;
-    if (box_index >= MAX_BOXES || (pal_device(expander).Flags & (DEV_FLAG_ONBOARD_EXPANDER | DEV_FLAG_SWITCH_EXPANDER)))
-        return;
-
-    interrupts_off lock;
-    box_record &box = sas_enclosure[box_index];
-    const auto mark = [&](unsigned module, size_t position) {
-        box.flags |= BOX_IO_MODULE_ERRORS;
-        box.io_module_err_map |= 1u << module;
-        box.io_module[module].exp_err_info[position].exp_dev_index = expander;
-        box.io_module[module].exp_err_info[position].flags |= EXPANDER_HAS_ERRORS;
-    };
-
-    for (unsigned module = MAX_IO_MODULES; module-- > 0;) {
-        const auto &members = box.io_module[module].module_exp_dev_index;
-        if (const u16 *found = std::find(std::begin(members), std::end(members), expander); found != std::end(members))
-            return mark(module, found - members);
-    }
-    sob_error("Exp D%03u has valid box_index (%u) but is not present in that box\n", expander, box_index);
-    mark(0, 0);
-}
 
 // One of the two counters of an expander's phy.
 struct expander_counter {
@@ -518,20 +493,28 @@ void check_all_phy_DWORD_errors(logical_request *given, void *link_record)
     }
 }
 
-cli_result cli_test_phy_error(int argc, char **argv)
+void note_error_in_box(unsigned expander)
 {
-    if (!cli_argument_count(argc, 2, "phy test_error <expander idx> <phy #>"))
-        return cli_result::refused;
+    const u8 box_index = drive_params[expander].box_index;
+    if (box_index >= MAX_BOXES || (pal_device(expander).Flags & (DEV_FLAG_ONBOARD_EXPANDER | DEV_FLAG_SWITCH_EXPANDER)))
+        return;
 
-    const u64 expander = aton(argv[0]);
-    if (expander >= PAL_MAX_DEVICES || aton(argv[1]) > PAL_MAX_EXPANDER_PHYS)
-        return cli_refuse("Invalid expander and/or phy\n");
-    if (!is_expander(pal_device(static_cast<u32>(expander)))) {
-        sob_error("invalid expander index - check 'show devices' output for valid indices.\n");
-        return cli_result::refused;
+    interrupts_off lock;
+    box_record &box = sas_enclosure[box_index];
+    const auto mark = [&](unsigned module, size_t position) {
+        box.flags |= BOX_IO_MODULE_ERRORS;
+        box.io_module_err_map |= 1u << module;
+        box.io_module[module].exp_err_info[position].exp_dev_index = expander;
+        box.io_module[module].exp_err_info[position].flags |= EXPANDER_HAS_ERRORS;
+    };
+
+    for (unsigned module = MAX_IO_MODULES; module-- > 0;) {
+        const auto &members = box.io_module[module].module_exp_dev_index;
+        if (const u16 *found = std::find(std::begin(members), std::end(members), expander); found != std::end(members))
+            return mark(module, found - members);
     }
-    note_error_in_box(static_cast<u32>(expander));
-    return cli_result::done;
+    sob_error("Exp D%03u has valid box_index (%u) but is not present in that box\n", expander, box_index);
+    mark(0, 0);
 }
 
 }  // namespace tarvo

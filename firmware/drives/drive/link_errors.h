@@ -2,7 +2,6 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
-#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -15,6 +14,7 @@ extern shared<u8> verbose_link_monitor;
 // SHRAM) may be null. Checks nothing while a device scan runs.
 void check_all_phy_DWORD_errors(logical_request *lreq, void *buffer);
 
-cli_result cli_test_phy_error(int argc, char **argv);
+// Marks the expander's I/O module as having errors.
+void note_error_in_box(unsigned expander);
 
 }  // namespace tarvo

@@ -2,7 +2,6 @@
 #include "firmware/drives/drive/spin.h"
 
 #include "firmware/bkgnd/hooks.h"
-#include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/expander.h"
 #include "firmware/records/drives/device_table.h"
@@ -20,8 +19,7 @@ namespace {
 constexpr unsigned ATTEMPTS = 3;
 constexpr u32 SHORT_WAIT_TICKS = 500;
 constexpr u32 SPIN_DOWN_SETTLE_TICKS = 100;
-constexpr u32 CONFIG_TABLE_DRIVES_SPUN_DOWN = 1u << 1;  // in capability_92
-constexpr u8 SEQUENCE_ENDED = 0xFF;                     // the state that a failure is reported with
+constexpr u8 SEQUENCE_ENDED = 0xFF;  // the state that a failure is reported with
 
 bool is_present(const drive_commands &commands)
 {
@@ -184,8 +182,6 @@ void spin_down_drives()
     background_suspend();
     SpinDownInternalDrives();
     OS_sleep(SPIN_DOWN_SETTLE_TICKS);
-    HAL_cfg_table->capability_92 |= CONFIG_TABLE_DRIVES_SPUN_DOWN;
-    UART_Print(0, "All internal drives spun down per host request.\n");
 }
 
 }  // namespace tarvo

@@ -1,13 +1,10 @@
 // Collects three kinds of inquiry data from a device, and hands them to the host's tape tools in one reply.
 #include "firmware/drives/drive/tape.h"
 
-#include "firmware/commands/bmic/bmic.h"
-#include "firmware/drives/core/sg.h"
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
-#include "firmware/records/drives/drive_address.h"
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/resource/buffers.h"
@@ -41,12 +38,6 @@ struct tape_inquiry_record {
     inquiry_part<u8[36]> vendor;
 };
 static_assert(sizeof(tape_inquiry_record) == 178);
-
-struct tape_inquiry_reply {
-    le32 part_count;
-    u8 part[3][266];
-};
-static_assert(sizeof(tape_inquiry_reply) == 802);
 
 // Under the global lock.
 tape_inquiry_record *spl_inq_struct_ptr[MAX_DRIVES];
@@ -139,41 +130,11 @@ void xfer_spl_inq_int_to_ext_format(const tape_inquiry_record &record, tape_inqu
     memcpy(reply.part[2], &record.vendor, sizeof(record.vendor));
 }
 
-bool can_be_asked(unsigned device)
-{
-    const PALDeviceInfo &entry = pal_device(device);
-    return drive_params[device].drive_present || (drive_params[device].non_disk_device_present &&
-                                                  !is_management_device(entry) && entry.DeviceType != PAL_DEV_SGPIO);
-}
-
-void remark(logical_request *lreq, u8 key, u8 asc)
-{
-    lreq->status = STATUS_RECOVERED;
-    host_set_check_condition(&lreq->host, key, asc);
-}
-
 }  // namespace
 
-handler_result bmic_tape_special_inquiry(logical_request *lreq)
+void get_tape_inquiry_reply(unsigned device, tape_inquiry_reply &reply)
 {
-    const unsigned device = extract_drive_from_block(lreq);
-    if (device >= MAX_DRIVES) {
-        lreq->status = STATUS_INVALID;
-        return HANDLER_FINISHED;
-    }
-    if (!can_be_asked(device)) {
-        remark(lreq, SENSE_ILLEGAL_REQUEST, ASC_MEDIUM_NOT_PRESENT);
-        return HANDLER_FINISHED;
-    }
-
-    const owned_buffer reply = heap_buffer(sizeof(tape_inquiry_reply));
-    if (drive_params[device].inquiry_data.peripheral == SCSI_TYPE_RAID_CONTROLLER)
-        remark(lreq, SENSE_RECOVERED_ERROR, ASC_LUN_NOT_SUPPORTED);
-    else
-        xfer_spl_inq_int_to_ext_format(record_of(device), reply.as<tape_inquiry_reply>());
-
-    MEM_SGHostCopy(lreq, reply, sizeof(tape_inquiry_reply), 0, SGCOPY_TO_HOST);
-    return HANDLER_FINISHED;
+    xfer_spl_inq_int_to_ext_format(record_of(device), reply);
 }
 
 void get_tape_drive_params(unsigned device, preq_struct *preq, void *buffer)

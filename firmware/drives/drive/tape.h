@@ -1,11 +1,12 @@
 // The inquiry data of tapes, which is kept so that a busy tape need not be disturbed for it.
 #pragma once
 #include "firmware/base/records.h"
-#include "firmware/records/requests/handler_result.h"
+#include "firmware/protocol/bmic/tape_inquiry_reply.h"
 
 namespace tarvo {
 
-handler_result bmic_tape_special_inquiry(logical_request *lreq);
+// Task context. Asks the device, unless it is a busy tape whose data has been kept.
+void get_tape_inquiry_reply(unsigned device, tape_inquiry_reply &reply);
 
 // Task context. Reads the device's record anew, through one sector of SHRAM or XRRAM, and takes the serial number.
 void get_tape_drive_params(unsigned device, preq_struct *preq, void *buffer);

@@ -23,7 +23,6 @@
 
 namespace tarvo {
 
-pal_mgr PALMGR;
 pal_mgr_parameters PALMGR_init;
 u32 PALDevUpdateCntr;
 u8 PALReservedIntBoxIndices;

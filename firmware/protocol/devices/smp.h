@@ -1,11 +1,8 @@
 // The Serial Management Protocol, in which expanders are spoken to.
 #pragma once
 #include "firmware/base/wire.h"
-#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
-
-class drive_commands;
 
 constexpr u8 SMP_FRAME_REQUEST = 0x40;
 constexpr u8 SMP_FRAME_RESPONSE = 0x41;
@@ -109,27 +106,5 @@ static_assert(sizeof(smp_phy_error_log) == 28);
 
 // Room for a request and any of these responses.
 constexpr unsigned SMP_BUFFER_SECTORS = 3;
-
-template <typename Response>
-struct smp_reply {
-    request_status status;
-    Response response;  // zeros where nothing came
-
-    bool delivered() const { return status_succeeded(status); }
-    bool accepted() const { return delivered() && response.header.result == SMP_ACCEPTED; }
-};
-
-// Task context. Sends the request to the expander that `commands` is for, and returns the driver_status. With
-// `long_form` the request states both lengths.
-[[nodiscard]] request_status smp_exchange(const drive_commands &commands, smp_request request, bool long_form,
-                                          void *response, u32 response_bytes);
-
-template <typename Response>
-smp_reply<Response> smp_ask(const drive_commands &commands, const smp_request &request, bool long_form = false)
-{
-    smp_reply<Response> reply;
-    reply.status = smp_exchange(commands, request, long_form, &reply.response, sizeof(Response));
-    return reply;
-}
 
 }  // namespace tarvo

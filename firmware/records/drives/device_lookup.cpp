@@ -9,6 +9,9 @@
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
+
+pal_mgr PALMGR;
+
 namespace {
 
 u8 path_with_handle(const PALDeviceInfo &device, pal_handle handle, u8 root_index)

@@ -5,9 +5,7 @@
 #include <cstring>
 
 #include "firmware/board/hooks.h"
-#include "firmware/commands/bmic/bmic.h"
 #include "firmware/drives/hooks.h"
-#include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/events/event_detail.h"
 #include "firmware/records/events/health_log.h"
 #include "firmware/records/io_path.h"
@@ -188,30 +186,6 @@ void keep_event(event_id event, const event_parameters &p)
         save_ris_needed = true;
 }
 
-event_notify_record read_kept_event(bool from_oldest)
-{
-    interrupts_off lock;
-    if (from_oldest)
-        reset_ris_host_event_ptr();
-
-    ris_event_log_entry entry{};
-    if (global_ris && ris_host_event_ptr != global_ris->event_log.next) {
-        entry = global_ris->event_log.entry[ris_host_event_ptr];
-        ris_host_event_ptr = entry_after(ris_host_event_ptr);
-    }
-
-    event_notify_record record{.time_s = entry.time_s,
-                               .event_class = entry.event_class,
-                               .subclass = entry.subclass,
-                               .detail = entry.detail,
-                               .sequence = entry.sequence,
-                               .rtc_ymd = entry.rtc_ymd,
-                               .rtc_hms = entry.rtc_hms};
-    const u32 *p = entry.parameter;
-    fill_detail(&record, {p[0], p[1], p[2], p[3], p[4]}, true);
-    return record;
-}
-
 // ---- The held request.
 
 // It may wait for ever, so it no longer counts among the requests that others wait for.
@@ -300,48 +274,51 @@ void event_timeout_elapse(u32 elapsed_ticks)
         _log_event(EVENT_NOTIFIER_TIMED_OUT);
 }
 
-handler_result bmic_notify_on_event(logical_request *lreq)
+event_notify_record read_kept_event(bool from_oldest)
 {
-    const u32 options = static_cast<u32>(lreq->block);
-    if (options & (NOTIFY_READ_LOG | NOTIFY_READ_LOG_FROM_OLDEST)) {
-        const event_notify_record record = read_kept_event(options & NOTIFY_READ_LOG_FROM_OLDEST);
-        MEM_SGHostCopy(lreq, &record, sizeof record, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
-        return HANDLER_FINISHED;
-    }
-
     interrupts_off lock;
-    if (event_notify_request) {
-        lreq->status = STATUS_FAILED;
-        return HANDLER_FINISHED;
+    if (from_oldest)
+        reset_ris_host_event_ptr();
+
+    ris_event_log_entry entry{};
+    if (global_ris && ris_host_event_ptr != global_ris->event_log.next) {
+        entry = global_ris->event_log.entry[ris_host_event_ptr];
+        ris_host_event_ptr = entry_after(ris_host_event_ptr);
     }
 
+    event_notify_record record{.time_s = entry.time_s,
+                               .event_class = entry.event_class,
+                               .subclass = entry.subclass,
+                               .detail = entry.detail,
+                               .sequence = entry.sequence,
+                               .rtc_ymd = entry.rtc_ymd,
+                               .rtc_hms = entry.rtc_hms};
+    const u32 *p = entry.parameter;
+    fill_detail(&record, {p[0], p[1], p[2], p[3], p[4]}, true);
+    return record;
+}
+
+void event_hold_request(logical_request *lreq, u32 options)
+{
+    assert_interrupts_off();
     hold(lreq);
     if (pending_events == 0 && (options & NOTIFY_CONSOLE_LINES) && log_next_console_line())
-        return HANDLER_IN_FLIGHT;
+        return;
     if (options & NOTIFY_DISCARD_QUEUED)
         drop_oldest(pending_events);
     if (event_to_host())
-        return HANDLER_IN_FLIGHT;
+        return;
 
     if (options & NOTIFY_ANSWER_AT_ONCE)
         _log_event(EVENT_NONE);
     else
         async_event_timeout = (options >> NOTIFY_TIMEOUT_SHIFT) * TICKS_PER_SECOND;
-    return HANDLER_IN_FLIGHT;
 }
 
-handler_result bmic_async_event_notify(logical_request *lreq)
+void event_release_request()
 {
-    interrupts_off lock;
-    if (lreq->cdb[0] == SCSI_BMIC_DATA_IN) {
-        const event_timeout_reply reply{async_event_timeout != 0, async_event_timeout / TICKS_PER_SECOND};
-        MEM_SGHostCopy(lreq, &reply, sizeof reply, 0, SGCOPY_TO_HOST | SGCOPY_DIRECT);
-    } else if (!event_notify_request) {
-        lreq->status = STATUS_FAILED;
-    } else if (!event_to_host()) {
+    if (!event_to_host())
         _log_event(EVENT_NOTIFIER_DISABLED);
-    }
-    return HANDLER_FINISHED;
 }
 
 }  // namespace tarvo

@@ -4,7 +4,6 @@
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 #include "firmware/protocol/events.h"
-#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -26,12 +25,14 @@ void reset_ris_host_event_ptr();
 void check_for_event_to_host();
 void event_timeout_elapse(u32 elapsed_ticks);
 
-// For debugging the host's tools: logs the next of a list of made-up events.
-void auto_generate_event();
+// The entry of the kept log at the host's position, which moves on. An empty event when all have been read.
+event_notify_record read_kept_event(bool from_oldest);
 
-// BMIC handlers.
-handler_result bmic_notify_on_event(logical_request *lreq);
-handler_result bmic_async_event_notify(logical_request *lreq);
+// Global lock held, and no request held yet. Holds this one as its NOTIFY_ options say, or answers it at once.
+void event_hold_request(logical_request *lreq, u32 options);
+
+// Global lock held. Answers the held request: with a queued event, or else with EVENT_NOTIFIER_DISABLED.
+void event_release_request();
 
 // The ticks left until a held request times out; 0 when none is running down.
 extern shared<u32> async_event_timeout;

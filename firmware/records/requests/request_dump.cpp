@@ -5,13 +5,11 @@
 #include <cstdio>
 
 #include "firmware/base/wire.h"
-#include "firmware/commands/cli/memory_commands.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"
-#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -262,25 +260,6 @@ void print_port_part(const pal_phy_req &port)
     SHOW_BITS(port, PLErr);
 }
 
-// Follows none of its pointers, so it is safe on a copy of any memory.
-void print_physical_at(const char *title, u64 address, const preq_struct &preq)
-{
-    UART_Print(0, "%s\n", title);
-    UART_Print(0, "Physical Request: 0x%lx\n", address);
-    UART_Print(0, "----- Orlan FW (above PAL) specific fields -----\n");
-    print_firmware_fields(preq);
-    print_dma_record(preq.wcxc_transfer_status);
-    print_links(preq);
-
-    UART_Print(0, "----- Fields that are common to PAL and Orlan FW -----\n");
-    print_command(preq);
-    print_transfer(preq.physical_transfer);
-    print_outcome(preq);
-    UART_Print(0, "PALPhyReq (0x%lx)\n", address + offsetof(preq_struct, PALPhyReq));
-    print_port_part(preq.PALPhyReq);
-    SHOW_NUMBER(preq, start_time);
-}
-
 void print_physical_line(unsigned index, const snapshot<preq_struct> &preq)
 {
     const dma_status &dma = preq->wcxc_transfer_status;
@@ -316,6 +295,25 @@ void print_logical_request(const logical_request *live)
     print_list(request);
     UART_Print(0, "  callback: %p\n", reinterpret_cast<void *>(request->callback));
     UART_Print(0, "  private: %p\n", request->private_data);
+}
+
+// Follows none of its pointers, so it is safe on a copy of any memory.
+void print_physical_at(const char *title, u64 address, const preq_struct &preq)
+{
+    UART_Print(0, "%s\n", title);
+    UART_Print(0, "Physical Request: 0x%lx\n", address);
+    UART_Print(0, "----- Orlan FW (above PAL) specific fields -----\n");
+    print_firmware_fields(preq);
+    print_dma_record(preq.wcxc_transfer_status);
+    print_links(preq);
+
+    UART_Print(0, "----- Fields that are common to PAL and Orlan FW -----\n");
+    print_command(preq);
+    print_transfer(preq.physical_transfer);
+    print_outcome(preq);
+    UART_Print(0, "PALPhyReq (0x%lx)\n", address + offsetof(preq_struct, PALPhyReq));
+    print_port_part(preq.PALPhyReq);
+    SHOW_NUMBER(preq, start_time);
 }
 
 void print_physical(const char *title, const preq_struct *preq)
@@ -371,7 +369,7 @@ void check_logicals(bool only_free)
                skipped, errors);
 }
 
-cli_result show_logical_request_pool(int, char **)
+void show_logical_request_pool()
 {
     constexpr int POINTER_COLUMN = 8;
 
@@ -387,10 +385,9 @@ cli_result show_logical_request_pool(int, char **)
         const u32 free = IoPathVars.free_logicals;
         UART_Print(0, "Allocated: %u\nFree: %u\n", MAX_LOGICAL_REQUESTS - free, free);
     });
-    return cli_result::done;
 }
 
-cli_result show_physical_request_pool(int, char **)
+void show_physical_request_pool()
 {
     UART_Print(0, "Physical Request Pool (size=%u)\n", MAX_PHYSICAL_REQUESTS);
     UART_Print(0, " Idx Ptr      Free LReqPtr  Drive Op P-Block  Count Rej Stat StartTicks DMAf DMAsc DMAst"
@@ -408,21 +405,6 @@ cli_result show_physical_request_pool(int, char **)
         }
     });
     UART_Print(0, "Allocated: %u\nFree: %u\n", allocated, free);
-    return cli_result::done;
-}
-
-cli_result cli_print_physical_req(int argc, char **argv)
-{
-    if (argc != 1)
-        return cli_refuse(" Usage: show preq_struct <address of physical request>\n");
-
-    preq_struct copy;
-    const u64 address = aton(argv[0]);
-    if (address == 0)
-        UART_Print(0, "ptr is NULL\n");
-    else if (cli_read_memory(&copy, address, sizeof copy))
-        print_physical_at("CLI print physical", address, copy);
-    return cli_result::done;
 }
 
 void printPhysReqFailure(const preq_struct *preq, unsigned drive)

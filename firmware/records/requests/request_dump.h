@@ -1,12 +1,12 @@
 // The console's displays of requests and their pools.
 #pragma once
 #include "firmware/base/records.h"
-#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
 void print_logical_request(const logical_request *lreq);
 void print_physical(const char *title, const preq_struct *preq);
+void print_physical_at(const char *title, u64 address, const preq_struct &preq);  // a copy of the one at `address`
 void print_raw(const char *title, const u8 *bytes, unsigned count);
 
 void printPhysReqFailure(const preq_struct *preq, unsigned drive);
@@ -17,8 +17,7 @@ int check_sg_data(const logical_request *lreq);
 // check_sg_data for every request of the pool that moves blocks, or only for the free ones.
 void check_logicals(bool only_free);
 
-cli_result show_logical_request_pool(int argc, char **argv);
-cli_result show_physical_request_pool(int argc, char **argv);
-cli_result cli_print_physical_req(int argc, char **argv);
+void show_logical_request_pool();
+void show_physical_request_pool();
 
 }  // namespace tarvo

@@ -53,11 +53,8 @@ bool overlaps_expanding_volumes(unsigned unit);
 // The unit that owns a block of a drive, or MAX_UNITS.
 unsigned ris_get_volume_id(unsigned drive, u64 block);
 
-bool can_expand(unsigned unit);
 bool is_unit_ssd_only(unsigned unit);
 unit_encryption_bits report_unit_encryption_flags(unsigned unit);
-bool controller_supports_fault_tolerance(fault_tolerance_code fault_tolerance);
-bool controller_supports_unit_cfg(unsigned unit);
 
 // The state as encryption makes it appear.
 volume_state_code encryption_pseudo_unit_state(const logical_data *layout);

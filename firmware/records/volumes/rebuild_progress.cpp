@@ -2,6 +2,7 @@
 #include "firmware/records/volumes/rebuild_progress.h"
 
 #include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/hooks.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/scsi_opcodes.h"
@@ -40,6 +41,13 @@ bool reading_from_rebuilt_blocks(const preq_struct *preq, unsigned drive)
 void rebuild_set_read_error(u8 drive)
 {
     rp.read_error = drive;
+}
+
+bool rebuild_may_hold_host_back()
+{
+    // Above this priority a rebuild holds the host's I/O back.
+    constexpr u8 QUIESCING_REBUILD_PRIORITY = 64;
+    return IoPathVars.rebuild_running && global_ris->ctlr.rebuild_priority > QUIESCING_REBUILD_PRIORITY;
 }
 
 }  // namespace tarvo

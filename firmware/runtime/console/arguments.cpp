@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "firmware/base/limits.h"
+#include "firmware/runtime/console/numbers.h"
 
 namespace tarvo {
 

@@ -38,4 +38,12 @@ PRINTF_LIKE(1, 2) cli_result cli_refuse(const char *format, ...);
 // The value of the argument "name=value", wherever it stands. `name` ends with the sign. Refuses nothing.
 [[nodiscard]] u64 cli_named_number(int argc, char **argv, const char *name, u64 otherwise);
 
+// Makes a command of a display that takes no arguments.
+template <void (*Display)()>
+cli_result without_arguments(int, char **)
+{
+    Display();
+    return cli_result::done;
+}
+
 }  // namespace tarvo

@@ -36,14 +36,4 @@ bool cli_check_break_requested();
 // A command that may sleep or wait for a task asks first. True, after saying so, when it must not run here.
 bool cli_check_invalid_mode();
 
-// Decimal, hexadecimal ("0x10", "10h", "1f"), a named global or its address ("&name"), or "rand". 0, after a note,
-// for anything else.
-u64 aton(const char *text);
-u64 atoh(const char *text);
-
-constexpr u32 CLI_NO_KEYWORD = 255;
-
-// "off", "on", "no", "yes" and their like, and the widths "byte", "hword" and "dword".
-u32 cli_arg_to_keyword_num(const char *text);
-
 }  // namespace tarvo

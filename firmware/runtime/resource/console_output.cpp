@@ -8,6 +8,7 @@
 #include "firmware/records/hooks.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
+#include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/resource/ob_ring.h"
 #include "firmware/runtime/resource/rtc.h"
 

@@ -43,13 +43,12 @@ void ROM_layout_get_info_from_buffer(const u8 *, u32, const u8 **start, u32 *byt
         *bytes = ROM_SIZE_UNKNOWN;
 }
 
-cli_result ROM_layout_dump_table(int, char **)
+void ROM_layout_dump_table()
 {
     UART_Print(0, "\nROM Layout Offset Table:\n");
     UART_Print(0, "   ID    Offset      Length\n");
     UART_Print(0, "  ---  ----------  ----------\n");
     UART_Print(0, "\n");
-    return cli_result::done;
 }
 
 }  // namespace tarvo

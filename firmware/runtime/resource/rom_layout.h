@@ -1,7 +1,6 @@
 // The images that the firmware can ask for by number. There is no ROM: only those supplied at run time exist.
 #pragma once
 #include "firmware/base/shared.h"
-#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
@@ -20,6 +19,6 @@ const u8 *ROM_layout_get_pointer_for_image(u32 image, u32 instance);
 u32 ROM_layout_get_size_for_image(u32 image, u32 instance);
 void ROM_layout_get_info_from_buffer(const u8 *buffer, u32 image, const u8 **start, u32 *bytes);
 
-cli_result ROM_layout_dump_table(int argc, char **argv);
+void ROM_layout_dump_table();
 
 }  // namespace tarvo

@@ -4,24 +4,11 @@
 #include <algorithm>
 
 #include "firmware/bkgnd/hooks.h"
-#include "firmware/records/io_path.h"
-#include "firmware/records/volumes/ris.h"
+#include "firmware/records/hooks.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
 
 namespace tarvo {
-
-namespace {
-
-// Above this priority a rebuild holds the host's I/O back.
-constexpr u8 QUIESCING_REBUILD_PRIORITY = 64;
-
-bool rebuild_may_hold_host_back()
-{
-    return IoPathVars.rebuild_running && global_ris->ctlr.rebuild_priority > QUIESCING_REBUILD_PRIORITY;
-}
-
-}  // namespace
 
 void stall_queue::enter(u32 amount)
 {

@@ -4,8 +4,6 @@
 #include <algorithm>
 
 #include "firmware/base/limits.h"
-#include "firmware/runtime/console/arguments.h"
-#include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/request_log.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -128,13 +126,13 @@ void XRRAM_Info()
     mem_heap_info(heap, BLOCK_BYTES, "sectors");
 }
 
-cli_result show_xrram_pool(int argc, char **argv)
+bool show_xrram_pool(unsigned which)
 {
     if (!heap)
-        return cli_refuse("XRRAM pool not allocated\n");
+        return false;
     UART_Print(0, "XRRAM_Owner=0x0\n");
-    mem_heap_show(heap, argc > 0 ? static_cast<unsigned>(aton(argv[0])) : HEAP_SHOW_FREE | HEAP_SHOW_BUSY);
-    return cli_result::done;
+    mem_heap_show(heap, which);
+    return true;
 }
 
 }  // namespace tarvo

@@ -1,6 +1,5 @@
 // XRRAM: the transfer and XOR buffers, in sectors of 512 bytes, each with a count of its users.
 #pragma once
-#include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/mem_heap.h"
 
 namespace tarvo {
@@ -35,6 +34,8 @@ u32 XRRAM_Largest();
 bool overlapping_xfer_buffer(const xrram_desc *a, const xrram_desc *b);
 
 void XRRAM_Info();
-cli_result show_xrram_pool(int argc, char **argv);
+
+// Lists the blocks that `which` names with the HEAP_SHOW_ bits. False while there is no pool.
+[[nodiscard]] bool show_xrram_pool(unsigned which);
 
 }  // namespace tarvo

@@ -16,6 +16,7 @@
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/volumes/raid/common/raid_api.h"
 #include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/ris/abilities.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {

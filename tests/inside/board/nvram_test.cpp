@@ -10,6 +10,7 @@
 #include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/board/nvram/manufacturing.h"
+#include "firmware/commands/cli/board/mode_console.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "tests/inside/started_board.h"
 

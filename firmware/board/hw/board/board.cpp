@@ -8,7 +8,6 @@
 #include "firmware/board/nvram/bootstrap_nvram.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/records/io_path.h"
-#include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -124,37 +123,6 @@ void print_connectors()
             i, width, it->name, logical_phys(it), physical_phys(it), it->mode, it->onboard_expander_id);
 }
 
-cli_result cli_board_info(int argc, char **argv)
-{
-    const board_summary &board = info.summary;
-    UART_Print(0, "Subsystem ID:     0x%08X\n", info.subsystem_id);
-    UART_Print(0, "Platform ID:      0x%08X\n", static_cast<u8>(getPlatformId()));
-    UART_Print(0, "Vendor ID:        %-8.8s\n", board.vendor_id);
-    UART_Print(0, "Product ID:       %-16.16s\n", board.product_id);
-    UART_Print(0, "Phys: %u\n", board.number_of_phys);
-    UART_Print(0, "Max direct-attached: %u\n", info.max_da_devices);
-    UART_Print(0, "Connectors: %u internal (%s), %u external (I2C)\n", board.internal_connector_count,
-               internal_sideband_name(), board.external_connector_count);
-    print_connectors();
-
-    UART_Print(0, " Logical-Physical Phy Map\n");
-    for (int phy = 0; phy < board.number_of_phys; phy++)
-        UART_Print(0, "%7d %5u\n", phy, board_logical_to_physical_phy(phy));
-
-    UART_Print(0, "Sensor Count:%u\n", board.sensor_count);
-    for (u32 i = 0; info.sensors && i < board.sensor_count; i++) {
-        UART_Print(0, "Board Sensor Index:%u\n", i);
-        show_sensor_board_config_info(&info.sensors[i]);
-    }
-    return cli_result::done;
-}
-
-cli_result cli_board_start(int argc, char **argv)
-{
-    board_start();
-    return cli_result::done;
-}
-
 }  // namespace
 
 void board_api_init(u32 subsystem_id, u32 hal_param)
@@ -175,9 +143,6 @@ void board_init()
         info.init(&info);
     if (info.init_connector_mgmt)
         info.init_connector_mgmt(&info, board_get_cable_management_interface());
-
-    cli_register("hw", "board", "info", cli_board_info, "Dump information about the board");
-    cli_register("hw", "board", "start", cli_board_start, "Re-start the board layer");
 }
 
 int board_start()
@@ -473,6 +438,30 @@ u8 cpld_revision()
 {
     constexpr u8 NO_CPLD = 15;
     return NO_CPLD;
+}
+
+void board_show_info()
+{
+    const board_summary &board = info.summary;
+    UART_Print(0, "Subsystem ID:     0x%08X\n", info.subsystem_id);
+    UART_Print(0, "Platform ID:      0x%08X\n", static_cast<u8>(getPlatformId()));
+    UART_Print(0, "Vendor ID:        %-8.8s\n", board.vendor_id);
+    UART_Print(0, "Product ID:       %-16.16s\n", board.product_id);
+    UART_Print(0, "Phys: %u\n", board.number_of_phys);
+    UART_Print(0, "Max direct-attached: %u\n", info.max_da_devices);
+    UART_Print(0, "Connectors: %u internal (%s), %u external (I2C)\n", board.internal_connector_count,
+               internal_sideband_name(), board.external_connector_count);
+    print_connectors();
+
+    UART_Print(0, " Logical-Physical Phy Map\n");
+    for (int phy = 0; phy < board.number_of_phys; phy++)
+        UART_Print(0, "%7d %5u\n", phy, board_logical_to_physical_phy(phy));
+
+    UART_Print(0, "Sensor Count:%u\n", board.sensor_count);
+    for (u32 i = 0; info.sensors && i < board.sensor_count; i++) {
+        UART_Print(0, "Board Sensor Index:%u\n", i);
+        show_sensor_board_config_info(&info.sensors[i]);
+    }
 }
 
 }  // namespace tarvo

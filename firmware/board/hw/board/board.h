@@ -148,4 +148,6 @@ void copy_and_pad_string(char *destination, const char *source, size_t length);
 
 u8 cpld_revision();
 
+void board_show_info();
+
 }  // namespace tarvo

@@ -9,7 +9,6 @@
 #include "firmware/records/drives/discovery_state.h"
 #include "firmware/records/events/health_log.h"
 #include "firmware/records/io_path.h"
-#include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/power.h"
 #include "firmware/runtime/tasks/task_control.h"
@@ -21,33 +20,16 @@
 namespace tarvo {
 namespace {
 
-// The console offers two more modes, which are HBA mode with a flag in the local NVRAM.
-enum : u32 { OPTION_SSP_INITIATOR = 3, OPTION_CERTIFICATION = 4, OPTION_COUNT };
-constexpr const char *option_names[OPTION_COUNT] = {"RAID", "HBA", "Mixed", "SSP Initiator", "QV HD Cert Mode"};
-
 // Written once, before the tasks start.
 u32 global_controller_mode;
 u8 global_connector_mode[MAX_CONNECTORS];
 
 shared<u32> cached_persistent_controller_mode;
 
-u32 connector_count()
-{
-    return std::min<u32>(board_get_total_connector_count(), MAX_CONNECTORS);
-}
-
 bool all_connectors_in(u8 mode)
 {
     return std::all_of(global_connector_mode, global_connector_mode + connector_count(),
                        [mode](u8 own) { return own == mode; });
-}
-
-nvram_ctrlr_mode next_boot_modes()
-{
-    interrupts_off lock;
-    nvram_ctrlr_mode modes = local_nvram_contents.ctrlr_mode;
-    modes.controller_mode = static_cast<u8>(cached_persistent_controller_mode);
-    return modes;
 }
 
 // ---- A device that is reached through several connectors can be in one mode only.
@@ -170,96 +152,6 @@ void show_connectors(const char *title, const u8 *modes)
     }
 }
 
-void show_next_boot_connectors()
-{
-    show_connectors("  Controller Connector Modes on Reboot:\n", next_boot_modes().connector_mode);
-}
-
-void show_options(u32 count)
-{
-    UART_Print(0, "  Controller Modes:\n");
-    for (u32 option = 0; option < count; option++)
-        UART_Print(0, "  %d) %s\n", option, option_names[option]);
-}
-
-cli_result refuse_with_options(u32 count)
-{
-    show_options(count);
-    return cli_result::refused;
-}
-
-cli_result cli_show_options(int argc, char **argv)
-{
-    show_options(OPTION_COUNT);
-    return cli_result::done;
-}
-
-void set_hba_variant(u64 option)
-{
-    interrupts_off lock;
-    if (option == OPTION_SSP_INITIATOR) {
-        local_nvram_contents.more_nvram_flags |= MORE_NVRAM_SSP_INITIATOR;
-    } else if (option == OPTION_CERTIFICATION) {
-        local_nvram_contents.nvram_flags |= NVRAM_FLAG_CERTIFICATION_MODE;
-    } else {
-        local_nvram_contents.more_nvram_flags &= ~MORE_NVRAM_SSP_INITIATOR;
-        local_nvram_contents.nvram_flags &= ~NVRAM_FLAG_CERTIFICATION_MODE;
-    }
-}
-
-cli_result cli_set_mode(int argc, char **argv)
-{
-    if (argc < 1) {
-        UART_Print(0, "  Usage: ctrlr set_mode <mode>\n");
-        return refuse_with_options(OPTION_COUNT);
-    }
-    const u64 option = aton(argv[0]);
-    if (option >= OPTION_COUNT) {
-        sob_error("Not a valid controller mode\n");
-        return refuse_with_options(OPTION_COUNT);
-    }
-
-    const bool was_ssp_initiator = is_ssp_initiator_mode_configured();
-    set_hba_variant(option);
-    nvram_ctrlr_mode request = next_boot_modes();
-    request.controller_mode = option > CTRLR_MODE_MIXED ? u8{CTRLR_MODE_HBA} : static_cast<u8>(option);
-    check_and_set_ctrlr_and_connector_modes(&request, false);
-
-    // The flags may have changed even though no connector has.
-    I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
-    const cli_result shown = ctrlr_mode_cli_show_mode(0, nullptr);
-    ssp_initiator_update_power(was_ssp_initiator);
-    return shown;
-}
-
-cli_result cli_set_connector(int argc, char **argv)
-{
-    nvram_ctrlr_mode request = next_boot_modes();
-    if (request.controller_mode != CTRLR_MODE_MIXED)
-        UART_Print(0, "  Must be in Mixed Mode for the next reboot to change the connector modes.\n");
-    if (request.controller_mode != CTRLR_MODE_MIXED || argc < 2) {
-        UART_Print(0, "  Usage: ctrlr set_connector <connector #> <mode> [<connector #> <mode> ...]\n");
-        return refuse_with_options(CTRLR_MODE_NONE);
-    }
-
-    for (int i = 0; i + 1 < argc; i += 2) {
-        const u32 id = static_cast<u32>(aton(argv[i]));
-        const u32 mode = static_cast<u32>(aton(argv[i + 1]));
-        if (id >= connector_count()) {
-            sob_error("C%02u is not present\n", id);
-            return cli_result::refused;
-        }
-        if (mode > CTRLR_MODE_MIXED) {
-            sob_error("%u is not a valid connector mode\n", mode);
-            return refuse_with_options(OPTION_COUNT);
-        }
-        request.connector_mode[id] = static_cast<u8>(mode);
-    }
-    check_and_set_ctrlr_and_connector_modes(&request, true);
-    show_next_boot_connectors();
-    return cli_result::done;
-}
-
 }  // namespace
 
 int connector_number_to_id(u32 number, bool external)
@@ -362,7 +254,7 @@ void ctrlr_mode_flag_update(nvram_ctrlr_mode *request)
 {
     if (!check_and_set_ctrlr_and_connector_modes(request, false))
         return;
-    (void)ctrlr_mode_cli_show_mode(0, nullptr);  // it never refuses
+    ctrlr_mode_cli_show_mode();
     log_zhl_event(ZHL_CONTROLLER_MODE, ZHL_INFORMATION, "controller will be in %s mode next boot",
                   ctrlr_mode_ascii(request->controller_mode));
 }
@@ -394,22 +286,31 @@ void ctrlr_mode_show()
     show_connectors("  Controller Connector Modes:\n", global_connector_mode);
 }
 
-cli_result ctrlr_mode_cli_show_mode(int argc, char **argv)
+void ctrlr_mode_cli_show_mode()
 {
     const u32 next_mode = cached_persistent_controller_mode;
     ctrlr_mode_show();
     show_controller("  Controller Mode on Reboot: ", next_mode, is_ssp_initiator_mode_configured(),
                     nvram_certification_flag() && next_mode == CTRLR_MODE_HBA);
     show_next_boot_connectors();
-    return cli_result::done;
 }
 
-void ctrlr_mode_cli_init()
+u32 connector_count()
 {
-    cli_register("ctrlr", nullptr, "show_mode", ctrlr_mode_cli_show_mode, "Show Controller mode");
-    cli_register("ctrlr", nullptr, "show_options", cli_show_options, "Show Controller mode options");
-    cli_register("ctrlr", nullptr, "set_mode", cli_set_mode, "Set Controller mode");
-    cli_register("ctrlr", nullptr, "set_connector", cli_set_connector, "Set Controller Connector Mode");
+    return std::min<u32>(board_get_total_connector_count(), MAX_CONNECTORS);
+}
+
+nvram_ctrlr_mode next_boot_modes()
+{
+    interrupts_off lock;
+    nvram_ctrlr_mode modes = local_nvram_contents.ctrlr_mode;
+    modes.controller_mode = static_cast<u8>(cached_persistent_controller_mode);
+    return modes;
+}
+
+void show_next_boot_connectors()
+{
+    show_connectors("  Controller Connector Modes on Reboot:\n", next_boot_modes().connector_mode);
 }
 
 }  // namespace tarvo

@@ -2,11 +2,14 @@
 #pragma once
 #include "firmware/board/hooks.h"
 #include "firmware/protocol/nvram/nvram_layout.h"
-#include "firmware/runtime/console/cli.h"
 
 namespace tarvo {
 
 enum ctrlr_mode : u8 { CTRLR_MODE_RAID, CTRLR_MODE_HBA, CTRLR_MODE_MIXED, CTRLR_MODE_NONE };
+
+// The console offers two more modes, which are HBA mode with a flag in the local NVRAM.
+enum : u32 { OPTION_SSP_INITIATOR = 3, OPTION_CERTIFICATION = 4, OPTION_COUNT };
+constexpr const char *option_names[OPTION_COUNT] = {"RAID", "HBA", "Mixed", "SSP Initiator", "QV HD Cert Mode"};
 
 // The internal connectors have the first ids, the external ones follow.
 constexpr u32 NO_CONNECTOR_ID = 255;
@@ -46,9 +49,12 @@ void ctrlr_mode_load_from_nvram();
 void ctrlr_connector_modes_check();
 u32 read_controller_mode();
 
-// The console.
-void ctrlr_mode_cli_init();
+u32 connector_count();
+nvram_ctrlr_mode next_boot_modes();
+
+// For the console.
+void show_next_boot_connectors();
 void ctrlr_mode_show();
-cli_result ctrlr_mode_cli_show_mode(int argc, char **argv);
+void ctrlr_mode_cli_show_mode();
 
 }  // namespace tarvo

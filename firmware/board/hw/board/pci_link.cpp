@@ -2,7 +2,6 @@
 #include "firmware/board/hw/board/pci_link.h"
 
 #include "firmware/board/hal_varkel/pci_identity.h"
-#include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
@@ -50,24 +49,6 @@ link_settings read_link()
             .de_emphasis = (bridge.upstream.link_status & LINK_DE_EMPHASIS) != 0};
 }
 
-cli_result cli_show(int argc, char **argv)
-{
-    const link_settings link = read_link();
-    show_pci_settings(link.revision, link.lanes, link.speed, link.de_emphasis);
-    return cli_result::done;
-}
-
-cli_result cli_show_speed_table(int argc, char **argv)
-{
-    UART_Print(0, "Gen | Link (MT/s) | Raw (MB/s) | Data (MiB/s) | Data (MB/s)\n");
-    UART_Print(0, "-----------------------------------------------------------\n");
-    u32 number = 1;
-    for (const pcie_generation &lane : generations)
-        UART_Print(0, "%u   | %11u | %10u | %12u | %11u\n", number++, lane.MT_per_second, lane.raw_MBs, lane.data_MiBs,
-                   lane.data_MBs);
-    return cli_result::done;
-}
-
 }  // namespace
 
 void show_pci_settings(u32 revision, u32 lanes, u32 speed_code, bool de_emphasis)
@@ -103,10 +84,20 @@ u32 pci_bandwidth_get_MBs()
     return pci_bandwidth_MBs;
 }
 
-void pci_bandwidth_init()
+void pci_show_link()
 {
-    cli_register("pci", nullptr, "show", cli_show, "Show the PCI settings");
-    cli_register("pci", nullptr, "show_speed_table", cli_show_speed_table, "Show a table of the PCIe speeds");
+    const link_settings link = read_link();
+    show_pci_settings(link.revision, link.lanes, link.speed, link.de_emphasis);
+}
+
+void pci_show_speed_table()
+{
+    UART_Print(0, "Gen | Link (MT/s) | Raw (MB/s) | Data (MiB/s) | Data (MB/s)\n");
+    UART_Print(0, "-----------------------------------------------------------\n");
+    u32 number = 1;
+    for (const pcie_generation &lane : generations)
+        UART_Print(0, "%u   | %11u | %10u | %12u | %11u\n", number++, lane.MT_per_second, lane.raw_MBs, lane.data_MiBs,
+                   lane.data_MBs);
 }
 
 }  // namespace tarvo

@@ -11,6 +11,9 @@ void pci_bandwidth_show();
 u32 pci_bandwidth_get_MBs();
 
 void show_pci_settings(u32 revision, u32 lanes, u32 speed_code, bool de_emphasis);
-void pci_bandwidth_init();
+
+// For the console.
+void pci_show_link();
+void pci_show_speed_table();
 
 }  // namespace tarvo

@@ -16,6 +16,7 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/common/raid_api.h"
+#include "firmware/volumes/ris/abilities.h"
 #include "firmware/volumes/ris/replacement.h"
 
 namespace tarvo {

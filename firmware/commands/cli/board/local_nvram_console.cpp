@@ -1,9 +1,11 @@
 // The console group "local_nvram".
+#include "firmware/commands/cli/board/local_nvram_console.h"
 #include "firmware/board/nvram/boot_volumes.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
+#include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/resource/console_output.h"
 
 #include <cstring>

@@ -13,6 +13,7 @@
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/runtime/console/cli.h"
+#include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/resource/console_output.h"
 
 #include <algorithm>

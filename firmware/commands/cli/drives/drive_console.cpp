@@ -1,6 +1,8 @@
 // Shows the drive records, the drives' temperatures, error logs and link rates on the console.
 #include "firmware/commands/cli/drives/drive_console.h"
 
+#include "firmware/drives/core/drive_error_report.h"
+#include "firmware/ports/pal/links/drive_rate.h"
 #include "firmware/ports/pal/links/phy_settings.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
@@ -8,7 +10,9 @@
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
+#include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/volumes/raid/recovery/chkblk.h"
 
 #include <algorithm>
 #include <array>
@@ -295,6 +299,21 @@ cli_result cli_is_drive_direct_attached(int argc, char **argv)
     UART_Print(0, "D%03lu is %sdirect-attached.\n", drive,
                drive_direct_attached(static_cast<u32>(drive)) ? "" : "not ");
     return cli_result::done;
+}
+
+cli_result cli_set_verbose_failure(int argc, char **argv)
+{
+    if (!cli_argument_count(argc, 1, "set verbose_failure <1|0>"))
+        return cli_result::refused;
+    const u8 value = static_cast<u8>(aton(argv[0]));
+    verbose_drive_failure = value;
+    UART_Print(0, "Verbose drive failure logging %s (%u)\n", value ? "ON" : "OFF", value);
+    return cli_result::done;
+}
+
+cli_result cli_show_chkblk(int, char **)
+{
+    return print_chkblk() ? cli_result::done : cli_result::refused;
 }
 
 }  // namespace tarvo

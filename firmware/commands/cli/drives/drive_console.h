@@ -17,4 +17,7 @@ cli_result cli_is_drive_direct_attached(int argc, char **argv);
 // The error log of a drive; of all that are present or configured for MAX_DRIVES and above.
 void show_drv_errlog(unsigned drive);
 
+cli_result cli_show_chkblk(int argc, char **argv);
+cli_result cli_set_verbose_failure(int argc, char **argv);
+
 }  // namespace tarvo

@@ -9,6 +9,7 @@
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
+#include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/resource/console_output.h"
 
 #include <cstring>

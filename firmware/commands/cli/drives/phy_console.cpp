@@ -11,6 +11,7 @@
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
+#include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/resource/console_output.h"
 
 #include <bit>
@@ -211,6 +212,22 @@ void show_drive_phy_info()
                     UART_Print(0, "D%03u p%1u, ", drive, path);
     }
     UART_Print(0, "\n\n");
+}
+
+cli_result cli_test_phy_error(int argc, char **argv)
+{
+    if (!cli_argument_count(argc, 2, "phy test_error <expander idx> <phy #>"))
+        return cli_result::refused;
+
+    const u64 expander = aton(argv[0]);
+    if (expander >= PAL_MAX_DEVICES || aton(argv[1]) > PAL_MAX_EXPANDER_PHYS)
+        return cli_refuse("Invalid expander and/or phy\n");
+    if (!is_expander(pal_device(static_cast<u32>(expander)))) {
+        sob_error("invalid expander index - check 'show devices' output for valid indices.\n");
+        return cli_result::refused;
+    }
+    note_error_in_box(static_cast<u32>(expander));
+    return cli_result::done;
 }
 
 }  // namespace tarvo

@@ -5,14 +5,17 @@
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/health/drive_test.h"
+#include "firmware/bkgnd/processes.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/bkgnd/surface/surface.h"
 #include "firmware/cache/cache.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/rtc.h"
@@ -154,6 +157,12 @@ cli_result cli_show_bkgnd(int, char **)
     show_surface_analysis();
     RPI_show_status();
     return cli_result::done;
+}
+
+void bkgnd_process_init()
+{
+    cli_register("bkgnd", nullptr, "process", without_arguments<cli_bkgnd_process>,
+                 "Show all active background processes");
 }
 
 }  // namespace tarvo

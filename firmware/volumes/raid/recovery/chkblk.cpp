@@ -397,13 +397,13 @@ u32 get_media_error_count()
     return count;
 }
 
-cli_result print_chkblk(int, char **)
+bool print_chkblk()
 {
     interrupts_off lock;
     const u32 count = get_media_error_count();
     UART_Print(0, "CHKBLK media_error_count=%u\n", count);
     if (count == 0)
-        return cli_result::refused;
+        return false;
 
     UART_Print(0, "Drive              Block               Info       Count Flags\n");
     UART_Print(0, "----- ------------------ ------------------ ----------- ----\n");
@@ -412,7 +412,7 @@ cli_result print_chkblk(int, char **)
             UART_Print(0, " D%03u 0x%016lX 0x%016lX 0x%08X 0x%02X\n", entry.drive, entry.block, entry.info, entry.count,
                        entry.flags);
     UART_Print(0, "\n");
-    return cli_result::done;
+    return true;
 }
 
 }  // namespace tarvo

@@ -3,7 +3,6 @@
 // Every routine takes the global lock when the caller hasn't.
 #pragma once
 #include "firmware/base/records.h"
-#include "firmware/runtime/console/cli.h"
 #include "firmware/volumes/hooks.h"
 
 namespace tarvo {
@@ -49,6 +48,7 @@ void check_media_errors();
 u32 count_bad_blocks_in_volume(unsigned unit);
 u32 get_media_error_count();
 
-cli_result print_chkblk(int argc, char **argv);
+// Prints the log. False when it is empty.
+[[nodiscard]] bool print_chkblk();
 
 }  // namespace tarvo

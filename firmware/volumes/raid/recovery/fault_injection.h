@@ -3,7 +3,6 @@
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 #include "firmware/records/drives/injected_faults.h"
-#include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {
 
@@ -15,8 +14,5 @@ void fault_injection_tick();
 
 // From the background task, when call_inject_fault_task is set.
 void inject_fault_from_bkgnd_task();
-
-handler_result bmic_inject_faults(logical_request *lreq);
-handler_result bmic_mark_bad_sector(logical_request *lreq);
 
 }  // namespace tarvo

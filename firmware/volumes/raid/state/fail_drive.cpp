@@ -26,8 +26,6 @@
 #include "firmware/records/volumes/erase_progress.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
-#include "firmware/runtime/console/arguments.h"
-#include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
@@ -294,16 +292,6 @@ void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq
     // The drive is given up whether it stops or not.
     (void)internal_command_wait(
         {.op = op::stop_unit(), .drive = static_cast<u16>(drive), .logical = lreq, .physical = preq});
-}
-
-cli_result cli_set_verbose_failure(int argc, char **argv)
-{
-    if (!cli_argument_count(argc, 1, "set verbose_failure <1|0>"))
-        return cli_result::refused;
-    const u8 value = static_cast<u8>(aton(argv[0]));
-    verbose_drive_failure = value;
-    UART_Print(0, "Verbose drive failure logging %s (%u)\n", value ? "ON" : "OFF", value);
-    return cli_result::done;
 }
 
 }  // namespace tarvo

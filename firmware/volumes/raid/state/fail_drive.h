@@ -6,7 +6,6 @@
 #include "firmware/protocol/events.h"
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/requests/request_status.h"
-#include "firmware/runtime/console/cli.h"
 #include "firmware/volumes/hooks.h"
 
 namespace tarvo {
@@ -26,7 +25,5 @@ void log_drive_event(event_id event, unsigned drive, u8 reason);
 
 // Task context. Stops the motor, without waiting for it.
 void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq);
-
-cli_result cli_set_verbose_failure(int argc, char **argv);
 
 }  // namespace tarvo
