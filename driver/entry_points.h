@@ -67,8 +67,8 @@ void tarvo_fill_out_pci_config_space(const ctlr_info *h, u8 (&copy)[PCI_CONFIG_C
 
 constexpr u32 LEGACY_INTERRUPT_VECTOR = 255;
 
-// An AHCI function's interrupts call its routine with its root, once both are stored. Not 0: there was work.
-using adapter_isr = int (*)(pal_root *root, u32 vector);
+// An AHCI function's interrupts call its routine with its root, once both are stored. True: there was work.
+using adapter_isr = bool (*)(pal_root *root, u32 vector);
 void set_virtual_pal_root(ctlr_info *h, pal_root *root);
 
 // A null routine takes the old one away, and sleeps until it has returned from its last call.

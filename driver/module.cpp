@@ -210,10 +210,12 @@ void interrupt_control(u32 request, u32 vector)
         OS_int_global_enable();
         break;
     case INTERRUPT_SERVICE_VECTOR:
-        PAL_LISR(0, vector);
+        // Nothing depends on whether there was work.
+        (void)PAL_LISR(0, vector);
         break;
     case INTERRUPT_SERVICE_LEGACY:
-        PAL_LISR(0, LEGACY_INTERRUPT_VECTOR);
+        // Nothing depends on whether there was work.
+        (void)PAL_LISR(0, LEGACY_INTERRUPT_VECTOR);
         break;
     case INTERRUPT_NOTHING:
         break;

@@ -126,7 +126,7 @@ int tarvo_proc_write(user_ptr text, size_t count, void *data)
     const firmware_access access;
     if (!access)
         return -ENODEV;
-    return host_cli_pass_through(line, count) == 0 ? int(count) : -EFAULT;
+    return host_cli_pass_through(line, count) ? int(count) : -EFAULT;
 }
 
 constexpr proc_operations proc_file_operations = {tarvo_proc_get_info, tarvo_proc_write};

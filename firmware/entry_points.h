@@ -46,18 +46,18 @@ void get_ciss_config_table(void *destination, size_t length);
 
 constexpr unsigned CLI_MAX_LINE = 255;
 
-// A text for the debug console. Any context, also after a lock-up. The text needs a line end to run. 0, or -1 when it
+// A text for the debug console. Any context, also after a lock-up. The text needs a line end to run. False when it
 // is too long or the last text hasn't been read yet.
-int host_cli_pass_through(const char *text, size_t length);
+[[nodiscard]] bool host_cli_pass_through(const char *text, size_t length);
 
 // ---- Interrupts
 
-// Interrupt context. 1 when the interrupt was the companion function's.
-int HAL_LISR_LEGACY(int irq, u32 data);
-int HAL_LISR_MSIX(int irq, u32 vector);
+// Interrupt context. True when the interrupt was the companion function's.
+[[nodiscard]] bool HAL_LISR_LEGACY(int irq, u32 data);
+[[nodiscard]] bool HAL_LISR_MSIX(int irq, u32 vector);
 
-// The interrupt of a root. Returns 1 when there was work.
-int PAL_LISR(u8 root_index, u32 vector);
+// The interrupt of a root. True when there was work.
+[[nodiscard]] bool PAL_LISR(u8 root_index, u32 vector);
 
 // ---- The stop
 

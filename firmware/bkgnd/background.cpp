@@ -269,7 +269,8 @@ void Bkgnd_Disk_Task()
 void Idle_Task()
 {
     for (;;) {
-        OS_event_flags_get(EVENT_IDLE, event_wait_ticks(IDLE_TASK_PERIOD_TICKS));
+        // Woken or timed out, the task does the same round.
+        (void)OS_event_flags_get(EVENT_IDLE, event_wait_ticks(IDLE_TASK_PERIOD_TICKS));
         if (thread_exit())
             return;
         if (log_ecc_error.exchange(0))

@@ -81,7 +81,8 @@ void warn_of_stuck_bus_reset(const char *how)
     bus_reset_delay_counter[ADAPTER] = BUS_RESET_WARNING_SECONDS;
     if (!dbg_dump_done) {
         dbg_dump_done = true;
-        PAL_API_DumpAdapterInfo(ADAPTER);
+        // The dump is only an aid, and not every port driver has one.
+        (void)PAL_API_DumpAdapterInfo(ADAPTER);
     }
 }
 

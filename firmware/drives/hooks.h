@@ -1,6 +1,7 @@
 // All that the floors below may tell the drives or ask of them.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/records/drives/pal_types.h"
 
 namespace tarvo {
 
@@ -11,7 +12,7 @@ struct pal_phy_req;
 
 // The port drivers give back every request that was sent to a drive. Takes it off the books, retries it or passes it on
 // to its completion, and refills the drive. No lock but the global one may be held.
-u32 PAL_HISR(pal_root *root, pal_phy_req *request);
+pal_status PAL_HISR(pal_root *root, pal_phy_req *request);
 
 // The DMA engine and the event log end the host commands that waited for them. Runs the callbacks, answers the host and
 // frees the request; or retries it, or wakes the task that waits for it.
@@ -64,7 +65,7 @@ void ses_update_enclosure_drive_presentmap(u32 drive, u32 change);
 void check_expander_phy_status(u32 expander, u8 phy);
 
 // Task context. A port driver has a request of its own sent to its adapter, and waits. PAL_SUCCESS or PAL_FAILURE.
-u32 PAL_CO_SendAdapterRequest(preq_struct *preq);
+pal_status PAL_CO_SendAdapterRequest(preq_struct *preq);
 
 // ---- Boxes and bays.
 

@@ -107,7 +107,7 @@ bool divide_shared_ram()
 {
     u8 count = 0;
     hal_memory_region region;
-    if (HAL_API_RAM_GetMemInfo(0, &count, &region) != 0 || !region.base || region.size_KiB * KiB <= SHRAM_BYTES ||
+    if (HAL_API_RAM_GetMemInfo(0, &count, &region) != HAL_OK || !region.base || region.size_KiB * KiB <= SHRAM_BYTES ||
         (region.kind & (HAL_MEMORY_BACKED | HAL_MEMORY_CACHE_MODULE)))
         return false;
 
@@ -125,13 +125,14 @@ void initialize_obel_communication()
 
     u8 count = 0;
     hal_memory_region region;
-    if (HAL_API_RAM_GetMemInfo(0, &count, &region) != 0 || count < 2) {
+    if (HAL_API_RAM_GetMemInfo(0, &count, &region) != HAL_OK || count < 2) {
         UART_Print(0, "initialize_obel_communication error\n");
         return;
     }
 
     for (u8 index = 1; index < count; index++) {
-        HAL_API_RAM_GetMemInfo(index, &count, &region);
+        // The index is below `count`.
+        (void)HAL_API_RAM_GetMemInfo(index, &count, &region);
         if (region.kind & HAL_MEMORY_OBEL_WINDOW)
             ps.obel_host_virt_addr = region.base;
         if (region.kind & HAL_MEMORY_OCSD_WINDOW) {
@@ -143,7 +144,7 @@ void initialize_obel_communication()
 
 bool start_hal()
 {
-    const int hal_status = HAL_API_Init(&hal_dev_params, &chip_count, &chips);
+    const hal_status status = HAL_API_Init(&hal_dev_params, &chip_count, &chips);
     memcpy(bootblk_ver, hal_dev_params.bootblock_version, sizeof bootblk_ver);
     if (!divide_shared_ram()) {
         UART_Print(0, "FAILED: HAL API Initialization no shared memory!\n");
@@ -153,7 +154,7 @@ bool start_hal()
 
     initialize_obel_communication();
     board_api_init(GetPCISubsystemID(), hal_dev_params.board_param);
-    if (hal_status != 0) {
+    if (status != 0) {
         LOCKUP(HAL_SHIM_ASSERT_ERROR, 0, nullptr);
         return false;
     }
@@ -206,7 +207,8 @@ void start_drive_layer()
 void start_adapters()
 {
     for (u8 chip = 0; chip < chip_count; chip++)
-        PAL_API_Init(chip, chips[chip].bar_virtual[0]);
+        // It fails only for a board without a port driver, and get_pal_init has then locked up.
+        (void)PAL_API_Init(chip, chips[chip].bar_virtual[0]);
     if (PALRoot[0].Protocol == PAL_PROTOCOL_SAS)
         assign_board_wwid(PALRoot[0].WWN);
     UART_Print(0, "PL Rev: %s\n", PALRoot[0].PLRev);
@@ -249,8 +251,9 @@ void enable_board_phys()
 void cache_module_service_start()
 {
     cache_module_init();
-    board_start();
-    sensor_start();
+    // A board without sensors, or whose sensors don't start, still serves its volumes.
+    (void)board_start();
+    (void)sensor_start();
     ocsd_initiate_sampling();
 }
 
@@ -262,8 +265,9 @@ void start_sensors_and_services()
         service_task_start();
 
     task_start(TASK_IDLE);
-    board_start();
-    sensor_start();
+    // A board without sensors, or whose sensors don't start, still serves its volumes.
+    (void)board_start();
+    (void)sensor_start();
     service_start(SERVICE_SENSOR_MONITORING, nullptr, 0, 0);
 }
 
@@ -275,12 +279,13 @@ bool read_local_nvram()
 // They are meant for one run of the firmware.
 void clear_nvram_flags()
 {
-    shared<u8> &flags = local_nvram_contents.nvram_flags;
-    UART_Print(0, "I2C_Init: Clearing HAL nvram flags.  Was set to 0x%x\n", flags.get());
-    flags = 0;
-    I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
-    if (!read_local_nvram() || flags != 0)
-        UART_Print(0, "\nI2C_Init: Unable to clear NVRAM flags!!! flag=0x%x\n", flags.get());
+    shared_flags<nvram_flag_set> &flags = local_nvram_contents.nvram_flags;
+    UART_Print(0, "I2C_Init: Clearing HAL nvram flags.  Was set to 0x%x\n", flags.get().bits);
+    flags.clear();
+    // The image is read back below, which tells more than the result.
+    (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
+    if (!read_local_nvram() || flags.get())
+        UART_Print(0, "\nI2C_Init: Unable to clear NVRAM flags!!! flag=0x%x\n", flags.get().bits);
 }
 
 // A read that fails leaves an empty image, which then replaces the device's.
@@ -392,7 +397,7 @@ void I2C_Init_Varkel()
     if (!read_local_nvram())
         UART_Print(0, "I2C_Init: Local NVRAM not accessible!!!\n");
 
-    if (local_nvram_contents.nvram_flags != 0)
+    if (local_nvram_contents.nvram_flags.get())
         clear_nvram_flags();
     powerup_nvram_flags = local_nvram_contents.nvram_flags;
 
@@ -405,8 +410,8 @@ void nvram_init()
 {
     local_nvram_init();
     powerup_nvram_flags = local_nvram_contents.nvram_flags;
-    UART_Print(0, "Local NVRAM: nv_flags=0x%02X/0x%08X, cfg_sig=0x%08X\n", powerup_nvram_flags,
-               local_nvram_contents.more_nvram_flags.get(), local_nvram_contents.global_config_sig.get());
+    UART_Print(0, "Local NVRAM: nv_flags=0x%02X/0x%08X, cfg_sig=0x%08X\n", powerup_nvram_flags.bits,
+               local_nvram_contents.more_nvram_flags.get().bits, local_nvram_contents.global_config_sig.get());
     ctrlr_mode_show();
 
     board_manufacturing_data_init();
@@ -420,11 +425,12 @@ void nvram_init()
     nvram_init_complete = 1;
 }
 
-int HAL_API_ReInit()
+void HAL_API_ReInit()
 {
     UART_Print(0, "Enter function HAL_API_ReInit\n");
     drvr_get_raid_resource_info(&raid_resource_inf);
-    init_hal();
+    // Without the companion function there is no I2C, which the start of I2C finds out for itself.
+    (void)init_hal();
 
     const int result = HAL_API_I2C_ReInit();
     I2C_Init_Varkel();
@@ -435,7 +441,6 @@ int HAL_API_ReInit()
 
     initialize_sas_enclosures();
     update_drive_leds(ALL_DRIVE_LEDS);
-    return 0;
 }
 
 void update_obel_data()

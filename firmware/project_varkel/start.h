@@ -11,7 +11,7 @@ void I2C_Init_Varkel();
 void nvram_init();
 
 // Sets the companion function, I2C and the enclosures up anew.
-int HAL_API_ReInit();
+void HAL_API_ReInit();
 
 // Asks the host driver again where the management processor's windows are.
 void update_obel_data();

@@ -29,22 +29,22 @@ void print_pool(const char *name, u8 pool)
 
 }  // namespace
 
-int MEM_Init()
+os_status MEM_Init()
 {
     UART_Print(0, "Initializing memory (FirstAvailMem=0x%08x)...\n", 0);
     OS_byte_pool_create("MEM_LPRAM");
-    if (const int error = SHRAM_Init())
+    if (const os_status error = SHRAM_Init())
         return error;
 
-    if (init_physical_request_pool() < 0) {
+    if (!init_physical_request_pool()) {
         LOCKUP(LU_MEM_PHYSICAL_POOL_UNAVAILABLE, 0, nullptr);
-        return -1;
+        return OS_ERROR;
     }
-    if (init_logical_request_pool() < 0) {
+    if (!init_logical_request_pool()) {
         LOCKUP(LU_MEM_LOGICAL_POOL_UNAVAILABLE, 0, nullptr);
-        return -1;
+        return OS_ERROR;
     }
-    return 0;
+    return OS_SUCCESS;
 }
 
 void get_mem_info(mem_info *record, u8 pool)

@@ -37,6 +37,6 @@ void i2c_update_enclosure_drive_presentmap(u32 drive, u32 change)
 
 void display_da_backplane_info() {}
 
-void save_vexal_carrier_tray_data(u32 drive, u32 failure_reason, u32 save_reason) {}
+void save_vexal_carrier_tray_data(u32 drive, failure_reason reason, u32 save_reason) {}
 
 }  // namespace tarvo

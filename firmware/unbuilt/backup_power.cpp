@@ -12,14 +12,14 @@ bool batt_status_broke;
 
 void init_vavav_eruzud_layer() {}
 
-int gb_init(u32 *, u32 *, u8 *)
+hal_status gb_init(u32 *, u32 *, u8 *)
 {
-    return 1;
+    return HAL_FAILED;
 }
 
-int gb_get_status(u32, backup_status *)
+hal_status gb_get_status(u32, backup_status *)
 {
-    return 1;
+    return HAL_FAILED;
 }
 
 u32 get_battery_type()
@@ -52,9 +52,9 @@ bool gb_pic_interrupt_asserted()
     return false;
 }
 
-int gb_set_pic_brn_bit()
+hal_status gb_set_pic_brn_bit()
 {
-    return 1;
+    return HAL_FAILED;
 }
 
 bool gb_backup_error()

@@ -141,7 +141,7 @@ void save_performance_data(unsigned) {}
 void save_performance_data_locked(unsigned) {}
 void save_mp_data_during_cache_flush_command() {}
 
-request_status save_failed_drive_acl_data(unsigned, u8)
+request_status save_failed_drive_acl_data(unsigned, failure_reason)
 {
     return STATUS_GOOD;
 }

@@ -5,19 +5,19 @@ namespace tarvo {
 
 void sensor_init() {}
 
-int sensor_register_init(u8 count)
+hal_status sensor_register_init(u8 count)
 {
-    return count == 0 ? 0 : -1;
+    return count == 0 ? HAL_OK : HAL_UNAVAILABLE;
 }
 
-int sensor_register(const board_sensor_entry *entry, u32 index)
+hal_status sensor_register(const board_sensor_entry *entry, u32 index)
 {
-    return -1;
+    return HAL_UNAVAILABLE;
 }
 
-int sensor_start()
+hal_status sensor_start()
 {
-    return -1;
+    return HAL_UNAVAILABLE;
 }
 
 int sensor_lookup(u32 sensor_class, u32 location, u16 flags, u32 start)

@@ -1,6 +1,7 @@
 // All that the floors below may tell the volumes or ask of them. It is nearly all about drives that fail.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/protocol/failure_reason.h"
 
 namespace tarvo {
 
@@ -37,6 +38,6 @@ void queue_recovery(preq_struct *failed);
 // The port layer, or the test after a bus reset, has given the drive up. Ends its outstanding requests, fails it in
 // every volume, asks for spares and saves the record. `failed` may be null. Any context; hold no lock but the global
 // one, which is dropped on the way.
-void fail_drive(unsigned drive, preq_struct *failed, u8 reason);
+void fail_drive(unsigned drive, preq_struct *failed, failure_reason reason);
 
 }  // namespace tarvo

@@ -35,9 +35,9 @@ bool is_ours(pal_handle handle)
     return handle >= FIRST_HANDLE;
 }
 
-u8 pal_type_of(const sas_device &device)
+pal_device_type pal_type_of(const sas_device &device)
 {
-    constexpr u8 types[] = {PAL_DEV_SAS, PAL_DEV_SATA, PAL_DEV_SES, PAL_DEV_EXP};
+    constexpr pal_device_type types[] = {PAL_DEV_SAS, PAL_DEV_SATA, PAL_DEV_SES, PAL_DEV_EXP};
     return types[static_cast<int>(device.what)];
 }
 
@@ -128,13 +128,13 @@ sas_port::sas_port() : next_handle_(FIRST_HANDLE)
 
 void sas_port::take_over(pal_call_ins &calls)
 {
-    PAL_API_TimerCreate(
+    (void)PAL_API_TimerCreate(
         &timer_, "sas_port", [](void *) { the_port->serve(); }, nullptr);
     interrupts_off while_calls_change;
     ahci_ = calls;
 
     calls.ScanDevice = [](pal_root *root) {
-        const u32 result = the_port->ahci_.ScanDevice(root);
+        const pal_status result = the_port->ahci_.ScanDevice(root);
         interrupts_off lock;
         for (const link &each : the_port->links_)
             the_port->announce(each, true);
@@ -149,7 +149,7 @@ void sas_port::take_over(pal_call_ins &calls)
             timer = std::exchange(the_port->timer_, nullptr);
         }
         if (timer)
-            PAL_API_TimerDeactivate(timer);
+            (void)PAL_API_TimerDeactivate(timer);
         the_port->ahci_.ShutdownAdapter(root);
     };
     calls.SendRequest = [](pal_root *root, pal_phy_req *request) {
@@ -292,7 +292,7 @@ void sas_port::remove(link &gone)
         static_cast<sas_expander *>(was.parent->device)->phys[was.phy].attached = nullptr;
 
     report_rate(was, LINK_RATE_UNKNOWN);
-    PAL_API_SetDeviceState(0, was.handle, DEV_REMOVED);
+    PAL_API_SetDeviceState(0, was.handle, DEV_REMOVED.bits);
     post(PAL_EVT_REMOVAL, was.handle);
     give_back(was.handle, IOP_ABORTED);
 }
@@ -379,7 +379,7 @@ void sas_port::serve()
         });
     }
     for (pal_phy_req *request : finished)
-        PAL_HISR(&PALRoot[0], request);
+        (void)PAL_HISR(&PALRoot[0], request);
 }
 
 void sas_port::give_back(pal_handle handle, iop_code iop_error, const pal_phy_req *only)
@@ -394,11 +394,11 @@ void sas_port::give_back(pal_handle handle, iop_code iop_error, const pal_phy_re
     });
     for (pal_phy_req *request : ended) {
         set_outcome(*request->UserCmdPtr, STATUS_FAILED, iop_error);
-        PAL_HISR(&PALRoot[0], request);
+        (void)PAL_HISR(&PALRoot[0], request);
     }
 }
 
-u32 sas_port::reset(pal_handle handle)
+pal_status sas_port::reset(pal_handle handle)
 {
     {
         interrupts_off lock;

@@ -65,7 +65,7 @@ private:
     void serve();
     bool carry_out(pal_phy_req *request);
     void give_back(pal_handle handle, iop_code iop_error, const pal_phy_req *only = nullptr);
-    u32 reset(pal_handle handle);
+    pal_status reset(pal_handle handle);
 
     std::list<link> links_;  // each after its parent
     std::deque<outstanding> outstanding_;

@@ -333,9 +333,9 @@ bool is_found_again(const drive_roster &roster, unsigned drive)
 void fail_drives_not_found_again(const drive_roster &roster)
 {
     for (const unsigned drive : bits_in(roster.serving)) {
-        const u8 reason = drive_params[drive].init_failure_reason;
+        const failure_reason reason = drive_params[drive].init_failure_reason;
         if (!is_found_again(roster, drive))
-            fail_drive(drive, nullptr, reason != FAIL_NONE ? reason : u8{FAIL_HOT_REMOVED});
+            fail_drive(drive, nullptr, reason != FAIL_NONE ? reason : FAIL_HOT_REMOVED);
     }
 }
 

@@ -76,7 +76,7 @@ u8 seconds_missed[MAX_DRIVES];
 
 bool zoning_is_on()
 {
-    return PALMGR.Flags & PALMGR_ZONING;
+    return PALMGR.Flags.has(PALMGR_ZONING);
 }
 
 bool is_disk_bay_device(unsigned device)
@@ -87,7 +87,7 @@ bool is_disk_bay_device(unsigned device)
 // False for a device in an external enclosure, which SES manages.
 bool is_in_server(unsigned device)
 {
-    return pal_device(device).Flags & (DEV_FLAG_DIRECT_ATTACHED | DEV_FLAG_BEHIND_ONBOARD_EXPANDER);
+    return pal_device(device).Flags.has(DEV_FLAG_DIRECT_ATTACHED | DEV_FLAG_BEHIND_ONBOARD_EXPANDER);
 }
 
 bool server_bays_use_ses()
@@ -126,7 +126,7 @@ bool start_motor(const drive_commands &commands)
 }
 
 // Returns why the device doesn't run, or FAIL_NONE.
-u8 start_device(const drive_commands &commands)
+failure_reason start_device(const drive_commands &commands)
 {
     drive_parms &params = drive_params[commands.drive];
 
@@ -234,7 +234,7 @@ unsigned move_to_own_index(unsigned arrived_at, u8 bay_of_that_index)
 
 void note_carrier(unsigned drive)
 {
-    const u8 state = drive_params[drive].authentic_qv_vexal_carrier;
+    const carrier_state state = drive_params[drive].authentic_qv_vexal_carrier;
     if (state == CARRIER_NOT_AUTHENTIC || state == CARRIER_NOT_ANSWERING)
         _log_event(EVENT_DRIVE_NOT_AUTHENTIC, drive, state, configured(drive), spared(drive), drive_bay_word(drive));
     else
@@ -370,7 +370,7 @@ void handle_expander_hot_plug(unsigned index)
 
     sanitize_drive_params_entry(index, false);
     PAL_CO_GetExpanderParams(index);
-    const bool is_switch = device.Flags & DEV_FLAG_SWITCH_EXPANDER;
+    const bool is_switch = device.Flags.has(DEV_FLAG_SWITCH_EXPANDER);
     if (is_switch)
         release_indexes_of_switch(index);
     if (zoning_is_on() && hangs_on_vacant_phy(active_path(device)))
@@ -429,7 +429,7 @@ void take_expander_out_of_box(unsigned index, unsigned path, box_record &box)
         box.io_module_failed_map |= 1 << module;
 
         const bool only_module = box.num_io_module < MAX_IO_MODULES;
-        const bool logged = box.flags & BOX_IO_MODULE_LOSS_LOGGED;
+        const bool logged = box.flags.has(BOX_IO_MODULE_LOSS_LOGGED);
         if (only_module)
             box.flags |= BOX_IO_MODULE_LOSS_LOGGED;
         if (!logged)
@@ -576,7 +576,7 @@ void restart_drive(unsigned drive, void *buffer)
     drive_parms &params = drive_params[drive];
 
     drive_led_initialize(drive);
-    const u8 reason = start_device(commands);
+    const failure_reason reason = start_device(commands);
     if (reason == FAIL_NONE) {
         // Assume a record until the drive has been read: on a connector in mixed mode it is then treated as a RAID
         // drive, with its write cache off.

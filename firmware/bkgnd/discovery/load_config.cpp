@@ -349,7 +349,7 @@ u64 mark_missing_drives()
 void note_absent_drives()
 {
     for (unsigned drive : bits_in(~drives_where(is_present))) {
-        if (const u8 reason = drive_params[drive].init_failure_reason; reason != FAIL_NONE)
+        if (const failure_reason reason = drive_params[drive].init_failure_reason; reason != FAIL_NONE)
             global_ris->array_config.drive_failure_reason[drive] = reason;
         for (unsigned unit : units_in_use())
             unit_cfg(unit)->replaced_marked_ok_map.remove(drive);

@@ -17,8 +17,6 @@
 namespace tarvo {
 namespace {
 
-constexpr u16 BOX_HAS_REDUNDANT_MODULES = 0x0004;
-
 // What the volumes ask of the spare that the record has at one index.
 struct spare_need {
     u64 units;

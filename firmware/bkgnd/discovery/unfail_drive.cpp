@@ -27,7 +27,7 @@ constexpr u8 OTHER_START_UP_REASONS[] = {34, 35};
 bool can_be_unfailed(unsigned drive)
 {
     const drive_parms &parms = drive_params[drive];
-    const u8 reason = parms.init_failure_reason;
+    const failure_reason reason = parms.init_failure_reason;
     const bool never_started = (reason >= FAIL_HOT_REMOVED && reason <= LAST_START_UP_REASON) ||
                                reason == OTHER_START_UP_REASONS[0] || reason == OTHER_START_UP_REASONS[1];
     const bool present = parms.drive_present || parms.non_disk_device_present;
@@ -89,7 +89,7 @@ request_status unfail_drive(unsigned drive)
     {
         interrupts_off lock;
         drive_params[drive].drive_spin_state = DRIVE_SPINNING;
-        pal_device(drive).DevState = 0;
+        pal_device(drive).DevState.clear();
         if ((drive_params[drive].inquiry_data.peripheral & SCSI_TYPE_MASK) != SCSI_TYPE_DISK) {
             UART_Print(0, "Cannot handle Non-disk devices yet.\n");
             return STATUS_INVALID;

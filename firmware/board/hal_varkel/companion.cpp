@@ -135,24 +135,24 @@ void kzt_disable_interrupts(hal_device *hal)
         OS_WriteRegisterUlong(hal->host_int_enable, KZT_KZR_INTERRUPT_DISABLE);
 }
 
-int kzt_isr_msix(hal_device *hal, u32 vector)
+bool kzt_isr_msix(hal_device *hal, u32 vector)
 {
     if (vector != 0)
-        return 0;
+        return false;
     const u32 int_status = OS_ReadRegisterUlong(hal->host_int_status);
     OS_WriteRegisterUlong(hal->host_int_enable, KZT_KZR_INTERRUPT_DISABLE);
     DEBUG_ASSERT(int_status & KZT_KZR_I2C_INT);
     hal_i2c_event_set();
-    return 1;
+    return true;
 }
 
-int kzt_isr_legacy(hal_device *hal, u32 status)
+bool kzt_isr_legacy(hal_device *hal, u32 status)
 {
     if (!(status & KZT_KZR_I2C_INT) || OS_ReadRegisterUlong(hal->host_int_enable) == KZT_KZR_INTERRUPT_DISABLE)
-        return 0;
+        return false;
     OS_WriteRegisterUlong(hal->host_int_enable, KZT_KZR_INTERRUPT_DISABLE);
     hal_i2c_event_set();
-    return 1;
+    return true;
 }
 
 void remove_engine(hal_device *hal)
@@ -266,16 +266,16 @@ void hal_i2c_update_topology()
     call(gen_hal_reg.update_topology);
 }
 
-u32 hal_i2c_event_get()
+os_status hal_i2c_event_get()
 {
     command_interrupted = false;
     call(gen_hal_reg.enable_interrupts);
-    int result;
+    os_status result;
     do
         result = OS_event_flags_get(EVENT_I2C_TRANSFER, event_wait_ticks(COMMAND_TIMEOUT_TICKS));
     while (result == OS_SUCCESS && !command_interrupted && OS_started);
     call(gen_hal_reg.disable_interrupts);
-    return command_interrupted ? 0 : I2C_WAIT_TIMED_OUT;
+    return command_interrupted ? OS_SUCCESS : OS_TIMED_OUT;
 }
 
 void hal_i2c_event_set()

@@ -1,6 +1,7 @@
 // The driver of the companion PCI function, which carries the I2C engine and the outputs that switch the buses.
 #pragma once
 #include "firmware/base/shared.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
@@ -27,8 +28,8 @@ struct hal_device {
     shared<void (*)(hal_device *)> update_topology;
     shared<void (*)(hal_device *)> hard_reset;
     shared<void (*)(hal_device *)> stop_adapter;
-    shared<int (*)(hal_device *, u32 vector)> isr_msix;
-    shared<int (*)(hal_device *, u32 status)> isr_legacy;
+    shared<bool (*)(hal_device *, u32 vector)> isr_msix;
+    shared<bool (*)(hal_device *, u32 status)> isr_legacy;
     shared<void (*)(hal_device *)> enable_interrupts;
     shared<void (*)(hal_device *)> disable_interrupts;
 };
@@ -52,9 +53,8 @@ void hal_i2c_reset_bus(u8 bus, u32 duration_ms);
 void hal_i2c_hard_reset();
 void hal_i2c_update_topology();
 
-// Waits for the engine to finish its command: 0, or I2C_WAIT_TIMED_OUT.
-constexpr u32 I2C_WAIT_TIMED_OUT = 26;
-u32 hal_i2c_event_get();
+// Waits for the engine to finish its command: OS_SUCCESS or OS_TIMED_OUT.
+os_status hal_i2c_event_get();
 void hal_i2c_event_set();
 
 // Sleeps for at least this long.

@@ -104,18 +104,18 @@ bool pattern_call_is_valid(u32 flags, u32 bytes)
 }
 
 // A fill runs no callback: it comes before the moves of its record, whose caller arms one afterwards.
-int finish_fill(dma_status *record)
+hal_status finish_fill(dma_status *record)
 {
     interrupts_off lock;
     count_out(record);
-    return 0;
+    return HAL_OK;
 }
 
 template <typename Generator>
-int HalSwPatternFill(u32 flags, Generator next, u64 destination, u32 bytes, dma_status *record)
+hal_status HalSwPatternFill(u32 flags, Generator next, u64 destination, u32 bytes, dma_status *record)
 {
     if (!pattern_call_is_valid(flags, bytes))
-        return 1;
+        return HAL_FAILED;
 
     for (u32 at = 0; at < bytes; at += sizeof(pattern_unit)) {
         const pattern_unit unit = next();
@@ -125,10 +125,10 @@ int HalSwPatternFill(u32 flags, Generator next, u64 destination, u32 bytes, dma_
 }
 
 template <typename Generator>
-int HalSwPatternCheck(u32 flags, Generator next, u64 address, u32 bytes, dma_status *record)
+hal_status HalSwPatternCheck(u32 flags, Generator next, u64 address, u32 bytes, dma_status *record)
 {
     if (!pattern_call_is_valid(flags, bytes))
-        return 1;
+        return HAL_FAILED;
 
     for (u32 at = 0; at < bytes; at += sizeof(pattern_unit)) {
         pattern_unit found;
@@ -140,7 +140,7 @@ int HalSwPatternCheck(u32 flags, Generator next, u64 address, u32 bytes, dma_sta
         }
     }
     finish_dma_operation(record);
-    return 0;
+    return HAL_OK;
 }
 
 // ---- Lists
@@ -183,7 +183,7 @@ void memfill_dword(u32 *buffer, u32 value, size_t bytes)
     std::fill_n(buffer, bytes / sizeof value, value);
 }
 
-int verify_xor(u32 *source, u32 *destination)
+hal_status verify_xor(u32 *source, u32 *destination)
 {
     constexpr u32 SOURCE_PATTERN = 0x12345678;
     constexpr u32 DESTINATION_PATTERN = 0xABCDEF01;
@@ -197,18 +197,18 @@ int verify_xor(u32 *source, u32 *destination)
     for (u32 i = 0; i < TEST_DWORDS; i++) {
         if (destination[i] != EXPECTED) {
             UART_Print(0, "FAILED! got=0x%x, exp=0x%x, cnt=%d\n", destination[i], EXPECTED, i);
-            return 1;
+            return HAL_FAILED;
         }
     }
     UART_Print(0, "PASSED!\n");
-    return 0;
+    return HAL_OK;
 }
 
-int xor_test()
+hal_status xor_test()
 {
     auto *source = static_cast<u32 *>(mem_alloc_aligned(MEM_LPRAM, MEM_NO_WAIT, TEST_BYTES, TEST_ALIGNMENT));
     auto *destination = static_cast<u32 *>(mem_alloc_aligned(MEM_LPRAM, MEM_NO_WAIT, TEST_BYTES, TEST_ALIGNMENT));
-    const int result = source && destination ? verify_xor(source, destination) : 1;
+    const hal_status result = source && destination ? verify_xor(source, destination) : HAL_FAILED;
     mem_free_aligned(MEM_LPRAM, source);
     mem_free_aligned(MEM_LPRAM, destination);
     return result;
@@ -223,31 +223,29 @@ void finish_dma_operation(dma_status *record)
         record->callback(record);
 }
 
-int HAL_API_DMA_Init()
+hal_status HAL_API_DMA_Init()
 {
     for (OS_SpinLock &lock : DMA_Lock)
         OS_InitializeSpinLock(&lock);
-    return 0;
+    return HAL_OK;
 }
 
-int HAL_API_DMA_SimpleMove(u32 flags, u64 source, u64 destination, u32 bytes, dma_status *record)
+void HAL_API_DMA_SimpleMove(u32 flags, u64 source, u64 destination, u32 bytes, dma_status *record)
 {
     DEBUG_ASSERT((flags & HAL_DMA_XFER_LOCAL_ADDR_PHYS) == 0);
     HalDmaSoftMove(source, destination, bytes, flags & DMA_XOR);
     if (!(flags & DMA_LEAVE_RECORD))
         finish_dma_operation(record);
-    return 0;
 }
 
-int HAL_API_DMA_MulticastMove(u32 flags, u64 source, u64 first, u64 second, u32 bytes, dma_status *record)
+void HAL_API_DMA_MulticastMove(u32 flags, u64 source, u64 first, u64 second, u32 bytes, dma_status *record)
 {
     HalDmaSoftMove(source, first, bytes, flags & DMA_XOR_FIRST);
     HalDmaSoftMove(source, second, bytes, flags & DMA_XOR);
     finish_dma_operation(record);
-    return 0;
 }
 
-int HAL_API_DMA_SendCDB(const dma_cdb *cdb)
+void HAL_API_DMA_SendCDB(const dma_cdb *cdb)
 {
     DEBUG_ASSERT(cdb->operation == DMA_CDB_OP_MEM_MOVE);
     DEBUG_ASSERT((cdb->xfer_flags & (HAL_DMAXOR_XFER_FROM_PCI_WC | HAL_DMAXOR_XFER_TO_PCI_WC)) == 0);
@@ -263,10 +261,9 @@ int HAL_API_DMA_SendCDB(const dma_cdb *cdb)
         left -= length;
     }
     finish_dma_operation(cdb->status);
-    return 0;
 }
 
-int HAL_API_DMA_PatternFill(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record)
+hal_status HAL_API_DMA_PatternFill(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record)
 {
     if (high != 0 || low != 0)
         return HalSwPatternFill(flags, constant_pattern{{low, high}}, destination, bytes, record);
@@ -275,7 +272,7 @@ int HAL_API_DMA_PatternFill(u32 flags, u64 high, u64 low, u64 destination, u32 b
     return finish_fill(record);
 }
 
-int HAL_API_DMA_PatternCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
+hal_status HAL_API_DMA_PatternCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
 {
     // Every compare of rebuild and scan ends here. A range that repeats its first unit is as good as that unit.
     constexpr u32 UNIT = sizeof(pattern_unit);
@@ -284,36 +281,36 @@ int HAL_API_DMA_PatternCheck(u32 flags, u64 high, u64 low, u64 address, u32 byte
     return HalSwPatternCheck(flags, constant_pattern{{low, high}}, address, bytes, record);
 }
 
-int HAL_API_DMA_LFSRFill(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record)
+hal_status HAL_API_DMA_LFSRFill(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record)
 {
     return HalSwPatternFill(flags, lfsr_pattern{{low, high}, PLAIN}, destination, bytes, record);
 }
 
-int HAL_API_DMA_LFSRFillInv(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record)
+hal_status HAL_API_DMA_LFSRFillInv(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record)
 {
     return HalSwPatternFill(flags, lfsr_pattern{{low, high}, INVERTED}, destination, bytes, record);
 }
 
-int HAL_API_DMA_LFSRCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
+hal_status HAL_API_DMA_LFSRCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
 {
     return HalSwPatternCheck(flags, lfsr_pattern{{low, high}, PLAIN}, address, bytes, record);
 }
 
-int HAL_API_DMA_LFSRCheckInv(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
+hal_status HAL_API_DMA_LFSRCheckInv(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
 {
     return HalSwPatternCheck(flags, lfsr_pattern{{low, high}, INVERTED}, address, bytes, record);
 }
 
-int HAL_XOR_Init()
+hal_status HAL_XOR_Init()
 {
     return xor_test();
 }
 
-int HAL_XOR_ReInit()
+hal_status HAL_XOR_ReInit()
 {
     UART_Print(0, "Not really applicable for this compile...\n");
-    int status = xor_test();
-    if (status != 0)
+    hal_status status = xor_test();
+    if (status != HAL_OK)
         status = xor_test();
     UART_Print(0, "Done with HAL_XOR_ReInit. Status=%d\n\n", status);
     return status;

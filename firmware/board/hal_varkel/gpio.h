@@ -1,5 +1,6 @@
 // The board's general-purpose pins and LEDs. This hardware has none, so the answers are fixed.
 #pragma once
+#include "firmware/board/halapi/hal_status.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -11,12 +12,12 @@ enum gpio_pin : u32 {
     HAL_GPIO_PIN_12 = 12,
 };
 
-// Both return 0, or -1 for a pin that can't be served.
-int HAL_API_GPIO_Read_Pin(u32 pin, u32 *value);
-int HAL_API_GPIO_Write_Pin(u32 pin, u32 value);
+// HAL_UNAVAILABLE for a pin that can't be served.
+hal_status HAL_API_GPIO_Read_Pin(u32 pin, u32 *value);
+hal_status HAL_API_GPIO_Write_Pin(u32 pin, u32 value);
 
 // Always 1: no pin interrupts.
-int HAL_API_GPIO_Setup_Callback(u32 pin, void (*callback)());
+hal_status HAL_API_GPIO_Setup_Callback(u32 pin, void (*callback)());
 
 void HAL_API_LEDs_Write(u32 pattern);
 

@@ -85,14 +85,14 @@ hal_memory_region describe_cache_module()
 
 }  // namespace
 
-int init_hal()
+hal_status init_hal()
 {
     const adapter_resource &adapter = raid_resource_inf.primary_adapter[0];
     hal_device_clear();
     if (!this_board_is_kzt(adapter.board_id)) {
         UART_Print(0, "Error! Unknown HAL device!\n");
         DBGBREAKPOINT();
-        return 1;
+        return HAL_FAILED;
     }
 
     UART_Print(0, "Init KZT KzR device\n");
@@ -100,23 +100,24 @@ int init_hal()
     pHal->pMemBar = static_cast<u8 *>(adapter.registers);
     DEBUG_ASSERT(pHal->pMemBar);
     if (!pHal->pMemBar)
-        return 1;
+        return HAL_FAILED;
     pHal->kind = HAL_DEVICE_KZT;
     pHal->init = init_kzt_kzr;
     if (raid_resource_inf.flags & RESOURCE_HAL_DEVICE_OPTION)
         pHal->flags = HAL_FLAG_NO_INTERRUPTS;
     init_kzt_kzr(pHal);
     hal_functions_initialized = 1;
-    return 0;
+    return HAL_OK;
 }
 
 // A board without the companion function starts all the same, without I2C.
-int HAL_API_Init(hal_device_params *params, u32 *chip_count, pal_chip_params **chips)
+hal_status HAL_API_Init(hal_device_params *params, u32 *chip_count, pal_chip_params **chips)
 {
     HAL_CO_Init(&HAL_CO);
     *chips = &g_PAL_params;
     drvr_get_raid_resource_info(&raid_resource_inf);
-    init_hal();
+    // Without the companion function there is no I2C, which the start of I2C finds out for itself.
+    (void)init_hal();
 
     *chip_count = raid_resource_inf.primary_adapter_count;
     if (*chip_count != 0)
@@ -125,10 +126,10 @@ int HAL_API_Init(hal_device_params *params, u32 *chip_count, pal_chip_params **c
         LOCKUP(HAL_SHIM_ASSERT_ERROR, 0, nullptr);
     if (raid_resource_inf.flags & RESOURCE_WRITE_CACHE)
         sw_raid_feature_flags |= FEATURE_WRITE_CACHE_SUPPORTED;
-    return 0;
+    return HAL_OK;
 }
 
-int HAL_LISR_MSIX(int irq, u32 vector)
+bool HAL_LISR_MSIX(int irq, u32 vector)
 {
     DEBUG_ASSERT(gen_hal_reg.host_int_status);
     if (const auto isr = gen_hal_reg.isr_msix.get())
@@ -136,10 +137,10 @@ int HAL_LISR_MSIX(int irq, u32 vector)
 
     UART_Print(0, "%s:  Unknown adapter for MSI-X! \n", DRIVER_NAME);
     DBGBREAKPOINT();
-    return 0;
+    return false;
 }
 
-int HAL_LISR_LEGACY(int irq, u32 data)
+bool HAL_LISR_LEGACY(int irq, u32 data)
 {
     // The line may be shared with a device that interrupts all the time.
     constexpr u32 MAX_REPORTS = 10;
@@ -154,7 +155,7 @@ int HAL_LISR_LEGACY(int irq, u32 data)
         UART_Print(0, "%s:  Uknown adapter! cnt=%d/10\n", DRIVER_NAME, ++reports);
         DBGBREAKPOINT();
     }
-    return 0;
+    return false;
 }
 
 void HAL_API_ResetController(u8 type)
@@ -163,18 +164,18 @@ void HAL_API_ResetController(u8 type)
     DBGBREAKPOINT();
 }
 
-int HAL_API_RAM_GetMemInfo(u8 index, u8 *count, hal_memory_region *region)
+hal_status HAL_API_RAM_GetMemInfo(u8 index, u8 *count, hal_memory_region *region)
 {
     const u8 segments = raid_resource_inf.segment_count;
     *count = raid_resource_inf.cache_adapter.mem_size != 0 ? segments + 1 : segments;
     *region = {};
     if (index >= *count)
-        return 1;
+        return HAL_FAILED;
     *region = index < segments ? describe_segment(index) : describe_cache_module();
-    return 0;
+    return HAL_OK;
 }
 
-int HAL_API_RAM_Init()
+hal_ram_status HAL_API_RAM_Init()
 {
     return HAL_RAM_NO_BACKED_MEMORY;
 }
@@ -185,10 +186,10 @@ u32 dump_hw_specific_ecc_error_info(u32 status)
     return status;
 }
 
-int HAL_API_Bridge_HostXfer(u32 type, void *destination, const void *source, u32 length)
+hal_status HAL_API_Bridge_HostXfer(u32 type, void *destination, const void *source, u32 length)
 {
     memcpy(destination, source, length);
-    return 0;
+    return HAL_OK;
 }
 
 u32 HAL_API_Timer_ReadLPTimer()
@@ -196,22 +197,22 @@ u32 HAL_API_Timer_ReadLPTimer()
     return OS_LP_Timer();
 }
 
-int HAL_API_Timer_Init()
+hal_status HAL_API_Timer_Init()
 {
-    return 0;
+    return HAL_OK;
 }
 
-int HAL_API_Timer_Delay(u32 microseconds)
+hal_status HAL_API_Timer_Delay(u32 microseconds)
 {
     if (OS_interrupt_status_get())
         OS_StallExecution(microseconds);
-    return 0;
+    return HAL_OK;
 }
 
-int HAL_API_FBWC_Flash_Format()
+hal_status HAL_API_FBWC_Flash_Format()
 {
     UART_Print(0, "HAL_API_FBWC_Flash_Format: Unsupported function.\n");
-    return 0;
+    return HAL_OK;
 }
 
 void Timer_Init()

@@ -1,6 +1,7 @@
 // The hardware abstraction layer: its start, its interrupt entries, the memory regions and the timers.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/board/halapi/hal_status.h"
 #include "firmware/board/hooks.h"
 
 namespace tarvo {
@@ -28,11 +29,11 @@ extern u32 asic_version;  // shown as 'A' plus its value
 extern u8 memory_selftest_error;
 extern u8 hal_functions_initialized;
 
-// Takes the host driver's resource record and sets the companion function up. Returns 0.
-int HAL_API_Init(hal_device_params *params, u32 *chip_count, pal_chip_params **chips);
+// Takes the host driver's resource record and sets the companion function up.
+hal_status HAL_API_Init(hal_device_params *params, u32 *chip_count, pal_chip_params **chips);
 
 // 0 done, 1 the board has no companion function.
-int init_hal();
+hal_status init_hal();
 
 // There is no hardware reset: it prints and returns.
 void HAL_API_ResetController(u8 type);
@@ -57,33 +58,34 @@ struct hal_memory_region {
     u32 region_word;
 };
 
-// Region 0 is the shared RAM. 0, or 1 when `index` is not below `*count`, which is always set.
-int HAL_API_RAM_GetMemInfo(u8 index, u8 *count, hal_memory_region *region);
+// Region 0 is the shared RAM. HAL_FAILED when `index` is not below `*count`, which is always set.
+hal_status HAL_API_RAM_GetMemInfo(u8 index, u8 *count, hal_memory_region *region);
 
-enum hal_ram_status { HAL_RAM_READY = 0, HAL_RAM_NO_BACKED_MEMORY = 2, HAL_RAM_UNSUPPORTED_MODULE = 3 };
-int HAL_API_RAM_Init();
+enum [[nodiscard]] hal_ram_status : int;
+enum hal_ram_status : int { HAL_RAM_READY = 0, HAL_RAM_NO_BACKED_MEMORY = 2, HAL_RAM_UNSUPPORTED_MODULE = 3 };
+hal_ram_status HAL_API_RAM_Init();
 u32 dump_hw_specific_ecc_error_info(u32 status);
 
-// Host memory is directly addressable: the transfer is a copy. Returns 0.
-int HAL_API_Bridge_HostXfer(u32 type, void *destination, const void *source, u32 length);
+// Host memory is directly addressable: the transfer is a copy.
+hal_status HAL_API_Bridge_HostXfer(u32 type, void *destination, const void *source, u32 length);
 
 // Counts LP_TIMER_PER_SECOND.
 u32 HAL_API_Timer_ReadLPTimer();
-int HAL_API_Timer_Init();
+hal_status HAL_API_Timer_Init();
 void Timer_Init();  // the same, with a message when it fails
 
 // Spins, but returns at once when the caller holds the global lock.
-int HAL_API_Timer_Delay(u32 microseconds);
+hal_status HAL_API_Timer_Delay(u32 microseconds);
 
 // Hardware that these boards don't have: flash behind the cache, managed connectors.
 // clang-format off
-inline int HAL_API_FBWC_Flash_SetCacheRegionForBackup() { return 1; }
+inline hal_status HAL_API_FBWC_Flash_SetCacheRegionForBackup() { return HAL_FAILED; }
 inline int HAL_API_FBWC_Flash_GetStatus() { return 0; }
-inline int HAL_API_FBWC_Flash_StartErase() { return 0; }
-inline int HAL_API_FBWC_Flash_EnablePreservation() { return 0; }
+inline hal_status HAL_API_FBWC_Flash_StartErase() { return HAL_OK; }
+inline hal_status HAL_API_FBWC_Flash_EnablePreservation() { return HAL_OK; }
 inline void HAL_API_FBWC_Flash_PIC_InterruptControl() {}
 inline void HAL_API_SetConnectorMgmtProtocol(u32 connector_id, u32 protocol) {}
 // clang-format on
-int HAL_API_FBWC_Flash_Format();
+hal_status HAL_API_FBWC_Flash_Format();
 
 }  // namespace tarvo

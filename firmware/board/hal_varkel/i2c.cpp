@@ -327,19 +327,19 @@ bool engine_detected()
     return gen_hal_reg.engine != nullptr;
 }
 
-int hal_i2c_init()
+hal_status hal_i2c_init()
 {
     {
         i2c_mutex_guard guard(I2C_ENGINE_MUTEX);
         if (!engine_detected())
-            return 0;
+            return HAL_OK;
         gen_hal_reg.gpio_init.get()(&gen_hal_reg);
         fenn_i2c_assign_registers_api(gen_hal_reg.engine, gen_hal_reg.bte_control, gen_hal_reg.bte_data);
-        const bool engine_is_up = fenn_i2c_register_setup_api() == 0;
+        const bool engine_is_up = fenn_i2c_register_setup_api() == HAL_OK;
         set_i2c_working(engine_is_up);
         if (!engine_is_up) {
             UART_Print(0, "!!! I2C initialization Failed\n");
-            return 1;
+            return HAL_FAILED;
         }
         i2c_initialized = 1;
     }
@@ -348,7 +348,7 @@ int hal_i2c_init()
     hal_i2c_update_topology();
     HAL_API_I2C_ReDiscover();
     update_drive_leds(ALL_DRIVE_LEDS);
-    return 0;
+    return HAL_OK;
 }
 
 void print_initiator()
@@ -384,7 +384,7 @@ void pass_through(i2c_mutex_id barrier)
 // Before the set-up there is no mutex, and no transfer to keep out.
 i2c_mutex_guard::i2c_mutex_guard(i2c_mutex_id id) : mutex_(i2c_initiator_mutex[id])
 {
-    const int osReturn = mutex_ ? OS_mutex_get(mutex_, OS_WAIT_FOREVER) : OS_SUCCESS;
+    const os_status osReturn = mutex_ ? OS_mutex_get(mutex_, OS_WAIT_FOREVER) : OS_SUCCESS;
     DEBUG_ASSERT(osReturn == OS_SUCCESS);
 }
 
@@ -416,16 +416,16 @@ i2c_entry temporary_i2c_entry(const nv_device *device)
     return entry;
 }
 
-int HAL_API_I2C_Init()
+hal_status HAL_API_I2C_Init()
 {
     print_initiator();
-    if (create_mutexes() && hal_i2c_init() == 0)
-        return 0;
+    if (create_mutexes() && hal_i2c_init() == HAL_OK)
+        return HAL_OK;
     UART_Print(0, "I2C initialization failure .. disabling I2C.\n");
-    return 1;
+    return HAL_FAILED;
 }
 
-int HAL_API_I2C_ReInit()
+hal_status HAL_API_I2C_ReInit()
 {
     return hal_i2c_init();
 }
@@ -450,11 +450,11 @@ u32 HAL_API_I2C_Write(u32 handle, const void *buffer, u32 offset, u32 length)
     return request_by_handle(handle, write_request(offset, length, buffer));
 }
 
-int HAL_API_I2C_GetDeviceParams(u32 handle, nv_device *device)
+hal_status HAL_API_I2C_GetDeviceParams(u32 handle, nv_device *device)
 {
     DEBUG_ASSERT(handle <= I2C_DEV_CACHE_MODULE_SENSOR);
     if (handle >= I2C_DEV_COUNT)
-        return 1;
+        return HAL_FAILED;
 
     const i2c_entry &entry = i2c_params2[handle];
     device->kind = entry.device_type == I2C_TYPE_MEMORY ? NV_KIND_MEMORY : NV_KIND_REGISTERS;
@@ -463,7 +463,7 @@ int HAL_API_I2C_GetDeviceParams(u32 handle, nv_device *device)
     device->offset_bytes = entry.offset_width == I2C_OFFSET_WORD ? 2 : 1;
     device->size = entry.size;
     device->page_size = entry.page_boundary;
-    return 0;
+    return HAL_OK;
 }
 
 bool locked_decrement_deferred_i2c(const i2c_entry *entry)
@@ -488,36 +488,34 @@ void process_deferred_i2c_writes()
     pass_through(I2C_IMAGE_MUTEX);
     if (i2c_writes_pending.local_nvram) {
         UART_Print(0, "Background/flush local i2c...\n");
-        I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
+        // Nobody waits for a deferred write. After a failure the next write of the image brings the device up to date.
+        (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
     }
     if (i2c_writes_pending.cache_nvram) {
         UART_Print(0, "Background/flush cache i2c...\n");
-        I2C_WriteDevice(I2C_DEV_CACHE_NVRAM, &cache_nvram_contents);
+        (void)I2C_WriteDevice(I2C_DEV_CACHE_NVRAM, &cache_nvram_contents);
     }
 }
 
-int HAL_API_I2C_ReDiscover()
+void HAL_API_I2C_ReDiscover()
 {
     i2c_mutex_guard guard(I2C_ENGINE_MUTEX);
     if (engine_detected())
         discover_hal_i2c_devices();
-    return 0;
 }
 
-int HAL_API_I2C_Scan()
+void HAL_API_I2C_Scan()
 {
     i2c_mutex_guard guard(I2C_ENGINE_MUTEX);
     if (engine_detected())
         scan_hal_i2c_devices();
-    return 0;
 }
 
-int HAL_API_I2C_Reset_Bus(u8 bus, u32 duration_ms)
+void HAL_API_I2C_Reset_Bus(u8 bus, u32 duration_ms)
 {
     process_deferred_i2c_writes();
     i2c_mutex_guard guard(I2C_ENGINE_MUTEX);
     hal_i2c_reset_bus(bus, duration_ms);
-    return 0;
 }
 
 void I2C_Dev_State_Update(u32 handle, const void *buffer, u32 offset, bool in_progress)

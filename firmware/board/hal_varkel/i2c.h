@@ -1,6 +1,7 @@
 // Access to the I2C devices: one transfer at a time, on the right bus, in pages, with retries.
 #pragma once
 #include "firmware/board/hal_varkel/i2c_entry.h"
+#include "firmware/board/halapi/hal_status.h"
 
 namespace tarvo {
 
@@ -17,29 +18,29 @@ extern i2c_deferred_writes i2c_writes_pending;
 extern i2c_entry i2c_params2[I2C_DEV_COUNT];
 extern shared<u8> i2c_initialized;
 
-// Task context. Sets the engine up and lists the devices: 0, or 1 on failure.
-int HAL_API_I2C_Init();
-int HAL_API_I2C_ReInit();
+// Task context. Sets the engine up and lists the devices.
+hal_status HAL_API_I2C_Init();
+hal_status HAL_API_I2C_ReInit();
 
 // These return the bytes moved, and sleep. With the global lock held nothing moves: a write to the local or the cache
 // NVRAM is then deferred and counts as done, and everything else fails.
-u32 HAL_API_I2C_Direct_Read(const nv_device *device, u32 offset, u32 length, void *buffer);
-u32 HAL_API_I2C_Direct_Write(const nv_device *device, u32 offset, u32 length, const void *buffer);
-u32 HAL_API_I2C_Read(u32 handle, void *buffer, u32 offset, u32 length);
-u32 HAL_API_I2C_Write(u32 handle, const void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 HAL_API_I2C_Direct_Read(const nv_device *device, u32 offset, u32 length, void *buffer);
+[[nodiscard]] u32 HAL_API_I2C_Direct_Write(const nv_device *device, u32 offset, u32 length, const void *buffer);
+[[nodiscard]] u32 HAL_API_I2C_Read(u32 handle, void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 HAL_API_I2C_Write(u32 handle, const void *buffer, u32 offset, u32 length);
 
-// 0, or 1 for a handle that doesn't exist.
-int HAL_API_I2C_GetDeviceParams(u32 handle, nv_device *device);
+// HAL_FAILED for a handle that doesn't exist.
+hal_status HAL_API_I2C_GetDeviceParams(u32 handle, nv_device *device);
 
 // Writes the NVRAM images that were deferred. Does nothing while the caller holds the global lock.
 void process_deferred_i2c_writes();
 
-// Task context; both print what answers and return 0.
-int HAL_API_I2C_ReDiscover();
-int HAL_API_I2C_Scan();
+// Task context; both print what answers.
+void HAL_API_I2C_ReDiscover();
+void HAL_API_I2C_Scan();
 
-// Task context. Holds one drive-carrier bus in reset; returns 0.
-int HAL_API_I2C_Reset_Bus(u8 bus, u32 duration_ms);
+// Task context. Holds one drive-carrier bus in reset.
+void HAL_API_I2C_Reset_Bus(u8 bus, u32 duration_ms);
 
 void I2C_Dev_State_Update(u32 handle, const void *buffer, u32 offset, bool in_progress);
 

@@ -129,7 +129,7 @@ void print_before_and_after(const register_copy &before, engine e)
 
 bool command_finished()
 {
-    if (hal_i2c_event_get() != I2C_WAIT_TIMED_OUT)
+    if (hal_i2c_event_get() != OS_TIMED_OUT)
         return true;
     UART_Print(0, "I2C ACK timed out!\n");
     return false;
@@ -389,7 +389,7 @@ void fenn_i2c_assign_registers_api(u8 *engines, u8 *bte_control, u8 *bte_data)
     bte_data_registers = bte_data;
 }
 
-int fenn_i2c_register_setup_api()
+hal_status fenn_i2c_register_setup_api()
 {
     const engine e = engine_at(HOST_ENGINE);
     fenn_set_default_registers(e);
@@ -400,17 +400,17 @@ int fenn_i2c_register_setup_api()
         if (const u8 data_clock = e.lines(); data_clock != LINES_IDLE) {
             DEBUG_ASSERT(data_clock == 0x03);
             UART_Print(0, "I2C reset did not work! SDA/SCL = %x. Mayday..\n", data_clock);
-            return 1;
+            return HAL_FAILED;
         }
     }
     if (e.healthy())
-        return 0;
+        return HAL_OK;
 
     UART_Print(0, "I2C error detected at init!\n");
     if (i2c_reset_engine(e, NO_ADDRESS))
-        return 0;
+        return HAL_OK;
     UART_Print(0, "I2C error detected after reset!");
-    return 1;
+    return HAL_FAILED;
 }
 
 bool detect_fenn_i2c_device_api(u8 address)

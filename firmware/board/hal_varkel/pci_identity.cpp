@@ -155,13 +155,13 @@ void SetInitPCIParams(u32 speed, u32 de_emphasis)
     pci_de_emphasis = de_emphasis;
 }
 
-int GetInitPCIParams(u32 *speed, u32 *de_emphasis)
+hal_status GetInitPCIParams(u32 *speed, u32 *de_emphasis)
 {
     if (pci_speed == 0)
-        return -1;
+        return HAL_UNAVAILABLE;
     *speed = pci_speed;
     *de_emphasis = pci_de_emphasis;
-    return 0;
+    return HAL_OK;
 }
 
 }  // namespace tarvo

@@ -1,5 +1,6 @@
 // Who the controller is on the PCI bus, read from the copy of its configuration space.
 #pragma once
+#include "firmware/board/halapi/hal_status.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -53,6 +54,6 @@ u32 pci_get_capability_offset(const u8 *config, u8 id);
 void SetInitPCIParams(u32 speed, u32 de_emphasis);
 
 // -1 when no speed has been set.
-int GetInitPCIParams(u32 *speed, u32 *de_emphasis);
+hal_status GetInitPCIParams(u32 *speed, u32 *de_emphasis);
 
 }  // namespace tarvo

@@ -62,10 +62,12 @@ void find_cache_memory(bool first_start)
 {
     u8 count = 0;
     hal_memory_region region;
-    HAL_API_RAM_GetMemInfo(0, &count, &region);
+    // Region 0 always exists.
+    (void)HAL_API_RAM_GetMemInfo(0, &count, &region);
 
     for (u8 index = count; index-- > 0;) {
-        HAL_API_RAM_GetMemInfo(index, &count, &region);
+        // The index is below `count`.
+        (void)HAL_API_RAM_GetMemInfo(index, &count, &region);
         if (region.kind & HAL_MEMORY_CACHE_MODULE)
             use_cache_module_region(region);
         else if (first_start && is_read_cache_region(index, region))
@@ -96,7 +98,8 @@ int start_backup_power(u32 *battery_type)
 
     batt_status_broke = status != 0;
     backup_status battery{};
-    gb_get_status(*battery_type, &battery);
+    // After a failure `battery` is still empty: no source is present.
+    (void)gb_get_status(*battery_type, &battery);
     if (*battery_type == BATTERY_TYPE_SUPERCAP) {
         if (battery.source_present)
             battery_count = 1;
@@ -110,7 +113,7 @@ int start_backup_power(u32 *battery_type)
 // A board without backed memory is no failure.
 int start_backed_memory(u32 *battery_type)
 {
-    const int status = HAL_API_RAM_Init();
+    const hal_ram_status status = HAL_API_RAM_Init();
     if (status == HAL_RAM_READY)
         UART_Print(0, "PASSED: HAL_API_RAM_Init\n");
     else if (status == HAL_RAM_NO_BACKED_MEMORY)
@@ -180,18 +183,18 @@ u32 RAC_Init_Drune()
 {
     u8 count = 0;
     hal_memory_region region;
-    if (HAL_API_RAM_GetMemInfo(READ_CACHE_REGION, &count, &region) != 0 || count <= READ_CACHE_REGION ||
+    if (HAL_API_RAM_GetMemInfo(READ_CACHE_REGION, &count, &region) != HAL_OK || count <= READ_CACHE_REGION ||
         !is_read_cache_region(READ_CACHE_REGION, region))
         return 0;
     use_read_cache_region(region);
     return rc_ram_size;
 }
 
-int HAL_CO_PowerStateChange(u32 state)
+hal_status HAL_CO_PowerStateChange(u32 state)
 {
     if ((state & POWER_STATE_D3) == POWER_STATE_D3)
         controller_pre_reset();
-    return 0;
+    return HAL_OK;
 }
 
 const char *decode_hal_bad_mem_reason(u8 reason)
@@ -210,9 +213,10 @@ const char *decode_hal_bad_mem_reason(u8 reason)
 void controller_pre_reset()
 {
     u32 pin;
-    if (cache_module_fbwc_solution() && gb_is_cache_pic() && HAL_API_GPIO_Read_Pin(HAL_GPIO_PIN_10, &pin) == 0 &&
+    if (cache_module_fbwc_solution() && gb_is_cache_pic() && HAL_API_GPIO_Read_Pin(HAL_GPIO_PIN_10, &pin) == HAL_OK &&
         pin == 0)
-        gb_set_pic_brn_bit();
+        // The reset goes ahead with or without the bit.
+        (void)gb_set_pic_brn_bit();
 }
 
 }  // namespace tarvo

@@ -38,43 +38,43 @@ void CallbackDMA_Physical(dma_status *record)
 
 }  // namespace
 
-int DMA_SimpleMove(u32 flags, u64 source, u64 destination, u32 bytes, dma_status *record)
+void DMA_SimpleMove(u32 flags, u64 source, u64 destination, u32 bytes, dma_status *record)
 {
     interrupts_on unlocked;
-    return HAL_API_DMA_SimpleMove(flags, source, destination, bytes, record);
+    HAL_API_DMA_SimpleMove(flags, source, destination, bytes, record);
 }
 
-int DMA_MulticastMove(u32 flags, u64 source, u64 first, u64 second, u32 bytes, dma_status *record)
+void DMA_MulticastMove(u32 flags, u64 source, u64 first, u64 second, u32 bytes, dma_status *record)
 {
     interrupts_on unlocked;
-    return HAL_API_DMA_MulticastMove(flags, source, first, second, bytes, record);
+    HAL_API_DMA_MulticastMove(flags, source, first, second, bytes, record);
 }
 
-int DMA_PatternFill(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record)
+hal_status DMA_PatternFill(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record)
 {
     interrupts_on unlocked;
     return HAL_API_DMA_PatternFill(flags, high, low, destination, bytes, record);
 }
 
-int DMA_PatternCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
+hal_status DMA_PatternCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
 {
     interrupts_on unlocked;
     return HAL_API_DMA_PatternCheck(flags, high, low, address, bytes, record);
 }
 
-int DMA_SendCDB(const dma_cdb *cdb)
+void DMA_SendCDB(const dma_cdb *cdb)
 {
     interrupts_on unlocked;
-    return HAL_API_DMA_SendCDB(cdb);
+    HAL_API_DMA_SendCDB(cdb);
 }
 
 bool XOR_ZeroCheck(u64 address, u32 bytes, u32 flags)
 {
     dma_status record = {.sequence_count = 1};
-    return DMA_PatternCheck(flags, 0, 0, address, bytes, &record) == 0 && record.status == 0;
+    return DMA_PatternCheck(flags, 0, 0, address, bytes, &record) == HAL_OK && record.status == 0;
 }
 
-int XOR_ZeroFill(u64 address, u32 bytes, dma_status *record, u32 flags)
+hal_status XOR_ZeroFill(u64 address, u32 bytes, dma_status *record, u32 flags)
 {
     return DMA_PatternFill(flags, 0, 0, address, bytes, record);
 }

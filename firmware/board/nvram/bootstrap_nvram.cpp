@@ -50,7 +50,7 @@ void seal(void *table, u32 length)
 bool read_mpi_base_table(mpi_base_table *table)
 {
     *table = {};
-    const int status = read_embedded_platform_table(table, sizeof(*table), PLATFORM_TABLE_MPI_BASE);
+    const platform_table_status status = read_embedded_platform_table(table, sizeof(*table), PLATFORM_TABLE_MPI_BASE);
     if (status != TABLE_OK)
         UART_Print(0, "Error reading bootstrap misc ctrl! status=%d = %s\n", status, "Error");
     return status == TABLE_OK;
@@ -58,16 +58,14 @@ bool read_mpi_base_table(mpi_base_table *table)
 
 // ---- Tables for a device that has none. Only a header is written: what follows it must sum to 0 by itself.
 
-constexpr int HEADER_NOT_WRITTEN = 100;
-
-int check_default_table(u8 id)
+platform_table_status check_default_table(u8 id)
 {
     u8 table[100];
     return read_embedded_platform_table(table, sizeof(table), id);
 }
 
 struct created_table {
-    int status;
+    platform_table_status status;
     u32 bytes_written;
 };
 
@@ -79,7 +77,7 @@ created_table create_table(u8 id, u32 position, u32 length)
     return {written == sizeof(header) ? check_default_table(id) : HEADER_NOT_WRITTEN, written};
 }
 
-int fake_vexal_carrier_entry()
+platform_table_status fake_vexal_carrier_entry()
 {
     UART_Print(0, "Faking Vexal Carrier table entry.\n");
     const created_table table = create_table(PLATFORM_TABLE_CARRIER, 0, sizeof(carrier_table));
@@ -89,20 +87,21 @@ int fake_vexal_carrier_entry()
     return table.status;
 }
 
-int fake_read_only_entry()
+platform_table_status fake_read_only_entry()
 {
     UART_Print(0, "Faking Read only table entry.\n");
-    const int status = create_table(PLATFORM_TABLE_READ_ONLY, sizeof(carrier_table), sizeof(read_only_table)).status;
+    const platform_table_status status =
+        create_table(PLATFORM_TABLE_READ_ONLY, sizeof(carrier_table), sizeof(read_only_table)).status;
     if (status != TABLE_OK)
         UART_Print(0, "Error with fake_read_only_entry! status=%d\n", status);
     return status;
 }
 
-int fake_mpi_base_entry()
+platform_table_status fake_mpi_base_entry()
 {
     UART_Print(0, "Faking MPI base table entry.\n");
     const u32 position = sizeof(carrier_table) + sizeof(read_only_table);
-    const int status = create_table(PLATFORM_TABLE_MPI_BASE, position, sizeof(mpi_base_table)).status;
+    const platform_table_status status = create_table(PLATFORM_TABLE_MPI_BASE, position, sizeof(mpi_base_table)).status;
     if (status != TABLE_OK) {
         UART_Print(0, "Error with fake_mpi_base_entry! status=%d\n", status);
         return status;
@@ -119,7 +118,7 @@ int fake_mpi_base_entry()
 // In the order of the chain: each is found only through those before it.
 constexpr struct {
     u8 id;
-    int (*create)();
+    platform_table_status (*create)();
 } default_tables[] = {
     {PLATFORM_TABLE_CARRIER, fake_vexal_carrier_entry},
     {PLATFORM_TABLE_READ_ONLY, fake_read_only_entry},
@@ -158,7 +157,7 @@ int offset_to_table(u8 id, u32 *length, const u8 *image, u32 image_length)
     return -1;
 }
 
-int read_embedded_platform_table(void *buffer, u32 buffer_size, u8 id)
+platform_table_status read_embedded_platform_table(void *buffer, u32 buffer_size, u8 id)
 {
     if (!buffer || buffer_size == 0)
         return TABLE_ABSENT;
@@ -173,22 +172,22 @@ int read_embedded_platform_table(void *buffer, u32 buffer_size, u8 id)
     return calculate_byte_checksum(buffer, length) == 0 ? TABLE_OK : TABLE_BAD_CHECKSUM;
 }
 
-int write_embedded_platform_table(void *table, u32 length, u8 id)
+nvram_status write_embedded_platform_table(void *table, u32 length, u8 id)
 {
     if (!table || length < sizeof(platform_table_header) || id == PLATFORM_TABLE_READ_ONLY)
-        return -1;
+        return NVRAM_FAILED;
     u32 room;
     const int offset = offset_to_table(id, &room, nullptr, 0);
     if (offset < 0 || length > room)
-        return -1;
+        return NVRAM_FAILED;
     seal(table, length);
-    return board_write_bootstrap_nv_data(table, offset, length) == length ? 0 : -1;
+    return board_write_bootstrap_nv_data(table, offset, length) == length ? NVRAM_OK : NVRAM_FAILED;
 }
 
 bool is_embedded_table_valid(u8 id)
 {
     u8 table[LONGEST_TABLE_BYTES];
-    const int status = read_embedded_platform_table(table, sizeof(table), id);
+    const platform_table_status status = read_embedded_platform_table(table, sizeof(table), id);
     if (status == TABLE_ABSENT)
         sob_alert("Could not find platform image table (ID=%d)\n", id);
     else if (status == TABLE_BAD_CHECKSUM)
@@ -211,7 +210,7 @@ u8 set_mpi_base_table(u8 fet)
         return 0;
 
     table.misc_ctrl = fet ? table.misc_ctrl | MPI_MISC_CTRL_FET_GPO : table.misc_ctrl & ~MPI_MISC_CTRL_FET_GPO;
-    const bool written = write_embedded_platform_table(&table, sizeof(table), PLATFORM_TABLE_MPI_BASE) == 0;
+    const bool written = write_embedded_platform_table(&table, sizeof(table), PLATFORM_TABLE_MPI_BASE) == NVRAM_OK;
     UART_Print(0, "Completed setting mpi to %s.  Bytes written = %d. misc_ctrl=0x%x\n", fet ? "fet" : "mux",
                written ? int{sizeof(table)} : 0, table.misc_ctrl);
     return written ? table.misc_ctrl : 0;

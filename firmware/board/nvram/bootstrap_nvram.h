@@ -1,23 +1,26 @@
 // The tables of the bootstrap NVRAM. Whatever reads the device needs task context, without the global lock.
 #pragma once
+#include "firmware/board/nvram/nvram_access.h"
 #include "firmware/protocol/nvram/bootstrap_layout.h"
 
 namespace tarvo {
 
+enum [[nodiscard]] platform_table_status : int;
 enum platform_table_status : int {
     TABLE_OK = 0,
     TABLE_ABSENT = -1,
     TABLE_SHORT_READ = -2,
     TABLE_TOO_LARGE = -3,
     TABLE_BAD_CHECKSUM = -4,
+    HEADER_NOT_WRITTEN = 100,  // of a table that was to be created
 };
 
 // The table's offset in the device, or in `image` when one is given; -1 when there is none. `length` may be null.
 int offset_to_table(u8 id, u32 *length, const u8 *image, u32 image_length);
 
-// Both move the whole table, its header included. The write sets the checksum, and returns 0 or -1.
-int read_embedded_platform_table(void *buffer, u32 buffer_size, u8 id);
-int write_embedded_platform_table(void *table, u32 length, u8 id);
+// Both move the whole table, its header included. The write sets the checksum.
+platform_table_status read_embedded_platform_table(void *buffer, u32 buffer_size, u8 id);
+nvram_status write_embedded_platform_table(void *table, u32 length, u8 id);
 bool is_embedded_table_valid(u8 id);
 
 // 0 when the table is missing or damaged.

@@ -14,7 +14,7 @@ namespace tarvo {
 
 cache_nvram_image cache_nvram_contents;
 shared<u8> cache_nvram_contents_updated;
-shared<u32> cache_nvram_load_status;
+shared_flags<cache_nvram_faults> cache_nvram_load_status;
 
 namespace {
 
@@ -27,25 +27,25 @@ void bind_to_configuration()
 
 }  // namespace
 
-int cache_nvram_load()
+nvram_status cache_nvram_load()
 {
-    cache_nvram_load_status = 0;
-    if (I2C_ReadDevice(I2C_DEV_CACHE_NVRAM, &cache_nvram_contents) == 0 && cache_nvram_load_status == 0)
+    cache_nvram_load_status.clear();
+    if (I2C_ReadDevice(I2C_DEV_CACHE_NVRAM, &cache_nvram_contents) == 0 && !cache_nvram_load_status.get())
         cache_nvram_load_status = CACHE_NVRAM_READ_ERROR;
 
-    const u32 status = cache_nvram_load_status;
+    const cache_nvram_faults status = cache_nvram_load_status;
     if (status & CACHE_NVRAM_READ_ERROR)
-        sob_alert("FAILED: cache NVRAM Read Error, status:0x%x\n", status);
+        sob_alert("FAILED: cache NVRAM Read Error, status:0x%x\n", status.bits);
     else if (status & CACHE_NVRAM_CHECKSUM_ERROR)
-        sob_alert("FAILED: cache NVRAM Checksum Error - NVRAM zeroed out, status:%u\n", status);
+        sob_alert("FAILED: cache NVRAM Checksum Error - NVRAM zeroed out, status:%u\n", status.bits);
 
     interrupts_off lock;
     cache_nvram_contents.ram_drive_number = 0;
     cache_nvram_contents.ram_drive_mb = 0;
-    return status & CACHE_NVRAM_READ_ERROR ? -1 : 0;
+    return status & CACHE_NVRAM_READ_ERROR ? NVRAM_FAILED : NVRAM_OK;
 }
 
-u32 cache_nvram_load_status_get()
+cache_nvram_faults cache_nvram_load_status_get()
 {
     return cache_nvram_load_status;
 }
@@ -96,7 +96,8 @@ void cache_nvram_clear_error_log()
 void cache_nvram_write()
 {
     if (cache_module_has_nvram())
-        I2C_WriteDevice(I2C_DEV_CACHE_NVRAM, &cache_nvram_contents);
+        // After a failure the image in memory still holds everything for the next write.
+        (void)I2C_WriteDevice(I2C_DEV_CACHE_NVRAM, &cache_nvram_contents);
 }
 
 void cache_nvram_update()

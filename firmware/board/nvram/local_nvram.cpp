@@ -13,7 +13,7 @@ namespace tarvo {
 
 local_nvram_image local_nvram_contents;
 shared<u8> nvram_init_complete;
-u8 powerup_nvram_flags;
+nvram_flag_set powerup_nvram_flags;
 
 namespace {
 
@@ -79,7 +79,8 @@ void upgrade_from_format_1()
     local_nvram_contents.nvram_flags &= ~NVRAM_FLAGS_OF_FORMAT_1;
     ctrlr_mode_set_default(true);
     const le16 major = CURRENT_FORMAT_MAJOR;
-    local_nvram_write(&major, offsetof(local_nvram_image, format_major), sizeof(major));
+    // After a failure the next start upgrades the image again.
+    (void)local_nvram_write(&major, offsetof(local_nvram_image, format_major), sizeof(major));
 }
 
 void check_format()
@@ -98,13 +99,13 @@ void check_format()
 
 }  // namespace
 
-int local_nvram_write(const void *data, u32 offset, u32 length)
+nvram_status local_nvram_write(const void *data, u32 offset, u32 length)
 {
     if (!lies_in_image(offset, length))
-        return -1;
+        return NVRAM_FAILED;
     if (!change_image(static_cast<const u8 *>(data), offset, length) && !last_write_failed)
-        return 0;
-    return write_image() ? 0 : -1;
+        return NVRAM_OK;
+    return write_image() ? NVRAM_OK : NVRAM_FAILED;
 }
 
 void local_nvram_read(void *destination, u32 offset, u32 length)
@@ -118,7 +119,8 @@ void local_nvram_pci_init()
 {
     if (local_nvram_contents.pci.slot != EMBEDDED_SLOT.slot)
         UART_Print(0, "Updating slot.  Was %x\n", local_nvram_contents.pci.slot);
-    local_nvram_write(&EMBEDDED_SLOT, offsetof(local_nvram_image, pci), sizeof(EMBEDDED_SLOT));
+    // Every start writes the slot again.
+    (void)local_nvram_write(&EMBEDDED_SLOT, offsetof(local_nvram_image, pci), sizeof(EMBEDDED_SLOT));
 }
 
 bool local_nvram_moved_pci_slot()

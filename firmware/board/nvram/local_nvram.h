@@ -9,20 +9,20 @@ namespace tarvo {
 extern local_nvram_image local_nvram_contents;
 
 extern shared<u8> nvram_init_complete;
-extern u8 powerup_nvram_flags;
+extern nvram_flag_set powerup_nvram_flags;
 
 inline bool nvram_ssp_initiator_flag()
 {
-    return local_nvram_contents.more_nvram_flags & MORE_NVRAM_SSP_INITIATOR;
+    return local_nvram_contents.more_nvram_flags.has(MORE_NVRAM_SSP_INITIATOR);
 }
 
 inline bool nvram_certification_flag()
 {
-    return local_nvram_contents.nvram_flags & NVRAM_FLAG_CERTIFICATION_MODE;
+    return local_nvram_contents.nvram_flags.has(NVRAM_FLAG_CERTIFICATION_MODE);
 }
 
-// Changes part of the image and writes it, unless it already holds these bytes. 0, or -1 when the write failed.
-int local_nvram_write(const void *data, u32 offset, u32 length);
+// Changes part of the image and writes it, unless it already holds these bytes.
+nvram_status local_nvram_write(const void *data, u32 offset, u32 length);
 void local_nvram_read(void *destination, u32 offset, u32 length);
 
 // Records the PCI slot, which is always the same for an embedded controller.

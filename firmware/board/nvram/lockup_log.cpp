@@ -72,7 +72,8 @@ void log_in_local_nvram(u32 code, u32 leds, u32 detail)
             entry.config_update_count = global_ris ? global_ris->array_config.save_count.get() : 0;
         }
     }
-    I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
+    // Neither a lock-up nor a start can do anything about an NVRAM that doesn't take the record.
+    (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
 }
 
 u8 get_last_lockup()
@@ -101,7 +102,8 @@ void clear_last_lockup()
         last_lockup_saved = code;
         code = 0;
     }
-    I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
+    // Neither a lock-up nor a start can do anything about an NVRAM that doesn't take the record.
+    (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
 }
 
 }  // namespace tarvo

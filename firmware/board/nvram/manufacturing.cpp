@@ -93,42 +93,42 @@ void parse_zek_board_mfg_data(byte_span device, manufacturing_record *record)
 // A cache module has no record in this form.
 void parse_zek_cache_mfg_data(byte_span device, manufacturing_record *record) {}
 
-int read_zek_board_mfg_data(manufacturing_record *record)
+nvram_status read_zek_board_mfg_data(manufacturing_record *record)
 {
     const owned_buffer contents = read_device();
     if (!contents) {
         sob_error("Cannot read manufacturing data\n");
-        return -1;
+        return NVRAM_FAILED;
     }
     parse_zek_board_mfg_data({contents.data(), contents.size()}, record);
-    return 0;
+    return NVRAM_OK;
 }
 
-int write_zek_board_mfg_data(const manufacturing_record *record)
+nvram_status write_zek_board_mfg_data(const manufacturing_record *record)
 {
     if (record->wwid[0] != VALID_WWID_MARK) {
         sob_error("Cannot write manufacturing data. WWID is invalid\n");
-        return -1;
+        return NVRAM_FAILED;
     }
     const owned_buffer contents = read_device();
     if (!contents) {
         sob_error("Cannot read manufacturing data\n");
-        return -1;
+        return NVRAM_FAILED;
     }
 
     const byte_span device = {contents.data(), contents.size()};
     const chain_header *found = find_record(device);
     if (found && found->format != KNOWN_FORMAT) {
         UART_Print(0, "Cannot write manufacturing data, The data is in a newer format\n");
-        return -1;
+        return NVRAM_FAILED;
     }
     const u32 offset = found ? offset_in(device, found) : 0;
     const stored_record stored = {found ? *found : chain_header{RECORD_SIGNATURE, sizeof(stored_record)}, *record};
     if (offset + sizeof(stored) > device.size()) {
         sob_error("Cannot write manufacturing data. Offset (0x%X) is to large for NVRAM\n", offset);
-        return -1;
+        return NVRAM_FAILED;
     }
-    return board_write_manufacture_nv_data(&stored, offset, sizeof(stored)) == sizeof(stored) ? 0 : -1;
+    return board_write_manufacture_nv_data(&stored, offset, sizeof(stored)) == sizeof(stored) ? NVRAM_OK : NVRAM_FAILED;
 }
 
 // ---- The second form: blocks of tagged items, of which the first sound one counts.
@@ -256,21 +256,21 @@ void parse_qv_cache_mfg_data(byte_span device, manufacturing_record *record)
     read_blocks(device, CACHE_ITEM_BLOCKS, record);
 }
 
-int write_qv_board_mfg_data(const manufacturing_record *record)
+nvram_status write_qv_board_mfg_data(const manufacturing_record *record)
 {
-    return -1;
+    return NVRAM_FAILED;
 }
 
-int read_qv_board_mfg_data(manufacturing_record *record)
+nvram_status read_qv_board_mfg_data(manufacturing_record *record)
 {
-    return -1;
+    return NVRAM_FAILED;
 }
 
 struct format_operations {
     void (*parse_board)(byte_span device, manufacturing_record *record);
     void (*parse_cache)(byte_span device, manufacturing_record *record);
-    int (*write_board)(const manufacturing_record *record);
-    int (*read_board)(manufacturing_record *record);
+    nvram_status (*write_board)(const manufacturing_record *record);
+    nvram_status (*read_board)(manufacturing_record *record);
 };
 
 constexpr format_operations record_chain = {parse_zek_board_mfg_data, parse_zek_cache_mfg_data,
@@ -368,12 +368,12 @@ void parse_cache_manufacturing_data(const u8 *buffer, u32 length, manufacturing_
     current_format->parse_cache({buffer, length}, record);
 }
 
-int write_manufacturing_data(const manufacturing_record *record)
+nvram_status write_manufacturing_data(const manufacturing_record *record)
 {
     return current_format->write_board(record);
 }
 
-int read_manufacturing_data(manufacturing_record *record)
+nvram_status read_manufacturing_data(manufacturing_record *record)
 {
     return current_format->read_board(record);
 }

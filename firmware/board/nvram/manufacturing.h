@@ -1,5 +1,6 @@
 // The identities of the board and of the cache module, as the factory records them.
 #pragma once
+#include "firmware/board/nvram/nvram_access.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -37,10 +38,10 @@ void cache_manufacturing_data_init();
 enum manufacturing_format : u32 { MANUFACTURING_RECORD_CHAIN = 0, MANUFACTURING_TAGGED_ITEMS = 1 };
 void set_manufacturing_nvram_format(u32 format);
 
-// In the current format. The read and the write return 0 or -1.
+// In the current format.
 void parse_board_manufacturing_data(const u8 *buffer, u32 length, manufacturing_record *record);
 void parse_cache_manufacturing_data(const u8 *buffer, u32 length, manufacturing_record *record);
-int write_manufacturing_data(const manufacturing_record *record);
-int read_manufacturing_data(manufacturing_record *record);
+nvram_status write_manufacturing_data(const manufacturing_record *record);
+nvram_status read_manufacturing_data(manufacturing_record *record);
 
 }  // namespace tarvo

@@ -91,9 +91,9 @@ bool is_capable(const message_target &target, u32 capability)
 
 // Waits for the port layer to clear a bit of the device's state, and tells whether it has in time.
 template <typename State>
-bool TMF_QueryWait(const State &state, u32 busy_bit)
+bool TMF_QueryWait(const shared_flags<State> &state, State busy_bit)
 {
-    for (unsigned polls = 0; state & busy_bit; polls++) {
+    for (unsigned polls = 0; state.has(busy_bit); polls++) {
         if (polls == TMF_POLLS)
             return false;
         OS_sleep(TMF_POLL_TICKS);
@@ -146,7 +146,7 @@ u16 reset_bus(logical_request *lreq, u32 bus)
 
     const u32 root = bus == 0 ? 0 : bus - 1;
     UART_Print(0, "vScsiReset: Adapter %u bus reset on SCSI_RESET\n", root);
-    if (PAL_API_ResetAllPorts(static_cast<u8>(root)) == 0)
+    if (PAL_API_ResetAllPorts(static_cast<u8>(root)) == PAL_SUCCESS)
         return CMD_SUCCESS;
     sob_passfail(true, "vScsiReset: PAL_API_ResetAllPorts for %sbus=%u\n", bus == 0 ? "" : "one ", root);
     return fail(lreq);
@@ -168,7 +168,7 @@ u16 reset_target(logical_request *lreq, const message_target &target)
         sob_passfail(true, "vScsiReset: RESET_TARGET drive and LUN check\n");
         return refuse(lreq);
     }
-    if (PAL_API_ResetDevice(target.drive, target.path) == 0)
+    if (PAL_API_ResetDevice(target.drive, target.path) == PAL_SUCCESS)
         return CMD_SUCCESS;
     sob_passfail(true, "vScsiReset: PAL_API_ResetDevice failure on D%03u\n", target.drive);
     return fail(lreq);
@@ -182,7 +182,7 @@ u16 reset_logical_unit(logical_request *lreq, const message_target &target)
         sob_passfail(true, "vScsiReset: RESET_LOGUNIT Drive and LUN check\n");
         return refuse(lreq);
     }
-    if (PAL_API_ResetLU(target.drive, target.path, target.lun) == 0)
+    if (PAL_API_ResetLU(target.drive, target.path, target.lun) == PAL_SUCCESS)
         return CMD_SUCCESS;
     sob_passfail(true, "vScsiReset: PAL_API_ResetLU failure on D%03u LUN=%u\n", target.drive, target.lun);
     return fail(lreq);
@@ -192,7 +192,7 @@ u16 reset_nexus(logical_request *lreq, const message_target &target)
 {
     if ((!is_disk(target.drive) && !is_other_device(target.drive)) || !is_capable(target, CISS_TMF_CAN_RESET_NEXUS))
         return refuse(lreq);
-    if (PAL_API_DeviceITNexusReset(target.drive, target.path) != 0) {
+    if (PAL_API_DeviceITNexusReset(target.drive, target.path) != PAL_SUCCESS) {
         sob_passfail(true, "vScsiReset: PAL_API_DeviceITNexusReset D%03u\n", target.drive);
         return fail(lreq);
     }
@@ -308,14 +308,14 @@ u16 abort_task(const logical_request *lreq, const message_target &target)
 
     // SATA has no way to take one command back.
     const bool aborted = pal_device(target.drive).DeviceType != PAL_DEV_SATA &&
-                         PAL_API_AbortTask(target.drive, target.path, target.lun, &preq->PALPhyReq) == 0;
+                         PAL_API_AbortTask(target.drive, target.path, target.lun, &preq->PALPhyReq) == PAL_SUCCESS;
     return aborted ? CMD_SUCCESS : CMD_UNABORTABLE;
 }
 
 // A query that the port layer refuses has found nothing.
-u16 await_query(const char *name, u32 refusal, u32 drive, u32 busy_bit)
+u16 await_query(const char *name, pal_status refusal, u32 drive, extended_state_flags busy_bit)
 {
-    if (refusal != 0) {
+    if (refusal != PAL_SUCCESS) {
         UART_Print(0, "%s returned UNSUCCESSFUL\n", name);
         return CMD_SUCCESS;
     }
@@ -326,7 +326,7 @@ u16 await_query(const char *name, u32 refusal, u32 drive, u32 busy_bit)
 
 u16 query_task(const logical_request *lreq, const message_target &target)
 {
-    u32 refusal;
+    pal_status refusal;
     {
         interrupts_off lock;
         preq_struct *preq = find_task(target.drive, wanted_tag(lreq));
@@ -341,14 +341,14 @@ u16 query_task(const logical_request *lreq, const message_target &target)
 
 u16 query_task_set(const message_target &target)
 {
-    const u32 refusal = PAL_API_QueryTaskSet(target.drive, target.path, target.lun, &query_response);
+    const pal_status refusal = PAL_API_QueryTaskSet(target.drive, target.path, target.lun, &query_response);
     return await_query("PAL_API_QueryTaskSet", refusal, target.drive, DEV_QUERYING_TASK_SET);
 }
 
 u16 query_async_event(logical_request *lreq, const message_target &target)
 {
     query_sense = {};
-    const u32 refusal =
+    const pal_status refusal =
         PAL_API_QueryAsyncEvent(target.drive, target.path, target.lun, &query_response, &query_sense.response_code);
     const u16 result = await_query("PAL_API_QueryAsyncEvent", refusal, target.drive, DEV_QUERYING_ASYNC_EVENT);
 
@@ -392,9 +392,11 @@ u16 manage_tasks(logical_request *lreq)
     query_response = 0;
     switch (function) {
     case CISS_TMF_ABORT_TASK_SET:
-        return PAL_API_AbortTaskSet(target.drive, target.path, target.lun) == 0 ? CMD_SUCCESS : CMD_ABORT_FAILED;
+        return PAL_API_AbortTaskSet(target.drive, target.path, target.lun) == PAL_SUCCESS ? CMD_SUCCESS
+                                                                                          : CMD_ABORT_FAILED;
     case CISS_TMF_CLEAR_TASK_SET:
-        return PAL_API_ClearTaskSet(target.drive, target.path, target.lun) == 0 ? CMD_SUCCESS : CMD_ABORT_FAILED;
+        return PAL_API_ClearTaskSet(target.drive, target.path, target.lun) == PAL_SUCCESS ? CMD_SUCCESS
+                                                                                          : CMD_ABORT_FAILED;
     case CISS_TMF_QUERY_TASK:
         return query_task(lreq, target);
     case CISS_TMF_QUERY_TASK_SET:

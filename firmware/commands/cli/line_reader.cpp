@@ -135,16 +135,16 @@ bool take_line(char *line)
 
 }  // namespace
 
-int host_cli_pass_through(const char *text, size_t length)
+bool host_cli_pass_through(const char *text, size_t length)
 {
-    return length <= CLI_MAX_LINE && fill_slot([&](char *to) { memcpy(to, text, length); }) ? 0 : -1;
+    return length <= CLI_MAX_LINE && fill_slot([&](char *to) { memcpy(to, text, length); });
 }
 
 cli_pass_through_result cli_pass_through(const char *text)
 {
     if (!text)
         return CLI_NO_TEXT;
-    return host_cli_pass_through(text, strnlen(text, CLI_MAX_LINE)) == 0 ? CLI_ACCEPTED : CLI_BUSY;
+    return host_cli_pass_through(text, strnlen(text, CLI_MAX_LINE)) ? CLI_ACCEPTED : CLI_BUSY;
 }
 
 cli_pass_through_result cli_pass_through_from_host(logical_request *lreq)

@@ -112,7 +112,7 @@ u8 *ciss_set_scsi_resp_data(host_part *host, u8 scsi_status, u8 sense_length)
 
 void HAL_CO_CISS_ConfigTableInit()
 {
-    const bool vxeer_offered = local_nvram_contents.more_nvram_flags & MORE_NVRAM_CISS_TRANSPORT;
+    const bool vxeer_offered = local_nvram_contents.more_nvram_flags.has(MORE_NVRAM_CISS_TRANSPORT);
     config_table = {
         .Signature = {'C', 'I', 'S', 'S'},
         .interface_level = 3,
@@ -135,12 +135,12 @@ void HAL_CO_CISS_ConfigTableInit()
     HAL_CO_CISS_ConfigTableUpdate();
 }
 
-int HAL_API_CISS_Init()
+transport_status HAL_API_CISS_Init()
 {
     constexpr size_t bytes = MAX_COMMAND_LISTS * sizeof(listbuff);
     auto *records = static_cast<listbuff *>(mem_alloc_aligned(MEM_LPRAM, MEM_NO_WAIT, bytes, alignof(listbuff)));
     if (!records)
-        return 1;
+        return TRANSPORT_REFUSED;
 
     OS_InitializeSpinLock(&IoPathVars.inbound_lock);
     for (listbuff_pool_index = 0; listbuff_pool_index < MAX_COMMAND_LISTS; listbuff_pool_index++) {
@@ -148,12 +148,12 @@ int HAL_API_CISS_Init()
         free_listbuff_pool[listbuff_pool_index] = &records[listbuff_pool_index];
     }
     HAL_CO_CISS_ConfigTableInit();
-    return 0;
+    return TRANSPORT_OK;
 }
 
-int ciss_shutdown()
+transport_status ciss_shutdown()
 {
-    return 0;
+    return TRANSPORT_OK;
 }
 
 // A host that shares its processors with the firmware has no register in which to watch for any of these.
@@ -317,16 +317,16 @@ void get_ciss_config_table(void *destination, size_t length)
     memcpy(destination, &config_table, std::min(length, sizeof(config_table)));
 }
 
-int host_transport_initialize(host_transport_type type)
+transport_status host_transport_initialize(host_transport_type type)
 {
     if (IoPathVars.transport.type != HOST_TRANSPORT_NONE) {
         sob_error("Cannot initialize new transport %u because current transport %u is still active\n", type,
                   IoPathVars.transport.type);
-        return 1;
+        return TRANSPORT_REFUSED;
     }
     if (type != HOST_TRANSPORT_CISS) {
         sob_error("Specified transport %u not implemented in this FW version\n", type);
-        return 1;
+        return TRANSPORT_REFUSED;
     }
 
     IoPathVars.transport = ciss_transport_api;

@@ -22,7 +22,7 @@ extern shared<u8> unmask_on_chip_sep;
 extern shared<u8> verbose_VXEER_output;
 
 // Makes a host_transport_type the active transport. Returns 0, or 1 after saying why not.
-int host_transport_initialize(host_transport_type type);
+transport_status host_transport_initialize(host_transport_type type);
 
 // Inbound lock held. Queues the record for the Parse task.
 void HAL_CO_CISS_NewCommand(listbuff *record);

@@ -42,7 +42,8 @@ u64 list_bytes(const logical_request *lreq)
 bool fetch_elements(sg_element *to, u64 host_address, u32 count)
 {
     const u32 bytes = count * sizeof(sg_element);
-    return is_host_memory(host_address, bytes) && HAL_API_Bridge_HostXfer(0, to, bytes_at(host_address), bytes) == 0;
+    return is_host_memory(host_address, bytes) &&
+           HAL_API_Bridge_HostXfer(0, to, bytes_at(host_address), bytes) == HAL_OK;
 }
 
 // Memory comes back as other requests end, and some of those wait for a dispatch round.

@@ -63,11 +63,11 @@ void start_request_log(const char *kind, u32 entries, bool wrap)
 
 void start_request_logs()
 {
-    const u32 flags = local_nvram_contents.io_logging_flags;
+    const io_logging_flag_set flags = local_nvram_contents.io_logging_flags;
     if (flags & IO_LOGGING_LOGICAL)
-        start_request_log("lreq", local_nvram_contents.logical_log_entries, flags & IO_LOGGING_LOGICAL_WRAP);
+        start_request_log("lreq", local_nvram_contents.logical_log_entries, flags.has(IO_LOGGING_LOGICAL_WRAP));
     if (flags & IO_LOGGING_PHYSICAL)
-        start_request_log("preq", local_nvram_contents.physical_log_entries, flags & IO_LOGGING_PHYSICAL_WRAP);
+        start_request_log("preq", local_nvram_contents.physical_log_entries, flags.has(IO_LOGGING_PHYSICAL_WRAP));
 }
 
 void finish_start_up()

@@ -94,7 +94,7 @@ void end_measurements(preq_struct *preq, u32 drive)
 
 }  // namespace
 
-u32 PAL_HISR(pal_root *, pal_phy_req *pal_request)
+pal_status PAL_HISR(pal_root *, pal_phy_req *pal_request)
 {
     if (!pal_request)
         return PAL_SUCCESS;

@@ -66,7 +66,7 @@ void choose_path(preq_struct *preq)
 }
 
 // Other requests to a device that has been pulled wait until the drive is failed, and then go to recovery.
-bool can_never_be_sent(const preq_struct *preq, u8 device_state)
+bool can_never_be_sent(const preq_struct *preq, device_state_flags device_state)
 {
     return (device_state & DEV_FAILED) || ((device_state & DEV_REMOVED) && is_internal(preq));
 }
@@ -233,7 +233,8 @@ void send(preq_struct *preq, lreq_type type)
     count_command(preq, type);
 
     pal_root *root = preq->PALPhyReq.PALRootPtr;
-    root->CallIn.SendRequest(root, &preq->PALPhyReq);
+    // A failure comes back as the completion of the request.
+    (void)root->CallIn.SendRequest(root, &preq->PALPhyReq);
     drive_params[drive].last_access_time = OS_time_get();
 }
 
@@ -253,7 +254,7 @@ submit_result queue_drive_request(preq_struct *preq)
     if (IoPathVars.sas_io_is_halted || (scanning_task != TASK_NONE && !passes_during_scan(preq)))
         return refuse(preq, QDR_REFUSED_HALTED);
 
-    if (const u8 state = pal_device(drive).DevState) {
+    if (const device_state_flags state = pal_device(drive).DevState) {
         if (!can_never_be_sent(preq, state))
             return refuse(preq, QDR_REFUSED_NO_PATH);
         complete_unsent(preq);

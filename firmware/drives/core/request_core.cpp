@@ -35,7 +35,8 @@ void complete_for_failed_adapter(u32 drive, pal_root *root)
     while (preq_struct *preq = first_outstanding_request(drive)) {
         preq->driver_status = STATUS_FAILED;
         preq->iop_error = IOP_ADAPTER_FAILED;
-        PAL_HISR(root, &preq->PALPhyReq);
+        // A completion is always accepted.
+        (void)PAL_HISR(root, &preq->PALPhyReq);
     }
 }
 

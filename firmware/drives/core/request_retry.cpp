@@ -66,7 +66,7 @@ void freeze_if_port_asks(const preq_struct *preq)
         return;
 
     const PALDeviceInfo &device = pal_device(preq->actual_drive);
-    if (device.DeviceType == PAL_DEV_SAS && device.DevState == 0 && !(device.ExtdDevState & FREEZE_AFTER_ERROR))
+    if (device.DeviceType == PAL_DEV_SAS && !device.DevState.get() && !(device.ExtdDevState & FREEZE_AFTER_ERROR))
         PAL_API_DeviceForceIoFreeze(preq->PALPhyReq.PALRootPtr->RootIndex, preq->PALPhyReq.Handle, FREEZE_AFTER_ERROR);
 }
 
@@ -117,7 +117,7 @@ retry decide_retry(const preq_struct *preq, const sense_info &sense)
 
     const bool queue_full = has_scsi_status(preq, SCSI_STATUS_TASK_SET_FULL);
     const bool enclosure = device.DeviceType == PAL_DEV_SES;
-    if (enclosure && device.DevPresStatus && device.DevState == 0 && preq->retry_count > 1)
+    if (enclosure && device.DevPresStatus && !device.DevState.get() && preq->retry_count > 1)
         return queue_full ? retry::free : retry::counted;
 
     if (!drive_params[drive].drive_present || answer_is_final(preq, sense, device.DeviceType == PAL_DEV_SATA))

@@ -119,7 +119,7 @@ void start_zero_check(preq_struct *preq)
 
     record.sequence_count = 1;
     SetDMACallback_Physical(complete_zero_check, preq);
-    if (DMA_PatternCheck(0, 0, 0, transfer.sg[0].address, transfer.buffer_size * BLOCK_BYTES, &record) == 0)
+    if (DMA_PatternCheck(0, 0, 0, transfer.sg[0].address, transfer.buffer_size * BLOCK_BYTES, &record) == HAL_OK)
         return;
 
     record.sequence_count = 0;

@@ -94,10 +94,10 @@ timeout_line describe(const preq_struct *preq)
     snprintf(line.text, sizeof line.text,
              "Timeout PR=0x%08lx D%03u DevType=%u DevState=0x%X request_type=0x%X parent_request_type=0x%X Op=0x%02X "
              "LBA=0x%lX cmds=%u retry=%u reset=%u age=%u.%05u s,tttmo=%u s",
-             address_of(preq), preq->actual_drive, device.DeviceType.get(), device.DevState.get(), preq->request_type,
-             logical_type_of(preq).bits, cdb[0], block, pdd[preq->actual_drive].pdd_outstanding.get(),
-             preq->retry_count, preq->reset_count, age / LP_TIMER_PER_SECOND, age % LP_TIMER_PER_SECOND,
-             preq->timeout_expiry);
+             address_of(preq), preq->actual_drive, device.DeviceType.get(), device.DevState.get().bits,
+             preq->request_type, logical_type_of(preq).bits, cdb[0], block,
+             pdd[preq->actual_drive].pdd_outstanding.get(), preq->retry_count, preq->reset_count,
+             age / LP_TIMER_PER_SECOND, age % LP_TIMER_PER_SECOND, preq->timeout_expiry);
     return line;
 }
 
@@ -106,7 +106,7 @@ bool worth_aborting(const preq_struct *preq)
 {
     const unsigned drive = preq->actual_drive;
     const PALDeviceInfo &device = pal_device(drive);
-    if (device.DevState != 0 || preq->reset_count != 0 || bus_reset_delay_counter[preq->bus_id] != 0)
+    if (device.DevState.get() || preq->reset_count != 0 || bus_reset_delay_counter[preq->bus_id] != 0)
         return false;
 
     const bool alone = pdd[drive].pdd_outstanding <= 1;
@@ -129,7 +129,7 @@ bool worth_aborting(const preq_struct *preq)
 struct escalation {
     const char *reset_text;
     const char *gentle_text;
-    u32 gentle_request;  // in ExtdDevState
+    extended_state_flags gentle_request;
     shared<u8> &gentle_needed;
 };
 
@@ -137,7 +137,7 @@ void escalate(preq_struct *preq, const escalation &step)
 {
     PALDeviceInfo &device = pal_device(preq->actual_drive);
     if (device.DeviceType == PAL_DEV_SES || device.DeviceType == PAL_DEV_CNTRL || !(device.Flags & DEV_FLAG_TARGET) ||
-        device.DevState != 0)
+        device.DevState.get())
         return;
 
     const bool exposed = drive_is_exposed_to_host(preq->actual_drive);
@@ -197,7 +197,7 @@ void abort_marked_requests()
 
         // An abort that succeeds may have completed the request when it returns.
         const timeout_line line = describe(preq);
-        const u32 result = PAL_API_AbortTask(index, PAL_ACTIVE_PATH, preq->scsi_lun, &port_part);
+        const pal_status result = PAL_API_AbortTask(index, PAL_ACTIVE_PATH, preq->scsi_lun, &port_part);
         sob_alert("%s: %s\n", line.text, result == PAL_SUCCESS ? "ABORT SUCCEEDED" : "ABORT FAILED");
     }
 }
@@ -205,17 +205,26 @@ void abort_marked_requests()
 struct device_action {
     const char *name;
     shared<u8> &needed;
-    u8 wanted_in_state;
-    u32 wanted_in_extended_state;
-    u32 (*start)(u32 index, u8 path);
+    device_state_flags wanted_in_state;
+    extended_state_flags wanted_in_extended_state;
+    pal_status (*start)(u32 index, u8 path);
     lockup_code refused;
 };
 
 constexpr device_action device_actions[] = {
-    {"AbortTaskSet", abort_task_set_needed, 0, DEV_ABORT_TASK_SET_WANTED,
-     [](u32 index, u8 path) { return PAL_API_AbortTaskSet(index, path, 0); }, LU_SMGR_ABORT_ERROR},
-    {"ITNexusReset", it_nexus_reset_needed, 0, DEV_NEXUS_RESET_WANTED, PAL_API_DeviceITNexusReset, LU_SMGR_ABORT_ERROR},
-    {"reset", reset_drive, DEV_RESET_WANTED, 0, PAL_API_ResetDevice, LU_SMGR_RESET_TARGET_ERROR},
+    {"AbortTaskSet",
+     abort_task_set_needed,
+     {},
+     DEV_ABORT_TASK_SET_WANTED,
+     [](u32 index, u8 path) { return PAL_API_AbortTaskSet(index, path, 0); },
+     LU_SMGR_ABORT_ERROR},
+    {"ITNexusReset",
+     it_nexus_reset_needed,
+     {},
+     DEV_NEXUS_RESET_WANTED,
+     PAL_API_DeviceITNexusReset,
+     LU_SMGR_ABORT_ERROR},
+    {"reset", reset_drive, DEV_RESET_WANTED, {}, PAL_API_ResetDevice, LU_SMGR_RESET_TARGET_ERROR},
 };
 
 void act_on_device(const device_action &action, u32 index)
@@ -227,7 +236,7 @@ void act_on_device(const device_action &action, u32 index)
     // The bus reset takes care of the device, and its recovery restarts it.
     const u8 path = device.path_under_reset;
     if (bus_reset_delay_counter[device.Path[path].RootIndex] != 0) {
-        device.DevState = 0;
+        device.DevState.clear();
         return;
     }
 

@@ -145,7 +145,7 @@ void read_connector(const drive_commands &commands, const expander_traits &trait
     if (!reply.accepted())
         return;
 
-    const bool is_switch = device.Flags & DEV_FLAG_SWITCH_EXPANDER;
+    const bool is_switch = device.Flags.has(DEV_FLAG_SWITCH_EXPANDER);
     expander.PhyConnInfo[phy] = {found.connector_type, found.connector_element_index,
                                  is_switch ? found.slot_number : bay_of(found, traits), 0};
     if (is_switch) {
@@ -231,7 +231,7 @@ request_status smp_exchange(const drive_commands &commands, smp_request request,
         request.request_dwords = static_cast<u8>((bytes - sizeof(smp_response_header)) / sizeof(u32));
     }
 
-    const bool in_buffer = pal_device(commands.drive).Flags & DEV_FLAG_EXPANDER;
+    const bool in_buffer = pal_device(commands.drive).Flags.has(DEV_FLAG_EXPANDER);
     memset(commands.buffer, 0, SMP_RESPONSE_OFFSET + response_bytes);
     if (in_buffer)
         memcpy(commands.buffer, &request, bytes);

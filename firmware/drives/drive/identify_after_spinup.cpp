@@ -311,7 +311,7 @@ void read_vendor_features(const drive_commands &commands)
 {
     static constexpr struct {
         u8 bit;
-        u32 support;
+        drive_support_flags support;
     } features[] = {
         {0x80, SUPPORTS_ONLINE_FW_UPDATE},
         {0x40, SUPPORTS_VENDOR_FEATURE_6},
@@ -324,7 +324,7 @@ void read_vendor_features(const drive_commands &commands)
         drive_read_vpd_page(commands.logical, commands.drive, VPD_DRIVE_VENDOR, commands.buffer, BLOCK_BYTES);
 
     // What the last drive at this index could do says nothing about this one.
-    u32 flags = drive_params[commands.drive].support_flags;
+    drive_support_flags flags = drive_params[commands.drive].support_flags;
     for (const auto &feature : features)
         flags &= ~feature.support;
     for (const auto &feature : features)
@@ -341,7 +341,7 @@ bool is_first_generation_sas(u16 version_descriptor)
     return std::find(std::begin(versions), std::end(versions), version_descriptor) != std::end(versions);
 }
 
-u8 log_page_flag(const drive_parms &params, u8 page)
+log_page_flags log_page_flag(const drive_parms &params, u8 page)
 {
     switch (page) {
     case LOG_PAGE_APPLICATION_CLIENT:
@@ -355,9 +355,10 @@ u8 log_page_flag(const drive_parms &params, u8 page)
     case LOG_PAGE_WORKLOAD:
         return HAS_LOG_WORKLOAD;
     case LOG_PAGE_PROTOCOL_PORT:
-        return is_first_generation_sas(params.inquiry_data.version_descriptor) ? 0 : HAS_LOG_PROTOCOL_PORT;
+        return is_first_generation_sas(params.inquiry_data.version_descriptor) ? log_page_flags{}
+                                                                               : HAS_LOG_PROTOCOL_PORT;
     default:
-        return 0;
+        return {};
     }
 }
 

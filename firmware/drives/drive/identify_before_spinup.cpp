@@ -82,14 +82,14 @@ static_assert(sizeof(vpd_extended_inquiry) == 64);
 struct firmware_requirement {
     const char *model_prefix;
     const char *least_revision;  // four characters
-    u8 model_flags;
-    u8 firmware_flags;
+    bad_model_flags model_flags;
+    bad_fw_flags firmware_flags;
 };
 
 constexpr firmware_requirement bad_device_fw[] = {
-    {"QVS0300F", "QVD4", 0, 0},
-    {"QVS0600F", "QVD3", 0, BAD_FW_NO_WRITE_CACHE},
-    {"QVA2000G", "QVG2", BAD_MODEL_NEVER_SPIN_DOWN, 0},
+    {"QVS0300F", "QVD4", {}, {}},
+    {"QVS0600F", "QVD3", {}, BAD_FW_NO_WRITE_CACHE},
+    {"QVA2000G", "QVG2", BAD_MODEL_NEVER_SPIN_DOWN, {}},
 };
 
 // The host is told of each row once, however many drives it concerns.
@@ -106,16 +106,17 @@ const pal_dev_path_info &path_of(unsigned device)
 }
 
 // The flags of the expander that the device hangs on; none when there is no such expander.
-u32 parent_flags(unsigned device)
+device_flags parent_flags(unsigned device)
 {
     const pal_dev_path_info &path = path_of(device);
-    return path.NumHops > 1 && path.ParentDevIndex < PAL_MAX_DEVICES ? pal_device(path.ParentDevIndex).Flags.get() : 0;
+    return path.NumHops > 1 && path.ParentDevIndex < PAL_MAX_DEVICES ? pal_device(path.ParentDevIndex).Flags.get()
+                                                                     : device_flags{};
 }
 
 // The processor of an external enclosure has more to say than other devices.
 u32 inquiry_length(unsigned device)
 {
-    constexpr u32 kinds = DEV_FLAG_EXPANDER | DEV_FLAG_ONBOARD_EXPANDER | DEV_FLAG_SWITCH_EXPANDER;
+    constexpr device_flags kinds = DEV_FLAG_EXPANDER | DEV_FLAG_ONBOARD_EXPANDER | DEV_FLAG_SWITCH_EXPANDER;
     if (pal_device(device).DeviceType != PAL_DEV_SES || (parent_flags(device) & kinds) != DEV_FLAG_EXPANDER)
         return sizeof(drive_inquiry);
 
@@ -282,8 +283,8 @@ void store_ata_features(unsigned drive, const le16 *word)
     else
         UART_Print(0, "SATA drive D%03u in 28-bit addressing mode\n", drive);
 
-    params.smart_supported = (word[ID_SUPPORTED] & FEATURE_SMART ? SMART_SUPPORTED : 0) |
-                             (word[ID_ENABLED] & FEATURE_SMART ? SMART_ENABLED : 0);
+    params.smart_supported = (word[ID_SUPPORTED] & FEATURE_SMART ? SMART_SUPPORTED : smart_flags{}) |
+                             (word[ID_ENABLED] & FEATURE_SMART ? SMART_ENABLED : smart_flags{});
     params.write_cache_changeable = (word[ID_SUPPORTED] & FEATURE_WRITE_CACHE) != 0;
 
     const u16 rate = word[ID_ROTATION_RATE];
@@ -322,7 +323,8 @@ void identify_sas_disk(const drive_commands &commands)
     const auto &page = commands.as<vpd_extended_inquiry>();
     const bool read = status_succeeded(commands.fetch(op::vpd_page(VPD_EXTENDED_INQUIRY), sizeof(page), retry::once));
     drive_params[commands.drive].ext_inq_support_flags =
-        read ? page.block_features & (EXT_INQ_CORRECTION_DISABLE | EXT_INQ_WRITE_UNCORRECTABLE) : 0;
+        read ? ext_inq_flags{page.block_features} & (EXT_INQ_CORRECTION_DISABLE | EXT_INQ_WRITE_UNCORRECTABLE)
+             : ext_inq_flags{};
 }
 
 bool identify_disk(const drive_commands &commands)
@@ -366,10 +368,10 @@ void forget_identity(drive_parms &params)
     params.write_cache_was_enabled = 0;
     params.orvexa_vendor_id = 0;
     params.orvexa_drive = 0;
-    params.ssd_gas_gauge_flags = 0;
-    params.supported_log_page_flags = 0;
+    params.ssd_gas_gauge_flags.clear();
+    params.supported_log_page_flags.clear();
     params.remembered_len_inf_excpt = 0;
-    params.smart_supported = 0;
+    params.smart_supported.clear();
     params.predictive_failure_logged = 0;
     params.predictive_failure_detected = 0;
     params.predictive_failure_save_tray_data = 0;
@@ -443,14 +445,15 @@ void check_device_fw_update_needed(unsigned drive)
         return starts_with(params.inquiry_data.product, candidate.model_prefix);
     });
     if (row == std::end(bad_device_fw) || !device_is_present(drive)) {
-        params.bad_drive_model_flags = params.bad_drive_fw_flags = 0;
+        params.bad_drive_model_flags.clear();
+        params.bad_drive_fw_flags.clear();
         return;
     }
 
     params.bad_drive_model_flags = row->model_flags;
     memcpy(params.min_fw, row->least_revision, sizeof(params.min_fw));
     const bool too_old = memcmp(params.inquiry_data.revision, params.min_fw, sizeof(params.min_fw)) < 0;
-    params.bad_drive_fw_flags = too_old ? row->firmware_flags | BAD_FW_UPDATE_NEEDED : 0;
+    params.bad_drive_fw_flags = too_old ? row->firmware_flags | BAD_FW_UPDATE_NEEDED : bad_fw_flags{};
     if (too_old && !bad_device_fw_logged[row - bad_device_fw].exchange(true))
         _log_event(EVENT_DRIVE_FIRMWARE_TOO_OLD, address_of(row->model_prefix), address_of(row->least_revision), drive,
                    drive_bay_word(drive));

@@ -691,7 +691,7 @@ void get_vpd_header_size(u8 page, unsigned *offset, unsigned *width)
     *width = page == VPD_SERIAL_NUMBER ? 1 : 2;
 }
 
-u32 PAL_CO_SendAdapterRequest(preq_struct *preq)
+pal_status PAL_CO_SendAdapterRequest(preq_struct *preq)
 {
     const request_status status = internal_command_wait({.op = INTERNAL_OP_ADAPTER_REQUEST,
                                                          .drive = PALRoot[preq->bus_id].DevIndex,

@@ -1,6 +1,7 @@
 // Keeps the counters of a drive's life on the drive itself, and times its spin-ups.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/requests/request_status.h"
 
@@ -22,6 +23,6 @@ void save_performance_data_locked(unsigned drive);
 void save_mp_data_during_cache_flush_command();
 
 // Task context. Leaves a record of the failure on the drive, for whoever repairs it. Returns a driver_status.
-[[nodiscard]] request_status save_failed_drive_acl_data(unsigned drive, u8 reason);
+[[nodiscard]] request_status save_failed_drive_acl_data(unsigned drive, failure_reason reason);
 
 }  // namespace tarvo

@@ -19,9 +19,9 @@ bool led_state(unsigned drive, u8 drive_led_overrides::*wanted, bool own_state)
     return overridden ? drive_params[drive].led.overrides.*wanted : own_state;
 }
 
-bool led_control(unsigned drive, u8 bit)
+bool led_control(unsigned drive, led_control_flags bit)
 {
-    return drive_params[drive].led.DriveControlLed & bit;
+    return drive_params[drive].led.DriveControlLed.has(bit);
 }
 
 }  // namespace
@@ -34,7 +34,7 @@ bool drive_led_get_prdfail(unsigned drive)
 bool drive_led_get_ok(unsigned drive)
 {
     return led_state(drive, &drive_led_overrides::ok,
-                     drive_params[drive].led.DriveActivity_OnlineLedState & LED_PATTERN_ONLINE);
+                     drive_params[drive].led.DriveActivity_OnlineLedState.has(LED_PATTERN_ONLINE));
 }
 
 bool drive_led_get_rebuild(unsigned drive)

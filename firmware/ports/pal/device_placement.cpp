@@ -103,7 +103,7 @@ bool has_path_in_same_place(const PALDeviceInfo &device, const pal_dev_base_info
     return false;
 }
 
-placement place_known_drive(const pal_dev_base_info &description, u32 index, u32 flags)
+placement place_known_drive(const pal_dev_base_info &description, u32 index, device_flags flags)
 {
     const PALDeviceInfo &known = pal_device(index);
     if (is_free(index))
@@ -119,10 +119,10 @@ placement place_known_drive(const pal_dev_base_info &description, u32 index, u32
 
 placement place_behind_expander(const pal_dev_base_info &description)
 {
-    const bool hot_plug = PALMGR.Flags & PALMGR_SCAN_DONE;
+    const bool hot_plug = PALMGR.Flags.has(PALMGR_SCAN_DONE);
     u32 known;
     if ((!hot_plug || PALMGR.Flags & PALMGR_ZONING) && PAL_API_MatchDevice(&description, &known) == MATCH_SAME_DEVICE)
-        return place_known_drive(description, known, 0);
+        return place_known_drive(description, known, {});
 
     const u32 parent = description.ParentDevIndex;
     for (u32 phy = 0; hot_plug && phy < pal_device(parent).NumPhys; phy++) {

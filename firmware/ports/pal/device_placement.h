@@ -13,7 +13,7 @@ struct placement {
         TABLE_FULL,
     } verdict;
     u32 index = PAL_NO_DEVICE;
-    u32 flags = 0;  // DEV_FLAG_* of a new entry
+    device_flags flags = {};  // of a new entry
 
     // Where the device belongs, when its last visit still occupies that entry and `index` is only for the meantime.
     u32 persistent_index = PAL_NO_DEVICE;

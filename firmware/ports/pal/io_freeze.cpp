@@ -15,7 +15,7 @@ namespace {
 // Shared by all devices, so that they spread over their paths.
 u8 lastUsedPath;
 
-void freeze_on(const pal_dev_path_info &path, u32 reasons)
+void freeze_on(const pal_dev_path_info &path, extended_state_flags reasons)
 {
     PAL_API_DeviceForceIoFreeze(path.RootIndex, path.Handle, reasons);
 }
@@ -74,7 +74,7 @@ bool end_affiliation(u32 index)
 
 }  // namespace
 
-void PAL_API_DeviceForceIoFreeze(u8 root_index, pal_handle handle, u32 reasons)
+void PAL_API_DeviceForceIoFreeze(u8 root_index, pal_handle handle, extended_state_flags reasons)
 {
     interrupts_off lock;
     const u32 index = PAL_API_DevHandleToIndex(handle, root_index);
@@ -94,7 +94,7 @@ void PAL_API_DeviceForceIoUnfreeze(u8 root_index, pal_handle handle)
     PAL_API_CompleteDeviceTaskMgmt(root_index, handle, TM_UNFREEZE);
 }
 
-void PAL_API_ExpanderForceIoFreeze(u8 root_index, pal_handle handle, u32 reasons)
+void PAL_API_ExpanderForceIoFreeze(u8 root_index, pal_handle handle, extended_state_flags reasons)
 {
     interrupts_off lock;
     const u32 expander = expander_with_handle(root_index, handle);
@@ -154,8 +154,8 @@ void check_device_iofreeze_timeout(u32 index)
     if (device.ExtdDevState & (FREEZE_LINK_DOWN | FREEZE_BY_EVENT))
         UART_Print(
             0, "IO_FREEZE timeout on D%03u DevType=%u DevState=0x%X extDevState=0x%08X flags=0x%02X addFlags=0x%08X\n",
-            index, device.DeviceType.get(), device.DevState.get(), device.ExtdDevState.get(), PALMGR.Flags.get(),
-            PALMGR.AddnlFlags.get());
+            index, device.DeviceType.get(), device.DevState.get().bits, device.ExtdDevState.get().bits,
+            PALMGR.Flags.get().bits, PALMGR.AddnlFlags.get().bits);
     release_on(active_path(device));
 }
 
@@ -177,7 +177,7 @@ void PAL_API_SetDeviceActivePath(u32 index)
         release_on(active_path(device));
 }
 
-void PAL_API_DeviceSwapActivePath(u32 index, u32 reasons)
+void PAL_API_DeviceSwapActivePath(u32 index, extended_state_flags reasons)
 {
     interrupts_off lock;
     PALDeviceInfo &device = pal_device(index);

@@ -87,7 +87,7 @@ void wait_for_missed_devices()
 {
     constexpr u32 SETTLE_TICKS = 500;
     constexpr u32 POLL_LIMIT_TICKS = 999;
-    const auto suspects = [](const pal_root &root) { return root.Flags & ROOT_MISSED_DEVICES; };
+    const auto suspects = [](const pal_root &root) { return root.Flags.has(ROOT_MISSED_DEVICES); };
     const auto misses = [](const pal_root &root) { return root.DiscoveryMissedDevices != 0; };
     if (std::ranges::none_of(roots(), suspects))
         return;
@@ -115,7 +115,7 @@ void call_unlocked(void (*operation)(u8), u8 root_index)
 
 }  // namespace
 
-u32 PAL_API_Init(u8 root_index, void *register_window)
+pal_status PAL_API_Init(u8 root_index, void *register_window)
 {
     pal_root &root = PALRoot[root_index];
     PALMGR.PALRootPtr = &PALRoot[0];
@@ -137,14 +137,15 @@ u32 PAL_API_Init(u8 root_index, void *register_window)
     return PAL_SUCCESS;
 }
 
-u32 PAL_API_ScanDevices()
+pal_status PAL_API_ScanDevices()
 {
     interrupts_on unlocked;
     if (!std::ranges::all_of(roots(), configure_port_layer) || !std::ranges::all_of(roots(), scan_root))
         return PAL_FAILURE;
 
     enter_controller_into_table();
-    PALRoot[0].CallIn.ScanUpdateSGPIO(&PALRoot[0], sgpio_handle());
+    // The drives work without their SGPIO device.
+    (void)PALRoot[0].CallIn.ScanUpdateSGPIO(&PALRoot[0], sgpio_handle());
     wait_for_missed_devices();
     PALMGR.Flags |= PALMGR_SCAN_DONE;
     return PAL_SUCCESS;
@@ -156,10 +157,10 @@ void PAL_API_DisableDiscovery(u8 root_index)
         PALRoot[root_index].Flags |= ROOT_DISCOVERY_DISABLED;
 }
 
-int PAL_LISR(u8 root_index, u32 vector)
+bool PAL_LISR(u8 root_index, u32 vector)
 {
     pal_root &root = PALRoot[root_index];
-    return root.CallIn.HwInterrupt ? root.CallIn.HwInterrupt(&root, vector) : 0;
+    return root.CallIn.HwInterrupt ? root.CallIn.HwInterrupt(&root, vector) : false;
 }
 
 void PAL_API_ShutdownAdapter(u8 root_index)
@@ -177,12 +178,12 @@ void PAL_API_EnableAdapter(u8 root_index)
     call_unlocked(PALRoot[root_index].CallIn.EnableAdapter, root_index);
 }
 
-u32 PAL_API_ResetChip(u8 root_index)
+pal_status PAL_API_ResetChip(u8 root_index)
 {
     return PALRoot[root_index].CallIn.SoftResetChip(root_index);
 }
 
-u32 PAL_API_DumpAdapterInfo(u8 root_index)
+pal_status PAL_API_DumpAdapterInfo(u8 root_index)
 {
     const auto dump = root_index < PAL_MAX_ROOTS ? PALRoot[root_index].CallIn.DumpAdapterInfo : nullptr;
     return dump && dump(root_index) == 0 ? PAL_SUCCESS : PAL_FAILURE;
@@ -198,7 +199,7 @@ void PAL_API_PLEventHandler(u8 root_index)
     PALRoot[root_index].CallIn.PLEventHandler(root_index);
 }
 
-u32 PAL_API_ResetPort()
+pal_status PAL_API_ResetPort()
 {
     return PAL_INVALID;
 }

@@ -1,14 +1,15 @@
 // Starting, scanning and stopping the roots, and the operations that concern a whole adapter.
 #pragma once
 #include "firmware/records/drives/pal_root.h"
+#include "firmware/records/drives/pal_types.h"
 
 namespace tarvo {
 
 // Fills the root and lets its port driver bring the adapter up.
-u32 PAL_API_Init(u8 root_index, void *register_window);
+pal_status PAL_API_Init(u8 root_index, void *register_window);
 
-// Has every root report its devices, and ends with PALMGR_SCAN_DONE. Task context. 0, or 1 when a root failed.
-u32 PAL_API_ScanDevices();
+// Has every root report its devices, and ends with PALMGR_SCAN_DONE. Task context. PAL_FAILURE when a root failed.
+pal_status PAL_API_ScanDevices();
 void PAL_API_DisableDiscovery(u8 root_index);
 
 // Task context. They give up the global lock while the port driver runs.
@@ -17,13 +18,13 @@ void PAL_API_DisableAdapter(u8 root_index);
 void PAL_API_EnableAdapter(u8 root_index);
 
 // These only pass the call on to the root's port driver.
-u32 PAL_API_ResetChip(u8 root_index);
-u32 PAL_API_DumpAdapterInfo(u8 root_index);
+pal_status PAL_API_ResetChip(u8 root_index);
+pal_status PAL_API_DumpAdapterInfo(u8 root_index);
 void PAL_API_OneSecTimer(u8 root_index);
 void PAL_API_PLEventHandler(u8 root_index);
 
 // No port can be reset by itself: PAL_INVALID.
-u32 PAL_API_ResetPort();
+pal_status PAL_API_ResetPort();
 
 // Gives up on the adapter for good and fails its drives.
 void PAL_API_FailAdapter(u8 root_index);

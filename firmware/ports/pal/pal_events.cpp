@@ -83,7 +83,8 @@ void remove_device(named_device device, u8 paths)
     assert_interrupts_off();
     pal_dev_path_info &path = device.path_info();
     pal_root *root = path.PALRootPtr;
-    root->CallIn.RemoveDevHandle(root, path.Handle.exchange(PAL_NO_HANDLE));
+    // A port driver refuses only a handle that it has forgotten already.
+    (void)root->CallIn.RemoveDevHandle(root, path.Handle.exchange(PAL_NO_HANDLE));
     PAL_MGR_RemoveDevice(device.index, paths, false);
 }
 
@@ -255,7 +256,8 @@ void handle_event(pal_evt &event, named_device device)
     case PAL_EVT_REMOVAL:
         return handle_removal(event, device);
     case PAL_EVT_PORT_CHANGE:
-        root.CallIn.ScanPort(&root, event.RootIndex, &event.EventSpecific);
+        // What the scan finds arrives as events; a refused one finds nothing.
+        (void)root.CallIn.ScanPort(&root, event.RootIndex, &event.EventSpecific);
         return;
     case PAL_EVT_PATH_REMOVED:
         return _log_event(EVENT_DRIVE_PATH_REMOVED, path.device, 1, 1, path.box_and_bay, path.number);

@@ -85,7 +85,7 @@ void empty_table()
 {
     PALMGR.DevCount = 0;
     PALMGR.POSTCompletedDevIndices = 0;
-    PALMGR.Flags = 0;
+    PALMGR.Flags.clear();
     for (u32 index = 0; index < PAL_CONTROLLER_INDEX && PALMGR.data; index++)
         clear_entry(index);
     memset(PAL_FEI, 0, sizeof(PAL_FEI));
@@ -262,7 +262,7 @@ u8 PAL_MGR_AddDevicePath(u32 index, const pal_dev_base_info *description)
         time = 0;
     u32 onboard_expander;
     PAL_API_GetParentOE(index, &onboard_expander, number);
-    path.Flags = onboard_expander != PAL_NO_DEVICE ? PATH_VIA_ONBOARD_EXPANDER : 0;
+    path.Flags = onboard_expander != PAL_NO_DEVICE ? PATH_VIA_ONBOARD_EXPANDER : path_flags{};
     path.connector_number = PAL_API_GetDeviceConnector(index, number);
     path.ConnID = static_cast<u8>(connector_number_to_id(path.connector_number, device.External));
 

@@ -16,9 +16,7 @@
 namespace tarvo {
 namespace {
 
-constexpr u32 NOT_THE_CURRENT_TASK = 8;
-
-u32 PAL_CO_ResumeTask(u32 TaskId)
+pal_status PAL_CO_ResumeTask(u32 TaskId)
 {
     DEBUG_ASSERT(TaskId < MAX_TASKS);
     if (TaskId >= MAX_TASKS)
@@ -27,7 +25,7 @@ u32 PAL_CO_ResumeTask(u32 TaskId)
     return PAL_SUCCESS;
 }
 
-u32 PAL_CO_SuspendCurrentTask(u32 task_id)
+pal_status PAL_CO_SuspendCurrentTask(u32 task_id)
 {
     if (current_task_id() == TASK_NONE || static_cast<int>(task_id) != current_task_id())
         return NOT_THE_CURRENT_TASK;
@@ -102,21 +100,24 @@ void PAL_API_DebugPrint(const char *format, ...)
     OS_DebugPrint("%s", text);
 }
 
-u32 PAL_API_TimerCreate(OS_Timer **timer, const char *name, pal_timer_routine routine, void *context)
+pal_status PAL_API_TimerCreate(OS_Timer **timer, const char *name, pal_timer_routine routine, void *context)
 {
     *timer = mem_alloc_zeroed<OS_Timer>(MEM_LPRAM, MEM_NO_WAIT);
-    return *timer && OS_timer_create(*timer, name, routine, context) == OS_SUCCESS ? PAL_SUCCESS : PAL_FAILURE;
+    if (!*timer)
+        return PAL_FAILURE;
+    OS_timer_create(*timer, name, routine, context);
+    return PAL_SUCCESS;
 }
 
 void PAL_API_RequestTimerCall(OS_Timer *timer, u32 delay_us)
 {
-    OS_RequestTimerCall(timer, delay_us);
+    // The call-out has no result, and OS_RequestTimerCall logs a timer that it refuses.
+    (void)OS_RequestTimerCall(timer, delay_us);
 }
 
-u32 PAL_API_TimerDeactivate(OS_Timer *timer)
+pal_status PAL_API_TimerDeactivate(OS_Timer *timer)
 {
-    if (OS_timer_deactivate(timer) != OS_SUCCESS)
-        return PAL_FAILURE;
+    OS_timer_deactivate(timer);
     __mem_free(MEM_LPRAM, timer);
     return PAL_SUCCESS;
 }

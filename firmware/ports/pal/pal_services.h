@@ -1,6 +1,7 @@
 // The small services that the firmware offers to port drivers. Any context, unless said otherwise.
 #pragma once
 #include "firmware/records/drives/pal_root.h"
+#include "firmware/records/drives/pal_types.h"
 
 namespace tarvo {
 
@@ -22,9 +23,9 @@ PRINTF_LIKE(1, 2) void PAL_API_DebugPrint(const char *format, ...);
 
 // A timer runs its routine once for each request. Deactivating waits for the routine, so no lock may be held, and
 // frees the timer.
-u32 PAL_API_TimerCreate(OS_Timer **timer, const char *name, pal_timer_routine routine, void *context);
+pal_status PAL_API_TimerCreate(OS_Timer **timer, const char *name, pal_timer_routine routine, void *context);
 void PAL_API_RequestTimerCall(OS_Timer *timer, u32 delay_us);
-u32 PAL_API_TimerDeactivate(OS_Timer *timer);
+pal_status PAL_API_TimerDeactivate(OS_Timer *timer);
 
 // The tables of a root. The second lacks the services that take a handle, which depend on the kind of root.
 pal_call_outs firmware_call_outs();

@@ -51,17 +51,18 @@ u32 outstanding_at(u32 index)
 
 // Calls the port driver with `busy` set in a state word. Its report will clear that, unless it refuses the function.
 template <typename State, typename... Parameters, typename... Arguments>
-u32 run_function(u32 index, shared<State> &state, u32 busy, u32 (*call_in)(Parameters...), Arguments... arguments)
+pal_status run_function(u32 index, shared_flags<State> &state, State busy, pal_status (*call_in)(Parameters...),
+                        Arguments... arguments)
 {
     if (!call_in)
         return PAL_INVALID;
     {
         interrupts_off lock;
-        state |= static_cast<u8>(busy);
+        state |= busy;
     }
 
     interrupts_on unlocked;
-    const u32 result = call_in(arguments...);
+    const pal_status result = call_in(arguments...);
     if (result != PAL_SUCCESS) {
         state &= ~busy;
         restart_device(index);
@@ -88,7 +89,7 @@ void start_timing_reset(PALDeviceInfo &device)
     PALMGR.AddnlFlags |= PALMGR_RESET_TIMED;
 }
 
-u32 after_refused_reset(u32 index, const route &to, u32 refusal)
+pal_status after_refused_reset(u32 index, const route &to, pal_status refusal)
 {
     // The port driver no longer knows a device that has left, and has handed back all its commands.
     if (to.device.Path[to.path].Handle != to.handle)
@@ -105,7 +106,7 @@ u32 after_refused_reset(u32 index, const route &to, u32 refusal)
 
 void freeze(PALDeviceInfo &device)
 {
-    const bool was_frozen = device.DevState & DEV_FROZEN;
+    const bool was_frozen = device.DevState.has(DEV_FROZEN);
     if (!was_frozen) {
         device.DevState |= DEV_FROZEN;
         PALMGR.IoFreezeOutstanding++;
@@ -182,7 +183,7 @@ bool task_set_cleared(u32 index)
     return empty;
 }
 
-void raise_state(u32 index, u8 bits)
+void raise_state(u32 index, device_state_flags bits)
 {
     PALDeviceInfo &device = pal_device(index);
     device.DevState |= device.PathsPresent > 1 ? bits & ~DEV_REMOVED : bits;
@@ -191,12 +192,12 @@ void raise_state(u32 index, u8 bits)
 }
 
 // The end of a query may also be reported as the mask that clears its bit.
-u32 query_ended_by(u32 code)
+extended_state_flags query_ended_by(u32 code)
 {
-    for (const u32 query : {DEV_QUERYING_TASK, DEV_QUERYING_TASK_SET, DEV_QUERYING_ASYNC_EVENT})
-        if (code == query << 1 || code == ~query)
+    for (const extended_state_flags query : {DEV_QUERYING_TASK, DEV_QUERYING_TASK_SET, DEV_QUERYING_ASYNC_EVENT})
+        if (code == query.bits << 1 || code == ~query.bits)
             return query;
-    return 0;
+    return {};
 }
 
 bool take_report(u32 index, u32 code)
@@ -205,7 +206,7 @@ bool take_report(u32 index, u32 code)
     switch (code) {
     case TM_CLEAR_STATE:
         if (!(device.DevState & DEV_FAILED)) {
-            device.DevState = 0;
+            device.DevState.clear();
             device.ResetRetryCnt = 0;
         }
         return false;
@@ -232,23 +233,23 @@ bool take_report(u32 index, u32 code)
         device.ExtdDevState |= DEV_NEXUS_RESET_FAILED;
         return true;
     default:
-        if (const u32 query = query_ended_by(code))
+        if (const extended_state_flags query = query_ended_by(code))
             device.ExtdDevState &= ~query;
         else
-            raise_state(index, static_cast<u8>(code));
+            raise_state(index, {static_cast<u8>(code)});
         return false;
     }
 }
 
 }  // namespace
 
-u32 PAL_API_AbortTask(u32 index, u8 path, u16 tag, pal_phy_req *request)
+pal_status PAL_API_AbortTask(u32 index, u8 path, u16 tag, pal_phy_req *request)
 {
     const route to = route_to(index, path);
     return to.calls.AbortTask(to.root_index, to.handle, tag, request);
 }
 
-u32 PAL_API_AbortTaskSet(u32 index, u8 path, u16 lun)
+pal_status PAL_API_AbortTaskSet(u32 index, u8 path, u16 lun)
 {
     const route to = route_to(index, path);
     to.device.ExtdDevState &= ~DEV_ABORT_TASK_SET_WANTED;
@@ -258,55 +259,55 @@ u32 PAL_API_AbortTaskSet(u32 index, u8 path, u16 lun)
                         to.handle, lun);
 }
 
-u32 PAL_API_ClearTaskSet(u32 index, u8 path, u16 lun)
+pal_status PAL_API_ClearTaskSet(u32 index, u8 path, u16 lun)
 {
     const route to = route_to(index, path);
     return run_function(index, to.device.DevState, DEV_ABORTING_TASK_SET, to.calls.ClearTaskSet, to.root_index,
                         to.handle, lun);
 }
 
-u32 PAL_API_QueryTask(u32 index, u8 path, u16 tag, pal_phy_req *request, u8 *response)
+pal_status PAL_API_QueryTask(u32 index, u8 path, u16 tag, pal_phy_req *request, u8 *response)
 {
     const route to = route_to(index, path);
     return run_function(index, to.device.ExtdDevState, DEV_QUERYING_TASK, to.calls.QueryTask, to.root_index, to.handle,
                         tag, request, response);
 }
 
-u32 PAL_API_QueryTaskSet(u32 index, u8 path, u16 lun, u8 *response)
+pal_status PAL_API_QueryTaskSet(u32 index, u8 path, u16 lun, u8 *response)
 {
     const route to = route_to(index, path);
     return run_function(index, to.device.ExtdDevState, DEV_QUERYING_TASK_SET, to.calls.QueryTaskSet, to.root_index,
                         to.handle, lun, response);
 }
 
-u32 PAL_API_QueryAsyncEvent(u32 index, u8 path, u16 lun, u8 *response, u8 *sense)
+pal_status PAL_API_QueryAsyncEvent(u32 index, u8 path, u16 lun, u8 *response, u8 *sense)
 {
     const route to = route_to(index, path);
     return run_function(index, to.device.ExtdDevState, DEV_QUERYING_ASYNC_EVENT, to.calls.QueryAsyncEvent,
                         to.root_index, to.handle, lun, response, sense);
 }
 
-u32 PAL_API_ResetLU(u32 index, u8 path, u16 lun)
+pal_status PAL_API_ResetLU(u32 index, u8 path, u16 lun)
 {
     if (is_sata(index))
         return PAL_API_ResetDevice(index, path);
 
     interrupts_off lock;
     const route to = route_to(index, path);
-    const u8 state = to.device.DevState;
+    const device_state_flags state = to.device.DevState;
     if (!(state & DEV_FAILED) && state & DEV_RESETTING && to.device.DeviceType != PAL_DEV_CNTRL)
         return PAL_SUCCESS;
-    const u8 busy = state & (DEV_FAILED | DEV_RESETTING) ? 0 : DEV_RESETTING;
+    const device_state_flags busy = state & (DEV_FAILED | DEV_RESETTING) ? device_state_flags{} : DEV_RESETTING;
     return run_function(index, to.device.DevState, busy, to.calls.ResetLU, to.root_index, to.handle, lun);
 }
 
-u32 PAL_API_ResetDevice(u32 index, u8 path)
+pal_status PAL_API_ResetDevice(u32 index, u8 path)
 {
     interrupts_off lock;
     const route to = route_to(index, path);
     PALDeviceInfo &device = to.device;
 
-    const bool failed = device.DevState & DEV_FAILED;
+    const bool failed = device.DevState.has(DEV_FAILED);
     const bool under_way = !failed && device.DevState & DEV_RESETTING;
     if (under_way && device.DevResetTime == 0)
         start_timing_reset(device);
@@ -325,7 +326,7 @@ u32 PAL_API_ResetDevice(u32 index, u8 path)
     }
     device.DevState &= ~DEV_RESET_WANTED;
 
-    u32 result;
+    pal_status result;
     {
         interrupts_on unlocked;
         UART_Print(0, "PALResetDevice: D%03u, p%u -- handle=0x%08X\n", index, to.path, static_cast<u32>(to.handle));
@@ -334,7 +335,7 @@ u32 PAL_API_ResetDevice(u32 index, u8 path)
     return result == PAL_SUCCESS ? PAL_SUCCESS : after_refused_reset(index, to, result);
 }
 
-u32 PAL_API_DeviceITNexusReset(u32 index, u8 path)
+pal_status PAL_API_DeviceITNexusReset(u32 index, u8 path)
 {
     interrupts_off lock;
     const route to = route_to(index, path);
@@ -353,7 +354,7 @@ u32 PAL_API_DeviceITNexusReset(u32 index, u8 path)
         device.ExtdDevState &= ~DEV_NEXUS_RESET_FAILED;
     }
 
-    u32 result = PAL_NO_SUCH_DEVICE;
+    pal_status result = PAL_NO_SUCH_DEVICE;
     if (to.handle != PAL_NO_HANDLE) {
         interrupts_on unlocked;
         result = to.calls.ITNexusReset(to.root_index, to.handle);
@@ -361,7 +362,7 @@ u32 PAL_API_DeviceITNexusReset(u32 index, u8 path)
     return result == PAL_SUCCESS ? PAL_SUCCESS : after_refused_reset(index, to, result);
 }
 
-u32 PAL_API_ResetAllPorts(u8 bus)
+pal_status PAL_API_ResetAllPorts(u8 bus)
 {
     if (bus != 0)
         return PAL_INVALID;
@@ -373,7 +374,8 @@ u32 PAL_API_ResetAllPorts(u8 bus)
 
     for (u32 index = 0; index < PAL_MAX_DEVICES; index++)
         if (pal_device(index).DevPresStatus && !is_management_device(pal_device(index)) && index != PAL_SGPIO_INDEX)
-            PAL_API_ResetDevice(index, PAL_ACTIVE_PATH);
+            // A refused reset has that drive failed; the others go on.
+            (void)PAL_API_ResetDevice(index, PAL_ACTIVE_PATH);
     PAL_API_RestartAdapter(bus);
     return PAL_SUCCESS;
 }

@@ -1,30 +1,31 @@
 // Aborts, queries and resets of a device, and what follows when the port driver reports their end.
 //
-// `path` is a path's number or PAL_ACTIVE_PATH. The result is 0 when the function was accepted, and PAL_INVALID when
-// the port driver has none. A caller that holds the global lock loses it while the port driver resets or aborts.
+// `path` is a path's number or PAL_ACTIVE_PATH. The result is PAL_SUCCESS when the function was accepted, and
+// PAL_INVALID when the port driver has none. A caller that holds the global lock loses it while the port driver resets
+// or aborts.
 #pragma once
 #include "firmware/records/drives/pal_types.h"
 
 namespace tarvo {
 
-u32 PAL_API_AbortTask(u32 index, u8 path, u16 tag, pal_phy_req *request);
-u32 PAL_API_ClearTaskSet(u32 index, u8 path, u16 lun);
+pal_status PAL_API_AbortTask(u32 index, u8 path, u16 tag, pal_phy_req *request);
+pal_status PAL_API_ClearTaskSet(u32 index, u8 path, u16 lun);
 
 // The device keeps its DEV_QUERYING_* bit until the response is there.
-u32 PAL_API_QueryTask(u32 index, u8 path, u16 tag, pal_phy_req *request, u8 *response);
-u32 PAL_API_QueryTaskSet(u32 index, u8 path, u16 lun, u8 *response);
-u32 PAL_API_QueryAsyncEvent(u32 index, u8 path, u16 lun, u8 *response, u8 *sense);
+pal_status PAL_API_QueryTask(u32 index, u8 path, u16 tag, pal_phy_req *request, u8 *response);
+pal_status PAL_API_QueryTaskSet(u32 index, u8 path, u16 lun, u8 *response);
+pal_status PAL_API_QueryAsyncEvent(u32 index, u8 path, u16 lun, u8 *response, u8 *sense);
 
 // A refused reset has the drive failed, and counts as an error only while commands are outstanding at it.
-u32 PAL_API_ResetDevice(u32 index, u8 path);
+pal_status PAL_API_ResetDevice(u32 index, u8 path);
 
 // For a SATA device each of these is a device reset.
-u32 PAL_API_AbortTaskSet(u32 index, u8 path, u16 lun);
-u32 PAL_API_ResetLU(u32 index, u8 path, u16 lun);
-u32 PAL_API_DeviceITNexusReset(u32 index, u8 path);
+pal_status PAL_API_AbortTaskSet(u32 index, u8 path, u16 lun);
+pal_status PAL_API_ResetLU(u32 index, u8 path, u16 lun);
+pal_status PAL_API_DeviceITNexusReset(u32 index, u8 path);
 
 // Bus 0 only. When the port driver can't reset all its ports at once, each disk is reset in turn.
-u32 PAL_API_ResetAllPorts(u8 bus);
+pal_status PAL_API_ResetAllPorts(u8 bus);
 
 // Gives up on the device: the PAL_EVENT task will fail it.
 void PAL_API_DeviceResetFailed(u32 index);

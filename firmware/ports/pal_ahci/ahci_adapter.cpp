@@ -213,7 +213,8 @@ void destroy_timers(AhciPalInfo &adapter)
             timer->timer = nullptr;
         }
         if (doomed)
-            PAL_API_TimerDeactivate(doomed);
+            // Stopping a timer never fails.
+            (void)PAL_API_TimerDeactivate(doomed);
     }
 }
 
@@ -384,19 +385,19 @@ void AhciShutdownAdapter(pal_root *root)
         UART_Print(0, "AhciCleanupGlobals\n");
 }
 
-int PAL_AHCI_HwInterrupt(pal_root *root, u32 /* vector */)
+bool PAL_AHCI_HwInterrupt(pal_root *root, u32 /* vector */)
 {
     AhciPalInfo *adapter = adapter_of(root);
     const u32 pending = adapter ? adapter->pAHCIBar->IS.read() : 0;
     if (!pending)
-        return 0;
+        return false;
 
     for (u32 ports = pending & adapter->ulPortsImplemented; ports; ports &= ports - 1)
         AhciPalPortCompleteCommand(adapter->ports[std::countr_zero(ports)]);
 
     // The HBA raises the bit of a port again at once if something has happened there meanwhile.
     adapter->pAHCIBar->IS.write(pending);
-    return 1;
+    return true;
 }
 
 }  // namespace tarvo

@@ -12,7 +12,7 @@ void AhciDisableAdapter(pal_root *root);
 void AhciEnableAdapter(pal_root *root);
 void AhciShutdownAdapter(pal_root *root);
 
-// Returns 0 when the interrupt wasn't this adapter's.
-int PAL_AHCI_HwInterrupt(pal_root *root, u32 vector);
+// False when the interrupt wasn't this adapter's.
+[[nodiscard]] bool PAL_AHCI_HwInterrupt(pal_root *root, u32 vector);
 
 }  // namespace tarvo

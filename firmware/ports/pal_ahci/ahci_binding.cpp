@@ -16,7 +16,7 @@ namespace {
 
 // A root that is bound directly is called by its index.
 
-u32 PAL_AHCI_ResetTarget(u8 root_index, pal_handle handle)
+pal_status PAL_AHCI_ResetTarget(u8 root_index, pal_handle handle)
 {
     return AhciResetTarget(&PALRoot[root_index], handle);
 }

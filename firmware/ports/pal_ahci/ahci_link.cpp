@@ -139,7 +139,7 @@ void AhciHotRemoveDevice(AhciPortInfo &port)
 
     // The firmware hears of the removal before it gets the requests back, or it would send them again.
     spin_released gap(port.adapter->lock);
-    PAL_API_SetDeviceState(root->RootIndex, event.Handle, DEV_REMOVED);
+    PAL_API_SetDeviceState(root->RootIndex, event.Handle, DEV_REMOVED.bits);
     root->vcallout.set_event(&event);
     AhciQueueCompletion(root, finished);
 }
@@ -263,7 +263,7 @@ void AhciFollowLink(AhciPortInfo &port)
     port.announcing = false;
 }
 
-u32 PAL_AHCI_ScanDevice(pal_root *root)
+pal_status PAL_AHCI_ScanDevice(pal_root *root)
 {
     AhciPalInfo *adapter = adapter_of(root);
     if (!adapter) {
@@ -280,7 +280,7 @@ u32 PAL_AHCI_ScanDevice(pal_root *root)
     return PAL_SUCCESS;
 }
 
-u32 PAL_AHCI_RemoveDevHandle(pal_root *root, pal_handle handle)
+pal_status PAL_AHCI_RemoveDevHandle(pal_root *root, pal_handle handle)
 {
     const auto printable = static_cast<unsigned long long>(handle);
     if (AhciPortInfo *port = AhciPortOfHandle(adapter_of(root), handle)) {

@@ -1,6 +1,7 @@
 // Which ports have a device: the scan, hot plug, and the handles by which the PAL knows the devices.
 #pragma once
 #include "firmware/ports/pal_ahci/ahci_records.h"
+#include "firmware/records/drives/pal_types.h"
 
 namespace tarvo {
 
@@ -15,7 +16,7 @@ void AhciNoteLinkChanges(AhciPortInfo &port, u32 interrupt_status);
 void AhciFollowLink(AhciPortInfo &port);
 
 // The ScanDevice and RemoveDevHandle call-ins.
-u32 PAL_AHCI_ScanDevice(pal_root *root);
-u32 PAL_AHCI_RemoveDevHandle(pal_root *root, pal_handle handle);
+pal_status PAL_AHCI_ScanDevice(pal_root *root);
+pal_status PAL_AHCI_RemoveDevHandle(pal_root *root, pal_handle handle);
 
 }  // namespace tarvo

@@ -131,7 +131,7 @@ void report_refusal(const AhciPortInfo &port, const preq_struct *preq)
 
 }  // namespace
 
-u32 PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
+pal_status PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
 {
     preq_struct *preq = pal_request->UserCmdPtr;
     clear_outcome(preq);
@@ -164,7 +164,7 @@ u32 PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
     return PAL_SUCCESS;
 }
 
-u32 PAL_AHCI_SendRequest_VPAL(pal_root *root, pal_phy_req *pal_request)
+pal_status PAL_AHCI_SendRequest_VPAL(pal_root *root, pal_phy_req *pal_request)
 {
     if (driver_maps_buffers(root, pal_request->UserCmdPtr))
         AHCI_OS_BuildScatterGatherList(root, pal_request->UserCmdPtr);
@@ -264,7 +264,8 @@ void AhciQueueCompletion(pal_root *root, preq_struct *finished)
         finished = preq->PALPhyReq.NextFinished;
         if (driver_maps_buffers(root, preq))
             AHCI_OS_FreeScatterGatherList(root, preq);
-        root->vcallout.pal_hisr(root, &preq->PALPhyReq);
+        // A completion is always accepted.
+        (void)root->vcallout.pal_hisr(root, &preq->PALPhyReq);
     }
 }
 

@@ -9,8 +9,8 @@
 namespace tarvo {
 
 // The SendRequest call-in, which takes the lock itself. A child of the virtual root may have to map the buffers first.
-u32 PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *request);
-u32 PAL_AHCI_SendRequest_VPAL(pal_root *root, pal_phy_req *request);
+pal_status PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *request);
+pal_status PAL_AHCI_SendRequest_VPAL(pal_root *root, pal_phy_req *request);
 
 // Issues what the state of a running port allows.
 void SubmitPendingRequests(AhciPortInfo &port);

@@ -308,7 +308,7 @@ void ComResetTimerRoutine(void *context)
     serve_due_ports(adapter, adapter.ComResetTimer, start_or_give_up);
 }
 
-u32 AhciResetTarget(pal_root *root, pal_handle handle)
+pal_status AhciResetTarget(pal_root *root, pal_handle handle)
 {
     pal_handle reported = PAL_NO_HANDLE;
     if (AhciPortInfo *port = AhciPortOfHandle(adapter_of(root), handle)) {

@@ -5,6 +5,7 @@
 // and all requests go back to the firmware, which retries them. Unless said otherwise the caller holds the lock.
 #pragma once
 #include "firmware/ports/pal_ahci/ahci_records.h"
+#include "firmware/records/drives/pal_types.h"
 
 namespace tarvo {
 
@@ -37,6 +38,6 @@ void CommandListTimerRoutine(void *adapter);
 void ComResetTimerRoutine(void *adapter);
 
 // Hands back every request of the device and reports the reset done. Called without any lock. 1: no such device.
-u32 AhciResetTarget(pal_root *root, pal_handle handle);
+pal_status AhciResetTarget(pal_root *root, pal_handle handle);
 
 }  // namespace tarvo

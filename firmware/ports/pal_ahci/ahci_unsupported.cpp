@@ -10,14 +10,14 @@ namespace tarvo {
 namespace {
 
 // The command goes on, so this must not pass for a success.
-u32 PAL_AHCI_AbortTask(u8, pal_handle, u16, pal_phy_req *)
+pal_status PAL_AHCI_AbortTask(u8, pal_handle, u16, pal_phy_req *)
 {
     PAL_API_DebugPrint("%s:  PAL_AHCI_AbortTask not implemented.\n", PAL_DRIVER_NAME);
     DBGBREAKPOINT();
     return PAL_FAILURE;
 }
 
-u32 PAL_AHCI_AbortTaskSet(u8 root_index, pal_handle handle, u16)
+pal_status PAL_AHCI_AbortTaskSet(u8 root_index, pal_handle handle, u16)
 {
     PAL_API_DebugPrint("%s:  PAL_AHCI_AbortTaskSet not applicable to SATA devices.\n", PAL_DRIVER_NAME);
     DBGBREAKPOINT();
@@ -25,35 +25,35 @@ u32 PAL_AHCI_AbortTaskSet(u8 root_index, pal_handle handle, u16)
     return PAL_SUCCESS;
 }
 
-u32 PAL_AHCI_ResetLU(u8, pal_handle, u16)
+pal_status PAL_AHCI_ResetLU(u8, pal_handle, u16)
 {
     PAL_API_DebugPrint("%s:  PAL_AHCI_ResetLU not implemented.\n", PAL_DRIVER_NAME);
     DBGBREAKPOINT();
     return PAL_FAILURE;
 }
 
-u32 PAL_AHCI_ResetAllPorts(u8)
+pal_status PAL_AHCI_ResetAllPorts(u8)
 {
     PAL_API_DebugPrint("%s:  PAL_AHCI_ResetAllPorts not implemented.\n", PAL_DRIVER_NAME);
     DBGBREAKPOINT();
     return PAL_FAILURE;
 }
 
-u32 PAL_AHCI_SoftResetChip(u8)
+pal_status PAL_AHCI_SoftResetChip(u8)
 {
     PAL_API_DebugPrint("%s:  PAL_AHCI_SoftResetChip not implemented.\n", PAL_DRIVER_NAME);
     DBGBREAKPOINT();
     return PAL_FAILURE;
 }
 
-u32 PAL_AHCI_ScanPort(pal_root *, u8, const void *)
+pal_status PAL_AHCI_ScanPort(pal_root *, u8, const void *)
 {
     PAL_API_DebugPrint("%s:  PAL_AHCI_ScanPort not implemented.\n", PAL_DRIVER_NAME);
     DBGBREAKPOINT();
     return PAL_FAILURE;
 }
 
-u32 PAL_AHCI_ScanUpdateSGPIO(pal_root *, pal_handle)
+pal_status PAL_AHCI_ScanUpdateSGPIO(pal_root *, pal_handle)
 {
     PAL_API_DebugPrint("%s:  PAL_AHCI_ScanUpdateSGPIO not implemented.\n", PAL_DRIVER_NAME);
     return PAL_SUCCESS;
@@ -95,7 +95,7 @@ void PAL_AHCI_CSMIGetLinkErrors(pal_phy_req *, pal_link_errors *errors)
     *errors = {};
 }
 
-u32 PAL_AHCI_PALSetAdapterPhy(u8, pal_phy_setting *)
+pal_status PAL_AHCI_PALSetAdapterPhy(u8, pal_phy_setting *)
 {
     PAL_API_DebugPrint("%s:  PAL_AHCI_PALSetAdapterPhy not implemented.\n", PAL_DRIVER_NAME);
     DBGBREAKPOINT();

@@ -152,12 +152,13 @@ const microcode_mode *find_microcode_mode(const preq_struct *preq)
 {
     constexpr u8 MODE_MASK = 0x1F;
     const u8 wanted = preq->cdb[1] & MODE_MASK;
-    const u32 support = drive_params[preq->actual_drive].support_flags;
+    const drive_support_flags support = drive_params[preq->actual_drive].support_flags;
     for (const microcode_mode &mode : microcode_modes)
         if (mode.scsi_mode == wanted && (!mode.deferred || support & SUPPORTS_DEFERRED_DOWNLOAD))
             return &mode;
 
-    UART_Print(0, "HandleATADownloadMicrocode: Not supported.  Mode[0x%x], support_flags[0x%x]\n", wanted, support);
+    UART_Print(0, "HandleATADownloadMicrocode: Not supported.  Mode[0x%x], support_flags[0x%x]\n", wanted,
+               support.bits);
     return nullptr;
 }
 

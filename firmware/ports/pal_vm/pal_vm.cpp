@@ -76,7 +76,7 @@ void PAL_VMCI_SetEvent(pal_evt *event)
     PAL_MGR_SetEvent(event);
 }
 
-u32 PAL_VMCI_HISR(pal_root *child, pal_phy_req *request)
+pal_status PAL_VMCI_HISR(pal_root *child, pal_phy_req *request)
 {
     DEBUG_ASSERT(request->PALRootPtr == child);
     request->Handle = request->WrappedHandle;
@@ -86,7 +86,7 @@ u32 PAL_VMCI_HISR(pal_root *child, pal_phy_req *request)
 
 // ---- From the firmware to the children
 
-u32 PAL_VM_SendRequest(pal_root *vm_root, pal_phy_req *request)
+pal_status PAL_VM_SendRequest(pal_root *vm_root, pal_phy_req *request)
 {
     pal_root *child = owner_of(request->Handle);
     if (!child) {
@@ -103,28 +103,29 @@ u32 PAL_VM_SendRequest(pal_root *vm_root, pal_phy_req *request)
     return child->CallIn.SendRequest(child, request);
 }
 
-int PAL_VM_HwInterrupt(pal_root *, u32 vector)
+bool PAL_VM_HwInterrupt(pal_root *, u32 vector)
 {
-    int handled = 0;
+    bool handled = false;
     for_each_child([&](pal_root *child) { handled |= child->vCallIn.HwInterrupt(child, vector); });
     return handled;
 }
 
 // An adapter that failed to start costs its own drives, not the others'.
-u32 PAL_VM_ScanDevice(pal_root *)
+pal_status PAL_VM_ScanDevice(pal_root *)
 {
-    for_each_child([](pal_root *child) { child->CallIn.ScanDevice(child); });
+    // An adapter that can't be scanned doesn't keep the drives of the others out.
+    for_each_child([](pal_root *child) { (void)child->CallIn.ScanDevice(child); });
     return PAL_SUCCESS;
 }
 
-u32 PAL_VM_ResetTarget(u8, pal_handle handle)
+pal_status PAL_VM_ResetTarget(u8, pal_handle handle)
 {
     PAL_API_DebugPrint("%s:  PAL_VM_ResetTarget.\n", PAL_DRIVER_NAME);
     pal_root *child = owner_of(handle);
     return child ? child->vCallIn.ResetTarget(child, child_handle(handle)) : PAL_NO_SUCH_DEVICE;
 }
 
-u32 PAL_VM_RemoveDevHandle(pal_root *, pal_handle handle)
+pal_status PAL_VM_RemoveDevHandle(pal_root *, pal_handle handle)
 {
     pal_root *child = owner_of(handle);
     return child ? child->CallIn.RemoveDevHandle(child, child_handle(handle)) : PAL_NO_SUCH_DEVICE;

@@ -9,44 +9,44 @@ namespace tarvo {
 namespace {
 
 // The command goes on, so this must not pass for a success.
-u32 PAL_VM_AbortTask(u8, pal_handle, u16, pal_phy_req *)
+pal_status PAL_VM_AbortTask(u8, pal_handle, u16, pal_phy_req *)
 {
     PAL_API_DebugPrint("%s:  PAL_VM_AbortTask not implemented.\n", PAL_DRIVER_NAME);
     return PAL_FAILURE;
 }
 
-u32 PAL_VM_AbortTaskSet(u8 root_index, pal_handle handle, u16)
+pal_status PAL_VM_AbortTaskSet(u8 root_index, pal_handle handle, u16)
 {
     PAL_API_DebugPrint("%s:  PAL_VM_AbortTaskSet not implemented.\n", PAL_DRIVER_NAME);
     PAL_API_SetDeviceState(root_index, handle, TM_TASK_SET_ABORTED);
     return PAL_SUCCESS;
 }
 
-u32 PAL_VM_ResetLU(u8, pal_handle, u16)
+pal_status PAL_VM_ResetLU(u8, pal_handle, u16)
 {
     PAL_API_DebugPrint("%s:  PAL_VM_ResetLU not implemented.\n", PAL_DRIVER_NAME);
     return PAL_FAILURE;
 }
 
-u32 PAL_VM_ResetAllPorts(u8)
+pal_status PAL_VM_ResetAllPorts(u8)
 {
     PAL_API_DebugPrint("%s:  PAL_VM_ResetAllPorts not implemented.\n", PAL_DRIVER_NAME);
     return PAL_FAILURE;
 }
 
-u32 PAL_VM_SoftResetChip(u8)
+pal_status PAL_VM_SoftResetChip(u8)
 {
     PAL_API_DebugPrint("%s:  PAL_VM_SoftResetChip not implemented.\n", PAL_DRIVER_NAME);
     return PAL_FAILURE;
 }
 
-u32 PAL_VM_ScanPort(pal_root *, u8, const void *)
+pal_status PAL_VM_ScanPort(pal_root *, u8, const void *)
 {
     PAL_API_DebugPrint("%s:  PAL_VM_ScanPort not implemented.\n", PAL_DRIVER_NAME);
     return PAL_FAILURE;
 }
 
-u32 PAL_VM_ScanUpdateSGPIO(pal_root *, pal_handle)
+pal_status PAL_VM_ScanUpdateSGPIO(pal_root *, pal_handle)
 {
     return PAL_SUCCESS;
 }
@@ -83,7 +83,7 @@ void PAL_VM_CSMIGetLinkErrors(pal_phy_req *, pal_link_errors *errors)
     *errors = {};
 }
 
-u32 PAL_VM_PALSetAdapterPhy(u8, pal_phy_setting *)
+pal_status PAL_VM_PALSetAdapterPhy(u8, pal_phy_setting *)
 {
     PAL_API_DebugPrint("%s:  PAL_VM_PALSetAdapterPhy not implemented.\n", PAL_DRIVER_NAME);
     return PAL_SUCCESS;

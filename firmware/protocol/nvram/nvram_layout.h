@@ -1,5 +1,6 @@
 // The stored images of the controller's own NVRAM and of the cache module's.
 #pragma once
+#include "firmware/base/flag_set.h"
 #include "firmware/base/limits.h"
 #include "firmware/base/shared.h"
 #include "firmware/base/wire.h"
@@ -7,22 +8,26 @@
 namespace tarvo {
 
 // `nvram_flags`, which last until the next start.
-constexpr u8 NVRAM_FLAG_WELLNESS = 0x01;
-constexpr u8 NVRAM_FLAGS_OF_FORMAT_1 = 0x0C;
-constexpr u8 NVRAM_FLAG_CERTIFICATION_MODE = 0x80;
+using nvram_flag_set = flag_set<struct nvram_flag_set_tag, u8>;
+constexpr nvram_flag_set NVRAM_FLAG_WELLNESS{0x01};
+constexpr nvram_flag_set NVRAM_FLAGS_OF_FORMAT_1{0x0C};
+constexpr nvram_flag_set NVRAM_FLAG_CERTIFICATION_MODE{0x80};
 
 // `more_nvram_flags`.
-constexpr u32 MORE_NVRAM_FVB_BOARD = 0x04;
-constexpr u32 MORE_NVRAM_OVERRIDE_SAS_SPEED = 0x08;
-constexpr u32 MORE_NVRAM_CISS_TRANSPORT = 0x10;  // adds a transport method to the CISS configuration table
-constexpr u32 MORE_NVRAM_SSP_INITIATOR = 0x40;
-constexpr u32 MORE_NVRAM_FORCE_ZMR = 0x80;
+using more_nvram_flag_set = flag_set<struct more_nvram_flag_set_tag, u32>;
+constexpr more_nvram_flag_set MORE_NVRAM_FVB_BOARD{0x04};
+constexpr more_nvram_flag_set MORE_NVRAM_OVERRIDE_SAS_SPEED{0x08};
+constexpr more_nvram_flag_set MORE_NVRAM_CISS_TRANSPORT{
+    0x10};  // adds a transport method to the CISS configuration table
+constexpr more_nvram_flag_set MORE_NVRAM_SSP_INITIATOR{0x40};
+constexpr more_nvram_flag_set MORE_NVRAM_FORCE_ZMR{0x80};
 
 // `io_logging_flags`.
-constexpr u32 IO_LOGGING_LOGICAL = 1u << 0;
-constexpr u32 IO_LOGGING_LOGICAL_WRAP = 1u << 1;
-constexpr u32 IO_LOGGING_PHYSICAL = 1u << 16;
-constexpr u32 IO_LOGGING_PHYSICAL_WRAP = 1u << 17;
+using io_logging_flag_set = flag_set<struct io_logging_flag_set_tag, le32>;
+constexpr io_logging_flag_set IO_LOGGING_LOGICAL{1u << 0};
+constexpr io_logging_flag_set IO_LOGGING_LOGICAL_WRAP{1u << 1};
+constexpr io_logging_flag_set IO_LOGGING_PHYSICAL{1u << 16};
+constexpr io_logging_flag_set IO_LOGGING_PHYSICAL_WRAP{1u << 17};
 
 constexpr unsigned MAX_CONNECTORS = 16;
 constexpr unsigned BOOT_UNIT_ID_BYTES = 16;
@@ -75,9 +80,9 @@ struct local_nvram_image {
     u8 device_header[6];  // not the firmware's: never written, and outside both checksums
     le16 format_major;
     le16 format_minor;
-    shared<u8> nvram_flags;
+    shared_flags<nvram_flag_set> nvram_flags;
     u8 misc_flags;
-    shared<u32> more_nvram_flags;
+    shared_flags<more_nvram_flag_set> more_nvram_flags;
     u8 reserved_16[14];
     u8 tdp_level;
     u8 reserved_31[224];
@@ -118,7 +123,7 @@ struct local_nvram_image {
     nvram_lockup_context zhl_crash_dump_lockup;
     nvram_ctrlr_mode ctrlr_mode;  // the connector modes of the next start
     u8 reserved_1581[20];
-    le32 io_logging_flags;
+    io_logging_flag_set io_logging_flags;
     le32 logical_log_entries;
     le32 physical_log_entries;
     u8 factory_mark;

@@ -1,5 +1,6 @@
 // The boxes that drives sit in: backplanes on the internal connectors, and enclosures behind expanders.
 #pragma once
+#include "firmware/base/flag_set.h"
 #include "firmware/base/shared.h"
 
 namespace tarvo {
@@ -23,23 +24,24 @@ enum box_protocol : u8 {
     BOX_I2C_BACKPLANE_CONTROLLER = 5,
 };
 
-enum box_flag : u16 {
-    BOX_TEMPERATURE_ALARM = 0x0001,
-    BOX_DRIVE_OVERHEATED = 0x0002,
-    BOX_WITHOUT_BAYS = 0x0040,
-    BOX_IO_MODULE_ERRORS = 0x0080,
-    BOX_IO_MODULE_LOSS_LOGGED = 0x0100,
-    BOX_IO_MODULE_CHANGE_PENDING = 0x0200,
-};
+using box_flags = flag_set<struct box_flags_tag, u16>;
+constexpr box_flags BOX_TEMPERATURE_ALARM{0x0001};
+constexpr box_flags BOX_DRIVE_OVERHEATED{0x0002};
+constexpr box_flags BOX_HAS_REDUNDANT_MODULES{0x0004};
+constexpr box_flags BOX_WITHOUT_BAYS{0x0040};
+constexpr box_flags BOX_IO_MODULE_ERRORS{0x0080};
+constexpr box_flags BOX_IO_MODULE_LOSS_LOGGED{0x0100};
+constexpr box_flags BOX_IO_MODULE_CHANGE_PENDING{0x0200};
 
 // The `sep_mode` in which the host may address the enclosure processor.
 constexpr u8 SEP_MODE_HOST_VISIBLE = 1;
 
-constexpr u32 EXPANDER_HAS_ERRORS = 0x1;
+using expander_error_flags = flag_set<struct expander_error_flags_tag, u32>;
+constexpr expander_error_flags EXPANDER_HAS_ERRORS{0x1};
 
 struct expander_err_info {
     u32 exp_dev_index;
-    u32 flags;
+    expander_error_flags flags;
 };
 
 struct enclosure_io_module {
@@ -57,7 +59,7 @@ struct box_record {
     u8 present;
     u8 external;
     u8 bay_count;
-    u8 protocol;
+    box_protocol protocol;
     u64 drive_present_map;
     u64 drive_installed_map;
     u8 internal_connector;
@@ -75,7 +77,7 @@ struct box_record {
     u8 first_bay_index;
     u8 num_drive_entries;
     u8 first_bay_phy_index;
-    shared<u16> flags;
+    shared_flags<box_flags> flags;
     u16 exp_dev_index[MAX_BOX_EXPANDERS];  // 0 is a free slot
     enclosure_io_module io_module[MAX_IO_MODULES];
     u8 io_module_present_map;

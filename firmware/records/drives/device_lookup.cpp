@@ -125,7 +125,7 @@ u8 PAL_API_GetDevicePath(u32 index)
     return pal_device(index).ActivePath;
 }
 
-u32 PAL_API_GetDeviceHandle(u32 index, pal_handle *handle)
+pal_status PAL_API_GetDeviceHandle(u32 index, pal_handle *handle)
 {
     PALDeviceInfo &device = pal_device(index);
     const bool present = device.DevPresStatus;

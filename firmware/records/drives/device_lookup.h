@@ -1,13 +1,14 @@
 // From handles to device indexes and back. No lock is taken: hold the global one for an answer that stays true.
 #pragma once
 #include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/pal_types.h"
 
 namespace tarvo {
 
 u8 PAL_API_GetDevicePath(u32 index);
 
 // The active path's handle. For a free entry PAL_NO_HANDLE, with the result PAL_NO_SUCH_DEVICE.
-u32 PAL_API_GetDeviceHandle(u32 index, pal_handle *handle);
+pal_status PAL_API_GetDeviceHandle(u32 index, pal_handle *handle);
 
 // PAL_NO_DEVICE when no present path has the handle.
 u32 PAL_API_DevHandleToIndex(pal_handle handle, u8 root_index);

@@ -1,13 +1,14 @@
 // The PAL manager's records: the table of devices, their paths, and what is known of expanders.
 // They change under the global lock; the shared fields are the ones that are also read without it.
 #pragma once
+#include "firmware/base/flag_set.h"
 #include "firmware/base/limits.h"
 #include "firmware/base/shared.h"
 #include "firmware/records/drives/pal_types.h"
 
 namespace tarvo {
 
-enum : u8 {
+enum pal_device_type : u8 {
     PAL_DEV_PSCSI = 0,
     PAL_DEV_SATA = 1,
     PAL_DEV_SAS = 2,
@@ -20,55 +21,55 @@ enum : u8 {
 };
 
 // DevState. Any bit stops I/O to the device: whoever sets one must see it cleared and the device restarted.
-enum : u8 {
-    DEV_RESET_WANTED = 0x01,
-    DEV_RESETTING = 0x02,
-    DEV_ABORTING_TASK_SET = 0x04,
-    DEV_REMOVED = 0x08,
-    DEV_FROZEN = 0x10,
-    DEV_COMMANDS_LEFT = 0x40,  // commands were still outstanding when the task set had been cleared
-    DEV_FAILED = 0x80,
-};
+using device_state_flags = flag_set<struct device_state_flags_tag, u8>;
+constexpr device_state_flags DEV_RESET_WANTED{0x01};
+constexpr device_state_flags DEV_RESETTING{0x02};
+constexpr device_state_flags DEV_ABORTING_TASK_SET{0x04};
+constexpr device_state_flags DEV_REMOVED{0x08};
+constexpr device_state_flags DEV_FROZEN{0x10};
+constexpr device_state_flags DEV_COMMANDS_LEFT{
+    0x40};  // commands were still outstanding when the task set had been cleared
+constexpr device_state_flags DEV_FAILED{0x80};
 
 // ExtdDevState
-enum : u32 {
-    DEV_QUERYING_TASK = 0x100,
-    DEV_QUERYING_TASK_SET = 0x400,
-    DEV_QUERYING_ASYNC_EVENT = 0x1000,
-    DEV_NEXUS_RESET_FAILED = 0x4000,
-    FREEZE_LINK_DOWN = 0x8000,
-    FREEZE_BY_EVENT = 0x10000,
-    FREEZE_AFTER_ERROR = 0x20000,  // also after a reset
-    FREEZE_RF_MODE = 0x40000,      // an expander on the way is reconfiguring itself
-    DEV_LEAVING_RF_MODE = 0x80000,
-    DEV_ABORT_TASK_SET_WANTED = 0x100000,
-    DEV_NEXUS_RESET_WANTED = 0x200000,
+using extended_state_flags = flag_set<struct extended_state_flags_tag, u32>;
+constexpr extended_state_flags DEV_QUERYING_TASK{0x100};
+constexpr extended_state_flags DEV_QUERYING_TASK_SET{0x400};
+constexpr extended_state_flags DEV_QUERYING_ASYNC_EVENT{0x1000};
+constexpr extended_state_flags DEV_NEXUS_RESET_FAILED{0x4000};
+constexpr extended_state_flags FREEZE_LINK_DOWN{0x8000};
+constexpr extended_state_flags FREEZE_BY_EVENT{0x10000};
+constexpr extended_state_flags FREEZE_AFTER_ERROR{0x20000};  // also after a reset
+constexpr extended_state_flags FREEZE_RF_MODE{0x40000};      // an expander on the way is reconfiguring itself
+constexpr extended_state_flags DEV_LEAVING_RF_MODE{0x80000};
+constexpr extended_state_flags DEV_ABORT_TASK_SET_WANTED{0x100000};
+constexpr extended_state_flags DEV_NEXUS_RESET_WANTED{0x200000};
 
-    // While one of these is set, a release leaves the device frozen.
-    FREEZE_HOLDING_REASONS = FREEZE_LINK_DOWN | FREEZE_BY_EVENT | FREEZE_AFTER_ERROR,
-};
+// While one of these is set, a release leaves the device frozen.
+constexpr extended_state_flags FREEZE_HOLDING_REASONS = FREEZE_LINK_DOWN | FREEZE_BY_EVENT | FREEZE_AFTER_ERROR;
 
 // PALDeviceInfo::Flags
-enum : u32 {
-    DEV_FLAG_EXPANDER = 1u << 0,
-    DEV_FLAG_DIRECT_ATTACHED = 1u << 1,
-    DEV_FLAG_BEHIND_ONBOARD_EXPANDER = 1u << 2,
-    DEV_FLAG_TARGET = 1u << 3,  // an end device or an enclosure processor
-    DEV_FLAG_AT_PERSISTENT_INDEX = 1u << 4,
-    DEV_FLAG_48_BIT_LBA = 1u << 5,
-    DEV_FLAG_ONBOARD_EXPANDER = 1u << 6,
-    DEV_FLAG_OWN_BOX_ID = 1u << 7,  // the expander reports a usable enclosure identifier
-    DEV_FLAG_CLEARED_ON_REMOVAL = 1u << 8,
-    DEV_FLAG_NEWER_INSTANCE = 1u << 9,  // the device has come back and waits at TempIndex
-    DEV_FLAG_NCQ = 1u << 10,
-    DEV_FLAG_SEP_LOG = 1u << 11,  // the enclosure processor keeps a log text
-    DEV_FLAG_SEP_ONE_LOG = 1u << 12,
-    DEV_FLAG_SWITCH_EXPANDER = 1u << 30,
-    DEV_FLAG_UNSUPPORTED_UPSTREAM = 1u << 31,
-};
+using device_flags = flag_set<struct device_flags_tag, u32>;
+constexpr device_flags DEV_FLAG_EXPANDER{1u << 0};
+constexpr device_flags DEV_FLAG_DIRECT_ATTACHED{1u << 1};
+constexpr device_flags DEV_FLAG_BEHIND_ONBOARD_EXPANDER{1u << 2};
+constexpr device_flags DEV_FLAG_TARGET{1u << 3};  // an end device or an enclosure processor
+constexpr device_flags DEV_FLAG_AT_PERSISTENT_INDEX{1u << 4};
+constexpr device_flags DEV_FLAG_48_BIT_LBA{1u << 5};
+constexpr device_flags DEV_FLAG_ONBOARD_EXPANDER{1u << 6};
+constexpr device_flags DEV_FLAG_OWN_BOX_ID{1u << 7};  // the expander reports a usable enclosure identifier
+constexpr device_flags DEV_FLAG_CLEARED_ON_REMOVAL{1u << 8};
+constexpr device_flags DEV_FLAG_NEWER_INSTANCE{1u << 9};  // the device has come back and waits at TempIndex
+constexpr device_flags DEV_FLAG_NCQ{1u << 10};
+constexpr device_flags DEV_FLAG_SEP_LOG{1u << 11};  // the enclosure processor keeps a log text
+constexpr device_flags DEV_FLAG_SEP_ONE_LOG{1u << 12};
+constexpr device_flags DEV_FLAG_SWITCH_EXPANDER{1u << 30};
+constexpr device_flags DEV_FLAG_UNSUPPORTED_UPSTREAM{1u << 31};
 
 // pal_dev_path_info::Flags
-enum : u8 { PATH_VIA_ONBOARD_EXPANDER = 0x1, PATH_BLOCKED = 0x2 };
+using path_flags = flag_set<struct path_flags_tag, u8>;
+constexpr path_flags PATH_VIA_ONBOARD_EXPANDER{0x1};
+constexpr path_flags PATH_BLOCKED{0x2};
 
 // PhyRouteAttr
 enum : u8 { ROUTE_DIRECT = 0, ROUTE_SUBTRACTIVE = 1, ROUTE_TABLE = 2, ROUTE_VACANT = 0xFE, ROUTE_DISABLED = 0xFF };
@@ -77,12 +78,12 @@ constexpr unsigned SATA_SIGNATURE_BYTES = 20;
 
 // How a port driver describes a device, or a further path to one.
 struct pal_dev_base_info {
-    u8 DeviceType;
+    pal_device_type DeviceType;
     u8 ConnElemIndex;
     u16 NumHops;
     u16 NumPhys;
     u8 WWN[PAL_WWN_BYTES];
-    u32 Flags;
+    device_flags Flags;
     pal_root *PALRootPtr;
     pal_phy_map DevPhyMap;
     pal_phy_map ParentPhyMap;
@@ -129,7 +130,7 @@ struct pal_dev_path_info {
     shared<u16> ParentDevIndex;  // or PAL_ATTACHED_*
     u8 ParentPath;
     u8 ParentPhyRouteAttr;
-    u8 Flags;  // PATH_*
+    path_flags Flags;
     u8 Bus;
     u8 TargetID;
     u8 PortIndex;
@@ -140,14 +141,14 @@ struct pal_dev_path_info {
 
 struct PALDeviceInfo {
     shared<u32> DevPresStatus;  // 1 present, 0 free
-    shared<u8> DeviceType;      // PAL_DEV_*
-    shared<u8> DevState;
+    shared<pal_device_type> DeviceType;
+    shared_flags<device_state_flags> DevState;
     shared<u16> NumPhys;
     shared<u8> PathsPresent;
     shared<u8> PathPresentMap;
     shared<u8> PathFailureMap;  // paths that were there and went away
     shared<u8> ActivePath;
-    shared<u32> Flags;  // DEV_FLAG_*
+    shared_flags<device_flags> Flags;
     pal_dev_path_info Path[PAL_MAX_PATHS];
     u8 SATA_Signature[SATA_SIGNATURE_BYTES];
     u8 ConnElemIndex;
@@ -165,7 +166,7 @@ struct PALDeviceInfo {
     u16 TempIndex;
     u32 Time;
     u32 DevResetTime;  // one_sec_tick at the start of the running reset
-    shared<u32> ExtdDevState;
+    shared_flags<extended_state_flags> ExtdDevState;
     u8 path_under_reset;
     u32 ioFreezeCountdown;  // seconds
     u32 UpdateCntr;
@@ -179,7 +180,8 @@ struct pal_connector_info {
 };
 
 // PALExpInfo::ChipFlags
-enum : u8 { CHIP_REPORTS_HELD_SPIN_UP = 0x02 };
+using expander_chip_flags = flag_set<struct expander_chip_flags_tag, u8>;
+constexpr expander_chip_flags CHIP_REPORTS_HELD_SPIN_UP{0x02};
 
 struct PALExpInfo {
     u8 PhyRouteAttr[PAL_MAX_EXPANDER_PHYS];  // ROUTE_*
@@ -200,9 +202,15 @@ struct PALExpInfo {
     u8 MappedPhyCount;  // 0: PhyToIndex is not valid yet
     u8 BoxIndex;
     u8 ConnFormat;
-    u8 ChipFlags;
+    expander_chip_flags ChipFlags;
     u8 EnclosureKind;
 };
+
+// pal_persistent_expander::Flags
+using fei_flags = flag_set<struct fei_flags_tag, u8>;
+constexpr fei_flags FEI_VALID{0x1};
+constexpr fei_flags FEI_DIRECT_PHYS_ONLY{0x2};  // PhyToIndex lists the direct phys one after the other
+constexpr fei_flags FEI_WWN_IS_BOX_ID{0x4};
 
 // What is remembered of an expander that has left, so that its drives get their old indexes when it returns.
 struct pal_persistent_expander {
@@ -210,12 +218,7 @@ struct pal_persistent_expander {
     u16 PhyToIndex[PAL_MAX_EXPANDER_PHYS];
     u32 UpdateCntr;
     u8 BoxIndex;
-    u8 Flags;  // FEI_*
-};
-enum : u8 {
-    FEI_VALID = 0x1,
-    FEI_DIRECT_PHYS_ONLY = 0x2,  // PhyToIndex lists the direct phys one after the other
-    FEI_WWN_IS_BOX_ID = 0x4,
+    fei_flags Flags;
 };
 
 constexpr unsigned PAL_FEI_RECORDS = 64;
@@ -229,22 +232,24 @@ struct pal_onboard_exp_cfg {
 };
 
 // pal_mgr::Flags
-enum : u8 {
-    PALMGR_SCAN_DONE = 0x01,  // from here on a device that arrives is a hot plug
-    PALMGR_DEVICE_DROPPED = 0x02,
-    PALMGR_TOO_MANY_PATHS = 0x04,
-    PALMGR_MIXED_BOX_REPORTED = 0x08,
-    PALMGR_PORT_LOOP_REPORTED = 0x10,
-    PALMGR_ZONING = 0x20,
-    PALMGR_CABLING_CHANGED = 0x40,  // an expander or enclosure processor arrived or left
-    PALMGR_PATHS_CHANGED = 0x80,
-};
+using palmgr_flags = flag_set<struct palmgr_flags_tag, u8>;
+constexpr palmgr_flags PALMGR_SCAN_DONE{0x01};  // from here on a device that arrives is a hot plug
+constexpr palmgr_flags PALMGR_DEVICE_DROPPED{0x02};
+constexpr palmgr_flags PALMGR_TOO_MANY_PATHS{0x04};
+constexpr palmgr_flags PALMGR_MIXED_BOX_REPORTED{0x08};
+constexpr palmgr_flags PALMGR_PORT_LOOP_REPORTED{0x10};
+constexpr palmgr_flags PALMGR_ZONING{0x20};
+constexpr palmgr_flags PALMGR_CABLING_CHANGED{0x40};  // an expander or enclosure processor arrived or left
+constexpr palmgr_flags PALMGR_PATHS_CHANGED{0x80};
 
 // pal_mgr::AddnlFlags
-enum : u32 { PALMGR_RESET_TIMED = 0x1, PALMGR_EXPANDER_SEEN = 0x2 };
+using palmgr_addnl_flags = flag_set<struct palmgr_addnl_flags_tag, u32>;
+constexpr palmgr_addnl_flags PALMGR_RESET_TIMED{0x1};
+constexpr palmgr_addnl_flags PALMGR_EXPANDER_SEEN{0x2};
 
 // pal_mgr::SplEventFilter
-enum : u32 { PALMGR_ADMIT_BAE = 0x1 };
+using palmgr_event_filter = flag_set<struct palmgr_event_filter_tag, u32>;
+constexpr palmgr_event_filter PALMGR_ADMIT_BAE{0x1};
 
 // pal_mgr::HostSWType of a host that has no adapters to offer to the virtual root.
 constexpr u8 HOST_SW_WITHOUT_PAL = 4;
@@ -259,7 +264,7 @@ struct pal_mgr {
     u16 SpecVersion;
     shared<u8> PhyMaxAllowedLinkRate[PAL_MAX_CTLR_PHYS];
     shared<u8> PhyNegLinkRate[PAL_MAX_CTLR_PHYS];
-    u32 SplEventFilter;
+    palmgr_event_filter SplEventFilter;
     u8 HostSWType;
     u32 PALRootCount;
     u32 MaxDirectAttachDevices;
@@ -270,7 +275,7 @@ struct pal_mgr {
     shared<u32> MgmtDevEndIndex;  // the lowest index of an expander or enclosure processor
     u32 ExpInfoStartIndex;        // the indexes below it share one ExpInfo
     u32 OE_RsvdIntIndexMap;
-    shared<u32> AddnlFlags;
+    shared_flags<palmgr_addnl_flags> AddnlFlags;
     shared<u32> IoFreezeOutstanding;
     u16 PersistentEntries;  // the first index that belongs to no phy yet
     u16 POSTCompletedDevIndices;
@@ -278,7 +283,7 @@ struct pal_mgr {
     u16 NumExpStructs;
     pal_onboard_exp_cfg OECfg;
     u8 phyControlSettings[PAL_MAX_CTLR_PHYS][6];
-    shared<u8> Flags;  // PALMGR_*
+    shared_flags<palmgr_flags> Flags;
     u8 MiscControl;
     u8 NextBoxIndex;
     u8 DevPathSelMethod;

@@ -39,7 +39,7 @@ void drive_set_serial_number(unsigned drive, const char *text, size_t length)
     memcpy(serial, text, std::min(length, sizeof(serial)));
 }
 
-void drive_refuse(unsigned drive, u8 reason, const char *why)
+void drive_refuse(unsigned drive, failure_reason reason, const char *why)
 {
     drive_params[drive].drive_present = 0;
     drive_params[drive].init_failure_reason = reason;

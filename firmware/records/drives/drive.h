@@ -1,6 +1,7 @@
 // The table of drive records, and the small questions that are asked of it.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/drive_parms.h"
 
 namespace tarvo {
@@ -21,7 +22,7 @@ u32 drive_bay_word(unsigned drive);
 void drive_set_serial_number(unsigned drive, const char *text, size_t length);
 
 // Leaves a disk that can't be used in the table with its reason. The host's tools show `why` as its serial number.
-void drive_refuse(unsigned drive, u8 reason, const char *why = nullptr);
+void drive_refuse(unsigned drive, failure_reason reason, const char *why = nullptr);
 
 // Drives pad their serial numbers on either side.
 size_t leading_blanks(const char *text, size_t length);

@@ -1,9 +1,11 @@
 // The drive record: all that the firmware knows about the device at one index of the device table.
 #pragma once
+#include "firmware/base/flag_set.h"
 #include "firmware/base/limits.h"
 #include "firmware/base/shared.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/drive_error_entry.h"
+#include "firmware/protocol/failure_reason.h"
 
 namespace tarvo {
 
@@ -39,63 +41,68 @@ constexpr u32 RPM_PER_K = 995;  // so that a nominal 10,000 that is a little slo
 constexpr u8 TEMPERATURE_UNKNOWN = 0xFF;
 
 // drive_spin_state. In any state but the first, the next internal command spins the drive up.
-enum : u8 { DRIVE_SPINNING = 0, DRIVE_SPINNING_UP = 1, DRIVE_SPUN_DOWN = 2 };
+enum spin_state : u8 { DRIVE_SPINNING = 0, DRIVE_SPINNING_UP = 1, DRIVE_SPUN_DOWN = 2 };
 
 // smart_supported
-enum : u8 { SMART_SUPPORTED = 0x01, SMART_ENABLED = 0x04 };
+using smart_flags = flag_set<struct smart_flags_tag, u8>;
+constexpr smart_flags SMART_SUPPORTED{0x01};
+constexpr smart_flags SMART_ENABLED{0x04};
 
 // supported_log_page_flags
-enum : u8 {
-    HAS_LOG_APPLICATION_CLIENT = 0x01,
-    HAS_LOG_SELF_TEST = 0x02,
-    HAS_LOG_BACKGROUND_SCAN = 0x04,
-    HAS_LOG_INFORMATIONAL_EXCEPTIONS = 0x08,
-    HAS_LOG_WORKLOAD = 0x10,
-    HAS_LOG_PROTOCOL_PORT = 0x20,
-};
+using log_page_flags = flag_set<struct log_page_flags_tag, u8>;
+constexpr log_page_flags HAS_LOG_APPLICATION_CLIENT{0x01};
+constexpr log_page_flags HAS_LOG_SELF_TEST{0x02};
+constexpr log_page_flags HAS_LOG_BACKGROUND_SCAN{0x04};
+constexpr log_page_flags HAS_LOG_INFORMATIONAL_EXCEPTIONS{0x08};
+constexpr log_page_flags HAS_LOG_WORKLOAD{0x10};
+constexpr log_page_flags HAS_LOG_PROTOCOL_PORT{0x20};
 
 // support_flags
-enum : u32 {
-    SUPPORTS_PARITY_INIT_MASK = 0x003,  // either way of rapid parity initialisation
-    SUPPORTS_TRANSPORT_STATISTICS = 0x004,
-    SUPPORTS_SCT = 0x010,
-    SUPPORTS_ONLINE_FW_UPDATE = 0x020,
-    SUPPORTS_VENDOR_FEATURE_6 = 0x040,
-    SUPPORTS_SEGMENTED_DOWNLOAD = 0x080,
-    SUPPORTS_DEFERRED_DOWNLOAD = 0x100,
-    SUPPORTS_VENDOR_FEATURE_3 = 0x200,
-    SUPPORTS_VENDOR_FEATURE_4 = 0x400,
-};
+using drive_support_flags = flag_set<struct drive_support_flags_tag, u32>;
+constexpr drive_support_flags SUPPORTS_PARITY_INIT_MASK{0x003};  // either way of rapid parity initialisation
+constexpr drive_support_flags SUPPORTS_TRANSPORT_STATISTICS{0x004};
+constexpr drive_support_flags SUPPORTS_SCT{0x010};
+constexpr drive_support_flags SUPPORTS_ONLINE_FW_UPDATE{0x020};
+constexpr drive_support_flags SUPPORTS_VENDOR_FEATURE_6{0x040};
+constexpr drive_support_flags SUPPORTS_SEGMENTED_DOWNLOAD{0x080};
+constexpr drive_support_flags SUPPORTS_DEFERRED_DOWNLOAD{0x100};
+constexpr drive_support_flags SUPPORTS_VENDOR_FEATURE_3{0x200};
+constexpr drive_support_flags SUPPORTS_VENDOR_FEATURE_4{0x400};
 
 // ext_inq_support_flags
-enum : u8 { EXT_INQ_CORRECTION_DISABLE = 0x04, EXT_INQ_WRITE_UNCORRECTABLE = 0x08 };
+using ext_inq_flags = flag_set<struct ext_inq_flags_tag, u8>;
+constexpr ext_inq_flags EXT_INQ_CORRECTION_DISABLE{0x04};
+constexpr ext_inq_flags EXT_INQ_WRITE_UNCORRECTABLE{0x08};
 
 // ssd_gas_gauge_flags
-enum : u8 {
-    GAS_GAUGE_PRESENT = 0x01,
-    GAS_GAUGE_WORN_OUT = 0x02,
-    GAS_GAUGE_NO_DATA = 0x04,
-    GAS_GAUGE_LOGGED_WEEKS_LEFT = 0x08,
-    GAS_GAUGE_LOGGED_95_PERCENT = 0x10,
-    GAS_GAUGE_LOGGED_98_PERCENT = 0x20,
-};
+using gas_gauge_flags = flag_set<struct gas_gauge_flags_tag, u8>;
+constexpr gas_gauge_flags GAS_GAUGE_PRESENT{0x01};
+constexpr gas_gauge_flags GAS_GAUGE_WORN_OUT{0x02};
+constexpr gas_gauge_flags GAS_GAUGE_NO_DATA{0x04};
+constexpr gas_gauge_flags GAS_GAUGE_LOGGED_WEEKS_LEFT{0x08};
+constexpr gas_gauge_flags GAS_GAUGE_LOGGED_95_PERCENT{0x10};
+constexpr gas_gauge_flags GAS_GAUGE_LOGGED_98_PERCENT{0x20};
 
-// bad_drive_model_flags, then bad_drive_fw_flags
-enum : u8 { BAD_MODEL_NEVER_SPIN_DOWN = 0x01 };
-enum : u8 { BAD_FW_UPDATE_NEEDED = 0x01, BAD_FW_NO_WRITE_CACHE = 0x02 };
+// bad_drive_model_flags
+using bad_model_flags = flag_set<struct bad_model_flags_tag, u8>;
+constexpr bad_model_flags BAD_MODEL_NEVER_SPIN_DOWN{0x01};
+
+// bad_drive_fw_flags
+using bad_fw_flags = flag_set<struct bad_fw_flags_tag, u8>;
+constexpr bad_fw_flags BAD_FW_UPDATE_NEEDED{0x01};
+constexpr bad_fw_flags BAD_FW_NO_WRITE_CACHE{0x02};
 
 // sanitize_support
-enum : u8 {
-    SANITIZE_SUPPORT_OVERWRITE = 0x01,
-    SANITIZE_SUPPORT_BLOCK_ERASE = 0x02,
-    SANITIZE_SUPPORT_CRYPTO_ERASE = 0x04,
-    SANITIZE_SUPPORT_FROM_VPD = 0x20,
-    SANITIZE_SUPPORT_UNKNOWN = 0x40,
-    SANITIZE_SUPPORT_NONE = 0x80,
-};
+using sanitize_flags = flag_set<struct sanitize_flags_tag, u8>;
+constexpr sanitize_flags SANITIZE_SUPPORT_OVERWRITE{0x01};
+constexpr sanitize_flags SANITIZE_SUPPORT_BLOCK_ERASE{0x02};
+constexpr sanitize_flags SANITIZE_SUPPORT_CRYPTO_ERASE{0x04};
+constexpr sanitize_flags SANITIZE_SUPPORT_FROM_VPD{0x20};
+constexpr sanitize_flags SANITIZE_SUPPORT_UNKNOWN{0x40};
+constexpr sanitize_flags SANITIZE_SUPPORT_NONE{0x80};
 
 // sanitize_type
-enum : u8 {
+enum sanitize_kind : u8 {
     SANITIZE_TYPE_NONE = 0,
     SANITIZE_TYPE_OVERWRITE = 1,
     SANITIZE_TYPE_BLOCK_ERASE = 2,
@@ -105,16 +112,25 @@ enum : u8 {
 };
 
 // DriveControlLed
-enum : u8 {
-    LED_CONTROL_FAULT = 0x01,
-    LED_CONTROL_PRDFAIL = 0x02,
-    LED_CONTROL_IDENTIFY = 0x08,
-    LED_CONTROL_REBUILD = 0x40,
-    LED_CONTROL_NOT_A_MEMBER = 0xA0,
-};
+using led_control_flags = flag_set<struct led_control_flags_tag, u8>;
+constexpr led_control_flags LED_CONTROL_FAULT{0x01};
+constexpr led_control_flags LED_CONTROL_PRDFAIL{0x02};
+constexpr led_control_flags LED_CONTROL_IDENTIFY{0x08};
+constexpr led_control_flags LED_CONTROL_REBUILD{0x40};
+constexpr led_control_flags LED_CONTROL_NOT_A_MEMBER{0xA0};
 
 // The two pattern words of the LEDs.
-enum : u32 { LED_PATTERN_INITIAL = 0x01, LED_PATTERN_ONLINE = 0x02 };
+using led_pattern = flag_set<struct led_pattern_tag, u32>;
+constexpr led_pattern LED_PATTERN_INITIAL{0x01};
+constexpr led_pattern LED_PATTERN_ONLINE{0x02};
+
+// A drive's `authentic_qv_vexal_carrier`.
+enum carrier_state : u8 {
+    CARRIER_NONE = 0,
+    CARRIER_AUTHENTIC = 1,
+    CARRIER_NOT_ANSWERING = 2,
+    CARRIER_NOT_AUTHENTIC = 255,
+};
 
 // What the host has asked for a drive that it runs itself: 0 off, 1 on.
 struct drive_led_overrides {
@@ -130,9 +146,9 @@ struct drive_led {
     shared<u8> update_needed;
     drive_led_overrides overrides;  // under the global lock
     shared<u8> do_not_remove;
-    shared<u8> DriveControlLed;
-    shared<u32> DriveActivity_OnlineLedState;
-    shared<u32> DriveFault_LocateLedState;
+    shared_flags<led_control_flags> DriveControlLed;
+    shared_flags<led_pattern> DriveActivity_OnlineLedState;
+    shared_flags<led_pattern> DriveFault_LocateLedState;
 };
 
 struct measured_bandwidth {
@@ -204,8 +220,8 @@ struct drive_parms {
     shared<u8> form_factor;
     shared<u8> max_link_rate;
     shared<u32> max_unmap_size;
-    shared<u8> drive_present;  // a disk that can be used
-    shared<u8> offline;        // 0, or one of the OFFLINE_ reasons
+    shared<u8> drive_present;        // a disk that can be used
+    shared<failure_reason> offline;  // FAIL_NONE, or one of the OFFLINE_ reasons
     shared<u8> disk_has_RIS_present;
     shared<u8> orvexa_vendor_id;
     shared<u8> orvexa_drive;
@@ -223,9 +239,9 @@ struct drive_parms {
     shared<u8> current_temp;
     shared<u8> max_temp;
     shared<u8> threshold_temp;
-    shared<u8> init_failure_reason;
-    shared<u8> supported_log_page_flags;
-    shared<u8> smart_supported;
+    shared<failure_reason> init_failure_reason;
+    shared_flags<log_page_flags> supported_log_page_flags;
+    shared_flags<smart_flags> smart_supported;
     shared<u8> predictive_failure_logged;
     shared<u8> predictive_failure_detected;
     shared<u8> predictive_failure_save_tray_data;
@@ -234,11 +250,11 @@ struct drive_parms {
     shared<u8> drive_installed;
     shared<u8> i2c_multipath_bp;
     shared<u16> i2c_drive_bp_id;
-    shared<u8> bad_drive_model_flags;
-    shared<u8> bad_drive_fw_flags;
+    shared_flags<bad_model_flags> bad_drive_model_flags;
+    shared_flags<bad_fw_flags> bad_drive_fw_flags;
     char firmware_version[8];
     char min_fw[4];
-    shared<u8> drive_spin_state;
+    shared<spin_state> drive_spin_state;
     shared<u8> ses_array_elem_index;
     shared<u8> ses_eiioe;  // the element index counts the overall elements too
     shared<u8> physical_block_size_shift_factor;
@@ -267,16 +283,16 @@ struct drive_parms {
     shared<u8> i2c_device_id;
     shared<u8> i2c_box_number;
     shared<u8> authentic_qv_hard_drive;
-    shared<u8> authentic_qv_vexal_carrier;  // a carrier_state
+    shared<carrier_state> authentic_qv_vexal_carrier;
     shared<u8> vc_fw_version;
     shared<u8> vc_bootloader_fw_version;
     shared<u8> vc_type;
     shared<u8> lun_cnt;
-    shared<u8> ext_inq_support_flags;
-    shared<u8> ssd_gas_gauge_flags;
+    shared_flags<ext_inq_flags> ext_inq_support_flags;
+    shared_flags<gas_gauge_flags> ssd_gas_gauge_flags;
     shared<u16> power_on_hours;
     shared<u16> ssd_percentage_used;
-    shared<u32> support_flags;
+    shared_flags<drive_support_flags> support_flags;
 
     shared<u8> errors_logged_since_last_mp_save;
     shared<u8> array_drive_added;
@@ -287,8 +303,8 @@ struct drive_parms {
     shared<u32> last_time_value;
     measured_bandwidth bandwidth;
 
-    shared<u8> sanitize_support;
-    shared<u8> sanitize_type;
+    shared_flags<sanitize_flags> sanitize_support;
+    shared<sanitize_kind> sanitize_type;
     shared<u32> last_sanitize_poll_time;
     shared<u16> sanitize_time_estimates[3];
 

@@ -1,5 +1,6 @@
 // The root record: everything that a port driver and the firmware know of each other.
 #pragma once
+#include "firmware/base/flag_set.h"
 #include "firmware/base/shared.h"
 #include "firmware/base/wire.h"
 #include "firmware/records/drives/pal_types.h"
@@ -9,17 +10,16 @@ namespace tarvo {
 struct OS_Timer;
 struct pal_mgr;
 
-enum : u8 { ADAPTER_RUNNING = 0, ADAPTER_FAILED = 1, ADAPTER_RESETTING = 2 };
+enum adapter_state : u8 { ADAPTER_RUNNING = 0, ADAPTER_FAILED = 1, ADAPTER_RESETTING = 2 };
 
 // pal_root::Flags
-enum : u32 {
-    ROOT_MISSED_DEVICES = 0x1,  // the port driver suspects that its scan was incomplete
-    ROOT_RESTART_WITHOUT_TESTS = 0x2,
-    ROOT_RESTARTED = 0x4,  // the phys' error counts have to be taken anew
-    ROOT_DISCOVERY_DISABLED = 0x8,
-};
+using root_flags = flag_set<struct root_flags_tag, u32>;
+constexpr root_flags ROOT_MISSED_DEVICES{0x1};  // the port driver suspects that its scan was incomplete
+constexpr root_flags ROOT_RESTART_WITHOUT_TESTS{0x2};
+constexpr root_flags ROOT_RESTARTED{0x4};  // the phys' error counts have to be taken anew
+constexpr root_flags ROOT_DISCOVERY_DISABLED{0x8};
 
-enum : u32 { PAL_PROTOCOL_SAS = 1, PAL_PROTOCOL_AHCI = 2, PAL_PROTOCOL_VIRTUAL = 3 };
+enum pal_protocol : u32 { PAL_PROTOCOL_SAS = 1, PAL_PROTOCOL_AHCI = 2, PAL_PROTOCOL_VIRTUAL = 3 };
 
 struct PAL_CONFIG {
     u32 version;
@@ -52,46 +52,46 @@ static_assert(sizeof(pal_phy_setting) == 24);
 using pal_init_routine = void (*)(pal_root *root);
 using pal_timer_routine = void (*)(void *context);
 
-// Returns 1 when the interrupt was this root's.
-using pal_interrupt_routine = int (*)(pal_root *root, u32 vector);
+// True when the interrupt was this root's.
+using pal_interrupt_routine = bool (*)(pal_root *root, u32 vector);
 
 // The firmware's services to a port driver.
 struct pal_call_outs {
     void *(*alloc_memory)(u8 pool, u32 bytes);
     void (*free_memory)(u8 pool, void *block);
     void *(*mem_convert)(void *address);
-    u32 (*send_adapter_request)(preq_struct *physical);
+    pal_status (*send_adapter_request)(preq_struct *physical);
     void (*pre_lockup_save_info)(u32 code, u32 detail);
     void (*lock_up)();
 };
 
-// The operations of a port driver. It leaves null what it doesn't have. Unless said otherwise, 0 means accepted.
+// The operations of a port driver. It leaves null what it doesn't have. PAL_SUCCESS means accepted.
 struct pal_call_ins {
-    u32 (*PLConfig)(PAL_CONFIG *config);
+    pal_status (*PLConfig)(PAL_CONFIG *config);
 
     // Any context, with or without the global lock. The request is completed exactly once, through PAL_HISR, and
     // possibly before this returns.
-    u32 (*SendRequest)(pal_root *root, pal_phy_req *request);
+    pal_status (*SendRequest)(pal_root *root, pal_phy_req *request);
     pal_interrupt_routine HwInterrupt;
 
     // Reports every attached device through add_device. Called without the global lock.
-    u32 (*ScanDevice)(pal_root *root);
+    pal_status (*ScanDevice)(pal_root *root);
 
-    u32 (*AbortTask)(u8 root_index, pal_handle handle, u16 tag, pal_phy_req *request);
+    pal_status (*AbortTask)(u8 root_index, pal_handle handle, u16 tag, pal_phy_req *request);
 
     // These run without the global lock and report their end through PAL_API_CompleteDeviceTaskMgmt.
-    u32 (*AbortTaskSet)(u8 root_index, pal_handle handle, u16 lun);
-    u32 (*ResetLU)(u8 root_index, pal_handle handle, u16 lun);
-    u32 (*ResetTarget)(u8 root_index, pal_handle handle);
+    pal_status (*AbortTaskSet)(u8 root_index, pal_handle handle, u16 lun);
+    pal_status (*ResetLU)(u8 root_index, pal_handle handle, u16 lun);
+    pal_status (*ResetTarget)(u8 root_index, pal_handle handle);
 
-    u32 (*ResetAllPorts)(u8 bus);
-    u32 (*SoftResetChip)(u8 root_index);
-    u32 (*ScanPort)(pal_root *root, u8 root_index, const void *event_data);
+    pal_status (*ResetAllPorts)(u8 bus);
+    pal_status (*SoftResetChip)(u8 root_index);
+    pal_status (*ScanPort)(pal_root *root, u8 root_index, const void *event_data);
 
     // The firmware is done with a device that has left.
-    u32 (*RemoveDevHandle)(pal_root *root, pal_handle handle);
+    pal_status (*RemoveDevHandle)(pal_root *root, pal_handle handle);
 
-    u32 (*ScanUpdateSGPIO)(pal_root *root, pal_handle sgpio_device);
+    pal_status (*ScanUpdateSGPIO)(pal_root *root, pal_handle sgpio_device);
     u32 (*AllocRequest)();
     u8 (*DumpAdapterInfo)(u8 root_index);
     void (*OneSecTimer)(u8 root_index);
@@ -104,13 +104,13 @@ struct pal_call_ins {
 
     void (*CSMIGetPhyInfo)();
     void (*CSMIGetLinkErrors)(pal_phy_req *request, pal_link_errors *errors);
-    u32 (*PALSetAdapterPhy)(u8 root_index, pal_phy_setting *setting);
+    pal_status (*PALSetAdapterPhy)(u8 root_index, pal_phy_setting *setting);
 
-    u32 (*ITNexusReset)(u8 root_index, pal_handle handle);
-    u32 (*ClearTaskSet)(u8 root_index, pal_handle handle, u16 lun);
-    u32 (*QueryTask)(u8 root_index, pal_handle handle, u16 tag, pal_phy_req *request, u8 *response);
-    u32 (*QueryTaskSet)(u8 root_index, pal_handle handle, u16 lun, u8 *response);
-    u32 (*QueryAsyncEvent)(u8 root_index, pal_handle handle, u16 lun, u8 *response, u8 *sense);
+    pal_status (*ITNexusReset)(u8 root_index, pal_handle handle);
+    pal_status (*ClearTaskSet)(u8 root_index, pal_handle handle, u16 lun);
+    pal_status (*QueryTask)(u8 root_index, pal_handle handle, u16 tag, pal_phy_req *request, u8 *response);
+    pal_status (*QueryTaskSet)(u8 root_index, pal_handle handle, u16 lun, u8 *response);
+    pal_status (*QueryAsyncEvent)(u8 root_index, pal_handle handle, u16 lun, u8 *response, u8 *sense);
     void (*InquiryDataNotify)(u8 root_index, pal_handle handle, const void *inquiry, u32 length);
     void (*GetPLLog)(pal_root *root, void **buffer, u32 *length);
 };
@@ -119,7 +119,7 @@ struct pal_call_ins {
 struct pal_virtual_call_outs {
     // An arrival has the Handle of its description rewritten to the one by which the firmware knows the device.
     u32 (*add_device)(pal_dev_base_info *device);
-    u32 (*pal_hisr)(pal_root *root, pal_phy_req *request);
+    pal_status (*pal_hisr)(pal_root *root, pal_phy_req *request);
     void (*set_event)(pal_evt *event);
 
     u32 (*dev_handle_to_index)(pal_handle handle, u8 root_index);
@@ -133,15 +133,15 @@ struct pal_virtual_call_outs {
     void (*debug_print)(const char *format, ...);
     void (*stall)(u32 microseconds);
     void (*update_adapter_phy_status)(u8 root_index, const pal_phy_status *status);
-    u32 (*timer_create)(OS_Timer **timer, const char *name, pal_timer_routine routine, void *context);
+    pal_status (*timer_create)(OS_Timer **timer, const char *name, pal_timer_routine routine, void *context);
     void (*request_timer_call)(OS_Timer *timer, u32 delay_us);
     void *(*get_virtual_request_buffer)(preq_struct *physical);
     void (*free_virtual_request_buffer)(void *buffer, bool mapped);
     s32 (*sys_time_get)();
     s32 (*get_current_task_id)();
-    u32 (*resume_task)(u32 task_id);
-    u32 (*suspend_current_task)(u32 task_id);
-    u32 (*timer_deactivate)(OS_Timer *timer);
+    pal_status (*resume_task)(u32 task_id);
+    pal_status (*suspend_current_task)(u32 task_id);
+    pal_status (*timer_deactivate)(OS_Timer *timer);
     void (*get_ocsd_control_info)(void *info);
 };
 
@@ -150,13 +150,13 @@ struct pal_virtual_call_ins {
     void (*ShutdownAdapter)(pal_root *root);
     void (*DisableAdapter)(pal_root *root);
     void (*EnableAdapter)(pal_root *root);
-    u32 (*ResetTarget)(pal_root *root, pal_handle handle);
+    pal_status (*ResetTarget)(pal_root *root, pal_handle handle);
     pal_interrupt_routine HwInterrupt;
 };
 
 struct pal_root {
     u8 RootIndex;
-    shared<u8> AdapterState;  // ADAPTER_*
+    shared<adapter_state> AdapterState;
     u8 ChipRev;
     u8 NumMsixVectors;
     void *MemBaseAddr;
@@ -171,8 +171,8 @@ struct pal_root {
     u16 DevIndex;
     u8 ExtConnection;
     shared<u8> DiscoveryMissedDevices;
-    shared<u32> Flags;  // ROOT_*
-    u32 Protocol;       // PAL_PROTOCOL_*
+    shared_flags<root_flags> Flags;
+    pal_protocol Protocol;
     void *PALDataBuffer;
 
     pal_call_outs CallOut;

@@ -14,11 +14,15 @@ constexpr pal_handle PAL_CONTROLLER_HANDLE = 0xFFFFFFFE;
 constexpr pal_handle PAL_UNKNOWN_DEVICE_HANDLE = 0xFFFFFFFD;  // a link is up, but no device is known behind it
 
 // Results of the PAL's operations.
-constexpr u32 PAL_SUCCESS = 0;
-constexpr u32 PAL_FAILURE = 1;
-constexpr u32 PAL_BUSY = 2;
-constexpr u32 PAL_NO_SUCH_DEVICE = 4;
-constexpr u32 PAL_INVALID = 0x80000000;  // also: the port driver has no such operation
+enum [[nodiscard]] pal_status : u32;
+enum pal_status : u32 {
+    PAL_SUCCESS = 0,
+    PAL_FAILURE = 1,
+    PAL_BUSY = 2,
+    PAL_NO_SUCH_DEVICE = 4,
+    NOT_THE_CURRENT_TASK = 8,
+    PAL_INVALID = 0x80000000,  // also: the port driver has no such operation
+};
 
 // The index of a device in the table is its drive number everywhere. Drives count up from 0; expanders and enclosure
 // processors count down from PAL_TOP_MGMT_INDEX.

@@ -28,7 +28,7 @@ bool is_drive(unsigned device)
 
 u8 reported_type(unsigned device)
 {
-    return pal_device(device).Flags & DEV_FLAG_SWITCH_EXPANDER ? TYPE_SWITCH : pal_device(device).DeviceType.get();
+    return pal_device(device).Flags & DEV_FLAG_SWITCH_EXPANDER ? TYPE_SWITCH : u8{pal_device(device).DeviceType.get()};
 }
 
 u8 expander_kind(unsigned device)

@@ -14,16 +14,16 @@ namespace tarvo {
 
 shared<u32> logical_io_start_time;
 
-int host_transport_shutdown()
+transport_status host_transport_shutdown()
 {
     if (IoPathVars.transport.type == HOST_TRANSPORT_NONE)
-        return 0;
+        return TRANSPORT_OK;
     if (IoPathVars.cmds != 0 || logical_io_count() != 0) {
         sob_error("cannot shutdown host transport %u while there is outstanding host I/O\n", IoPathVars.transport.type);
-        return 1;
+        return TRANSPORT_REFUSED;
     }
 
-    const int result = IoPathVars.transport.shutdown();
+    const transport_status result = IoPathVars.transport.shutdown();
     interrupts_off lock;  // the heartbeat calls through the table under it
     IoPathVars.transport = {};
     return result;

@@ -16,6 +16,10 @@ struct host_part {
     listbuff *parent;
 };
 
+// The start prints these numbers.
+enum [[nodiscard]] transport_status : int;
+enum transport_status : int { TRANSPORT_OK = 0, TRANSPORT_REFUSED = 1 };
+
 struct pcie_transport_api_tbl {
     host_transport_type type;
 
@@ -32,15 +36,15 @@ struct pcie_transport_api_tbl {
     // without a host command. A length of 0 with CHECK CONDITION stands for 18.
     u8 *(*set_scsi_resp_data)(host_part *host, u8 scsi_status, u8 sense_length);
 
-    int (*init)();
-    int (*shutdown)();
+    transport_status (*init)();
+    transport_status (*shutdown)();
     void (*heartbeat)();
     void (*lockup)();
     void (*notify_host_rescan)();
 };
 
-// Returns 0, or 1 after saying why not.
-int host_transport_shutdown();
+// Says why it refuses.
+transport_status host_transport_shutdown();
 
 // The active transport's operations of these names. They do nothing when no transport is active.
 void host_set_cmd_status(host_part *host, u16 status, u32 residual = 0);

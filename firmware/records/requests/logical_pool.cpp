@@ -51,11 +51,11 @@ void push(logical_request *lreq)
 
 }  // namespace
 
-int init_logical_request_pool()
+bool init_logical_request_pool()
 {
     logical_pool_start = mem_alloc_zeroed<logical_request>(MEM_LPRAM, MEM_NO_WAIT, MAX_LOGICAL_REQUESTS);
     if (!logical_pool_start)
-        return -1;
+        return false;
     OS_InitializeSpinLock(&IoPathVars.logical_pool_lock);
 
     for (unsigned i = 0; i < MAX_LOGICAL_REQUESTS; i++) {
@@ -72,7 +72,7 @@ int init_logical_request_pool()
         reserved = pop();
         reserved->flags |= LREQ_RESERVED;
     }
-    return 0;
+    return true;
 }
 
 logical_request *alloc_logical_request()

@@ -14,8 +14,8 @@ extern logical_request *recover_logical;
 extern shared<u32> alloc_logical_stall_count;
 extern shared<u32> lreq_sg_free_count;
 
-// After the physical pool, from which each record takes its partner. 0, or -1 without memory.
-int init_logical_request_pool();
+// After the physical pool, from which each record takes its partner. False without memory.
+[[nodiscard]] bool init_logical_request_pool();
 
 // Task context: waits while the pool is empty, without the global lock.
 logical_request *alloc_logical_request();

@@ -51,16 +51,16 @@ void *alloc_port_list(u32 elements)
 
 }  // namespace
 
-int init_physical_request_pool()
+bool init_physical_request_pool()
 {
     physical_pool_start = mem_alloc_zeroed<preq_struct>(MEM_LPRAM, MEM_NO_WAIT, MAX_PHYSICAL_REQUESTS);
     if (!physical_pool_start)
-        return -1;
+        return false;
 
     OS_InitializeSpinLock(&IoPathVars.physical_pool_lock);
     for (unsigned i = MAX_PHYSICAL_REQUESTS; i-- > 0;)
         push(&physical_pool_start[i]);
-    return 0;
+    return true;
 }
 
 preq_struct *alloc_physical_request()

@@ -11,8 +11,8 @@ extern preq_struct *physical_pool_start;
 extern shared<u32> alloc_physical_stall_count;
 extern shared<u32> preq_sg_free_count;
 
-// 0, or -1 without memory.
-int init_physical_request_pool();
+// False without memory.
+[[nodiscard]] bool init_physical_request_pool();
 
 // Task context: waits while the pool is empty, without the global lock.
 preq_struct *alloc_physical_request();

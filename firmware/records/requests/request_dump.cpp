@@ -333,18 +333,18 @@ void print_raw(const char *title, const u8 *bytes, unsigned count)
     }
 }
 
-int check_sg_data(const logical_request *live)
+bool check_sg_data(const logical_request *live)
 {
     const snapshot request(live);
     u64 bytes = 0;
     for (u32 i = 0; i < request->sg_count; i++)
         bytes += element_in_use(request, i).length;
     if (bytes == u64{request->block_count} * BLOCK_BYTES)
-        return 0;
+        return true;
 
     UART_Print(0, "%s() error LREQ=%p\n", __func__, live);
     print_logical_request(live);
-    return -1;
+    return false;
 }
 
 void check_logicals(bool only_free)
@@ -359,7 +359,7 @@ void check_logicals(bool only_free)
             const bool list_is_there = request->sg && (!request->is_free || has_embedded_list(request));
             if (list_is_there && is_scsi_command(request->request_type)) {
                 analyzed++;
-                errors += check_sg_data(request.live) != 0;
+                errors += !check_sg_data(request.live);
             } else {
                 skipped++;
             }

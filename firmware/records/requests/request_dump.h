@@ -12,7 +12,7 @@ void print_raw(const char *title, const u8 *bytes, unsigned count);
 void printPhysReqFailure(const preq_struct *preq, unsigned drive);
 
 // 0 when the list's lengths add up to the request's blocks, else -1 after printing the request.
-int check_sg_data(const logical_request *lreq);
+[[nodiscard]] bool check_sg_data(const logical_request *lreq);
 
 // check_sg_data for every request of the pool that moves blocks, or only for the free ones.
 void check_logicals(bool only_free);

@@ -9,6 +9,7 @@
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 #include "firmware/protocol/bmic/config_buffer.h"
+#include "firmware/protocol/failure_reason.h"
 #include "firmware/protocol/volume_codes.h"
 #include "firmware/records/volumes/controller_flags.h"
 #include "firmware/records/volumes/rebuild_progress.h"
@@ -359,7 +360,7 @@ struct ris_array {
     shared<u8> last_unit_in_use;
     u8 reserved_47;
     shared<drive_status_code> drive_status[RIS_DRIVES];
-    shared<u8> drive_failure_reason[RIS_DRIVES];
+    shared<failure_reason> drive_failure_reason[RIS_DRIVES];
     shared<u8> spare_replaces[RIS_DRIVES];  // the member that an active spare stands in for
     ris_expand_queue expand_stuff;
     ris_remap remap_data;

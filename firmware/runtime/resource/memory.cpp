@@ -24,7 +24,7 @@ void *heap_alloc(bool wait, size_t bytes)
 {
     for (;;) {
         void *block;
-        if (bytes <= UINT32_MAX && OS_byte_allocate(&block, static_cast<u32>(bytes)) == 0)
+        if (bytes <= UINT32_MAX && OS_byte_allocate(&block, static_cast<u32>(bytes)) == OS_SUCCESS)
             return block;
 
         ++alloc_mem_stall_count;

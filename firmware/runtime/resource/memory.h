@@ -1,6 +1,7 @@
 // The front end of the firmware's memory: the general heap and SHRAM. See buffers.h for memory that a scope owns.
 #pragma once
 #include "firmware/base/shared.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 

@@ -14,9 +14,9 @@ void power_mode_get(u8 *configured, u8 *current, u8 *warning)
         *warning = 0;
 }
 
-int power_mode_set(u8)
+os_status power_mode_set(u8)
 {
-    return -1;
+    return OS_ERROR;
 }
 
 bool power_mode_update_needed()

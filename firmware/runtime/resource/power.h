@@ -1,5 +1,6 @@
 // Power modes. This controller has one, and nothing to throttle.
 #pragma once
+#include "firmware/runtime/rtos_lin/rtos.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -8,7 +9,7 @@ namespace tarvo {
 void power_mode_get(u8 *configured, u8 *current, u8 *warning);
 
 // Always -1.
-int power_mode_set(u8 mode);
+os_status power_mode_set(u8 mode);
 
 // Always -1: there is no other configuration to change to.
 inline int power_setting_new_predetermined_config()

@@ -43,11 +43,11 @@ xrram_desc *descriptor_of(const void *block)
 
 }  // namespace
 
-int SHRAM_Init()
+os_status SHRAM_Init()
 {
     heap = mem_heap_init("SHRAM", SHRAM_START + RESERVED_BYTES, SHRAM_BYTES - RESERVED_BYTES, DESCRIPTORS,
                          LU_MEM_ZLPALLOC_FAILED, nullptr);
-    return heap ? 0 : -1;
+    return heap ? OS_SUCCESS : OS_ERROR;
 }
 
 void *SHRAM_Alloc(size_t bytes)

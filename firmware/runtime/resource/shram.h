@@ -1,5 +1,6 @@
 // SHRAM: the first 8 MiB of the shared RAM region, for small things that a device must reach.
 #pragma once
+#include "firmware/runtime/rtos_lin/rtos.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -9,7 +10,7 @@ constexpr size_t SHRAM_BYTES = 8 * MiB;
 // The start of the shared RAM region.
 extern u8 *SHRAM_START;
 
-int SHRAM_Init();
+os_status SHRAM_Init();
 
 // Task context: waits until a block fits, without the global lock. Blocks are aligned to 8 bytes.
 void *SHRAM_Alloc(size_t bytes);

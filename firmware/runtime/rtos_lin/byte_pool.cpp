@@ -106,16 +106,16 @@ void OS_byte_pool_create(const char *name)
         printk("selmo: OS_byte_pool_create: invalid pool name %s\n", name);
 }
 
-int OS_byte_allocate(void **block, u32 size)
+os_status OS_byte_allocate(void **block, u32 size)
 {
     block_header *header = allocate_listed(size);
     *block = header ? header + 1 : nullptr;
     if (header)
-        return 0;
+        return OS_SUCCESS;
 
     UART_Print(1, "tarvo: OS_byte_alloc: %d alloc failed for memory type 0x%hhx\n", size, GENERAL_HEAP_TYPE);
     printk("tarvo: OS_byte_alloc: %d alloc failed for memory type 0x%hhx\n", size, GENERAL_HEAP_TYPE);
-    return 1;
+    return OS_ERROR;
 }
 
 void OS_byte_free(void *block)

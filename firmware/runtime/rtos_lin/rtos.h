@@ -6,9 +6,8 @@
 
 namespace tarvo {
 
-constexpr int OS_SUCCESS = 0;
-constexpr int OS_ERROR = -1;
-constexpr int OS_TIMED_OUT = 26;
+enum [[nodiscard]] os_status : int;
+enum os_status : int { OS_SUCCESS = 0, OS_ERROR = -1, OS_TIMED_OUT = 26 };
 
 constexpr u32 OS_NO_WAIT = 0;
 constexpr u32 OS_WAIT_FOREVER = 0xFFFFFFFF;
@@ -155,7 +154,13 @@ constexpr u32 OS_num_thread_events = 32;
 void OS_event_flags_set(u32 event);
 
 // Waits up to ten ticks for each unit of `wait`; 0 waits for ever too. OS_SUCCESS or OS_TIMED_OUT.
-int OS_event_flags_get(u32 event, u32 wait = OS_WAIT_FOREVER);
+os_status OS_event_flags_get(u32 event, u32 wait);
+
+// The same without a limit: only the event ends it.
+inline void OS_event_flags_get(u32 event)
+{
+    (void)OS_event_flags_get(event, OS_WAIT_FOREVER);
+}
 
 // The `wait` of OS_event_flags_get for a limit in ticks.
 constexpr u32 event_wait_ticks(u32 ticks)
@@ -165,7 +170,7 @@ constexpr u32 event_wait_ticks(u32 ticks)
 
 // ---- Mailboxes: wake-ups that count, and carry no message.
 
-int OS_queue_create(u32 *queue, const char *name);
+os_status OS_queue_create(u32 *queue, const char *name);
 void OS_queue_send(u32 queue);
 void OS_queue_receive(u32 queue);
 
@@ -176,20 +181,20 @@ void OS_wake_all_waiters();
 
 struct OS_Mutex;
 
-int OS_mutex_create(OS_Mutex **mutex, const char *name);
-int OS_mutex_get(OS_Mutex *mutex, u32 wait_ticks);  // OS_ERROR when OS_NO_WAIT finds it taken, or OS_TIMED_OUT
-int OS_mutex_put(OS_Mutex *mutex);
-int OS_mutex_delete(OS_Mutex *mutex);
+os_status OS_mutex_create(OS_Mutex **mutex, const char *name);
+os_status OS_mutex_get(OS_Mutex *mutex, u32 wait_ticks);  // OS_ERROR when OS_NO_WAIT finds it taken, or OS_TIMED_OUT
+void OS_mutex_put(OS_Mutex *mutex);
+os_status OS_mutex_delete(OS_Mutex *mutex);
 
 // ---- Semaphores, for tasks. Their creator deletes them.
 
 struct OS_Semaphore;
 constexpr u32 OS_SEMAPHORE_WAIT = 1;
 
-int OS_semaphore_create(OS_Semaphore **semaphore, const char *name, u32 count);
-int OS_semaphore_get(OS_Semaphore *semaphore, u32 wait);  // OS_NO_WAIT, or OS_SEMAPHORE_WAIT without a limit
-int OS_semaphore_put(OS_Semaphore *semaphore);
-int OS_semaphore_delete(OS_Semaphore *semaphore);
+os_status OS_semaphore_create(OS_Semaphore **semaphore, const char *name, u32 count);
+os_status OS_semaphore_get(OS_Semaphore *semaphore, u32 wait);  // OS_NO_WAIT, or OS_SEMAPHORE_WAIT without a limit
+os_status OS_semaphore_put(OS_Semaphore *semaphore);
+os_status OS_semaphore_delete(OS_Semaphore *semaphore);
 
 // ---- Time. A tick is 10 ms.
 
@@ -224,13 +229,13 @@ struct OS_Timer {
 
 // The timer named "TOTimer" is the master timer: it starts at once, counts the ticks, and calls `callback` every
 // `reload_ticks`. Any other waits for OS_RequestTimerCall.
-int OS_timer_create(OS_Timer *timer, const char *name, void (*callback)(void *), void *argument, u32 reload_ticks = 0);
+void OS_timer_create(OS_Timer *timer, const char *name, void (*callback)(void *), void *argument, u32 reload_ticks = 0);
 
 // Arms the timer once. Does nothing to one that is pending, or after the master timer has stopped.
-int OS_RequestTimerCall(OS_Timer *timer, u32 delay_us);
+os_status OS_RequestTimerCall(OS_Timer *timer, u32 delay_us);
 
 // Stops the timer and waits out its routine: no lock may be held.
-int OS_timer_deactivate(OS_Timer *timer);
+void OS_timer_deactivate(OS_Timer *timer);
 
 // ---- Registers and addresses.
 
@@ -255,7 +260,7 @@ u64 OS_SetCissBufferPhysAddr(const void *address);
 // ---- The memory behind the general heap. It works from load, in any context, and never waits.
 
 void OS_byte_pool_create(const char *name);
-int OS_byte_allocate(void **block, u32 size);  // 0, or 1 after a message
+os_status OS_byte_allocate(void **block, u32 size);  // OS_ERROR after a message
 void OS_byte_free(void *block);
 u32 OS_byte_size(const void *block);  // as it was asked for
 

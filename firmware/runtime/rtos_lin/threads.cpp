@@ -15,7 +15,7 @@ int run_thread(void *thread)
 
 }  // namespace
 
-int OS_thread_create(OS_Thread *thread, const char *name, void (*entry)())
+os_status OS_thread_create(OS_Thread *thread, const char *name, void (*entry)())
 {
     *thread = {name, entry, vmklnx_kthread_create(run_thread, thread, name)};
     if (thread->handle)

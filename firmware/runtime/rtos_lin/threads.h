@@ -1,5 +1,6 @@
 // The kernel threads under the tasks. For the task table alone.
 #pragma once
+#include "firmware/runtime/rtos_lin/rtos.h"
 #include "platform/scheduler.h"
 
 namespace tarvo {
@@ -11,7 +12,7 @@ struct OS_Thread {
 };
 
 // The thread stays asleep until it is resumed. There are no priorities: the kernel schedules.
-int OS_thread_create(OS_Thread *thread, const char *name, void (*entry)());
+os_status OS_thread_create(OS_Thread *thread, const char *name, void (*entry)());
 void OS_thread_resume(OS_Thread *thread);
 
 }  // namespace tarvo

@@ -82,17 +82,16 @@ u64 OS_sys_time_get()
     return now.tv_sec;
 }
 
-int OS_timer_create(OS_Timer *timer, const char *name, void (*callback)(void *), void *argument, u32 reload_ticks)
+void OS_timer_create(OS_Timer *timer, const char *name, void (*callback)(void *), void *argument, u32 reload_ticks)
 {
     *timer = {.in_use = 1, .callback = callback, .argument = argument};
     if (strcmp(name, "TOTimer") == 0)
         start_master_timer(timer, callback, reload_ticks);
     else
         init_timer(&timer->kernel_timer, callback, argument);
-    return OS_SUCCESS;
 }
 
-int OS_RequestTimerCall(OS_Timer *timer, u32 delay_us)
+os_status OS_RequestTimerCall(OS_Timer *timer, u32 delay_us)
 {
     if (!tmr_running)
         return OS_SUCCESS;
@@ -108,10 +107,9 @@ int OS_RequestTimerCall(OS_Timer *timer, u32 delay_us)
     return OS_SUCCESS;
 }
 
-int OS_timer_deactivate(OS_Timer *timer)
+void OS_timer_deactivate(OS_Timer *timer)
 {
     del_timer_sync(&timer->kernel_timer);
-    return OS_SUCCESS;
 }
 
 void stop_master_timer()

@@ -38,7 +38,7 @@ void OS_event_flags_set(u32 event)
         complete(&OS_thread_event[event]);
 }
 
-int OS_event_flags_get(u32 event, u32 wait)
+os_status OS_event_flags_get(u32 event, u32 wait)
 {
     if (event >= OS_num_thread_events) {
         printk("%s: invalid requested_flags ask for %d\n", __func__, event);
@@ -49,7 +49,7 @@ int OS_event_flags_get(u32 event, u32 wait)
     return wait_for_completion_until(&OS_thread_event[event], deadline) ? OS_SUCCESS : OS_TIMED_OUT;
 }
 
-int OS_queue_create(u32 *queue, const char *name)
+os_status OS_queue_create(u32 *queue, const char *name)
 {
     if (OS_num_thread_mailboxes == MAX_MAILBOXES)
         return OS_ERROR;
@@ -76,7 +76,7 @@ void OS_wake_all_waiters()
         OS_queue_send(queue);
 }
 
-int OS_mutex_create(OS_Mutex **mutex, const char *)
+os_status OS_mutex_create(OS_Mutex **mutex, const char *)
 {
     OS_Mutex *created = *mutex = static_cast<OS_Mutex *>(vmklnx_kzalloc(sizeof(OS_Mutex)));
     if (!created) {
@@ -90,7 +90,7 @@ int OS_mutex_create(OS_Mutex **mutex, const char *)
     return OS_SUCCESS;
 }
 
-int OS_mutex_get(OS_Mutex *mutex, u32 wait_ticks)
+os_status OS_mutex_get(OS_Mutex *mutex, u32 wait_ticks)
 {
     if (!mutex) {
         printk("<4>qvvx: Cannot get mutex\n");
@@ -111,19 +111,18 @@ int OS_mutex_get(OS_Mutex *mutex, u32 wait_ticks)
     return OS_TIMED_OUT;
 }
 
-int OS_mutex_put(OS_Mutex *mutex)
+void OS_mutex_put(OS_Mutex *mutex)
 {
     if (!mutex) {
         printk("<4>tarvo: Cannot put mutex\n");
-        return OS_SUCCESS;
+        return;
     }
     if (in_interrupt())
         printk("<4>tarvo: Calling mutex_unlock from interrupt_context\n");
     up(&mutex->available);
-    return OS_SUCCESS;
 }
 
-int OS_mutex_delete(OS_Mutex *mutex)
+os_status OS_mutex_delete(OS_Mutex *mutex)
 {
     spinlock_guard guard(mutex_list_lock);
     if (!active_mutexes.remove(mutex))
@@ -135,10 +134,10 @@ int OS_mutex_delete(OS_Mutex *mutex)
 void rm_mutex()
 {
     while (!active_mutexes.empty())
-        OS_mutex_delete(active_mutexes.front());
+        (void)OS_mutex_delete(active_mutexes.front());  // a listed mutex is never refused
 }
 
-int OS_semaphore_create(OS_Semaphore **semaphore, const char *, u32 count)
+os_status OS_semaphore_create(OS_Semaphore **semaphore, const char *, u32 count)
 {
     *semaphore = static_cast<OS_Semaphore *>(vmklnx_kzalloc(sizeof(OS_Semaphore)));
     if (!*semaphore) {
@@ -149,7 +148,7 @@ int OS_semaphore_create(OS_Semaphore **semaphore, const char *, u32 count)
     return OS_SUCCESS;
 }
 
-int OS_semaphore_get(OS_Semaphore *semaphore, u32 wait)
+os_status OS_semaphore_get(OS_Semaphore *semaphore, u32 wait)
 {
     if (!semaphore)
         return OS_ERROR;
@@ -163,7 +162,7 @@ int OS_semaphore_get(OS_Semaphore *semaphore, u32 wait)
     return OS_SUCCESS;
 }
 
-int OS_semaphore_put(OS_Semaphore *semaphore)
+os_status OS_semaphore_put(OS_Semaphore *semaphore)
 {
     if (!semaphore)
         return OS_ERROR;
@@ -171,7 +170,7 @@ int OS_semaphore_put(OS_Semaphore *semaphore)
     return OS_SUCCESS;
 }
 
-int OS_semaphore_delete(OS_Semaphore *semaphore)
+os_status OS_semaphore_delete(OS_Semaphore *semaphore)
 {
     if (!semaphore)
         return OS_ERROR;

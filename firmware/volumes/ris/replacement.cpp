@@ -30,7 +30,7 @@ bits_in units_served_by(unsigned drive)
     return bits_in(units);
 }
 
-void log_drive_event(event_id event, unsigned drive, u8 reason)
+void log_drive_event(event_id event, unsigned drive, failure_reason reason)
 {
     const drive_parms &params = drive_params[drive];
     _log_event(event, drive, reason, configured(drive), spared(drive),
@@ -64,7 +64,7 @@ void fail_in_every_unit(unsigned drive)
     }
 }
 
-u8 reason_to_stay_offline(unsigned drive)
+failure_reason reason_to_stay_offline(unsigned drive)
 {
     if (!valid_replacement_type(drive))
         return OFFLINE_WRONG_TYPE;
@@ -154,7 +154,7 @@ unsigned search_for_missing_drive_replacement(unsigned drive, unsigned bay)
     return drive;
 }
 
-void drive_go_offline(unsigned drive, u8 reason)
+void drive_go_offline(unsigned drive, failure_reason reason)
 {
     UART_Print(0, "Taking drive offline: D%03u - offline reason code 0x%02X\n", drive, reason);
     interrupts_off lock;
@@ -183,13 +183,13 @@ void drive_go_online(unsigned drive)
     if (!params.drive_present || !params.offline)
         return;
 
-    if (const u8 reason = reason_to_stay_offline(drive); reason != FAIL_NONE) {
+    if (const failure_reason reason = reason_to_stay_offline(drive); reason != FAIL_NONE) {
         params.init_failure_reason = reason;
         global_ris->array_config.drive_failure_reason[drive] = reason;
         return;
     }
 
-    params.offline = 0;
+    params.offline = FAIL_NONE;
     log_drive_event(EVENT_DRIVE_ONLINE, drive, params.init_failure_reason);
     if (!configured(drive))
         return;

@@ -1,5 +1,6 @@
 // What a drive must offer to serve a volume, and taking a drive out of service and back.
 #pragma once
+#include "firmware/protocol/failure_reason.h"
 #include "firmware/protocol/volume_codes.h"
 #include "platform/types.h"
 
@@ -20,7 +21,7 @@ bool valid_replacement_size(unsigned drive, u64 *blocks_needed);
 unsigned search_for_missing_drive_replacement(unsigned drive, unsigned bay);
 
 // Both take the global lock when the caller hasn't, and save the record.
-void drive_go_offline(unsigned drive, u8 reason);
+void drive_go_offline(unsigned drive, failure_reason reason);
 void drive_go_online(unsigned drive);
 
 }  // namespace tarvo

@@ -334,7 +334,8 @@ void write_signatures_to_nvram(const snapshot &taken)
         for (unsigned unit = 0; unit < MAX_UNITS; unit++)
             local_nvram_contents.config_sigs[unit] = taken.unit_signature[unit];
     }
-    I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
+    // The drives hold the configuration, and it is saved whether or not the NVRAM takes its signatures.
+    (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
 }
 
 void erase_record(u32 drives)

@@ -77,7 +77,7 @@ TEST(Nvram, TheLastOfManyWritersWinsWhetherDeferredOrNot)
 
                     // A read in between must not make the deferred write be forgotten.
                     u8 byte;
-                    board_get_local_nv_data(&byte, 0, 1);
+                    (void)board_get_local_nv_data(&byte, 0, 1);
                 }
             };
             {
@@ -132,9 +132,9 @@ TEST(Nvram, OldFormatsAreUpgradedAndInvalidOnesReplaced)
     with_started_board([](rig &r, machine::companion &board) {
         for (const auto &it : cases) {
             SCOPED_TRACE(it.format);
-            local_nvram_image old = {.format_major = it.format, .nvram_flags = 0x0F};
+            local_nvram_image old = {.format_major = it.format, .nvram_flags = nvram_flag_set{0x0F}};
             old.ctrlr_mode.connector_mode[1] = CTRLR_MODE_HBA;
-            I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &old);
+            (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &old);
             if (it.damaged)
                 board.overwrite(LOCAL_NVRAM, 2000, bytes{1});
 
@@ -143,7 +143,7 @@ TEST(Nvram, OldFormatsAreUpgradedAndInvalidOnesReplaced)
             const local_nvram_image stored = stored_image(board);
             EXPECT_TRUE(r.logged(it.report));
             EXPECT_EQ(stored.format_major, it.format_after);
-            EXPECT_EQ(stored.nvram_flags, it.flags_after);
+            EXPECT_EQ(stored.nvram_flags.bits, it.flags_after);
             EXPECT_EQ(stored.ctrlr_mode.connector_mode[1], it.connector_mode_after);
             EXPECT_EQ(stored.factory_mark, it.flags_after ? 0 : 0xDE);
             EXPECT_EQ(stored.pci.slot, 31);
@@ -252,7 +252,7 @@ TEST(ControllerMode, TheNextStartsModeIsStoredEvenUnderTheGlobalLock)
         ctrlr_mode_cli_init();
         r.console("ctrlr set_mode 3");
         EXPECT_TRUE(r.wait_for_log("on Reboot: HBA, SSP Initiator"));
-        EXPECT_EQ(stored_image(board).more_nvram_flags, MORE_NVRAM_SSP_INITIATOR);
+        EXPECT_EQ(stored_image(board).more_nvram_flags.get(), MORE_NVRAM_SSP_INITIATOR);
 
         r.console("ctrlr set_connector 1 0");
         EXPECT_TRUE(r.logged("Must be in Mixed Mode"));

@@ -321,7 +321,7 @@ TEST(Engine, LosesNoXorWhenSeveralProcessorsShareADestination)
 TEST(Engine, ChecksFindTheFirstDifferenceFromWhatTheFillsWrote)
 {
     in_own_process([] {
-        using operation = int (*)(u32, u64, u64, u64, u32, dma_status *);
+        using operation = hal_status (*)(u32, u64, u64, u64, u32, dma_status *);
         const struct {
             operation fill, check;
             u64 high, low;
@@ -337,13 +337,13 @@ TEST(Engine, ChecksFindTheFirstDifferenceFromWhatTheFillsWrote)
         const u64 at = address_of(memory.data());
         for (const auto &pattern : patterns) {
             dma_status record = {.sequence_count = 3, .callback = [](dma_status *done) { done->host_tag++; }};
-            pattern.fill(0, pattern.high, pattern.low, at, 1024, &record);
-            pattern.check(0, pattern.high, pattern.low, at, 1024, &record);
+            (void)pattern.fill(0, pattern.high, pattern.low, at, 1024, &record);
+            (void)pattern.check(0, pattern.high, pattern.low, at, 1024, &record);
             EXPECT_EQ(record.status, 0);
             EXPECT_EQ(record.host_tag, 0u);
 
             memory[1023] ^= 0x80;
-            pattern.check(0, pattern.high, pattern.low, at, 1024, &record);
+            (void)pattern.check(0, pattern.high, pattern.low, at, 1024, &record);
             EXPECT_EQ(record.status, DMA_PATTERN_MISMATCH);
             EXPECT_EQ(record.offset_to_first_mismatch, 1008u);
             EXPECT_EQ(record.host_tag, 1u);

@@ -146,7 +146,7 @@ TEST(PhysicalLuns, TheTopologyPutsDrivesBehindTheirExpander)
     with_started_board([](rig &r, machine::companion &) {
         constexpr u8 EXPANDER = 26, PROCESSOR = 25, FIRST_DRIVE = 12, SECOND_DRIVE = 11;
         interrupts_off lock;
-        const auto attach = [](u8 index, u8 type, u8 peripheral) {
+        const auto attach = [](u8 index, pal_device_type type, u8 peripheral) {
             PALDeviceInfo &device = pal_device(index);
             device.DevPresStatus = device.PathPresentMap = 1;
             device.DeviceType = type;

@@ -255,10 +255,10 @@ TEST(TimeOuts, AResetThatNeverEndsIsTriedTwiceMoreAndThenTheDriveIsFailed)
                 resets++;
                 return PAL_SUCCESS;
             };
-            PAL_API_ResetDevice(0, PAL_ACTIVE_PATH);
+            (void)PAL_API_ResetDevice(0, PAL_ACTIVE_PATH);
             return one_sec_tick.get();
         });
-        ASSERT_TRUE(eventually([] { return pal_device(0).DevState & DEV_FAILED; }, 60));
+        ASSERT_TRUE(eventually([] { return pal_device(0).DevState.has(DEV_FAILED); }, 60));
         EXPECT_EQ(resets, 3);
         EXPECT_NEAR(one_sec_tick - start, 27, 1);
     });

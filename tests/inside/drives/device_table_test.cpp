@@ -46,7 +46,7 @@ public:
     }
 
 private:
-    pal_dev_base_info describe(u8 type, u64 address, unsigned phy, u32 parent)
+    pal_dev_base_info describe(pal_device_type type, u64 address, unsigned phy, u32 parent)
     {
         pal_dev_base_info description = {.DeviceType = type, .NumHops = 1, .NumPhys = 2, .PALRootPtr = &PALRoot[0]};
         store_be64(description.WWN, address);
@@ -67,7 +67,7 @@ constexpr u64 BOX_A = 0x5000'0000'0000'0A00, BOX_B = 0x5000'0000'0000'0B00, DRIV
 
 bool frozen(u32 index)
 {
-    return pal_device(index).DevState & DEV_FROZEN;
+    return pal_device(index).DevState.has(DEV_FROZEN);
 }
 
 TEST(DeviceTable, DrivesGetTheIndexOfTheirPhyOrBayAndKeepItWhenTheirExpanderReturns)
@@ -104,7 +104,7 @@ TEST(DeviceTable, AFullTableRefusesTheDeviceAndSaysSo)
 
         EXPECT_EQ(expanders, PAL_TOP_MGMT_INDEX + 1 - PALMGR.ExpInfoStartIndex);
         EXPECT_EQ(PALMGR.DevCount, expanders);
-        EXPECT_TRUE(PALMGR.Flags & PALMGR_DEVICE_DROPPED);
+        EXPECT_TRUE(PALMGR.Flags.has(PALMGR_DEVICE_DROPPED));
         EXPECT_TRUE(t.r.logged("Drive Indices overflow!!"));
 
         // The bays that came too late have no index, and must not be given one of an expander.
@@ -168,7 +168,7 @@ TEST(DeviceTable, ADriveWhoseLinkDropsIsFrozenUntilTheLinkIsBackOrItsTimeIsUp)
         sleep_ns(10 * NS_PER_SECOND);
         EXPECT_TRUE(frozen(drive));
         EXPECT_TRUE(t.r.wait_for_log("IO_FREEZE timeout", 4));
-        EXPECT_TRUE(eventually([&] { return pal_device(drive).DevState == 0; }, 1));
+        EXPECT_TRUE(eventually([&] { return !pal_device(drive).DevState.get(); }, 1));
     });
 }
 
@@ -183,8 +183,8 @@ TEST(DeviceTable, AFunctionThatThePortDriverLacksOrRefusesDoesNotStopTheDrive)
         EXPECT_EQ(PAL_API_DeviceITNexusReset(drive, PAL_ACTIVE_PATH), PAL_INVALID);
         EXPECT_EQ(PAL_API_ResetLU(drive, PAL_ACTIVE_PATH, 0), PAL_FAILURE);
         EXPECT_EQ(PAL_API_AbortTaskSet(drive, PAL_ACTIVE_PATH, 0), PAL_SUCCESS);
-        EXPECT_EQ(pal_device(drive).DevState, 0);
-        EXPECT_EQ(pal_device(drive).ExtdDevState, 0u);
+        EXPECT_EQ(pal_device(drive).DevState.bits, 0);
+        EXPECT_EQ(pal_device(drive).ExtdDevState.bits, 0u);
     });
 }
 

@@ -21,7 +21,7 @@ TEST(Rtos, EventsCountAndWaitTenTicksForEachUnit)
         EXPECT_EQ(OS_event_flags_get(EVENT_FLUSH, 5), OS_SUCCESS);
         EXPECT_EQ(OS_event_flags_get(EVENT_FLUSH, 5), OS_SUCCESS);
         EXPECT_EQ(OS_event_flags_get(EVENT_FLUSH, 5), OS_TIMED_OUT);
-        EXPECT_EQ(OS_event_flags_get(32), OS_TIMED_OUT);
+        EXPECT_EQ(OS_event_flags_get(32, OS_WAIT_FOREVER), OS_TIMED_OUT);
         EXPECT_EQ(jiffies() - start, 50u);
     });
 }
@@ -57,7 +57,7 @@ TEST(Rtos, AMutexOrASemaphoreThatIsTakenKeepsOthersWaiting)
         const u64 start = jiffies();
         EXPECT_EQ(OS_mutex_get(mutex, 3), OS_TIMED_OUT);
         EXPECT_EQ(jiffies() - start, 3u);
-        OS_mutex_delete(mutex);
+        (void)OS_mutex_delete(mutex);
 
         OS_Semaphore *two;
         ASSERT_EQ(OS_semaphore_create(&two, "test", 2), OS_SUCCESS);
@@ -65,12 +65,12 @@ TEST(Rtos, AMutexOrASemaphoreThatIsTakenKeepsOthersWaiting)
             EXPECT_EQ(OS_semaphore_get(two, OS_NO_WAIT), expected);
         thread giver("giver", [&] {
             OS_sleep(7);
-            OS_semaphore_put(two);
+            (void)OS_semaphore_put(two);
         });
         EXPECT_EQ(OS_semaphore_get(two, OS_SEMAPHORE_WAIT), OS_SUCCESS);
         EXPECT_EQ(jiffies() - start, 10u);
         giver.join();
-        OS_semaphore_delete(two);
+        (void)OS_semaphore_delete(two);
     });
 }
 
@@ -87,15 +87,15 @@ TEST(Rtos, ATimerFiresOnceAfterWholeTicksAndKeepsItsFirstExpiry)
             firings.clear();
             OS_sleep(1);
             const u64 start = jiffies();
-            OS_RequestTimerCall(&timer, delay_us);
-            OS_RequestTimerCall(&timer, 50000);
+            (void)OS_RequestTimerCall(&timer, delay_us);
+            (void)OS_RequestTimerCall(&timer, 50000);
             OS_sleep(10);
             EXPECT_EQ(firings, std::vector{start + ticks}) << delay_us;
         }
 
         // Only this timer stops: the clock goes on.
         firings.clear();
-        OS_RequestTimerCall(&timer, 20000);
+        (void)OS_RequestTimerCall(&timer, 20000);
         OS_timer_deactivate(&timer);
         const u32 before = OS_time_get();
         OS_sleep(10);
@@ -115,7 +115,7 @@ TEST(Rtos, TheHeapRefusesTheChunkItDoesNotHaveAndTheUnloadFreesTheRest)
         void *extra;
         for (void *&block : blocks)
             ASSERT_EQ(OS_byte_allocate(&block, 100), 0);
-        EXPECT_EQ(OS_byte_allocate(&extra, 100), 1);
+        EXPECT_EQ(OS_byte_allocate(&extra, 100), OS_ERROR);
         EXPECT_EQ(OS_byte_allocate(&extra, 40000), 0) << "a large block takes no chunk";
 
         OS_byte_free(blocks[700]);

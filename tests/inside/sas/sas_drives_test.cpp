@@ -84,7 +84,7 @@ TEST(SasDrives, ADiskIsSetUpForRaidAndServesAVolume)
         EXPECT_EQ(drive_params[1].qdepth_limit, 32);
         EXPECT_EQ(drive_params[1].wce_queue_depth_limit, 24);
         EXPECT_EQ(drive_params[1].max_link_rate, 11);
-        EXPECT_EQ(drive_params[1].ext_inq_support_flags, 0x0C);
+        EXPECT_EQ(drive_params[1].ext_inq_support_flags.bits, 0x0C);
         EXPECT_TRUE(drive_params[1].naa_vendor_match);
 
         const filled_volume volume({.level = host::raid_level::raid0, .drives = {0, 1}});

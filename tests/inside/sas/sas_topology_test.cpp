@@ -78,7 +78,7 @@ TEST(SasTopology, AShelfThatIsPluggedInIsIdentifiedServesAVolumeAndLeavesAgain)
         EXPECT_EQ(drive_identity(second).far_side_phys[0], 2);
         EXPECT_EQ(pal_expander(expander).BoxID, box.expander.enclosure_id);
         EXPECT_EQ(pal_expander(expander).PhyConnInfo[2].physical_link, 2);
-        EXPECT_TRUE(pal_device(processor).Flags & DEV_FLAG_SEP_LOG);
+        EXPECT_TRUE(pal_device(processor).Flags.has(DEV_FLAG_SEP_LOG));
         const box_record &record = sas_enclosure[described.box_index];
         EXPECT_EQ(record.exp_dev_index[0], expander);
 
@@ -128,7 +128,7 @@ TEST(SasTopology, ADiskThatTakesOverAMembersHandleWhileEventsAreHeldGetsNoneOfIt
         // A bus reset lets go whatever else has kept the drives from their I/O.
         thread writer("writer", [] { EXPECT_FALSE(ok(host::write_blocks(0, 0, random_blocks(8, 2)))); });
         msleep(100);
-        in_task([] { PAL_API_ResetAllPorts(0); });
+        in_task([] { (void)PAL_API_ResetAllPorts(0); });
         msleep(15000);
         EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
         writer.join();
@@ -182,9 +182,9 @@ TEST(SasTopology, ExpandersOfEachKindAreReadInTheirOwnWay)
         interrupts_off lock;
         const u32 backplane = port.index_of(old_backplane), the_switch = port.index_of(sas_switch);
         EXPECT_EQ(pal_expander(backplane).PhyConnInfo[3].physical_link, 41);
-        EXPECT_FALSE(pal_device(backplane).Flags & DEV_FLAG_OWN_BOX_ID);
+        EXPECT_FALSE(pal_device(backplane).Flags.has(DEV_FLAG_OWN_BOX_ID));
 
-        EXPECT_TRUE(PALMGR.Flags & PALMGR_ZONING);
+        EXPECT_TRUE(PALMGR.Flags.has(PALMGR_ZONING));
         EXPECT_EQ(pal_expander(port.index_of(zoned)).PhyRouteAttr[2], ROUTE_VACANT);
         EXPECT_EQ(pal_expander(port.index_of(zoned)).PhyConnInfo[2].type, 0x21);
 

@@ -97,7 +97,7 @@ TEST(BackgroundTask, ADriveIsStoppedWhenItsSelfTestIsOverOrHasTakenTooLong)
             dst_start_time[0] = OS_time_get();
             dst_running[0] = 1;
 
-            ASSERT_TRUE(eventually([] { return pal_device(0).DevState & DEV_FAILED; }, 200)) << each.name;
+            ASSERT_TRUE(eventually([] { return pal_device(0).DevState.has(DEV_FAILED); }, 200)) << each.name;
             EXPECT_NEAR(double(clock_ns() - start) / NS_PER_SECOND, each.stopped_after_s, 2) << each.name;
             EXPECT_EQ(locked([&] { return disk.received(SCSI_START_STOP_UNIT).size(); }), 1u) << each.name;
         });

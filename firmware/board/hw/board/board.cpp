@@ -145,12 +145,13 @@ void board_init()
         info.init_connector_mgmt(&info, board_get_cable_management_interface());
 }
 
-int board_start()
+hal_status board_start()
 {
-    if (sensor_register_init(info.summary.sensor_count) == 0)
+    if (sensor_register_init(info.summary.sensor_count) == HAL_OK)
         for (u32 i = 0; info.sensors && i < info.summary.sensor_count; i++)
-            sensor_register(&info.sensors[i], i);
-    return info.start ? info.start(&info) : 0;
+            // A sensor that is refused doesn't keep the others out.
+            (void)sensor_register(&info.sensors[i], i);
+    return info.start ? info.start(&info) : HAL_OK;
 }
 
 void copy_and_pad_string(char *destination, const char *source, size_t length)

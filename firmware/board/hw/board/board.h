@@ -1,6 +1,7 @@
 // What the board is: its names, phys, connectors and features, and the way to its NVRAMs.
 // An index out of range never fails: it gives 0, null or the default.
 #pragma once
+#include "firmware/board/halapi/hal_status.h"
 #include "firmware/board/halapi/nv_device.h"
 #include "firmware/board/hooks.h"
 
@@ -11,7 +12,7 @@ struct board_gpio_handle;
 // In this order: the first before the heap exists, the second after it, the third in task context.
 void board_api_init(u32 subsystem_id, u32 hal_param);
 void board_init();
-int board_start();
+hal_status board_start();
 
 // Padded with blanks; the last byte is a terminator.
 constexpr unsigned BOARD_VENDOR_ID_BYTES = 8;
@@ -124,16 +125,16 @@ void board_set_platform_image_size(u32 bytes);
 // ---- NVRAMs, under the rules of HAL_API_I2C_Direct_Read. All return the bytes moved.
 u32 board_read_i2c_device(u32 handle, void *buffer, u32 offset, u32 length);
 u32 board_write_i2c_device(u32 handle, const void *buffer, u32 offset, u32 length);
-u32 board_get_bootstrap_nv_data(void *buffer, u32 offset, u32 length);
-u32 board_write_bootstrap_nv_data(const void *buffer, u32 offset, u32 length);
-u32 board_get_manufacture_nv_data(void *buffer, u32 offset, u32 length);
-u32 board_write_manufacture_nv_data(const void *buffer, u32 offset, u32 length);
-u32 board_get_cache_nv_data(void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 board_get_bootstrap_nv_data(void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 board_write_bootstrap_nv_data(const void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 board_get_manufacture_nv_data(void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 board_write_manufacture_nv_data(const void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 board_get_cache_nv_data(void *buffer, u32 offset, u32 length);
 u32 board_get_spd_data(void *buffer, u32 offset, u32 length);
-u32 board_get_local_nv_data(void *buffer, u32 offset, u32 length);
-u32 board_write_local_nv_data(const void *buffer, u32 offset, u32 length);
-u32 board_get_cache_pic_nv_data(void *buffer, u32 offset, u32 length);
-u32 board_write_cache_pic_nv_data(const void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 board_get_local_nv_data(void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 board_write_local_nv_data(const void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 board_get_cache_pic_nv_data(void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 board_write_cache_pic_nv_data(const void *buffer, u32 offset, u32 length);
 u32 board_get_i2c_device_size(u32 handle);
 u32 get_bootstrap_nvram_size();
 

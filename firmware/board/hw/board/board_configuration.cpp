@@ -206,21 +206,21 @@ void parse_phy_to_connector_map(board_info *board, const phy_to_connector_map *m
     *board->sideband = {SGPIO_SIDEBAND_NONE, I2C_SIDEBAND_QV, DEFAULT_CABLE_MANAGEMENT};
 }
 
-int parse_board_configuration(board_info *board, const u8 *block, u32 length, bool header_only)
+hal_status parse_board_configuration(board_info *board, const u8 *block, u32 length, bool header_only)
 {
     const auto *header = reinterpret_cast<const block_header *>(block);
     if (!board || !header_is_readable(header, length))
-        return -1;
+        return HAL_UNAVAILABLE;
     board->summary = header->summary;
     if (header_only)
-        return summary_is_valid(board->summary) ? 0 : -1;
+        return summary_is_valid(board->summary) ? HAL_OK : HAL_UNAVAILABLE;
 
     if (!copy_tables(board, unread_bytes(block, length).subspan(sizeof(*header))))
-        return -1;
+        return HAL_UNAVAILABLE;
     board->max_da_devices = 0;
     for (u32 i = 0; i < board->summary.internal_connector_count; i++)
         board->max_da_devices += std::popcount(board->internal_connectors[i].connector.l_phy_map.get());
-    return summary_is_valid(board->summary) && tables_are_valid(board) ? 0 : -1;
+    return summary_is_valid(board->summary) && tables_are_valid(board) ? HAL_OK : HAL_UNAVAILABLE;
 }
 
 void setup_board_configuration(board_info *board, bool header_only)
@@ -232,7 +232,7 @@ void setup_board_configuration(board_info *board, bool header_only)
     const u32 length = header_only ? sizeof(block_header) : MAX_BLOCK_BYTES;
     const owned_buffer block = heap_buffer(length);
     if (board_get_bootstrap_nv_data(block, offset, length) == length &&
-        parse_board_configuration(board, block, length, header_only) == 0)
+        parse_board_configuration(board, block, length, header_only) == HAL_OK)
         return;
 
     sob_alert("Unable to process board configuration or invalid configuration\n\n");

@@ -1,5 +1,6 @@
 // Filling the descriptor's tables: from a family's connector map, or from a block in the bootstrap NVRAM.
 #pragma once
+#include "firmware/board/halapi/hal_status.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -25,8 +26,7 @@ void parse_phy_to_connector_map(board_info *board, const phy_to_connector_map *m
 // Task context. A block that is missing or invalid leaves an unknown board.
 void setup_board_configuration(board_info *board, bool header_only);
 
-// 0 or -1.
-int parse_board_configuration(board_info *board, const u8 *block, u32 length, bool header_only);
+hal_status parse_board_configuration(board_info *board, const u8 *block, u32 length, bool header_only);
 
 u32 initialize_connector_mgmt_protocol();
 

@@ -120,7 +120,7 @@ const nv_device *get_nv_params(u32 handle)
 // The part of a family that holds even for a model that it doesn't know.
 void install_family(board_info *board, u32 (*restrictions)(u32))
 {
-    board->start = [](board_info *) { return cache_module_start() ? 0 : -1; };
+    board->start = [](board_info *) { return cache_module_start() ? HAL_OK : HAL_UNAVAILABLE; };
     board->set_marketing_restrictions = restrictions;
     board->get_nv_params = get_nv_params;
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/base/shared.h"
 #include "firmware/base/wire.h"
+#include "firmware/board/halapi/hal_status.h"
 #include "firmware/board/halapi/nv_device.h"
 
 namespace tarvo {
@@ -47,8 +48,8 @@ enum sgpio_sideband_type : u8 { SGPIO_SIDEBAND_NONE, SGPIO_SIDEBAND_IBPI, SGPIO_
 enum i2c_sideband_type : u8 { I2C_SIDEBAND_NONE, I2C_SIDEBAND_QV };
 
 struct board_sideband {
-    u8 sgpio_type;
-    u8 i2c_type;
+    sgpio_sideband_type sgpio_type;
+    i2c_sideband_type i2c_type;
     u8 cable_management_interface;
 };
 
@@ -107,7 +108,7 @@ struct board_info {
     board_gpio_handle *gpio_handle_map;
     u8 *phy_map;  // the physical phy of each logical one
 
-    int (*start)(board_info *board);
+    hal_status (*start)(board_info *board);
     void (*init)(board_info *board);
 
     bool requires_SAS_phys_to_remain_enabled;

@@ -114,7 +114,7 @@ void store_controller_mode(u8 mode)
     if (read_embedded_platform_table(&table, sizeof(table), PLATFORM_TABLE_CONTROLLER_MODE) != TABLE_OK)
         return;
     table.mode = mode;
-    if (write_embedded_platform_table(&table, sizeof(table), PLATFORM_TABLE_CONTROLLER_MODE) == 0)
+    if (write_embedded_platform_table(&table, sizeof(table), PLATFORM_TABLE_CONTROLLER_MODE) == NVRAM_OK)
         cached_persistent_controller_mode = mode;
 }
 
@@ -235,7 +235,8 @@ bool check_and_set_ctrlr_and_connector_modes(nvram_ctrlr_mode *request, bool wri
     store_controller_mode(mode);
     const bool changed = store_connector_modes(request->connector_mode);
     if (changed && write_nvram)
-        I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
+        // After a failure the modes stay in the image, and go out with its next write.
+        (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
     return changed;
 }
 
@@ -259,10 +260,10 @@ void ctrlr_mode_flag_update(nvram_ctrlr_mode *request)
                   ctrlr_mode_ascii(request->controller_mode));
 }
 
-int ssp_initiator_update_power(bool was_ssp_initiator)
+void ssp_initiator_update_power(bool was_ssp_initiator)
 {
-    const bool ssp_initiator = is_ssp_initiator_mode_configured();
-    return ssp_initiator == was_ssp_initiator ? ssp_initiator : power_setting_new_predetermined_config();
+    if (is_ssp_initiator_mode_configured() != was_ssp_initiator)
+        power_setting_new_predetermined_config();
 }
 
 void ctrlr_mode_load_from_nvram()
@@ -275,7 +276,8 @@ void ctrlr_connector_modes_check() {}
 u32 read_controller_mode()
 {
     controller_mode_table table;
-    const int status = read_embedded_platform_table(&table, sizeof(table), PLATFORM_TABLE_CONTROLLER_MODE);
+    const platform_table_status status =
+        read_embedded_platform_table(&table, sizeof(table), PLATFORM_TABLE_CONTROLLER_MODE);
     return status == TABLE_OK ? table.mode : u8{CTRLR_MODE_NONE};
 }
 

@@ -43,7 +43,7 @@ void ctrlr_mode_set_default(bool write_nvram);
 
 // The same for the host's request; the caller writes the local NVRAM.
 void ctrlr_mode_flag_update(nvram_ctrlr_mode *request);
-int ssp_initiator_update_power(bool was_ssp_initiator);
+void ssp_initiator_update_power(bool was_ssp_initiator);
 
 void ctrlr_mode_load_from_nvram();
 void ctrlr_connector_modes_check();

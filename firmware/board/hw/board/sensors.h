@@ -1,5 +1,6 @@
 // The registry of the board's temperature and power sensors.
 #pragma once
+#include "firmware/board/halapi/hal_status.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -13,12 +14,11 @@ constexpr s32 SENSOR_READ_FAILED = -1;
 
 void sensor_init();
 
-// 0 or -1.
-int sensor_register_init(u8 count);
-int sensor_start();
+hal_status sensor_register_init(u8 count);
+hal_status sensor_start();
 
 // These two return a sensor's index, or -1.
-int sensor_register(const board_sensor_entry *entry, u32 index);
+hal_status sensor_register(const board_sensor_entry *entry, u32 index);
 int sensor_lookup(u32 sensor_class, u32 location, u16 flags, u32 start);
 
 s32 sensor_last_reading(u32 index);

@@ -1,6 +1,7 @@
 // The energy source that preserves the cache's memory when the power fails.
 #pragma once
 #include "firmware/base/shared.h"
+#include "firmware/board/halapi/hal_status.h"
 
 namespace tarvo {
 
@@ -22,9 +23,9 @@ extern bool batt_status_broke;
 
 void init_vavav_eruzud_layer();
 
-// These return 0, or 1 without a backend, and then leave their outputs alone.
-int gb_init(u32 *type, u32 *left_on, u8 *minimum_good);
-int gb_get_status(u32 type, backup_status *status);
+// These return HAL_FAILED without a backend, and then leave their outputs alone.
+hal_status gb_init(u32 *type, u32 *left_on, u8 *minimum_good);
+hal_status gb_get_status(u32 type, backup_status *status);
 
 u32 get_battery_type();
 bool gb_is_embedded();
@@ -32,7 +33,7 @@ bool gb_is_cache_pic();
 u8 gb_get_major_fw_revision();
 bool gb_pic_interrupts_supported();
 bool gb_pic_interrupt_asserted();
-int gb_set_pic_brn_bit();
+hal_status gb_set_pic_brn_bit();
 
 bool gb_backup_error();
 bool gb_restore_error();

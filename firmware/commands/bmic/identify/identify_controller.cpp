@@ -72,9 +72,9 @@ constexpr u32 MAX_REQUEST_BLOCKS = 0xFFFF;
 constexpr u16 STRIP_SIZE_LIMITS[] = {0xFFFF, 0x0400, 0x0800};
 constexpr u32 PARITY_CACHE_MIB = 512;
 
-bool manager_says(u8 flag)
+bool manager_says(palmgr_flags flag)
 {
-    return PALMGR.Flags & flag;
+    return PALMGR.Flags.has(flag);
 }
 
 void describe_firmware(identify_controller_reply &reply)
@@ -202,7 +202,7 @@ void describe_configuration(identify_controller_reply &reply)
 
     yet_more_swapped_cables |= bit_if(manager_says(PALMGR_MIXED_BOX_REPORTED), IDC_MIXED_BOXES) |
                                bit_if(manager_says(PALMGR_PORT_LOOP_REPORTED), IDC_PORT_LOOP) |
-                               bit_if(PALMGR.AddnlFlags & PALMGR_EXPANDER_SEEN, IDC_EXPANDER_FOUND) |
+                               bit_if(PALMGR.AddnlFlags.has(PALMGR_EXPANDER_SEEN), IDC_EXPANDER_FOUND) |
                                bit_if(some_unit_is_unsupported(), IDC_UNSUPPORTED_UNIT);
     reply.yet_more_swapped_cables = static_cast<u16>(yet_more_swapped_cables);
 }
@@ -211,7 +211,7 @@ void describe_activity(identify_controller_reply &reply)
 {
     reply.clock_ticks = OS_time_get();
     reply.last_lockup = get_last_lockup();
-    reply.powerup_nvram_flags = powerup_nvram_flags;
+    reply.powerup_nvram_flags = powerup_nvram_flags.bits;
     reply.expand_disable_code = expand_disable_code | bit_if(IoPathVars.rebuild_running, EXPAND_WAITS_FOR_REBUILD);
     reply.background_status =
         bit_if(rebuild_needed, IDC_REBUILD_NEEDED) | bit_if(IoPathVars.rebuild_running, IDC_REBUILD_RUNNING) |

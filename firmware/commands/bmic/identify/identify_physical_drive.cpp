@@ -154,7 +154,7 @@ void describe_phys(drive_reply &reply, unsigned drive)
             continue;
         }
 
-        reply.attached_type[phy] = attached < MAX_DRIVES ? pal_device(attached).DeviceType.get() : u8{PAL_DEV_CNTRL};
+        reply.attached_type[phy] = attached < MAX_DRIVES ? pal_device(attached).DeviceType.get() : PAL_DEV_CNTRL;
         reply.attached_bay[phy] = bay_of_link(reply, drive, attached);
         reply.far_side_phys[phy] =
             far_side_phy(drive, attached, std::count(device.PhytoIndex, device.PhytoIndex + phy, attached));
@@ -250,16 +250,16 @@ u16 extra_flags_of(unsigned drive)
         pal_device(drive).DeviceType == PAL_DEV_SAS && !(sw_raid_feature_flags & FEATURE_SAS_DRIVES);
 
     return bit_if(params.previously_overheated, IDP_WAS_OVERHEATED) |
-           bit_if(params.bad_drive_fw_flags & BAD_FW_UPDATE_NEEDED, IDP_FW_UPDATE_NEEDED) |
+           bit_if(params.bad_drive_fw_flags.has(BAD_FW_UPDATE_NEEDED), IDP_FW_UPDATE_NEEDED) |
            bit_if(is_first_of_model_to_update(drive), IDP_FIRST_OF_MODEL_TO_UPDATE) |
            bit_if(params.offline, IDP_OFFLINE) | bit_if(params.offline == OFFLINE_FOR_ERASE, IDP_OFFLINE_FOR_ERASE) |
            bit_if(params.rpm == RPM_SOLID_STATE, IDP_SOLID_STATE) |
            bit_if(params.drive_spin_state == DRIVE_SPUN_DOWN, IDP_SPUN_DOWN) |
-           bit_if(params.ssd_gas_gauge_flags & GAS_GAUGE_WORN_OUT, IDP_WORN_OUT) |
-           bit_if(params.ssd_gas_gauge_flags & GAS_GAUGE_PRESENT, IDP_HAS_WEAR_GAUGE) |
+           bit_if(params.ssd_gas_gauge_flags.has(GAS_GAUGE_WORN_OUT), IDP_WORN_OUT) |
+           bit_if(params.ssd_gas_gauge_flags.has(GAS_GAUGE_PRESENT), IDP_HAS_WEAR_GAUGE) |
            bit_if(unlicensed, IDP_SAS_NOT_LICENSED) |
-           bit_if(params.support_flags & SUPPORTS_PARITY_INIT_MASK, IDP_RAPID_PARITY_INIT) |
-           bit_if(params.support_flags & SUPPORTS_ONLINE_FW_UPDATE, IDP_ONLINE_FW_UPDATE);
+           bit_if(params.support_flags.has(SUPPORTS_PARITY_INIT_MASK), IDP_RAPID_PARITY_INIT) |
+           bit_if(params.support_flags.has(SUPPORTS_ONLINE_FW_UPDATE), IDP_ONLINE_FW_UPDATE);
 }
 
 void describe_flags(drive_reply &reply, unsigned drive)
@@ -270,7 +270,7 @@ void describe_flags(drive_reply &reply, unsigned drive)
 
     reply.inquiry_support_bits = params.inquiry_data.support_bits;
     reply.own_brand = params.orvexa_vendor_id;
-    reply.more_flags = bit_if(params.smart_supported, IDP_SMART_SUPPORTED) |
+    reply.more_flags = bit_if(bool(params.smart_supported.get()), IDP_SMART_SUPPORTED) |
                        bit_if(mp_get(drive, MP_SMART_ERRORS, true), IDP_SMART_ERRORS_RECENT) |
                        bit_if(mp_get(drive, MP_SMART_ERRORS, false), IDP_SMART_ERRORS_EVER) |
                        bit_if(device.External, IDP_EXTERNAL) | bit_if(configured(drive), IDP_CONFIGURED) |
@@ -282,10 +282,10 @@ void describe_flags(drive_reply &reply, unsigned drive)
     reply.even_more_flags |= bit_if<u8>(params.overheated, IDP_OVERHEATED);
     reply.even_more_flags |= bit_if<u8>(queues, IDP_NCQ_SUPPORTED | IDP_NCQ_ENABLED);
     reply.extra_flags = extra_flags_of(drive);
-    reply.support_bits = bit_if(params.support_flags & SUPPORTS_SEGMENTED_DOWNLOAD, IDP_SEGMENTED_DOWNLOAD) |
-                         bit_if(params.support_flags & SUPPORTS_DEFERRED_DOWNLOAD, IDP_DEFERRED_DOWNLOAD) |
-                         bit_if(params.support_flags & SUPPORTS_VENDOR_FEATURE_3, IDP_VENDOR_FEATURE_3) |
-                         bit_if(params.support_flags & SUPPORTS_VENDOR_FEATURE_4, IDP_VENDOR_FEATURE_4) |
+    reply.support_bits = bit_if(params.support_flags.has(SUPPORTS_SEGMENTED_DOWNLOAD), IDP_SEGMENTED_DOWNLOAD) |
+                         bit_if(params.support_flags.has(SUPPORTS_DEFERRED_DOWNLOAD), IDP_DEFERRED_DOWNLOAD) |
+                         bit_if(params.support_flags.has(SUPPORTS_VENDOR_FEATURE_3), IDP_VENDOR_FEATURE_3) |
+                         bit_if(params.support_flags.has(SUPPORTS_VENDOR_FEATURE_4), IDP_VENDOR_FEATURE_4) |
                          bit_if(holds_disk(drive) && !is_device_raid_mode(drive), IDP_EXPOSED_TO_HOST);
 }
 
@@ -306,7 +306,7 @@ void describe_health(drive_reply &reply, unsigned drive)
     memcpy(reply.minimum_firmware, params.min_fw, sizeof(reply.minimum_firmware));
     memcpy(reply.drive_key_name, params.drive_key_name, sizeof(reply.drive_key_name));
 
-    reply.sanitize_support_flags = params.sanitize_support;
+    reply.sanitize_support_flags = params.sanitize_support.get().bits;
     for (unsigned i = 0; i < count_of(params.sanitize_time_estimates); i++)
         reply.sanitize_time_estimates[i] = params.sanitize_time_estimates[i].get();
 }

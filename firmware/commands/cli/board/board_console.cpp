@@ -45,7 +45,8 @@ cache_nvram_image snapshot()
 
 cli_result cli_board_start(int argc, char **argv)
 {
-    board_start();
+    // The board is usable even when its own start fails.
+    (void)board_start();
     return cli_result::done;
 }
 

@@ -98,17 +98,18 @@ void store(const Field &field, Value value)
 {
     const Field stored = value;
     const auto offset = reinterpret_cast<const u8 *>(&field) - reinterpret_cast<const u8 *>(&local_nvram_contents);
-    local_nvram_write(&stored, static_cast<u32>(offset), sizeof(stored));
+    // The setting takes effect from the image in memory, even if the device refuses it.
+    (void)local_nvram_write(&stored, static_cast<u32>(offset), sizeof(stored));
 }
 
-const char *on_or_off(u32 flag)
+const char *on_or_off(more_nvram_flag_set flag)
 {
     return local_nvram_contents.more_nvram_flags & flag ? "ON" : "OFF";
 }
 
-void switch_flag(u32 flag, const char *argument)
+void switch_flag(more_nvram_flag_set flag, const char *argument)
 {
-    const u32 others = local_nvram_contents.more_nvram_flags & ~flag;
+    const more_nvram_flag_set others = local_nvram_contents.more_nvram_flags & ~flag;
     store(local_nvram_contents.more_nvram_flags, aton(argument) == 1 ? others | flag : others);
 }
 
@@ -144,7 +145,7 @@ cli_result set_override_sas_speed(int argc, char **argv)
 
 cli_result show_nvram_flags(int argc, char **argv)
 {
-    UART_Print(0, "   nvram_flags=0x%02X\n", local_nvram_contents.nvram_flags.get());
+    UART_Print(0, "   nvram_flags=0x%02X\n", local_nvram_contents.nvram_flags.get().bits);
     return cli_result::done;
 }
 
@@ -152,13 +153,13 @@ cli_result set_nvram_flags(int argc, char **argv)
 {
     if (!cli_argument_count(argc, 1, "local_nvram set_nvram_flags <value>"))
         return cli_result::refused;
-    store(local_nvram_contents.nvram_flags, static_cast<u8>(aton(argv[0])));
+    store(local_nvram_contents.nvram_flags, nvram_flag_set{static_cast<u8>(aton(argv[0]))});
     return show_nvram_flags(0, nullptr);
 }
 
 cli_result show_more_nvram_flags(int argc, char **argv)
 {
-    UART_Print(0, "   more_nvram_flags=0x%08X\n", local_nvram_contents.more_nvram_flags.get());
+    UART_Print(0, "   more_nvram_flags=0x%08X\n", local_nvram_contents.more_nvram_flags.get().bits);
     return cli_result::done;
 }
 
@@ -166,7 +167,7 @@ cli_result set_more_nvram_flags(int argc, char **argv)
 {
     if (!cli_argument_count(argc, 1, "local_nvram set_more_nvram_flags <value>"))
         return cli_result::refused;
-    store(local_nvram_contents.more_nvram_flags, static_cast<u32>(aton(argv[0])));
+    store(local_nvram_contents.more_nvram_flags, more_nvram_flag_set{static_cast<u32>(aton(argv[0]))});
     return show_more_nvram_flags(0, nullptr);
 }
 
@@ -248,7 +249,8 @@ void store_boot_id(u8 *id, const char *digits)
 
     interrupts_off lock;
     memcpy(id, parsed, sizeof(parsed));
-    I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
+    // The lock is held, so the write is only noted for later.
+    (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
 }
 
 cli_result set_boot_id(int argc, char **argv, const char *which, u8 *id)

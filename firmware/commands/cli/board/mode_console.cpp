@@ -63,7 +63,8 @@ cli_result cli_set_mode(int argc, char **argv)
     check_and_set_ctrlr_and_connector_modes(&request, false);
 
     // The flags may have changed even though no connector has.
-    I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
+    // After a failure they stay in the image, and go out with its next write.
+    (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
     ctrlr_mode_cli_show_mode();
     ssp_initiator_update_power(was_ssp_initiator);
     return cli_result::done;

@@ -70,7 +70,7 @@ void count_device(unsigned device, device_totals &totals)
     default:
         totals.others++;
     }
-    totals.outdated += params.bad_drive_fw_flags & BAD_FW_UPDATE_NEEDED;
+    totals.outdated += params.bad_drive_fw_flags.has(BAD_FW_UPDATE_NEEDED);
 }
 
 const char *type_name(unsigned device)
@@ -141,7 +141,7 @@ void print_drive_details(unsigned drive, bool may_ask_port)
     if (is_drive_sanitizing(drive))
         UART_Print(0, ",SANITIZING");
     else if (params.sanitize_support != SANITIZE_SUPPORT_NONE)
-        UART_Print(0, ",SNTZ=0x%02X", params.sanitize_support.get());
+        UART_Print(0, ",SNTZ=0x%02X", params.sanitize_support.get().bits);
     if (params.rpm > RPM_SOLID_STATE)
         UART_Print(0, ",%02uK", params.rpm / RPM_PER_K);
     if (params.authentic_qv_vexal_carrier == CARRIER_AUTHENTIC)
@@ -498,7 +498,7 @@ void show_pal_device_paths()
             continue;
 
         UART_Print(0, "D%03u %-5s %02X|%02X 0x%08X 0x%08X\n", index, name, device.PathPresentMap.get(),
-                   device.PathFailureMap.get(), device.DevState.get(), device.ExtdDevState.get());
+                   device.PathFailureMap.get(), device.DevState.get().bits, device.ExtdDevState.get().bits);
         for (unsigned path = 0; path < PAL_MAX_PATHS; path++)
             print_path(device, path);
         UART_Print(0, "\n");

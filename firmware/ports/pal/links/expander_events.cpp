@@ -13,7 +13,7 @@ namespace {
 
 // Expanders get their indexes from the top down, parents first, so one pass follows a cascade to its end.
 template <typename Action>
-void for_each_expander_below(u32 parent_state, Action action)
+void for_each_expander_below(extended_state_flags parent_state, Action action)
 {
     for (u32 index = PAL_TOP_MGMT_INDEX; index >= PALMGR.MgmtDevEndIndex; index--) {
         PALDeviceInfo &device = pal_device(index);

@@ -107,7 +107,7 @@ void excuse_attached_expander(u32 phy_map)
     }
 }
 
-u32 ask_port_driver(u8 root_index, pal_phy_setting setting)
+pal_status ask_port_driver(u8 root_index, pal_phy_setting setting)
 {
     pal_root &root = PALRoot[root_index];
     root.PhySettingPendingMap |= setting.phy_map;
@@ -153,7 +153,7 @@ u32 board_phy_map()
     return sum_over_phys([](u32 phy) { return 1u << phy; });
 }
 
-u32 PAL_API_SetAdapterPhy(u8 root_index, const pal_phy_setting *setting)
+pal_status PAL_API_SetAdapterPhy(u8 root_index, const pal_phy_setting *setting)
 {
     if (root_index >= PALMGR.PALRootCount)
         return PAL_INVALID;
@@ -168,7 +168,8 @@ u32 PAL_API_SetAdapterPhy(u8 root_index, const pal_phy_setting *setting)
             hold_drive(index);
     }
     excuse_attached_expander(setting->phy_map);
-    ask_port_driver(root_index, *setting);
+    // A port driver that refuses leaves the phys as they are, which the caller sees in their state.
+    (void)ask_port_driver(root_index, *setting);
     return PAL_SUCCESS;
 }
 
@@ -188,7 +189,7 @@ void PAL_API_SetAdapterPhyState(u8 root_index, u8 phy, u8 state)
     PALRoot[root_index].PhySettingPendingMap &= ~(1u << phy);
 }
 
-u32 PAL_API_WaitForPhyChangesToComplete()
+pal_status PAL_API_WaitForPhyChangesToComplete()
 {
     if (!wait_until([] { return PALRoot[0].PhySettingPendingMap == 0; }, ANSWER_WAIT_TICKS)) {
         sob_error("SetAdapterPhy timed out\n");
@@ -197,7 +198,7 @@ u32 PAL_API_WaitForPhyChangesToComplete()
     return PAL_SUCCESS;
 }
 
-u32 PAL_API_DisableCtrlPhys(u8 root_index)
+pal_status PAL_API_DisableCtrlPhys(u8 root_index)
 {
     if (root_index >= PALMGR.PALRootCount)
         return PAL_INVALID;
@@ -208,7 +209,7 @@ u32 PAL_API_DisableCtrlPhys(u8 root_index)
     return ask_port_driver(root_index, setting) == PAL_FAILURE ? PAL_FAILURE : PAL_SUCCESS;
 }
 
-u32 enable_sas_phy(unsigned phy)
+pal_status enable_sas_phy(unsigned phy)
 {
     pal_phy_setting setting = {1u << phy,    PHY_CONTROL_ON,  board_get_max_sas_link_rate(),
                                LINK_RATE_6G, SIGNAL_INTERNAL, {}};
@@ -218,11 +219,11 @@ u32 enable_sas_phy(unsigned phy)
     }
 
     UART_Print(0, "Turning ON SAS phy map 0x%08X\n", setting.phy_map);
-    if (const u32 result = PAL_API_SetAdapterPhy(0, &setting)) {
+    if (const pal_status result = PAL_API_SetAdapterPhy(0, &setting)) {
         UART_Print(0, "PAL_API_SetAdapterPhy call failed (0x%X).  Aborting change request.\n", result);
         return result;
     }
-    if (const u32 result = PAL_API_WaitForPhyChangesToComplete()) {
+    if (const pal_status result = PAL_API_WaitForPhyChangesToComplete()) {
         UART_Print(0, "PAL_API_WaitForPhyChangesToComplete call failed (0x%X).  Aborting change request.\n", result);
         return result;
     }

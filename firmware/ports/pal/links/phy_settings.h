@@ -1,6 +1,7 @@
 // Switching the controller's phys, and the bandwidth that their rates add up to.
 #pragma once
 #include "firmware/base/shared.h"
+#include "firmware/records/drives/pal_types.h"
 
 namespace tarvo {
 
@@ -8,22 +9,22 @@ struct pal_phy_setting;
 
 extern shared<u8> phy_changes_allowed;
 
-constexpr u32 PHY_REQUEST_PENDING = 2;
+constexpr pal_status PHY_REQUEST_PENDING = PAL_BUSY;
 
 // All the board's phys, by their physical numbers.
 u32 board_phy_map();
 
 // Task context. 0 when the port driver has been asked; it answers for each phy with PAL_API_SetAdapterPhyState.
-u32 PAL_API_SetAdapterPhy(u8 root_index, const pal_phy_setting *setting);
+pal_status PAL_API_SetAdapterPhy(u8 root_index, const pal_phy_setting *setting);
 void PAL_API_SetAdapterPhyState(u8 root_index, u8 phy, u8 state);
 
-// Task context. 0, or 1 when root 0 has not answered within ten seconds.
-u32 PAL_API_WaitForPhyChangesToComplete();
+// Task context. PAL_FAILURE when root 0 has not answered within ten seconds.
+pal_status PAL_API_WaitForPhyChangesToComplete();
 
-u32 PAL_API_DisableCtrlPhys(u8 root_index);
+pal_status PAL_API_DisableCtrlPhys(u8 root_index);
 
 // Task context. Turns a physical phy on and waits for it; 0 when done.
-u32 enable_sas_phy(unsigned phy);
+pal_status enable_sas_phy(unsigned phy);
 
 // Of a link-rate code.
 u32 calc_sas_phy_speed_mbps(u8 rate);

@@ -55,7 +55,8 @@ void clear_recovery_buffer(u32 blocks)
 {
     dma_status record = {};
     record.sequence_count = 1;
-    XOR_ZeroFill(address_of(recovery_buffer_address), blocks * BLOCK_BYTES, &record);
+    // A fill with zeros is never refused.
+    (void)XOR_ZeroFill(address_of(recovery_buffer_address), blocks * BLOCK_BYTES, &record);
     wait_for_moves(record);
 }
 

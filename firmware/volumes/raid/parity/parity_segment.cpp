@@ -89,7 +89,8 @@ preq_struct *new_xor_read(const parity_segment &segment, u32 position, u32 strip
 void zero_xor_target(preq_struct *first, u8 *target, u32 blocks)
 {
     ++first->wcxc_transfer_status.sequence_count;
-    XOR_ZeroFill(address_of(target), blocks * BLOCK_BYTES, &first->wcxc_transfer_status);
+    // A fill with zeros is never refused.
+    (void)XOR_ZeroFill(address_of(target), blocks * BLOCK_BYTES, &first->wcxc_transfer_status);
 }
 
 parity_chain build_plain_transfer(preq_struct *preq, const parity_segment &segment)

@@ -246,7 +246,7 @@ bool may_repair(const recovery &r, const sense_info &sense)
     return !is_read_command(r.failed) || r.redundant() || r.succeeded() || is_strict_recovered_error(r, sense);
 }
 
-void give_up_drive(recovery &r, u8 reason)
+void give_up_drive(recovery &r, failure_reason reason)
 {
     fail_drive(r.drive, recover_physical, reason);
     if (!r.redundant())

@@ -4,6 +4,7 @@
 #include "firmware/base/limits.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/protocol/failure_reason.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/volumes/hooks.h"
 

@@ -53,13 +53,13 @@ bool has_descriptor_sense(const preq_struct *preq)
     return response == SENSE_DESCRIPTOR_CURRENT || response == SENSE_DESCRIPTOR_DEFERRED;
 }
 
-verdict give_up(const trouble &t, u8 reason)
+verdict give_up(const trouble &t, failure_reason reason)
 {
     fail_drive(t.drive, t.scratch, reason);
     return verdict::stop;
 }
 
-verdict give_up_unless_bad_track(const trouble &t, u8 reason)
+verdict give_up_unless_bad_track(const trouble &t, failure_reason reason)
 {
     return remappable_track_error(t.drive, t.sense.key, t.sense.asc, t.sense.ascq) ? verdict::stop : give_up(t, reason);
 }
@@ -103,7 +103,7 @@ verdict reset_and_retry(const trouble &t)
     return verdict::retry;
 }
 
-verdict judge_transport_error(const trouble &t, u8 reason)
+verdict judge_transport_error(const trouble &t, failure_reason reason)
 {
     if (device_is_gone(t.drive))
         return verdict::stop;
@@ -388,7 +388,7 @@ request_status rezero_unit(preq_struct *failed, preq_struct *scratch)
 
 bool device_is_gone(unsigned drive)
 {
-    return pal_device(drive).DevState & (DEV_REMOVED | DEV_FAILED);
+    return pal_device(drive).DevState.has(DEV_REMOVED | DEV_FAILED);
 }
 
 bool has_scsi_command_set(unsigned drive)

@@ -80,14 +80,14 @@ void fail_enclosure_processor(unsigned device)
         sob_warning("Fail device: SEP box number exceeded maximum box=%u\n", box);
 }
 
-void mark_absent(unsigned drive, u8 reason)
+void mark_absent(unsigned drive, failure_reason reason)
 {
     drive_parms &parms = drive_params[drive];
     if (parms.drive_present) {
         log_drive_event(EVENT_DRIVE_FAILED, drive, reason);
         save_vexal_carrier_tray_data(drive, reason, TRAY_SAVE_FAILURE);
         parms.drive_present = 0;
-        parms.offline = 0;
+        parms.offline = FAIL_NONE;
         erase_abort(ANY_UNIT, drive, ERASE_DRIVE_FAILED);
     } else if (tape_drive_present(drive)) {
         clear_tape_drive_params(drive);
@@ -106,7 +106,7 @@ void ask_for_spares(unsigned drive)
 // Returns whether the drive was a member or spare of any volume. Each volume's state is updated right after its
 // member's: a write to a MEMBER_FAILED drive counts as done unless the volume is VOL_FAILED, so a late update would
 // acknowledge data that is nowhere.
-bool fail_in_record(unsigned drive, u8 reason)
+bool fail_in_record(unsigned drive, failure_reason reason)
 {
     assert_interrupts_off();
     clear_dev_entry_in_ris(drive);
@@ -128,7 +128,7 @@ bool fail_in_record(unsigned drive, u8 reason)
 }
 
 // Certification wants to see what a drive does after its failure, so it stays on line.
-bool certification_keeps(unsigned drive, u8 reason)
+bool certification_keeps(unsigned drive, failure_reason reason)
 {
     if (!is_certification_mode() || reason == FAIL_HOT_REMOVED || (pal_device(drive).DevState & DEV_REMOVED))
         return false;
@@ -139,7 +139,7 @@ bool certification_keeps(unsigned drive, u8 reason)
     return true;
 }
 
-bool start_self_test(unsigned drive, u8 reason, logical_request *lreq, preq_struct *preq)
+bool start_self_test(unsigned drive, failure_reason reason, logical_request *lreq, preq_struct *preq)
 {
     if (pal_device(drive).DeviceType > PAL_DEV_SAS || dst_running[drive])
         return false;
@@ -158,7 +158,7 @@ bool start_self_test(unsigned drive, u8 reason, logical_request *lreq, preq_stru
 }
 
 // Returns whether the port layer should refuse the drive from now on.
-bool examine_for_certification(unsigned drive, const preq_struct *failed, u8 reason)
+bool examine_for_certification(unsigned drive, const preq_struct *failed, failure_reason reason)
 {
     logical_request *lreq = get_thread_logical();
     preq_struct *preq = lreq->physical;
@@ -177,7 +177,7 @@ bool may_wait_for_drives()
     return current_task_id() != TASK_NONE && current_task_id() != TASK_CMPLT;
 }
 
-void close_device(unsigned drive, const preq_struct *failed, u8 reason)
+void close_device(unsigned drive, const preq_struct *failed, failure_reason reason)
 {
     if (certification_keeps(drive, reason) && failed && !is_ssp_initiator_mode() && may_wait_for_drives() &&
         !examine_for_certification(drive, failed, reason))
@@ -197,7 +197,7 @@ bool serves_alone(const logical_data *volume, unsigned drive)
 
 }  // namespace
 
-void fail_drive(unsigned drive, preq_struct *failed, u8 reason)
+void fail_drive(unsigned drive, preq_struct *failed, failure_reason reason)
 {
     if (drive >= MAX_DRIVES) {
         sob_alert("\n");
@@ -282,7 +282,7 @@ bool can_mark_drive_failed(unsigned drive)
     return true;
 }
 
-void log_drive_event(event_id event, unsigned drive, u8 reason)
+void log_drive_event(event_id event, unsigned drive, failure_reason reason)
 {
     _log_event(event, drive, reason, configured(drive), spared(drive), drive_bay_word(drive));
 }

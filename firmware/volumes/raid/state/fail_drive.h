@@ -21,7 +21,7 @@ void predictive_fail_drive(unsigned drive);
 bool can_mark_drive_failed(unsigned drive);
 
 // For the events whose parameters are those of a drive's failure.
-void log_drive_event(event_id event, unsigned drive, u8 reason);
+void log_drive_event(event_id event, unsigned drive, failure_reason reason);
 
 // Task context. Stops the motor, without waiting for it.
 void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq);
