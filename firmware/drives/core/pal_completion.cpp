@@ -1,5 +1,4 @@
 // The door through which every request that was sent to a drive comes back.
-
 #include <utility>
 
 #include "firmware/bkgnd/hooks.h"

@@ -4,9 +4,6 @@
 
 namespace tarvo {
 
-// The sanitize type of a drive that was found in the middle of one.
-constexpr u8 SANITIZE_RESUMED = 15;
-
 bool is_sanitize_in_progress();
 bool is_drive_sanitizing(unsigned drive);
 bool erase_kcq_sanitize_in_progress(u8 key, u8 asc, u8 ascq);
