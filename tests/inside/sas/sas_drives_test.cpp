@@ -238,7 +238,7 @@ TEST(SasDrives, ADriveThatWasStoppedIsStartedByTheNextCommandThatNeedsIt)
         // By a command of the host's, by one of the firmware's, and in vain.
         EXPECT_TRUE(
             ok(host::ciss(host::drive_lun(0), {.cdb = {SCSI_READ_10, 0, 0, 0, 0, 0, 0, 0, 1, 0}, .in_bytes = 512})));
-        in_task([] { EXPECT_EQ(GetInquiryData(1, get_thread_logical(), 0x80, nullptr, nullptr, 44), 0); });
+        in_task([] { EXPECT_EQ(GetInquiryData(1, get_thread_logical(), 0x80, nullptr, nullptr, 44), STATUS_GOOD); });
         EXPECT_TRUE(is_started(1));
         locked([&] { disks[2].script = answering(SCSI_START_STOP_UNIT, sas_answer::check(INTERNAL_FAILURE)); });
         in_task([] { EXPECT_NE(RequestDriveSpinUpOrDown(2, true, nullptr, nullptr), STATUS_GOOD); });
