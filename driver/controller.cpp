@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "driver/pci_setup.h"
+#include "firmware/base/lock_ranks.h"
 #include "firmware/entry_points.h"
 #include "platform/log.h"
 #include "platform/memory.h"
@@ -75,6 +76,7 @@ ctlr_info *alloc_hba_structure(pci_dev *pdev)
         printk("%s: Could not get memory for controller.\n", __func__);
         return nullptr;
     }
+    spin_lock_init(&h->lock, RANK_INNER);
     h->ctlr = slot;
     h->board_id = board_id;
     h->pdev = pdev;

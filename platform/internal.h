@@ -34,6 +34,7 @@ struct task_struct {
     bool in_interrupt = false;
     bool unwinding = false;
     int spinlocks_held = 0;
+    u32 ranks_held = 0;  // a bit for each rank
     int wake_batches = 0;
 
     // Real mode.

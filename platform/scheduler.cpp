@@ -1,5 +1,6 @@
 #include "platform/scheduler.h"
 
+#include <bit>
 #include <cstring>
 #include <ctime>
 #include <deque>
@@ -518,9 +519,14 @@ void udelay(u64 microseconds)
 
 // ---- Locks.
 
-void spin_lock_init(spinlock_t *lock)
+void spin_lock_init(spinlock_t *lock, u32 rank)
 {
-    *lock = {};
+    *lock = {.rank = rank};
+}
+
+u32 highest_rank_held()
+{
+    return static_cast<u32>(std::bit_width(current->ranks_held >> 1));
 }
 
 void spin_lock(spinlock_t *lock)
@@ -530,6 +536,9 @@ void spin_lock(spinlock_t *lock)
     die_if_killed();
     if (spin_is_held_by_caller(lock))
         panic("%s takes a spinlock that it holds", self->name.c_str());
+    if (lock->rank && self->ranks_held >> lock->rank && !self->killed)
+        kernel_fault("%s takes a spinlock of rank %u while it holds one of rank %u", self->name.c_str(), lock->rank,
+                     highest_rank_held());
 
     if (simulated || !try_take(&lock->state)) {
         self->waits_for.store("a spinlock", std::memory_order_relaxed);
@@ -540,6 +549,7 @@ void spin_lock(spinlock_t *lock)
     }
     __atomic_store_n(&lock->owner, self, __ATOMIC_RELAXED);
     self->spinlocks_held++;
+    self->ranks_held |= 1u << lock->rank;
 }
 
 void spin_unlock(spinlock_t *lock)
@@ -550,6 +560,7 @@ void spin_unlock(spinlock_t *lock)
         return;
     }
     current->spinlocks_held--;
+    current->ranks_held &= ~(1u << lock->rank);
     __atomic_store_n(&lock->owner, nullptr, __ATOMIC_RELAXED);
     if (!simulated) {
         release(&lock->state);

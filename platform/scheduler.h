@@ -50,12 +50,16 @@ void might_sleep(const char *reason);
 // Free when zeroed. Not recursive. Its holder runs with interrupts off and must not sleep.
 struct spinlock_t {
     u32 state;
+    u32 rank;  // 1 to 31: taking it while holding one of this rank or a higher one is a fault. 0 is not checked
     task_struct *owner;
 };
 
-void spin_lock_init(spinlock_t *lock);
+void spin_lock_init(spinlock_t *lock, u32 rank = 0);
 void spin_lock(spinlock_t *lock);
 void spin_unlock(spinlock_t *lock);
+
+// The highest rank among the spinlocks that the caller holds, or 0.
+u32 highest_rank_held();
 
 inline bool spin_is_held_by_caller(const spinlock_t *lock)
 {

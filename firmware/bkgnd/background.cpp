@@ -280,6 +280,7 @@ void Idle_Task()
 
 void start_bkgnd_disk_task()
 {
+    assert_in_task(TASK_PARSE);
     if (!diag_data_retention_testing())
         restart_expand();
     update_drive_leds(ALL_DRIVE_LEDS);
@@ -331,6 +332,7 @@ void host_background_suspend()
 
 bool release_hot_plug_events()
 {
+    assert_in_task(TASK_PARSE);
     // An event that is still in the ring would be handled in the middle of the scan, or without the one before it.
     interrupts_off lock;
     // The PAL_EVENT task empties the ring, and so ends the wait.

@@ -8,6 +8,7 @@
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/tasks/task_control.h"
 
 namespace tarvo {
 namespace {
@@ -73,6 +74,7 @@ bool bknd_process_cancel(bkgnd_process_function function, void *context)
 
 void bknd_process_run()
 {
+    assert_in_task(TASK_BKGND);
     while (bkgnd_process *process = pop()) {
         const int remaining = process->function(process->context);
         if (remaining > 0) {

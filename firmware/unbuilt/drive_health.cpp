@@ -3,6 +3,7 @@
 
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
 
 namespace tarvo {
@@ -15,6 +16,7 @@ shared<u32> ssd_usage_check_time = 30 * TICKS_PER_MINUTE;
 
 void mon_perf()
 {
+    assert_in_task(TASK_BKGND);
     mon_perf_needed = 0;
     mon_perf_after_hotplug = 0;
     mp_save_needed_due_to_drive_errors = 0;

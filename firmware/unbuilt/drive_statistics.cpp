@@ -118,6 +118,7 @@ void update_start_unit_time(preq_struct *) {}
 
 void read_monitor_data_for_all_drives()
 {
+    assert_task_context();
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (drive_params[drive].drive_present)
             read_hot_plugged_mp_data(drive, nullptr, nullptr);
@@ -125,6 +126,7 @@ void read_monitor_data_for_all_drives()
 
 void read_hot_plugged_mp_data(unsigned drive, preq_struct *, logical_request *)
 {
+    assert_task_context();
     drive_parms &params = drive_params[drive];
     interrupts_off lock;
     if (memcmp(params.mp_saved.serial_number, params.serial_number, sizeof(params.mp_saved.serial_number)) == 0)
@@ -143,6 +145,7 @@ void save_mp_data_during_cache_flush_command() {}
 
 request_status save_failed_drive_acl_data(unsigned, failure_reason)
 {
+    assert_task_context();
     return STATUS_GOOD;
 }
 

@@ -426,6 +426,7 @@ void check_for_disabled_discovery()
 
 bool scan_devices()
 {
+    assert_task_context();
     discovering_topology = true;
     if (!(device_discovery_complete ? examine_devices_again() : find_and_examine_devices(0))) {
         discovering_topology = false;

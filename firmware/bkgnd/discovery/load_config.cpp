@@ -38,6 +38,7 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/recovery/remap.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
@@ -527,6 +528,7 @@ bool find_configuration(load_state &load)
 
 void load_config(bool start_rebuild)
 {
+    assert_in_task(TASK_PARSE);
     if (global_ris || IoPathVars.all_connectors_hba)
         return;
 

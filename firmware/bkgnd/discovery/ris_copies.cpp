@@ -15,6 +15,7 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/ris/ris_format.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -267,6 +268,7 @@ bool catch_up(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsign
 
 bool read_ris(unsigned drive, drive_ris_entry *entry, ris_copy_set *copies)
 {
+    assert_may_wait_for_drives();
     *entry = {};
     if (!is_device_raid_mode(drive))
         return true;
@@ -315,6 +317,7 @@ const ris *choose_configuration(drive_ris_entry *drives)
 
 bool catch_up_drives(const ris *chosen, drive_ris_entry *drives)
 {
+    assert_may_wait_for_drives();
     // Joining drives first and then the others, as save_ris() does: the power may fail during these writes too, and the
     // next load must be able to tell.
     bool written = false;

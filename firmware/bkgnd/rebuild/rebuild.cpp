@@ -32,6 +32,7 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/xrram.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/raid/common/raid_api.h"
 #include "firmware/volumes/raid/recovery/mark_bad.h"
@@ -532,6 +533,7 @@ bool has_member_to_rebuild(const logical_data *volume)
 
 void rebuild_restart()
 {
+    assert_in_task(TASK_BKGND);
     interrupts_off lock;
     rebuild_units_remaining = 0;
     if (!global_ris)
@@ -557,6 +559,7 @@ void rebuild_restart()
 
 void rebuild()
 {
+    assert_in_task(TASK_BKGND);
     if (!global_ris || (!IoPathVars.rebuild_running && !find_and_start()))
         return;
 

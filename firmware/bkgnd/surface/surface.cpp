@@ -470,6 +470,7 @@ void count_day(unsigned unit)
 
 void check_surface_analysis(u32 now, u32 idle_ticks)
 {
+    assert_in_task(TASK_BKGND);
     spin_down_idle_spares(now);
 
     const u32 delay = global_ris->ctlr.surface_delay;
@@ -487,6 +488,7 @@ void check_surface_analysis(u32 now, u32 idle_ticks)
 
 void surface_analysis(u32 now)
 {
+    assert_in_task(TASK_BKGND);
     start_another_scan(now);
     if (!any_volumes_being_scanned())
         return;
@@ -500,6 +502,7 @@ void surface_analysis(u32 now)
 
 void check_surface_analysis_pass_counts(u32 now)
 {
+    assert_in_task(TASK_BKGND);
     if (now - last_sa_pass_info_time <= DAY_TICKS)
         return;
     last_sa_pass_info_time = now;
@@ -586,6 +589,7 @@ void handle_completing_non_blocking_surface_io(unsigned unit)
 
 void wait_for_surface_stop()
 {
+    assert_task_context();
     // Each operation ends with its drive requests, which have time-outs.
     interrupts_on unlocked;
     wait_without_limit([] { return outstanding_non_blocking_ops == 0; });

@@ -230,6 +230,7 @@ void hal_device_clear()
 
 void hal_device_stop()
 {
+    assert_task_context();
     call(gen_hal_reg.stop_adapter);
     hal_device_clear();
 }

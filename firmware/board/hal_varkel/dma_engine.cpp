@@ -19,7 +19,10 @@ namespace {
 // memory would leave all XOR to one processor at a time: each zone of addresses has one of several.
 constexpr u64 XOR_ZONE_BYTES = 64 * KiB;
 constexpr unsigned XOR_LOCKS = 31;
-OS_SpinLock DMA_Lock[XOR_LOCKS];
+struct zone_lock {
+    OS_SpinLock lock = {{.rank = RANK_INNER}};
+};
+constinit zone_lock DMA_Lock[XOR_LOCKS];
 
 constexpr u32 XOR_WORD_BYTES = 8;
 
@@ -35,7 +38,7 @@ void xor_locked(u64 source, u64 destination, u32 bytes)
     for (u64 left = bytes - bytes % XOR_WORD_BYTES; left != 0;) {
         const u64 length = std::min(left, XOR_ZONE_BYTES - destination % XOR_ZONE_BYTES);
         {
-            spin_guard guard(DMA_Lock[destination / XOR_ZONE_BYTES % XOR_LOCKS]);
+            spin_guard guard(DMA_Lock[destination / XOR_ZONE_BYTES % XOR_LOCKS].lock);
             xor_into(bytes_at(destination), bytes_at(source), length);
         }
         source += length;
@@ -60,6 +63,7 @@ void HalDmaSoftMove(u64 source, u64 destination, u32 bytes, bool with_xor)
 // callback sees the count either before this or after the callback.
 bool count_out(dma_status *record)
 {
+    assert_interrupts_off();
     return record->sequence_count != 0 && --record->sequence_count == 0;
 }
 
@@ -225,8 +229,8 @@ void finish_dma_operation(dma_status *record)
 
 hal_status HAL_API_DMA_Init()
 {
-    for (OS_SpinLock &lock : DMA_Lock)
-        OS_InitializeSpinLock(&lock);
+    for (zone_lock &zone : DMA_Lock)
+        OS_InitializeSpinLock(&zone.lock, RANK_INNER);
     return HAL_OK;
 }
 

@@ -418,6 +418,7 @@ i2c_entry temporary_i2c_entry(const nv_device *device)
 
 hal_status HAL_API_I2C_Init()
 {
+    assert_task_context();
     print_initiator();
     if (create_mutexes() && hal_i2c_init() == HAL_OK)
         return HAL_OK;
@@ -427,6 +428,7 @@ hal_status HAL_API_I2C_Init()
 
 hal_status HAL_API_I2C_ReInit()
 {
+    assert_task_context();
     return hal_i2c_init();
 }
 
@@ -468,6 +470,7 @@ hal_status HAL_API_I2C_GetDeviceParams(u32 handle, nv_device *device)
 
 bool locked_decrement_deferred_i2c(const i2c_entry *entry)
 {
+    assert_interrupts_off();
     if (OS_interrupt_status_get())
         UART_Print(0, "improper usage of decrement i2c\n");
     shared<u8> *flag = deferral_flag(entry);
@@ -499,6 +502,7 @@ void process_deferred_i2c_writes()
 
 void HAL_API_I2C_ReDiscover()
 {
+    assert_task_context();
     i2c_mutex_guard guard(I2C_ENGINE_MUTEX);
     if (engine_detected())
         discover_hal_i2c_devices();
@@ -506,6 +510,7 @@ void HAL_API_I2C_ReDiscover()
 
 void HAL_API_I2C_Scan()
 {
+    assert_task_context();
     i2c_mutex_guard guard(I2C_ENGINE_MUTEX);
     if (engine_detected())
         scan_hal_i2c_devices();
@@ -513,6 +518,7 @@ void HAL_API_I2C_Scan()
 
 void HAL_API_I2C_Reset_Bus(u8 bus, u32 duration_ms)
 {
+    assert_task_context();
     process_deferred_i2c_writes();
     i2c_mutex_guard guard(I2C_ENGINE_MUTEX);
     hal_i2c_reset_bus(bus, duration_ms);

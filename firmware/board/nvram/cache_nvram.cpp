@@ -18,9 +18,9 @@ shared_flags<cache_nvram_faults> cache_nvram_load_status;
 
 namespace {
 
-// The global lock is held.
 void bind_to_configuration()
 {
+    assert_interrupts_off();
     if (const ris *record = global_ris)
         cache_nvram_contents.global_config_sig = record->array_config.config_signature.get();
 }
@@ -29,6 +29,7 @@ void bind_to_configuration()
 
 nvram_status cache_nvram_load()
 {
+    assert_task_context();
     cache_nvram_load_status.clear();
     if (I2C_ReadDevice(I2C_DEV_CACHE_NVRAM, &cache_nvram_contents) == 0 && !cache_nvram_load_status.get())
         cache_nvram_load_status = CACHE_NVRAM_READ_ERROR;

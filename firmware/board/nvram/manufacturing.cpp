@@ -12,6 +12,8 @@
 #include <cstring>
 #include <span>
 
+#include "firmware/runtime/rtos_lin/rtos.h"
+
 namespace tarvo {
 namespace {
 
@@ -332,6 +334,7 @@ void assign_board_wwid(const void *wwid)
 
 void board_manufacturing_data_init()
 {
+    assert_task_context();
     if (const owned_buffer contents = read_device())
         parse_board_manufacturing_data(contents, static_cast<u32>(contents.size()), &board_record);
 
@@ -343,6 +346,7 @@ void board_manufacturing_data_init()
 
 void cache_manufacturing_data_init()
 {
+    assert_task_context();
     if (!cache_module_has_nvram())
         return;
     u8 contents[CACHE_NVRAM_BYTES];

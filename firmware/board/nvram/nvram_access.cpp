@@ -202,6 +202,7 @@ u32 cache_nvram_I2C_WriteDevice(u8 *image)
 
 u32 I2C_ReadDevice(u32 handle, void *buffer)
 {
+    assert_task_context();
     switch (handle) {
     case I2C_DEV_NONE:
         sob_alert("Detected an attempt to read from I2C index 0\n");

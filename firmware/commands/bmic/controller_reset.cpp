@@ -18,6 +18,7 @@ constexpr u32 RESET_POLL_TICKS = 10;
 
 void reset_controller(u8 type, bool keep_adapters)
 {
+    assert_task_context();
     // Nobody will take another command, so the host must not wait for one.
     ciss_close_intake();
 

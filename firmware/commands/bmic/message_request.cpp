@@ -285,6 +285,7 @@ u64 wanted_tag(const logical_request *lreq)
 // Global lock held, which keeps the request from completing.
 preq_struct *find_task(u32 drive, u64 tag)
 {
+    assert_interrupts_off();
     spin_guard guard(preq_timeout_Lock);
     for (preq_struct *preq : IoPathVars.outstanding_physicals) {
         const listbuff *record = preq->actual_drive == drive && preq->logical ? preq->logical->host.parent : nullptr;

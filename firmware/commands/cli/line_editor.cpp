@@ -7,6 +7,7 @@
 #include "firmware/entry_points.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
@@ -96,6 +97,7 @@ const char *finish_line()
 
 const char *cli_edit_line(u8 character)
 {
+    assert_interrupts_off();
     if (character == ESCAPE || character == CONTROL_SEQUENCE_INTRODUCER) {
         cli_escape_sequence = true;
         return nullptr;

@@ -56,9 +56,10 @@ bool command_is_running()
     return cli_command_in_progress && !locked_up();
 }
 
-// Global lock held. The slot stays full until a text's last line has run, which is all that tells its sender so.
+// The slot stays full until a text's last line has run, which is all that tells its sender so.
 int read_slot()
 {
+    assert_interrupts_off();
     if (cli_pass_through_command_ready != SLOT_FULL)
         return CLI_NO_KEY;
     if (*cli_pass_through_byte_ptr != '\0')
@@ -90,6 +91,7 @@ void read_line()
 // Heartbeat task: a line that the background task hasn't come round to. Tells whether it is to run here instead.
 bool ask_about_stuck_line()
 {
+    assert_in_task(TASK_HEARTBEAT);
     if (!cli_command_force_enable) {
         if (HAL_API_Timer_ReadLPTimer() - cli_command_submit_time <= PROMPT_DELAY)
             return false;

@@ -16,6 +16,7 @@
 #include "firmware/records/requests/retry_counts.h"
 #include "firmware/records/sampling_state.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/tasks/task_control.h"
 
 namespace tarvo {
 namespace {
@@ -252,6 +253,7 @@ bool parse_into(logical_request *lreq, CommandList_struct *list)
 
 logical_request *parse_ciss_request(listbuff *record)
 {
+    assert_task_context();
     record->error_info = {};
     record->error_data_flags = 0;
     record->answered_by_parser = skipped_for_a_test(record);

@@ -17,6 +17,7 @@
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "platform/log.h"
 
 namespace tarvo {
@@ -51,9 +52,10 @@ ErrorInfo *host_error_info(const CommandList_struct *command)
     return static_cast<ErrorInfo *>(OS_GetCissBufferVirtAddr(command->Tag, CISS_BUFFER_ERROR_INFO, 0));
 }
 
-// Inbound lock held. True when the Parse task has to be woken: once for each burst of commands.
+// True when the Parse task has to be woken: once for each burst of commands.
 bool append_inbound(listbuff *record)
 {
+    assert_spin_held(IoPathVars.inbound_lock);
     const bool was_empty = IoPathVars.inbound.empty();
     IoPathVars.inbound.push_back(record);
     return was_empty && IoPathVars.parse_signalled.exchange(1) == 0;
@@ -142,7 +144,7 @@ transport_status HAL_API_CISS_Init()
     if (!records)
         return TRANSPORT_REFUSED;
 
-    OS_InitializeSpinLock(&IoPathVars.inbound_lock);
+    OS_InitializeSpinLock(&IoPathVars.inbound_lock, RANK_INNER);
     for (listbuff_pool_index = 0; listbuff_pool_index < MAX_COMMAND_LISTS; listbuff_pool_index++) {
         records[listbuff_pool_index] = {};
         free_listbuff_pool[listbuff_pool_index] = &records[listbuff_pool_index];
@@ -203,6 +205,7 @@ void HAL_CO_CISS_NewCommand(listbuff *record)
 
 void ciss_close_intake()
 {
+    assert_task_context();
     raid_shutting_down = 1;
     auto waiting = close_inbound_list();
     while (listbuff *record = waiting.pop_front()) {
@@ -237,6 +240,7 @@ void HAL_API_CISS_ReturnCompletion(listbuff *record)
 
 void handle_invalid_ciss_request(host_part *host)
 {
+    assert_in_task(TASK_PARSE);
     if (!host->parent->answered_by_parser)
         host->parent->error_data_flags = ERROR_DATA_INVALID_REQUEST | ERROR_DATA_PARSE_REFUSED;
     IoPathVars.logical_io_submitted++;

@@ -63,6 +63,7 @@ bool work_waits()
 
 void execute_logical_request(logical_request *lreq)
 {
+    assert_task_context();
     start_request_log_timer(lreq);
     if (run_handler(lreq) == HANDLER_FINISHED)
         logical_request_complete(lreq);
@@ -77,6 +78,7 @@ void start_request_log_timer(logical_request *lreq)
 
 void dispatch_retries()
 {
+    assert_task_context();
     interrupts_on unlocked;
     while (logical_request *lreq = take_retry()) {
         wait_for_cache_move(lreq);
@@ -88,6 +90,7 @@ void dispatch_retries()
 
 void dispatch_ready_logicals()
 {
+    assert_task_context();
     if (!IoPathVars.dispatch_needed)
         return;
     interrupts_on unlocked;
@@ -140,6 +143,7 @@ void Retry_SubmitRequest(logical_request *lreq)
 
 bool quiesce_other_host_requests(logical_request *lreq, bool flush)
 {
+    assert_task_context();
     interrupts_on unlocked;
     quiesce_waiting_logical = lreq;
 

@@ -151,6 +151,7 @@ bool needs_data(const u8 *cdb)
 
 bool take_host_sg_list(logical_request *lreq)
 {
+    assert_task_context();
     if (!take_list(lreq, lreq->host.parent->command))
         return false;
     if (lreq->sg_count != 0)

@@ -22,6 +22,8 @@
 
 #include <algorithm>
 
+#include "firmware/runtime/tasks/task_control.h"
+
 namespace tarvo {
 namespace {
 
@@ -258,6 +260,7 @@ handler_result logical_read_write(logical_request *lreq)
 
 void serve_cache_invalidation(bool send_retries)
 {
+    assert_in_task(TASK_PARSE);
     if (!cache.invalidate_pending && !IoPathVars.cache_change_requested)
         return;
 

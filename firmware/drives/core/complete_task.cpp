@@ -57,9 +57,9 @@ errand errands[MAX_ERRANDS];
 u32 errands_given;
 u32 errands_taken;
 
-// Global lock held.
 void signal_complete_task()
 {
+    assert_interrupts_off();
     if (!std::exchange(IoPathVars.complete_signalled, true))
         OS_event_flags_set(EVENT_CMPLT);
 }
@@ -436,6 +436,7 @@ void queue_logical_for_dispatch(logical_request *lreq)
 
 void dispatch_queued_logicals()
 {
+    assert_task_context();
     interrupts_on unlocked;
     while (logical_request *lreq = take_queued_logical())
         execute_logical_request(lreq);

@@ -204,7 +204,7 @@ shared<u32> prioritized_lp_reqs_lock_wait;
 void elevator_init()
 {
     IoPathVars.step_elevator_size = STEP_ELEVATOR_SIZE;
-    OS_InitializeSpinLock(&Elevator_Lock);
+    OS_InitializeSpinLock(&Elevator_Lock, RANK_ELEVATOR);
     for (physical_drive_data &drive : pdd)
         drive.oldest_stamp = NOT_TIMED;
 }

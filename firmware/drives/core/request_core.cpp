@@ -57,8 +57,8 @@ void reset_to_get_requests_back(u32 drive)
 
 void initialize_core_spinlocks()
 {
-    OS_InitializeSpinLock(&uart_spinlock);
-    OS_InitializeSpinLock(&preq_timeout_Lock);
+    OS_InitializeSpinLock(&uart_spinlock, RANK_CONSOLE);
+    OS_InitializeSpinLock(&preq_timeout_Lock, RANK_INNER);
 }
 
 void init_core()

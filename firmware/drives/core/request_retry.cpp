@@ -23,6 +23,7 @@
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/retry_counts.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/hooks.h"
 
 namespace tarvo {
@@ -252,9 +253,10 @@ void report_to_host(const preq_struct *preq)
         report_scsi_response(preq);
 }
 
-// Global lock held. Tells whether the drive may have I/O again.
+// Tells whether the drive may have I/O again.
 bool judge_reset_test(preq_struct *test)
 {
+    assert_interrupts_off();
     const unsigned drive = test->actual_drive;
     if (test->iop_error == IOP_GOOD || test->iop_error == IOP_SCSI_STATUS) {
         test->reset_count = 0;
@@ -321,6 +323,7 @@ void update_parent_status(const preq_struct *preq)
 
 void complete_task_process_error(preq_struct *preq)
 {
+    assert_in_task(TASK_CMPLT);
     update_parent_status(preq);
     if (host_wants_details(preq))
         report_to_host(preq);

@@ -19,6 +19,7 @@
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/xrram.h"
+#include "firmware/runtime/tasks/task_control.h"
 
 namespace tarvo {
 
@@ -155,6 +156,7 @@ void sg_init()
 
 void check_for_bit_bucket_writes()
 {
+    assert_in_task(TASK_BKGND);
     if (bit_bucket_writes_detected == 0 || bit_bucket_writes_reported)
         return;
     bit_bucket_writes_reported = true;
@@ -180,6 +182,7 @@ u32 count_sg(const logical_request *lreq, u32 offset, u32 bytes, u32 first_strip
 
 void build_sg(preq_struct *preq, u32 first_strip_blocks, u32 strip_blocks, u32 skip_bytes)
 {
+    assert_task_context();
     transfer_description &transfer = preq->physical_transfer;
     u32 count = 0;
 
@@ -266,6 +269,7 @@ void copy_host_strips(const logical_request *lreq, u32 offset, u32 strip_bytes, 
 
 bool sg_copy_subset(logical_request *to, const logical_request *from, u32 offset, u32 bytes)
 {
+    assert_task_context();
     const u32 count = count_sg(from, offset, bytes, 0, 0, 0);
     const bool allocated = count > INLINE_SG_ELEMENTS;
     to->sg = allocated ? mem_alloc_zeroed<sg_element>(MEM_LPRAM, MEM_WAIT, count) : to->simple_array;

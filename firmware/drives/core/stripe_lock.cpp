@@ -255,7 +255,7 @@ bool drop_hold(u8 unit, u16 lock_id, stripe_wait_queue *ready)
 
 void stripe_lock_init()
 {
-    OS_InitializeSpinLock(&ST_Lock);
+    OS_InitializeSpinLock(&ST_Lock, RANK_STRIPES);
     free_lock_list = {};
     for (u16 id = 0; id < stripe_lock_structures; id++) {
         locks[id] = {};

@@ -20,6 +20,7 @@
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/rtc.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/hooks.h"
 
 namespace tarvo {
@@ -327,6 +328,7 @@ void print_timeout(const preq_struct *preq, const char *action)
 
 void process_timeouts()
 {
+    assert_in_task(TASK_HEARTBEAT);
     assert_interrupts_off();
     run_expired_handlers();
 

@@ -304,6 +304,7 @@ void device_info_get_sub_component_info_message(unsigned device)
 
 void get_psoc_firmware_versions(unsigned device, sub_component_info_message **list)
 {
+    assert_task_context();
     const pooled_logical logical;
     const sector_buffer buffer = XRRAM_buffer(1);
     const drive_commands commands(device, logical, buffer);

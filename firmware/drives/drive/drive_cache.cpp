@@ -21,6 +21,8 @@
 
 #include <algorithm>
 
+#include "firmware/runtime/tasks/task_control.h"
+
 namespace tarvo {
 
 shared<u32> last_hba_wce_status_check_time;
@@ -143,6 +145,7 @@ bool serves_offloaded_unit(unsigned drive)
 
 void configure_drive_cache(unsigned drive, void *buffer)
 {
+    assert_may_wait_for_drives();
     if (drive < MAX_DRIVES && !drive_params[drive].drive_present) {
         pdd[drive].reset_seen = false;
         return;
@@ -177,6 +180,7 @@ bool safe_to_enable_drive_cache(unsigned drive)
 
 void keep_drive_caches_off(bool off)
 {
+    assert_task_context();
     if (caches_kept_off.exchange(off) == off)
         return;
     // The caches must be switched even after a failed flush, and the host's command has no way to report one.
@@ -186,6 +190,7 @@ void keep_drive_caches_off(bool off)
 
 void update_drive_cache_for_drives_in_unit(unsigned unit)
 {
+    assert_task_context();
     const logical_data *layout = get_current_logical_data(unit);
     for (unsigned slot = 0; layout && slot < layout->physical_drive_count; slot++) {
         // The rules apply to a member whose flush fails as to any other, and no host command waits for this flush.
@@ -196,6 +201,7 @@ void update_drive_cache_for_drives_in_unit(unsigned unit)
 
 request_status synchronize_drive_cache(unsigned drive, u64 block, u32 count)
 {
+    assert_may_wait_for_drives();
     request_status worst = STATUS_GOOD;
     for_drive_or_all(drive, [&](unsigned each) {
         if (drive_params[each].drive_present && drive_params[each].write_cache_is_enabled)
@@ -243,6 +249,7 @@ void configure_queue_depth_for_all_drives()
 
 void enable_TLR(unsigned drive)
 {
+    assert_may_wait_for_drives();
     const sector_buffer buffer = XRRAM_buffer(1);
     // If the condition stays, the commands below fail.
     (void)clear_ua_condition(drive, buffer);
@@ -266,6 +273,7 @@ void enable_TLR(unsigned drive)
 
 request_status clear_ua_condition(unsigned drive, void *buffer)
 {
+    assert_may_wait_for_drives();
     const drive_commands commands(drive, get_thread_logical(), buffer);
     request_status status = STATUS_GOOD;
     u8 last_key = SENSE_NO_SENSE;

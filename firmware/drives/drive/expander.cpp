@@ -224,6 +224,7 @@ expander_phy attachment_of(unsigned device)
 request_status smp_exchange(const drive_commands &commands, smp_request request, bool long_form, void *response,
                             u32 response_bytes)
 {
+    assert_may_wait_for_drives();
     preq_struct *preq = commands.physical;
     const u8 bytes = request_bytes(request.function);
     if (long_form) {

@@ -24,6 +24,8 @@
 #include <cstdio>
 #include <cstring>
 
+#include "firmware/runtime/tasks/task_control.h"
+
 namespace tarvo {
 namespace {
 
@@ -459,6 +461,7 @@ void append_model_and_serial(char *to, const drive_parms &params)
 
 void get_drive_params_post_spinup(unsigned drive, logical_request *lreq, void *buffer)
 {
+    assert_may_wait_for_drives();
     if (is_ssp_initiator_mode())
         return;
     if (is_certification_rescan()) {

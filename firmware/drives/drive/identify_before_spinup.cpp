@@ -24,6 +24,8 @@
 #include <array>
 #include <cstring>
 
+#include "firmware/runtime/tasks/task_control.h"
+
 namespace tarvo {
 namespace {
 
@@ -400,6 +402,7 @@ void forget_everything(drive_parms &params)
 
 void get_drive_params_pre_spinup(unsigned drive, logical_request *lreq, void *buffer)
 {
+    assert_may_wait_for_drives();
     // As an SSP initiator the controller leaves the devices to the host.
     const u8 type = pal_device(drive).DeviceType;
     if (is_ssp_initiator_mode() && type != PAL_DEV_SES && type != PAL_DEV_CNTRL) {

@@ -608,6 +608,7 @@ request_status internal_command(internal_cmd *command)
 
 request_status internal_command_wait(internal_cmd command)
 {
+    assert_may_wait_for_drives();
     command.wait = 1;
     command.logical->physical_count = 1;
     return internal_command(&command);
@@ -616,6 +617,7 @@ request_status internal_command_wait(internal_cmd command)
 request_status GetInquiryData(unsigned drive, logical_request *lreq, u8 page, void *output, void *transfer_buffer,
                               u32 length)
 {
+    assert_may_wait_for_drives();
     sector_buffer own;
     if (!transfer_buffer) {
         own = XRRAM_buffer(std::max(2u, div_round_up(length, BLOCK_BYTES)));
@@ -631,12 +633,14 @@ request_status GetInquiryData(unsigned drive, logical_request *lreq, u8 page, vo
 
 request_status test_unit_ready(unsigned drive, logical_request *lreq)
 {
+    assert_may_wait_for_drives();
     return drive_commands(drive, lreq ? lreq : get_thread_logical()).send(SCSI_TEST_UNIT_READY);
 }
 
 request_status internal_ata_passthru_pio_in(internal_cmd *command, logical_request *lreq, preq_struct *preq,
                                             void *buffer, unsigned drive, unsigned cdb_size)
 {
+    assert_may_wait_for_drives();
     if (cdb_size == 16)
         command->op.opcode = SCSI_ATA_PASS_THROUGH_16;
     else if (cdb_size == 12)
@@ -693,6 +697,7 @@ void get_vpd_header_size(u8 page, unsigned *offset, unsigned *width)
 
 pal_status PAL_CO_SendAdapterRequest(preq_struct *preq)
 {
+    assert_task_context();
     const request_status status = internal_command_wait({.op = INTERNAL_OP_ADAPTER_REQUEST,
                                                          .drive = PALRoot[preq->bus_id].DevIndex,
                                                          .length = preq->physical_transfer.bytes_to_transfer,

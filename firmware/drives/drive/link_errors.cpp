@@ -468,6 +468,7 @@ void check_SATA_drive_phy_DWORD_errors(const drive_commands &commands)
 
 void check_all_phy_DWORD_errors(logical_request *given, void *link_record)
 {
+    assert_task_context();
     if (is_device_scan_in_progress())
         return;
     last_phy_error_check_time = OS_time_get();

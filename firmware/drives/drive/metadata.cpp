@@ -16,6 +16,7 @@
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/task_control.h"
 
 namespace tarvo {
 namespace {
@@ -63,6 +64,7 @@ bool worth_another_attempt(direction way, const internal_cmd &command)
 request_status metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
                               logical_request *lreq, u8 copies)
 {
+    assert_may_wait_for_drives();
     if (!is_device_raid_mode(drive)) {
         UART_Print(0, "RIS write requested to drive with HBA-only access (D%03u, offset %u)\n", drive, block);
         return STATUS_GOOD;
@@ -80,6 +82,7 @@ request_status metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer
 request_status metadata_read_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
                                   logical_request *lreq)
 {
+    assert_may_wait_for_drives();
     return transfer(READING, describe(READING, drive, block, bytes, buffer, preq, lreq));
 }
 
@@ -105,6 +108,7 @@ request_status metadata_read_no_wait(unsigned drive, u32 block, u32 bytes, void 
 
 bool drive_has_orlan_metadata(unsigned drive, logical_request *lreq, void *buffer)
 {
+    assert_may_wait_for_drives();
     if (drive >= PALMGR.MaxDrivesOnCtlr || (nvram_certification_flag() && IoPathVars.all_connectors_hba))
         return false;
 

@@ -12,6 +12,8 @@
 
 #include <cstring>
 
+#include "firmware/runtime/tasks/task_control.h"
+
 namespace tarvo {
 namespace {
 
@@ -134,11 +136,13 @@ void xfer_spl_inq_int_to_ext_format(const tape_inquiry_record &record, tape_inqu
 
 void get_tape_inquiry_reply(unsigned device, tape_inquiry_reply &reply)
 {
+    assert_task_context();
     xfer_spl_inq_int_to_ext_format(record_of(device), reply);
 }
 
 void get_tape_drive_params(unsigned device, preq_struct *preq, void *buffer)
 {
+    assert_may_wait_for_drives();
     keep_record(device, read_record(device, preq, buffer));
 }
 

@@ -10,10 +10,13 @@
 
 #include <cstring>
 
+#include "firmware/runtime/tasks/task_control.h"
+
 namespace tarvo {
 
 bool drive_read_vpd_page(logical_request *lreq, unsigned drive, u8 page, void *buffer, u32 size)
 {
+    assert_may_wait_for_drives();
     switch (pal_device(drive).DeviceType) {
     case PAL_DEV_SATA:
         return sata_read_log_page(drive, page, buffer, size);

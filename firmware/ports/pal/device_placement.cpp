@@ -10,6 +10,7 @@
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 namespace {
@@ -161,6 +162,7 @@ placement place_end_device(const pal_dev_base_info &description)
 
 placement place_device(const pal_dev_base_info &description)
 {
+    assert_interrupts_off();
     switch (description.DeviceType) {
     case PAL_DEV_THIS_CONTROLLER:
         return {placement::IGNORED};

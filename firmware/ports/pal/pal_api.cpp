@@ -165,16 +165,19 @@ bool PAL_LISR(u8 root_index, u32 vector)
 
 void PAL_API_ShutdownAdapter(u8 root_index)
 {
+    assert_task_context();
     call_unlocked(PALRoot[root_index].CallIn.ShutdownAdapter, root_index);
 }
 
 void PAL_API_DisableAdapter(u8 root_index)
 {
+    assert_task_context();
     call_unlocked(PALRoot[root_index].CallIn.DisableAdapter, root_index);
 }
 
 void PAL_API_EnableAdapter(u8 root_index)
 {
+    assert_task_context();
     call_unlocked(PALRoot[root_index].CallIn.EnableAdapter, root_index);
 }
 

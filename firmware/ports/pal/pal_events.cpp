@@ -278,9 +278,10 @@ void handle_event(pal_evt &event, named_device device)
     }
 }
 
-// Under the global lock. From here on a removal can no longer make the event void.
+// From here on a removal can no longer make the event void.
 bool accept_event(const pal_evt &queued, named_device device)
 {
+    assert_interrupts_off();
     if (device.known() && device.path_info().EvtPtr == &queued)
         device.path_info().EvtPtr = nullptr;
 

@@ -322,7 +322,7 @@ void AhciInitializePal(pal_root *root)
     AhciPalInfo *adapter = memory ? new (memory) AhciPalInfo{} : nullptr;
     if (adapter) {
         adapter->PalRootPtr = root;
-        OS_InitializeSpinLock(&adapter->lock);
+        OS_InitializeSpinLock(&adapter->lock, RANK_INNER);
     }
     if (!adapter || !AhciInitHbaRegisters(*adapter) || !allocate_port_memory(*adapter) || !create_timers(*adapter)) {
         UART_Print(0, "AhciInitPal FAILED! Status = 0x%x.\n\n", PAL_FAILURE);

@@ -233,6 +233,7 @@ void AhciReportUnknownHandle(pal_handle handle)
 
 void AhciNoteLinkChanges(AhciPortInfo &port, u32 interrupt_status)
 {
+    assert_spin_held(port.adapter->lock);
     const u32 changes = interrupt_status & PxIS_LINK_CHANGES;
     if (!changes)
         return;
@@ -252,6 +253,7 @@ void AhciNoteLinkChanges(AhciPortInfo &port, u32 interrupt_status)
 
 void AhciFollowLink(AhciPortInfo &port)
 {
+    assert_spin_held(port.adapter->lock);
     // One context at a time does the announcing, so that the PAL hears of the changes in their order.
     if (port.announcing)
         return;

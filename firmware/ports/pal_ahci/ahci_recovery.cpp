@@ -200,6 +200,7 @@ void AhciResetPort(AhciPortInfo &port)
 
 void AhciStopPort(AhciPortInfo &port)
 {
+    assert_spin_held(port.adapter->lock);
     stop_engine(port, PxCMD_ST, PxCMD_CR);
     port.running = false;
     AhciRequeueIssued(port);
@@ -207,6 +208,7 @@ void AhciStopPort(AhciPortInfo &port)
 
 void AhciIdlePort(AhciPortInfo &port)
 {
+    assert_spin_held(port.adapter->lock);
     AhciStopPort(port);
     stop_engine(port, PxCMD_FRE, PxCMD_FR);
     port.waits_for = nullptr;
@@ -214,6 +216,7 @@ void AhciIdlePort(AhciPortInfo &port)
 
 void StartCommandListProcessing(AhciPortInfo &port)
 {
+    assert_spin_held(port.adapter->lock);
     if (port.running)
         return SubmitPendingRequests(port);
     if (port.waits_for)
@@ -227,6 +230,7 @@ void StartCommandListProcessing(AhciPortInfo &port)
 
 void AhciComReset(AhciPortInfo &port)
 {
+    assert_spin_held(port.adapter->lock);
     // From here on the changes of the link are our own doing.
     AhciNoteLinkChanges(port, port.registers->IS.read());
     port.link_settling = true;
@@ -244,6 +248,7 @@ void AhciComReset(AhciPortInfo &port)
 
 void AhciSettleLink(AhciPortInfo &port)
 {
+    assert_spin_held(port.adapter->lock);
     if (!port.link_settling || !link_is_established(port.registers->SSTS.read()))
         return;
     port.registers->SERR.write(ALL_BITS);
@@ -254,6 +259,7 @@ void AhciSettleLink(AhciPortInfo &port)
 
 bool AhciHandleError(AhciPortInfo &port, u32 interrupt_status)
 {
+    assert_spin_held(port.adapter->lock);
     const u32 errors = interrupt_status & PxIS_ERRORS;
     port.registers->IS.write(errors);
     if (errors & PxIS_FATAL_ERRORS)
@@ -280,6 +286,7 @@ bool AhciHandleError(AhciPortInfo &port, u32 interrupt_status)
 
 void NCQ_ErrCompleteReadLog(AhciPortInfo &port)
 {
+    assert_spin_held(port.adapter->lock);
     if (port.registers->CI.read() & 1u << ERROR_RECOVERY_SLOT)
         return;
     port.ulAhciPortFlags = 0;

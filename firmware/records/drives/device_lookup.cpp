@@ -7,6 +7,7 @@
 #include "firmware/base/wire.h"
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
@@ -191,6 +192,7 @@ pal_match PAL_API_MatchDevice(const pal_dev_base_info *description, u32 *index)
 
 u8 lowest_parent_phy(const pal_dev_path_info &path)
 {
+    assert_interrupts_off();
     const unsigned phys = std::min<unsigned>(pal_device(path.ParentDevIndex).NumPhys, PAL_MAX_EXPANDER_PHYS);
     u8 phy = 0;
     while (phy < phys && !path.ParentPhyMap.has(phy))

@@ -317,6 +317,7 @@ void event_hold_request(logical_request *lreq, u32 options)
 
 void event_release_request()
 {
+    assert_interrupts_off();
     if (!event_to_host())
         _log_event(EVENT_NOTIFIER_DISABLED);
 }

@@ -56,7 +56,7 @@ bool init_logical_request_pool()
     logical_pool_start = mem_alloc_zeroed<logical_request>(MEM_LPRAM, MEM_NO_WAIT, MAX_LOGICAL_REQUESTS);
     if (!logical_pool_start)
         return false;
-    OS_InitializeSpinLock(&IoPathVars.logical_pool_lock);
+    OS_InitializeSpinLock(&IoPathVars.logical_pool_lock, RANK_POOLS);
 
     for (unsigned i = 0; i < MAX_LOGICAL_REQUESTS; i++) {
         logical_request *lreq = logical_request_at(i);
@@ -77,6 +77,7 @@ bool init_logical_request_pool()
 
 logical_request *alloc_logical_request()
 {
+    assert_task_context();
     return pop_or_wait(IoPathVars.logical_pool_lock, stalled, alloc_logical_stall_count, pop);
 }
 

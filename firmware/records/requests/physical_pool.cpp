@@ -57,7 +57,7 @@ bool init_physical_request_pool()
     if (!physical_pool_start)
         return false;
 
-    OS_InitializeSpinLock(&IoPathVars.physical_pool_lock);
+    OS_InitializeSpinLock(&IoPathVars.physical_pool_lock, RANK_POOLS);
     for (unsigned i = MAX_PHYSICAL_REQUESTS; i-- > 0;)
         push(&physical_pool_start[i]);
     return true;
@@ -65,6 +65,7 @@ bool init_physical_request_pool()
 
 preq_struct *alloc_physical_request()
 {
+    assert_task_context();
     return pop_or_wait(IoPathVars.physical_pool_lock, stalled, alloc_physical_stall_count, pop);
 }
 
@@ -93,6 +94,7 @@ void free_physical_request(preq_struct *preq)
 
 void alloc_physical_sg(preq_struct *preq, u32 elements)
 {
+    assert_task_context();
     transfer_description &transfer = preq->physical_transfer;
     const size_t bytes = sizeof(sg_overflow) + (elements - INLINE_SG_ELEMENTS) * sizeof(sg_element);
 
@@ -103,6 +105,7 @@ void alloc_physical_sg(preq_struct *preq, u32 elements)
 
 void share_physical_sg(preq_struct *copy)
 {
+    assert_task_context();
     if (!has_overflow_list(copy))
         return;
 

@@ -14,7 +14,7 @@
 
 namespace tarvo {
 
-OS_SpinLock uart_spinlock;
+constinit OS_SpinLock uart_spinlock = {{.rank = RANK_CONSOLE}};  // the first lines are printed before any start-up
 
 namespace {
 

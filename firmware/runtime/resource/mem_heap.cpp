@@ -227,7 +227,7 @@ mem_heap *mem_heap_init(const char *name, u8 *base, u32 bytes, u32 descriptors, 
     heap->descriptor_count = descriptors;
     heap->descriptors = table;
     heap->stalls = stalls;
-    OS_InitializeSpinLock(&heap->lock);
+    OS_InitializeSpinLock(&heap->lock, RANK_INNER);
 
     table[0] = {.start = base, .end = base + bytes, .size = bytes};
     heap->free_blocks = &table[0];

@@ -6,6 +6,7 @@
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/mem_heap.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
@@ -52,6 +53,7 @@ os_status SHRAM_Init()
 
 void *SHRAM_Alloc(size_t bytes)
 {
+    assert_task_context();
     return allocate(bytes, true);
 }
 

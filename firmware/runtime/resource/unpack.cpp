@@ -8,6 +8,7 @@
 #include "firmware/base/wire.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/buffers.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
@@ -181,6 +182,7 @@ u32 UnpackedImageSize(const u8 *image, size_t image_bytes)
 
 void Unpack(const u8 *image, size_t image_bytes, u8 *output)
 {
+    assert_task_context();
     const image_header *header = find_header(image, image_bytes);
     if (!header || header->unpacked_size == 0)
         return;

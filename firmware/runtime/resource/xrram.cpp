@@ -8,6 +8,7 @@
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
@@ -87,6 +88,7 @@ void XRRAM_Init()
 
 u8 *XRRAM_Alloc(u32 sectors, xrram_desc **descriptor, u32 references)
 {
+    assert_task_context();
     return allocate(sectors, descriptor, references, true, __builtin_return_address(0));
 }
 

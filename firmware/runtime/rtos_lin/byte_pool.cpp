@@ -26,7 +26,7 @@ struct alignas(16) block_header {
     block_header *previous;
 };
 
-spinlock_t dmo_lock;
+constinit spinlock_t dmo_lock = {.rank = RANK_INNER};
 bool byte_pool_tried;
 u8 *byte_pool;
 u64 byte_pool_bits[div_round_up(CHUNKS, BITS_PER_WORD)];

@@ -1,5 +1,6 @@
 // The small real-time system that the firmware is written against, on the kernel's threads, locks and timers.
 #pragma once
+#include "firmware/base/lock_ranks.h"
 #include "firmware/base/shared.h"
 #include "platform/scheduler.h"
 #include "platform/timer.h"
@@ -15,7 +16,7 @@ constexpr u32 OS_WAIT_FOREVER = 0xFFFFFFFF;
 // 1 from load. A lock-up clears it: from then on nothing blocks, and the global lock is never released.
 extern shared<u8> OS_started;
 
-// Both go to the kernel log with a backtrace, and the firmware goes on.
+// Both go to the kernel log with a backtrace, and the firmware goes on. A failed assertion fails a test.
 void debug_breakpoint(const char *file, int line, const char *function);
 void debug_assert_failed(const char *condition, const char *file, const char *function, int line);
 
@@ -79,13 +80,14 @@ private:
 
 #define assert_interrupts_off() DEBUG_ASSERT(!OS_interrupt_status_get())
 
-// ---- Spinlocks. Free when zeroed, not recursive; the global lock is never taken inside one.
+// ---- Spinlocks. Not recursive. Each has a rank before it is first taken: from OS_InitializeSpinLock, or as
+// `OS_SpinLock lock = {{.rank = RANK_INNER}}`.
 
 struct OS_SpinLock {
     spinlock_t lock;
 };
 
-void OS_InitializeSpinLock(OS_SpinLock *lock);
+void OS_InitializeSpinLock(OS_SpinLock *lock, lock_rank rank);
 void OS_AcquireSpinLock(OS_SpinLock *lock);
 void OS_ReleaseSpinLock(OS_SpinLock *lock);
 
@@ -111,6 +113,16 @@ public:
 private:
     OS_SpinLock &lock_;
 };
+
+// ---- Contexts. task_control.h has the assertions that name a task.
+
+// Not an interrupt or a timer, and no lock is held but perhaps the global one, which a wait gives up. The host's thread
+// that starts or stops the firmware counts as a task.
+bool in_task_context();
+
+// After a lock-up the console runs its commands in whichever context locked up.
+#define assert_context(condition) DEBUG_ASSERT((condition) || !OS_started)
+#define assert_task_context() assert_context(in_task_context())
 
 // ---- Counters. Each returns the new value.
 

@@ -26,7 +26,7 @@ completion OS_thread_event[OS_num_thread_events];
 completion OS_thread_mailbox[MAX_MAILBOXES];
 shared<u32> OS_num_thread_mailboxes;
 
-spinlock_t mutex_list_lock;
+constinit spinlock_t mutex_list_lock = {.rank = RANK_INNER};
 list_queue<&OS_Mutex::next> active_mutexes;
 
 }  // namespace

@@ -98,6 +98,12 @@ u32 task_current_stack_size()
     return id == TASK_SERVICES ? 4 * KiB : 16 * KiB;
 }
 
+bool may_wait_for_drives()
+{
+    const int id = current_task_id();
+    return id != TASK_NONE && id != TASK_CMPLT;
+}
+
 void suspend_until_complete()
 {
     const int id = current_task_id();

@@ -1,6 +1,7 @@
 // The firmware's tasks: who am I, and how a task is suspended, woken and stopped. What each runs is in task_table.cpp.
 #pragma once
 #include "firmware/base/shared.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
@@ -42,6 +43,12 @@ int current_task_id();
 const char *get_thread_name_by_id(int id);
 bool thread_id_valid(int id);
 u32 task_current_stack_size();  // only reported: the kernel gives the stacks
+
+// Only a task can be suspended, and the Complete task would wait for a completion that it has to make itself.
+bool may_wait_for_drives();
+
+#define assert_in_task(id) assert_context(current_task_id() == (id))
+#define assert_may_wait_for_drives() assert_context(may_wait_for_drives())
 
 // A wake-up is a token: it may come before the suspend, and there must be exactly one for each. Both routines drop
 // the global lock meanwhile when the caller holds it. Suspending outside a task is a lock-up.

@@ -372,11 +372,12 @@ void write_pass()
     erase_record(taken.drives_that_left & drives_where(has_left));
 }
 
-// The tasks that complete drive commands, or time them out, can't wait for them.
-bool may_wait_for_drives()
+// A save waits for every drive, silent and departed ones too. Their requests are ended by the Heartbeat task's
+// time-outs and by the PAL event task's removals, so those two leave the save to the background task.
+bool task_may_save()
 {
     const int task = current_task_id();
-    return task != TASK_NONE && task != TASK_PAL_EVENT && task != TASK_CMPLT && task != TASK_HEARTBEAT;
+    return may_wait_for_drives() && task != TASK_PAL_EVENT && task != TASK_HEARTBEAT;
 }
 
 // When another task is saving, it is told to go round again.
@@ -437,13 +438,13 @@ void ris_restart()
 // Nothing is sent to any drive while the port layer has a removal to handle, or a scan has not told the drives apart.
 void save_ris()
 {
-    save(may_wait_for_drives() && !IoPathVars.driver_disabled && !is_device_scan_in_progress() &&
+    save(task_may_save() && !IoPathVars.driver_disabled && !is_device_scan_in_progress() &&
          !drive_bandwidth_test_running());
 }
 
 void save_ris_and_wait()
 {
-    DEBUG_ASSERT(may_wait_for_drives() && current_task_id() != TASK_ERROR);
+    DEBUG_ASSERT(task_may_save() && current_task_id() != TASK_ERROR);
     interrupts_on unlocked;
     save(true);
 

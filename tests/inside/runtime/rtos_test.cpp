@@ -74,6 +74,47 @@ TEST(Rtos, AMutexOrASemaphoreThatIsTakenKeepsOthersWaiting)
     });
 }
 
+TEST(Rtos, AMisusedLockIsAKernelFaultAndTheFirmwareGoesOn)
+{
+    static OS_SpinLock stripes = {{.rank = RANK_STRIPES}}, pool = {{.rank = RANK_POOLS}}, twin = pool, unranked;
+    static constexpr auto nest = [](OS_SpinLock &first, OS_SpinLock &second) {
+        spin_guard outer(first);
+        spin_guard inner(second);
+    };
+    static const std::pair<const char *, void (*)()> misuses[] = {
+        {"rank 2 is taken twice", [] { nest(stripes, stripes); }},
+        {"of rank 2 while it holds one of rank 4", [] { nest(pool, stripes); }},
+        {"of rank 4 while it holds one of rank 4", [] { nest(pool, twin); }},
+        {"has no rank", [] { spin_guard guard(unranked); }},
+        {"does not hold", [] { OS_ReleaseSpinLock(&stripes); }},
+        {"does not hold", OS_int_global_enable},
+        {"global lock is taken twice",
+         [] {
+             interrupts_off lock;
+             OS_int_global_disable();
+         }},
+        {"of rank 1 while it holds one of rank 2",
+         [] {
+             spin_guard guard(stripes);
+             interrupts_off lock;
+         }},
+    };
+
+    in_own_process([] {
+        rig machine({.disks = 0, .mode = scheduler_mode::simulated, .load = false});
+        for (const auto &[report, misuse] : misuses) {
+            misuse();
+            const std::vector<std::string> faults = take_kernel_faults();
+            ASSERT_FALSE(faults.empty()) << report;
+            EXPECT_NE(faults[0].find(report), std::string::npos) << faults[0];
+        }
+
+        // Nothing is left held, and the right order is no fault.
+        interrupts_off lock;
+        nest(stripes, pool);
+    });
+}
+
 TEST(Rtos, ATimerFiresOnceAfterWholeTicksAndKeepsItsFirstExpiry)
 {
     in_own_process([] {

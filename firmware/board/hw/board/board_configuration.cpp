@@ -16,6 +16,8 @@
 #include <cstring>
 #include <span>
 
+#include "firmware/runtime/rtos_lin/rtos.h"
+
 namespace tarvo {
 namespace {
 
@@ -225,6 +227,7 @@ hal_status parse_board_configuration(board_info *board, const u8 *block, u32 len
 
 void setup_board_configuration(board_info *board, bool header_only)
 {
+    assert_task_context();
     if (!board)
         return;
 

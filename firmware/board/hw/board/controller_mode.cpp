@@ -222,6 +222,7 @@ bool ctrlr_mode_set_to_raid()
 
 bool check_and_set_ctrlr_and_connector_modes(nvram_ctrlr_mode *request, bool write_nvram)
 {
+    assert_task_context();
     const u8 mode = request->controller_mode;
     if (mode > CTRLR_MODE_MIXED) {
         UART_Print(0, "Tried to set an invalid controller mode %u.\n", mode);
@@ -242,6 +243,7 @@ bool check_and_set_ctrlr_and_connector_modes(nvram_ctrlr_mode *request, bool wri
 
 void ctrlr_mode_set_default(bool write_nvram)
 {
+    assert_task_context();
     const u32 internal_count = board_get_internal_connector_count();
     nvram_ctrlr_mode request = {board_get_default_controller_mode()};
     for (u32 id = 0; id < connector_count(); id++)

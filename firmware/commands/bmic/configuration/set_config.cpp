@@ -350,6 +350,7 @@ handler_result bmic_set_configuration(logical_request *lreq)
 
 bool ris_delete_unit(unsigned unit, u32 new_signature, bool save)
 {
+    assert_task_context();
     if (!unit_in_use(unit))
         return false;
 
@@ -442,6 +443,7 @@ void recompute_state_accepting_replacements(unsigned unit)
 
 void finish_configuration_change()
 {
+    assert_task_context();
     IoPathVars.abnormal_volume_state = false;
     update_last_unit_in_use();
     update_unit_to_array();

@@ -229,6 +229,7 @@ bool PAL_API_IsDualDomain()
 
 void PAL_API_AssignPhyToIndex(u32 expander)
 {
+    assert_interrupts_off();
     PALExpInfo &info = pal_expander(expander);
     const u32 mirror = PAL_API_GetMirrorExpIndex(expander);
     const bool has_mirror = mirror != PAL_NO_DEVICE;

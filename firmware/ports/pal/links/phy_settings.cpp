@@ -155,6 +155,7 @@ u32 board_phy_map()
 
 pal_status PAL_API_SetAdapterPhy(u8 root_index, const pal_phy_setting *setting)
 {
+    assert_task_context();
     if (root_index >= PALMGR.PALRootCount)
         return PAL_INVALID;
     if (setting->phy_map & PALRoot[root_index].PhySettingPendingMap)
@@ -191,6 +192,7 @@ void PAL_API_SetAdapterPhyState(u8 root_index, u8 phy, u8 state)
 
 pal_status PAL_API_WaitForPhyChangesToComplete()
 {
+    assert_task_context();
     if (!wait_until([] { return PALRoot[0].PhySettingPendingMap == 0; }, ANSWER_WAIT_TICKS)) {
         sob_error("SetAdapterPhy timed out\n");
         return PAL_FAILURE;
@@ -211,6 +213,7 @@ pal_status PAL_API_DisableCtrlPhys(u8 root_index)
 
 pal_status enable_sas_phy(unsigned phy)
 {
+    assert_task_context();
     pal_phy_setting setting = {1u << phy,    PHY_CONTROL_ON,  board_get_max_sas_link_rate(),
                                LINK_RATE_6G, SIGNAL_INTERNAL, {}};
     if (!set_signal(setting)) {

@@ -4,6 +4,7 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 namespace {
@@ -138,6 +139,7 @@ u32 PAL_API_GetParentOE(u32 index, u32 *onboard_index, u8 path)
 
 void PAL_API_UpdateDevPhyToIndex(PALDeviceInfo *device, u8 selector)
 {
+    assert_interrupts_off();
     constexpr u32 SAS_DRIVE_PHYS = 2;
     const u32 phys = device->DeviceType == PAL_DEV_SAS ? SAS_DRIVE_PHYS : device->NumPhys.get();
 
@@ -158,6 +160,7 @@ void PAL_API_UpdateDevPhyToIndex(PALDeviceInfo *device, u8 selector)
 
 void PAL_API_UpdateParentPhyToIndex(u32 index, u8 selector)
 {
+    assert_interrupts_off();
     const PALDeviceInfo &device = pal_device(index);
     for (u8 number = 0; number < PAL_MAX_PATHS; number++) {
         if (!is_selected(number, selector))
@@ -180,6 +183,7 @@ void PAL_API_UpdateParentPhyToIndex(u32 index, u8 selector)
 
 void PAL_API_UpdateChildPhyToIndex(u32 old_index, u32 index, u8 own_path)
 {
+    assert_interrupts_off();
     const PALDeviceInfo &expander = pal_device(index);
     for (u32 phy = 0; is_expander(expander) && phy < expander.NumPhys; phy++) {
         if (expander.PhytoIndex[phy] >= PAL_MAX_DEVICES)

@@ -190,6 +190,7 @@ callback_result surface_io_complete(logical_request *lreq, void *context, reques
 background_result run_background_io(const member_range &range, source_finder find_sources, u32 mode,
                                     lreq_type request_type)
 {
+    assert_in_task(TASK_BKGND);
     logical_request *lreq = alloc_logical_request();
     lreq->wake_id = static_cast<u16>(current_task_id());
 

@@ -4,6 +4,7 @@
 #include "firmware/records/requests/request_type.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/common/copy_compare.h"
 
 namespace tarvo {
@@ -66,6 +67,7 @@ bool choose_spare(u8 member, u8 spare, u8 source)
 
 background_result generate_or_check_parity(const member_range &range, u32 mode, lreq_type request_type)
 {
+    assert_in_task(TASK_BKGND);
     return run_background_io(range, find_sources, mode, request_type);
 }
 

@@ -18,6 +18,7 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
 #include "firmware/volumes/raid/recovery/retry.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
@@ -356,6 +357,7 @@ bool short_circuit_ure(preq_struct *preq)
 
 void check_media_errors()
 {
+    assert_in_task(TASK_BKGND);
     retest test;
     if (get_media_error_count() == 0 || !choose_retest(&test))
         return;

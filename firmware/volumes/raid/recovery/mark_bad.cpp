@@ -161,6 +161,7 @@ bool read_fails(const marking &m)
 request_status mark_bad_permanently(unsigned drive, u64 block, u32 corrupt_bytes, u32 first_byte, logical_request *lreq,
                                     u8 *buffer)
 {
+    assert_may_wait_for_drives();
     const bool sata = pal_device(drive).DeviceType == PAL_DEV_SATA;
     if (!sata && !has_scsi_command_set(drive))
         return STATUS_FAILED;

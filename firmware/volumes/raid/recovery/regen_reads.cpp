@@ -11,6 +11,7 @@ namespace tarvo {
 
 void prepare_regen_read(preq_struct *read, const preq_struct *failed, unsigned drive)
 {
+    assert_in_task(TASK_ERROR);
     copy_physical_request(read, failed);
     read->logical = recover_logical;
     read->originator_code = ORIG_INTERNAL_COMMAND;
@@ -31,6 +32,7 @@ void prepare_regen_read(preq_struct *read, const preq_struct *failed, unsigned d
 
 void run_regen_reads(preq_struct *first, u32 count, const preq_struct *failed, u8 unit, logical_data *ld)
 {
+    assert_in_task(TASK_ERROR);
     recover_logical->unit = unit;
     recover_logical->volume = ld;
     recover_logical->status = STATUS_GOOD;
@@ -43,6 +45,7 @@ void run_regen_reads(preq_struct *first, u32 count, const preq_struct *failed, u
 
 void settle_failed_write(preq_struct *failed, const logical_data *ld, bool *done_if_drive_fails)
 {
+    assert_in_task(TASK_ERROR);
     if (ld->volume_state != VOL_FAILED && ld->drive_state[failed->actual_drive] == MEMBER_FAILED) {
         failed->driver_status = STATUS_RECOVERED;
     } else {

@@ -16,6 +16,7 @@
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/common/mapping.h"
 #include "firmware/volumes/raid/recovery/chkblk.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
@@ -281,6 +282,7 @@ logical_data *volume_of_interrupted_remap()
 
 void begin_remap(unsigned unit, const logical_data *volume, unsigned drive, u64 block)
 {
+    assert_in_task(TASK_ERROR);
     interrupts_off lock;
     ris_remap &record = journal();
     record.unit = static_cast<u8>(unit);

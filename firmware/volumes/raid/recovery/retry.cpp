@@ -304,6 +304,7 @@ bool another_attempt_is_pointless(const internal_cmd *command)
 
 retry_outcome process_errors(preq_struct *failed, logical_data *volume, preq_struct *scratch)
 {
+    assert_in_task(TASK_ERROR);
     failed->recover_retry_count = 0;
     for (bool first = true;; first = false) {
         failed->driver_status = STATUS_FAILED;
@@ -322,6 +323,7 @@ retry_outcome process_errors(preq_struct *failed, logical_data *volume, preq_str
 
 request_status retry_request(preq_struct *failed, preq_struct *scratch)
 {
+    assert_in_task(TASK_ERROR);
     prepare_regen_read(scratch, failed, failed->actual_drive);
     scratch->retry_count = 0;
     failed->recover_retry_count++;
@@ -355,6 +357,7 @@ internal_cmd recovery_command(internal_op what, unsigned drive, u64 block, void 
 
 request_status internal_retry(internal_cmd command, unsigned attempts)
 {
+    assert_may_wait_for_drives();
     request_status status;
     do
         status = internal_command_wait(command);

@@ -172,11 +172,6 @@ bool examine_for_certification(unsigned drive, const preq_struct *failed, failur
     return !testing && is_device_raid_mode(drive);
 }
 
-bool may_wait_for_drives()
-{
-    return current_task_id() != TASK_NONE && current_task_id() != TASK_CMPLT;
-}
-
 void close_device(unsigned drive, const preq_struct *failed, failure_reason reason)
 {
     if (certification_keeps(drive, reason) && failed && !is_ssp_initiator_mode() && may_wait_for_drives() &&
@@ -240,6 +235,7 @@ void fail_drive(unsigned drive, preq_struct *failed, failure_reason reason)
 
 void predictive_fail_drive(unsigned drive)
 {
+    assert_task_context();
     if (drive >= MAX_DRIVES) {
         sob_alert("\n");
         UART_Print(0, "Predictive fail device: Invalid drive number D%03u\n", drive);
@@ -289,6 +285,7 @@ void log_drive_event(event_id event, unsigned drive, failure_reason reason)
 
 void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq)
 {
+    assert_task_context();
     // The drive is given up whether it stops or not.
     (void)internal_command_wait(
         {.op = op::stop_unit(), .drive = static_cast<u16>(drive), .logical = lreq, .physical = preq});

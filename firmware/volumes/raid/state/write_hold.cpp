@@ -3,6 +3,7 @@
 
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/recovery/error_task.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -53,6 +54,7 @@ bool is_held_write(const preq_struct *preq)
 // sleep a tick: the write comes round again if it still has to wait.
 void save_for_held_write(preq_struct *write)
 {
+    assert_in_task(TASK_ERROR);
     if (required_save_pending() && !save_ris_busy)
         save_ris();
     if (required_save_pending())
