@@ -70,8 +70,8 @@ struct io_path_vars {
     // The Parse task's work.
     OS_SpinLock inbound_lock;  // also guards the free command buffers
     list_queue<&listbuff::next> inbound;
-    shared<u32> parse_signalled;
-    shared<u8> dispatch_needed;                           // a retry or a queued request may be waiting
+    shared<u32> parse_signalled;  // request_dispatch_round and the Parse task use it without the lock
+    shared<u8> dispatch_needed;   // a retry or a queued request may be waiting
     watched_queue<&logical_request::retry_link> retries;  // these two lists change under the global lock
     watched_queue<&logical_request::next_dispatch> to_dispatch;
     shared<spare_activation> spare_activation_state;
@@ -84,12 +84,12 @@ struct io_path_vars {
 
     // The request pools.
     OS_SpinLock logical_pool_lock;
-    shared<u32> free_logicals;
+    shared<u32> free_logicals;  // the Parse task and MEM_Info read it without the lock
     OS_SpinLock physical_pool_lock;
     list_queue<&preq_struct::next_free> free_physicals;
 
     // Requests at the drives, by expiry. Walk the list with the global lock and preq_timeout_Lock.
-    shared<u32> physicals_outstanding;
+    shared<u32> physicals_outstanding;  // polled without a lock by the Heartbeat task and the shutdown
     double_list<&preq_struct::next_outst, &preq_struct::prev_outst> outstanding_physicals;
     shared<u8> driver_disabled;  // drive I/O is held while a removal is handled
     shared<u8> sas_io_is_halted;

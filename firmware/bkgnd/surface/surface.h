@@ -14,7 +14,7 @@ constexpr u8 MAX_SCAN_LIMIT = 16;
 
 extern shared<u8> sa_safe_to_run;
 extern shared<u32> surface_analysis_countdown_timer;  // tenths of a second of idle time still missing
-extern shared<u32> outstanding_non_blocking_ops;
+extern shared<u32> outstanding_non_blocking_ops;      // wait_for_surface_stop polls it without the global lock
 
 // Background task.
 void check_surface_analysis(u32 now, u32 idle_ticks);

@@ -19,7 +19,7 @@
 
 namespace tarvo {
 
-shared<u8> last_lockup_saved;
+u8 last_lockup_saved;
 
 namespace {
 
@@ -80,7 +80,7 @@ u8 get_last_lockup()
 {
     interrupts_off lock;
     const u8 code = local_nvram_contents.last_lockup_context.code;
-    return code != 0 ? code : last_lockup_saved.get();
+    return code != 0 ? code : last_lockup_saved;
 }
 
 void print_last_lockup()

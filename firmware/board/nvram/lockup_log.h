@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-extern shared<u8> last_lockup_saved;  // the code that clear_last_lockup took out of the NVRAM
+extern u8 last_lockup_saved;  // the code that clear_last_lockup took out of the NVRAM; under the global lock
 
 // Appends to the lock-up log of the local NVRAM, once that has been loaded.
 void log_in_local_nvram(u32 code, u32 leds, u32 detail);

@@ -12,7 +12,7 @@ extern shared<logical_request *> background_logical_queued_for_parse;
 // The request for which the other host requests are being drained, if any.
 extern shared<logical_request *> quiesce_waiting_logical;
 
-extern shared<u32> total_logical_retries;
+extern shared<u32> total_logical_retries;  // the console reads it without the global lock
 
 // Notes whether the request log is on, and if so the time.
 void start_request_log_timer(logical_request *lreq);

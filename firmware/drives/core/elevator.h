@@ -13,7 +13,7 @@ constexpr u32 NOT_TIMED = ~u32{0};
 // No more is sent to a rotating drive while a host request has been at it for longer than this, in fine-timer ticks.
 extern shared<u32> latency_boundry;
 
-extern shared<u32> prioritized_lp_reqs_cache_retry;
+extern shared<u32> prioritized_lp_reqs_cache_retry;  // the console reads these two without a lock
 extern shared<u32> prioritized_lp_reqs_lock_wait;
 
 void elevator_init();

@@ -23,8 +23,8 @@ struct stripe_lock_record {
 // More than there are drive requests, so that a chain always finds one.
 constexpr u32 stripe_lock_structures = 2154;
 
-extern shared<u32> locked_stripes;
-extern shared<u32> locked_stripe_waiting;
+extern shared<u32> locked_stripes;         // under ST_Lock; the console and message_request.cpp read it without
+extern shared<u32> locked_stripe_waiting;  // under ST_Lock; the console reads these three without
 extern shared<u32> stripe_lock_fairness_counter1;
 extern shared<u32> stripe_lock_fairness_counter2;
 

@@ -23,6 +23,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 #include "firmware/runtime/tasks/task_control.h"
 
@@ -95,7 +96,7 @@ constexpr firmware_requirement bad_device_fw[] = {
 };
 
 // The host is told of each row once, however many drives it concerns.
-shared<bool> bad_device_fw_logged[count_of(bad_device_fw)];
+bool bad_device_fw_logged[count_of(bad_device_fw)];  // under the global lock
 
 bool starts_with(const char *text, const char *prefix)
 {
@@ -457,7 +458,7 @@ void check_device_fw_update_needed(unsigned drive)
     memcpy(params.min_fw, row->least_revision, sizeof(params.min_fw));
     const bool too_old = memcmp(params.inquiry_data.revision, params.min_fw, sizeof(params.min_fw)) < 0;
     params.bad_drive_fw_flags = too_old ? row->firmware_flags | BAD_FW_UPDATE_NEEDED : bad_fw_flags{};
-    if (too_old && !bad_device_fw_logged[row - bad_device_fw].exchange(true))
+    if (too_old && !std::exchange(bad_device_fw_logged[row - bad_device_fw], true))
         _log_event(EVENT_DRIVE_FIRMWARE_TOO_OLD, address_of(row->model_prefix), address_of(row->least_revision), drive,
                    drive_bay_word(drive));
 }

@@ -66,7 +66,7 @@ extern shared<u8> sep_scan_flag;
 
 constexpr u32 PAL_EVENT_RING_SLOTS = 1024;
 extern pal_evt *PALEvtBuff;
-extern shared<u32> PALEvtQWrPtr;
+extern shared<u32> PALEvtQWrPtr;  // moved under the global lock; whoever waits for an empty ring polls both without it
 extern shared<u32> PALEvtQRdPtr;
 extern shared<u32> PAL_Task_started;
 extern shared<u32> PALHotRemovedEventCount;  // removals in the ring; no new I/O goes out until they are handled

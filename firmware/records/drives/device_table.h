@@ -269,15 +269,15 @@ struct pal_mgr {
     u32 PALRootCount;
     u32 MaxDirectAttachDevices;
     u32 MaxDrivesOnCtlr;
-    shared<u32> MaxDriveIndex;
+    shared<u32> MaxDriveIndex;  // the console reads it without the lock
     u32 NumDevDropped;
-    shared<u32> DevCount;
+    shared<u32> DevCount;         // the console reads it without the lock
     shared<u32> MgmtDevEndIndex;  // the lowest index of an expander or enclosure processor
     u32 ExpInfoStartIndex;        // the indexes below it share one ExpInfo
     u32 OE_RsvdIntIndexMap;
     shared_flags<palmgr_addnl_flags> AddnlFlags;
-    shared<u32> IoFreezeOutstanding;
-    u16 PersistentEntries;  // the first index that belongs to no phy yet
+    shared<u32> IoFreezeOutstanding;  // the Heartbeat task reads it without the lock
+    u16 PersistentEntries;            // the first index that belongs to no phy yet
     u16 POSTCompletedDevIndices;
     u16 InitCount;
     u16 NumExpStructs;

@@ -143,7 +143,7 @@ struct drive_led_overrides {
 };
 
 struct drive_led {
-    shared<u8> update_needed;
+    shared<u8> update_needed;       // the console reads it without the lock
     drive_led_overrides overrides;  // under the global lock
     shared<u8> do_not_remove;
     shared_flags<led_control_flags> DriveControlLed;
@@ -211,7 +211,7 @@ struct drive_parms {
     shared<u16> qdepth_limit;       // what the firmware keeps to; 0 means no limit
     shared<u16> bmic_qdepth_limit;  // what the host is told
     shared<u8> qdepth_exceeded_printed;
-    shared<u32> media_error_count;
+    shared<u32> media_error_count;  // queue_drive_request reads it without the global lock
     shared<u32> last_access_time;
     shared<u32> cached_sectors_read;
     shared<u32> cached_sectors_written;

@@ -11,6 +11,8 @@ constexpr u32 SCAN_TRUSTED_OPERATIONS = 100;
 constexpr u32 MAX_REPORTED_INCONSISTENCIES = 10;
 
 // The scan of one unit. The last completion of a non-blocking iteration advances it, in whatever context that is.
+// The global lock guards the plain fields. The shared ones are also used without it: by the background task while it
+// chooses and runs an iteration, and by the levels' scans and their completions.
 struct scan_entry {
     shared<u8> scanning;
     shared<u8> selected;  // at least once since the restart
@@ -20,9 +22,9 @@ struct scan_entry {
     shared<u32> window_blocks;
     shared<u64> window_start;
 
-    shared<u64> blocks_to_save;
+    u64 blocks_to_save;
     shared<u32> iteration_blocks;
-    shared<u32> pass_start_time;
+    u32 pass_start_time;
     shared<u32> select_time;
     shared<u32> complete_time;
     shared<u32> read_error_sum;                      // of the members, at selection
@@ -40,15 +42,16 @@ struct scan_entry {
     shared<u32> operations_left;
 };
 
+// `drive_repaired` and the two memory figures are guarded by the global lock.
 struct surface_analysis_state {
     unsigned last_unit;
     u8 pass_mode;            // 0 only new volumes, 1 every volume once, 2 and 3 those that are due
     shared<u8> quick_start;  // scanning starts on shorter idle times
-    shared<u32> drive_repaired[MAX_DRIVES];
+    u32 drive_repaired[MAX_DRIVES];
     shared<u64> drive_block[MAX_DRIVES];  // of the latest read
     shared<u32> last_complete_time;
-    shared<u32> memory_demand;     // blocks of transfer memory for a whole strip of every scan
-    shared<u32> memory_shortfall;  // how much less they were granted
+    u32 memory_demand;     // blocks of transfer memory for a whole strip of every scan
+    u32 memory_shortfall;  // how much less they were granted
     scan_entry unit[MAX_UNITS];
 };
 

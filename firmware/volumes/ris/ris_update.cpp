@@ -22,7 +22,7 @@
 namespace tarvo {
 
 shared<u16> unit_to_array[MAX_UNITS];
-shared<u16> drive_to_array[MAX_DRIVES];
+u16 drive_to_array[MAX_DRIVES];
 shared<bool> disable_vol_state_change_log;
 
 namespace {
@@ -132,7 +132,7 @@ void update_unit_to_array()
     interrupts_off lock;
     for (shared<u16> &array : unit_to_array)
         array = NO_ARRAY;
-    for (shared<u16> &array : drive_to_array)
+    for (u16 &array : drive_to_array)
         array = NO_ARRAY;
 
     u16 next_array = 0;

@@ -7,8 +7,8 @@ namespace tarvo {
 
 // Units with the same members form an array. These exist in memory only.
 constexpr u16 NO_ARRAY = 0xFFFF;
-extern shared<u16> unit_to_array[MAX_UNITS];
-extern shared<u16> drive_to_array[MAX_DRIVES];
+extern shared<u16> unit_to_array[MAX_UNITS];  // the console reads it without the global lock
+extern u16 drive_to_array[MAX_DRIVES];        // under the global lock
 
 extern shared<bool> disable_vol_state_change_log;
 

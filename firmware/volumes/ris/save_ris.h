@@ -6,7 +6,7 @@
 
 namespace tarvo {
 
-extern shared<bool> save_ris_busy;
+extern shared<bool> save_ris_busy;  // save_ris_and_wait and the Error task poll it without the global lock
 
 // Drives that hold a copy of this configuration, or did until they left it.
 extern drive_bitmap drive_was_configured;

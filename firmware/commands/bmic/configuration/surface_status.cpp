@@ -102,7 +102,7 @@ void describe_scans(surface_status_reply &reply)
             describe_unit(reply, unit);
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         reply.current_block[drive] = sa.drive_block[drive].get();
-        reply.drive_inconsistencies_repaired[drive] = sa.drive_repaired[drive].get();
+        reply.drive_inconsistencies_repaired[drive] = sa.drive_repaired[drive];
     }
     fill_old_tables(reply);
 }

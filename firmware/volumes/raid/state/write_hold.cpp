@@ -10,7 +10,7 @@
 namespace tarvo {
 namespace {
 
-shared<bool> save_required;
+shared<bool> save_required;  // required_save_pending reads it without the global lock
 
 // `save_count` at the latest change that must be saved; under the global lock. A save raises the count before it copies
 // the record, so once the count differs and no save is running, the change is on the drives.
