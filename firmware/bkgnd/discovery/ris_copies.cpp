@@ -6,7 +6,7 @@
 
 #include "firmware/bkgnd/discovery/load_config.h"
 #include "firmware/board/nvram/local_nvram.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/metadata.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"

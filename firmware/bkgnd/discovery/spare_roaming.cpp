@@ -6,7 +6,7 @@
 
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/discovery/load_config.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"

@@ -37,7 +37,7 @@
 #include "firmware/commands/parse/pass_through.h"
 #include "firmware/commands/parse/read_write.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
-#include "firmware/drives/drive/tape.h"
+#include "firmware/drives/drive/identify/tape.h"
 #include "firmware/protocol/ciss.h"
 #include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/events/event_notifier.h"

@@ -8,7 +8,7 @@
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/request_core.h"
 #include "firmware/drives/core/sg.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/spin.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/protocol/devices/scsi_pages.h"

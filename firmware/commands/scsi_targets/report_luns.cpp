@@ -7,7 +7,7 @@
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/scsi_targets/replies.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
 #include "firmware/ports/pal/pal_events.h"

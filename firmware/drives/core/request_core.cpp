@@ -6,7 +6,7 @@
 #include "firmware/drives/core/reset_recovery.h"
 #include "firmware/drives/core/stripe_lock.h"
 #include "firmware/drives/core/timeouts.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/hooks.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/protocol/devices/scsi.h"

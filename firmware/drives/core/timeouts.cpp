@@ -5,7 +5,7 @@
 
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/drives/core/reset_recovery.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/drives/device_lookup.h"

@@ -3,9 +3,9 @@
 
 #include "firmware/base/arithmetic.h"
 #include "firmware/board/hw/board/controller_mode.h"
-#include "firmware/drives/drive/device_info.h"
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/host_direct.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/pdd.h"

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/ports/pal/pal_api.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/pdd.h"

@@ -6,7 +6,7 @@
 
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/drives/core/request_retry.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/internal_command.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/drives/device_table.h"

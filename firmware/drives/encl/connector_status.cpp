@@ -2,7 +2,7 @@
 #include "firmware/drives/encl/connector_status.h"
 
 #include "firmware/board/hw/board/board.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/encl/ses.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/protocol/devices/scsi_pages.h"

@@ -1,7 +1,7 @@
 // What each LED of a drive's bay is to show, and the host's overrides of that.
 #include "firmware/drives/encl/led_state.h"
 
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/runtime/resource/console_output.h"

@@ -9,7 +9,7 @@
 #include "firmware/board/hw/cache_module.h"
 #include "firmware/cache/cache.h"
 #include "firmware/cache/cache_memory.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/geometry.h"

@@ -22,7 +22,7 @@
 #include "firmware/cache/cache_memory.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/diags/diagnostics.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/sanitize.h"
 #include "firmware/protocol/bmic/identify_controller_reply.h"
 #include "firmware/records/drives/boxes.h"

@@ -3,7 +3,7 @@
 
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/drives/core/sg.h"
-#include "firmware/drives/drive/tape.h"
+#include "firmware/drives/drive/identify/tape.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_address.h"

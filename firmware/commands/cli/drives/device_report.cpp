@@ -6,7 +6,7 @@
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/hw/managed_cable/managed_cable.h"
 #include "firmware/board/nvram/manufacturing.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
 #include "firmware/ports/pal/pal_api.h"

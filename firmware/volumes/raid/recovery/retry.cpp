@@ -3,7 +3,7 @@
 
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/request_retry.h"
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/link_errors.h"
 #include "firmware/drives/drive/spin.h"
 #include "firmware/ports/pal/task_management.h"

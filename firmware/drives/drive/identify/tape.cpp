@@ -1,5 +1,5 @@
 // Collects three kinds of inquiry data from a device, and hands them to the host's tape tools in one reply.
-#include "firmware/drives/drive/tape.h"
+#include "firmware/drives/drive/identify/tape.h"
 
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/protocol/devices/scsi_pages.h"

@@ -1,11 +1,11 @@
 // The first half of identification: inquiry data, serial number and, of a SATA drive, its ATA identity.
-#include "firmware/drives/drive/identify.h"
+#include "firmware/drives/drive/identify/identify.h"
 
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/drive_commands.h"
+#include "firmware/drives/drive/identify/tape.h"
 #include "firmware/drives/drive/sanitize.h"
-#include "firmware/drives/drive/tape.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
 #include "firmware/ports/pal/pal_manager.h"
 #include "firmware/protocol/devices/scsi_pages.h"

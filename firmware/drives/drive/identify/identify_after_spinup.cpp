@@ -1,15 +1,15 @@
 // The second half of identification: a disk's capacity, the mode pages that RAID needs, and what else it can do.
-#include "firmware/drives/drive/identify.h"
+#include "firmware/drives/drive/identify/identify.h"
 
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hw/board/controller_mode.h"
-#include "firmware/drives/drive/device_info.h"
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/drive_commands.h"
+#include "firmware/drives/drive/identify/device_info.h"
+#include "firmware/drives/drive/identify/vendor_pages.h"
 #include "firmware/drives/drive/link_errors.h"
 #include "firmware/drives/drive/metadata.h"
 #include "firmware/drives/drive/sanitize.h"
-#include "firmware/drives/drive/vendor_pages.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/device_table.h"

@@ -1,5 +1,5 @@
 // A SAS drive's vendor pages are VPD pages, a SATA drive's are logs.
-#include "firmware/drives/drive/vendor_pages.h"
+#include "firmware/drives/drive/identify/vendor_pages.h"
 
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/protocol/devices/scsi_pages.h"

@@ -1,5 +1,5 @@
 // A device's connector and the mode that follows from it, and the firmware versions of an enclosure's components.
-#include "firmware/drives/drive/device_info.h"
+#include "firmware/drives/drive/identify/device_info.h"
 
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
