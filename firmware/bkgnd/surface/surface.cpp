@@ -139,7 +139,7 @@ void stop_scan(unsigned unit)
     scan_entry &scan = sa.unit[unit];
     if (!scan.scanning.exchange(0))
         return;
-    scan.retry_blocking = scan.in_flight.get();
+    scan.retry_blocking = scan.in_flight;
     unit_cfg(unit)->surface.position = unit_cfg(unit)->offset_to_data;
     balance_mem_usage_for_surface();
 }
@@ -150,7 +150,7 @@ void forget_scan(unsigned unit)
     scan_entry &scan = sa.unit[unit];
     scan.scanning = 0;
     scan.selected = 0;
-    scan.retry_blocking = scan.in_flight.get();
+    scan.retry_blocking = scan.in_flight;
     scan.complete_time = 0;
     scan.inconsistency_seen = 0;
     scan.reported_inconsistencies = 0;
@@ -205,7 +205,7 @@ void start_scan(unsigned unit, u32 now)
     scan.flags_at_start = volume->surface.flags;
     scan.scanning = 1;
     balance_mem_usage_for_surface();
-    scan.iteration_blocks = scan.pending_blocks.get();
+    scan.iteration_blocks = scan.pending_blocks;
 }
 
 void complete_scan_operation(unsigned unit)
@@ -317,7 +317,7 @@ void check_volume_surface_size(unsigned unit)
 {
     const logical_data *volume = unit_cfg(unit);
     if ((volume->surface.position - volume->offset_to_data) % volume->distribution_factor == 0)
-        sa.unit[unit].iteration_blocks = sa.unit[unit].pending_blocks.get();
+        sa.unit[unit].iteration_blocks = sa.unit[unit].pending_blocks;
 }
 
 // Stops a scan that has lost its point. True when the unit is ready for an iteration.

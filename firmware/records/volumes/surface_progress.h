@@ -23,11 +23,11 @@ struct scan_entry {
     shared<u64> window_start;
 
     u64 blocks_to_save;
-    shared<u32> iteration_blocks;
+    u32 iteration_blocks;
     u32 pass_start_time;
     shared<u32> select_time;
-    shared<u32> complete_time;
-    shared<u32> read_error_sum;                      // of the members, at selection
+    u32 complete_time;
+    u32 read_error_sum;                              // of the members, at selection
     shared_flags<surface_flag_bits> flags_at_start;  // the unit's surface flags at selection
 
     // Kept by the levels.
@@ -37,8 +37,8 @@ struct scan_entry {
     shared<u64> inconsistent_block;
     shared<u8> retry_blocking;  // a non-blocking operation failed: its range is done again, blocking
 
-    shared<u8> in_flight;
-    shared<u32> pending_blocks;  // becomes iteration_blocks at the next strip boundary
+    u8 in_flight;
+    u32 pending_blocks;  // becomes iteration_blocks at the next strip boundary
     shared<u32> operations_left;
 };
 
