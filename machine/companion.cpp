@@ -1,6 +1,6 @@
 #include "machine/companion.h"
 
-#include <mutex>
+#include <algorithm>
 
 #include "machine/factory_nvram.h"
 #include "platform/log.h"
@@ -99,6 +99,8 @@ void companion::lose_power()
     powered_ = false;
     state_ = {};
     multiplexer_->channels = 0;
+    for (const auto &device : devices_)
+        device->lose_power();
     set_interrupt(false);
 }
 
@@ -130,7 +132,7 @@ bool companion::address(u8 byte)
         if (device->address != (byte & ~READ_DIRECTION) || !reaches(device->bus))
             continue;
         device->start();
-        if (clock_ns() >= device->deaf_until_ns && !happens(device->fault.ignores))
+        if (device->answers() && clock_ns() >= device->deaf_until_ns && !happens(device->fault.ignores))
             state_.addressed = device.get();
     }
     return state_.addressed;
@@ -139,7 +141,9 @@ bool companion::address(u8 byte)
 bool companion::device_goes_on()
 {
     i2c_device *device = state_.addressed;
-    if (device && state_.bytes_moved++ == device->fault.bytes_before_drop && happens(device->fault.drops))
+    if (device && !device->answers())
+        state_.addressed = nullptr;
+    else if (device && state_.bytes_moved++ == device->fault.bytes_before_drop && happens(device->fault.drops))
         state_.addressed = nullptr;
     return state_.addressed;
 }
@@ -270,6 +274,9 @@ void companion::set_outputs(u32 value)
         multiplexer_->channels = 0;
     if (value & bit_of(held_bus_))
         held_pulses_ = 0;
+    for (const auto &device : devices_)
+        if (value & bit_of(device->bus))
+            device->bus_reset();
 }
 
 u32 companion::read(unsigned bar, u32 offset, unsigned width)
@@ -346,18 +353,25 @@ void companion::write(unsigned bar, u32 offset, unsigned width, u32 value)
         return;
 
     const auto hook = page_hook_;
+    const i2c_place place = {written->address, written->bus};
     guard.unlock();
-    hook({written->address, written->bus});
+    hook(place);
 }
 
 // ---- From outside.
 
+companion::device_list::iterator companion::find(i2c_place place)
+{
+    return std::ranges::find_if(
+        devices_, [place](const auto &device) { return device->address == place.address && device->bus == place.bus; });
+}
+
 i2c_device &companion::device_at(i2c_place place)
 {
-    for (const auto &device : devices_)
-        if (device->address == place.address && device->bus == place.bus)
-            return *device;
-    panic("bus %u has no device 0x%02X", place.bus, place.address);
+    const auto found = find(place);
+    if (found == devices_.end())
+        panic("bus %u has no device 0x%02X", place.bus, place.address);
+    return **found;
 }
 
 eeprom &companion::eeprom_at(i2c_place place)
@@ -365,10 +379,34 @@ eeprom &companion::eeprom_at(i2c_place place)
     return dynamic_cast<eeprom &>(device_at(place));
 }
 
-void companion::add_eeprom(i2c_place place, eeprom_shape shape, std::span<const u8> contents)
+void companion::add(std::unique_ptr<i2c_device> device)
 {
     std::lock_guard guard(lock_);
-    devices_.push_back(std::make_unique<eeprom>(place.bus, place.address, shape, contents));
+    if (find({device->address, device->bus}) != devices_.end())
+        panic("bus %u has a device 0x%02X already", device->bus, device->address);
+    devices_.push_back(std::move(device));
+}
+
+std::unique_ptr<i2c_device> companion::remove(i2c_place place)
+{
+    std::lock_guard guard(lock_);
+    if (state_.addressed == &device_at(place))
+        state_.addressed = nullptr;
+    const auto found = find(place);
+    std::unique_ptr<i2c_device> device = std::move(*found);
+    devices_.erase(found);
+    return device;
+}
+
+bool companion::has(i2c_place place)
+{
+    std::lock_guard guard(lock_);
+    return find(place) != devices_.end();
+}
+
+void companion::add_eeprom(i2c_place place, eeprom_shape shape, std::span<const u8> contents)
+{
+    add<eeprom>(place, shape, contents);
 }
 
 std::vector<u8> companion::contents(i2c_place place)

@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 
 #include "machine/i2c_device.h"
@@ -34,6 +35,24 @@ public:
     void power_on();
 
     // ---- For whoever stands beside the machine. Any thread, at any time.
+
+    // A model's constructor takes its bus and its address first. A place holds one device.
+    template <typename Model, typename... Arguments>
+    void add(i2c_place place, Arguments &&...arguments)
+    {
+        add(std::make_unique<Model>(place.bus, place.address, std::forward<Arguments>(arguments)...));
+    }
+    void add(std::unique_ptr<i2c_device> device);
+    std::unique_ptr<i2c_device> remove(i2c_place place);  // also in the middle of a transfer
+    bool has(i2c_place place);
+
+    // Calls `use` with the model under the bus's lock, so it must not sleep, and returns a copy of what it returns.
+    template <typename Model, typename Use>
+    auto with(i2c_place place, Use use)
+    {
+        std::lock_guard guard(lock_);
+        return use(dynamic_cast<Model &>(device_at(place)));
+    }
 
     void add_eeprom(i2c_place place, eeprom_shape shape, std::span<const u8> contents = {});
     std::vector<u8> contents(i2c_place place);
@@ -71,6 +90,9 @@ private:
         u8 block_control[4];
     };
 
+    using device_list = std::vector<std::unique_ptr<i2c_device>>;
+
+    device_list::iterator find(i2c_place place);
     i2c_device &device_at(i2c_place place);
     eeprom &eeprom_at(i2c_place place);
     bool reaches(u8 bus) const;
@@ -90,7 +112,7 @@ private:
     i2c_device *write_register(u32 offset, u32 value);
 
     leaf_lock lock_;
-    std::vector<std::unique_ptr<i2c_device>> devices_;
+    device_list devices_;
     i2c_multiplexer *multiplexer_;
     registers state_{};
     bool powered_ = true;

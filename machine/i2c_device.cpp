@@ -6,10 +6,19 @@
 #include <fcntl.h>
 #include <system_error>
 #include <unistd.h>
+#include <utility>
 
 #include "platform/log.h"
 
 namespace tarvo::machine {
+
+void i2c_registers::take(u8 byte)
+{
+    if (std::exchange(number_follows_, false))
+        next_register_ = byte;
+    else
+        write_register(next_register_++, byte);
+}
 
 eeprom::eeprom(u8 on_bus, u8 at_address, eeprom_shape shape, std::span<const u8> factory_contents,
                const std::string &path)

@@ -26,6 +26,9 @@ public:
     i2c_device(u8 on_bus, u8 at_address) : bus(on_bus), address(at_address) {}
     virtual ~i2c_device() = default;
 
+    // False while it doesn't acknowledge its address.
+    virtual bool answers() const { return true; }
+
     // It has been addressed: whatever it was in the middle of is void.
     virtual void start() {}
     virtual void take(u8 byte) = 0;
@@ -34,10 +37,33 @@ public:
     // True when it has stored something.
     virtual bool stop() { return false; }
 
+    // Only the buses behind the multiplexer have a reset. The loss of power may be told more than once.
+    virtual void bus_reset() {}
+    virtual void lose_power() { bus_reset(); }
+
     const u8 bus;
     const u8 address;
     i2c_fault fault;
     u64 deaf_until_ns = 0;
+};
+
+// The first byte of a write names a register, and every byte that is moved after it goes on to the next.
+class i2c_registers : public i2c_device {
+public:
+    using i2c_device::i2c_device;
+
+    void start() override { number_follows_ = true; }
+    void take(u8 byte) override;
+    u8 give() override { return read_register(next_register_++); }
+
+protected:
+    // A long transfer counts on beyond 255.
+    virtual u8 read_register(unsigned number) = 0;
+    virtual void write_register(unsigned number, u8 value) = 0;
+
+private:
+    bool number_follows_ = false;
+    unsigned next_register_ = 0;
 };
 
 // Switches the buses behind it onto the main one, a bit each.
