@@ -1,11 +1,12 @@
 // What the system costs beside what it stands on, in one table. The images lie in memory.
+// Arguments name the groups of rows to run; without any, all run.
 #include <cstring>
 #include <fstream>
-#include <random>
 #include <unistd.h>
 #include <utility>
 
-#include "bench/yardsticks.h"
+#include "bench/load.h"
+#include "bench/small_commands.h"
 #include "firmware/base/limits.h"
 #include "firmware/board/hal_varkel/xor.h"
 #include "host/block_queue.h"
@@ -17,63 +18,11 @@
 namespace tarvo::bench {
 namespace {
 
-using host::block_queue;
-using host::raid_level;
+std::vector<std::string> chosen_groups;
 
-constexpr unsigned DISKS = 4;
-constexpr u64 DISK_BYTES = 512 * MiB;
-constexpr size_t STRIP_BYTES = 128 * KiB;
-constexpr unsigned DEPTH = 32;
-constexpr size_t SMALL_BYTES = 4 * KiB;
-constexpr unsigned SMALL_COMMANDS = 200000;
-
-void require(const host::outcome &result)
+bool wanted(const std::string &group)
 {
-    if (!result)
-        throw std::runtime_error(result.error);
-}
-
-void print_row(const char *what, double value, const char *unit, const char *beside, double yardstick,
-               const char *goal = "")
-{
-    printf("%-36s %8.*f %-5s  %-34s %8.*f  %5.2f  %s\n", what, value < 100 ? 2 : 0, value, unit, beside,
-           yardstick < 100 ? 2 : 0, yardstick, value / yardstick, goal);
-    fflush(stdout);
-}
-
-double mib_per_second(u64 bytes, const std::function<void()> &work)
-{
-    return double(bytes) / MiB / measure(work).seconds;
-}
-
-double processor_us_each(const std::function<void()> &work)
-{
-    return measure(work).processor_seconds * 1e6 / SMALL_COMMANDS;
-}
-
-// Keeps DEPTH commands outstanding; `block_of` places each.
-void stream(unsigned unit, block_queue::direction direction, size_t command_bytes, u64 commands,
-            const std::function<u64(u64)> &block_of)
-{
-    const host::dma_buffer memory(DEPTH * command_bytes);
-    block_queue queue(unit);
-    for (u64 sent = 0; sent < commands || queue.outstanding(); sent++) {
-        const block_queue::finished free = sent < DEPTH ? block_queue::finished{{}, sent} : queue.wait();
-        require(free);
-        if (sent < commands)
-            queue.submit(direction, block_of(sent), memory.span().subspan(free.tag * command_bytes, command_bytes),
-                         free.tag);
-    }
-}
-
-// In MiB/s of the host's data, over the whole volume, a row of strips at a time.
-double sequential(unsigned unit, block_queue::direction direction, unsigned data_disks)
-{
-    const size_t command_bytes = data_disks * STRIP_BYTES;
-    return mib_per_second(data_disks * DISK_BYTES, [=] {
-        stream(unit, direction, command_bytes, DISK_BYTES / STRIP_BYTES,
-               [=](u64 n) { return n * command_bytes / BLOCK_BYTES; });
-    });
+    return chosen_groups.empty() || std::ranges::count(chosen_groups, group);
 }
 
 // In MiB/s of all images together.
@@ -82,26 +31,6 @@ double plain(const disk_list &disks, way direction)
     return mib_per_second(disks.size() * DISK_BYTES, [&] {
         plain_transfer(disks, direction, DISK_BYTES, STRIP_BYTES, DEPTH * disks.size() * STRIP_BYTES);
     });
-}
-
-void await(const std::function<bool()> &condition)
-{
-    const u64 deadline = clock_ns() + 300 * NS_PER_SECOND;
-    for (; !condition(); msleep(2)) {
-        if (clock_ns() > deadline)
-            throw std::runtime_error("the controller never got there");
-    }
-}
-
-void await_state(unsigned unit, volume_state_code state)
-{
-    await([=] { return host::find_volume(unit).value().state == state; });
-}
-
-unsigned create(raid_level level, std::vector<unsigned> drives)
-{
-    return host::create_volume(
-        {.level = level, .drives = std::move(drives), .strip_blocks = STRIP_BYTES / BLOCK_BYTES});
 }
 
 // Puts each port's thread on the processor of its image. Only a disk's hook runs in that thread, so `talk` has to send
@@ -158,57 +87,15 @@ void disk_model_rows(machine::disk &disk)
               plain({&disk}, way::read));
 }
 
-// TEST UNIT READY goes to its handler and back, and no further. One that has ended is sent again.
-void test_unit_ready(unsigned unit)
-{
-    struct ping {
-        scsi_cmnd command;
-        completion ended;
-    } pings[DEPTH];
-
-    const scsi_device_ref device = scsi_find_device(0, 0, unit);
-    for (unsigned sent = 0; sent < SMALL_COMMANDS + DEPTH; sent++) {
-        ping &it = pings[sent % DEPTH];
-        if (sent >= DEPTH) {
-            wait_for_completion(&it.ended);
-            require({it.command.result ? "the volume is not ready" : ""});
-        }
-        if (sent < SMALL_COMMANDS) {
-            it.command = {.device = device.get(), .cmd_len = 6, .owner = &it.ended};
-            it.command.complete = [](scsi_cmnd *command) { complete(static_cast<completion *>(command->owner)); };
-            scsi_submit(&it.command);
-        }
-    }
-}
-
-double small_reads(unsigned unit)
-{
-    std::mt19937_64 dice;
-    const auto anywhere = [&](u64) {
-        return dice() % (DISKS * DISK_BYTES / SMALL_BYTES) * (SMALL_BYTES / BLOCK_BYTES);
-    };
-    return processor_us_each([&] { stream(unit, block_queue::reading, SMALL_BYTES, SMALL_COMMANDS, anywhere); });
-}
-
 // Returns the speed at which it serves the commands that RAID 5 will be read with.
 double striped_rows(const disk_list &disks)
 {
     const unsigned unit = create(raid_level::raid0, {0, 1, 2, 3});
 
-    const auto thousands_a_second = [](const std::function<void()> &work) {
-        return SMALL_COMMANDS / measure(work).seconds / 1000;
-    };
-    print_row("commands to the handler and back", thousands_a_second([=] { test_unit_ready(unit); }), "k/s",
-              "requests to a thread and back",
-              thousands_a_second([] { skeleton_requests({}, 0, 0, DEPTH, SMALL_COMMANDS); }));
-
     print_row("RAID 0, sequential reads", sequential(unit, block_queue::reading, DISKS), "MiB/s",
               "plain reads of the images", plain(disks, way::read), ">= 0.8");
     print_row("RAID 0, sequential writes", sequential(unit, block_queue::writing, DISKS), "MiB/s",
               "plain writes of the images", plain(disks, way::write));
-    print_row("RAID 0, 4 KiB reads, processor time", small_reads(unit), "us", "a skeleton of as many threads",
-              processor_us_each([&] { skeleton_requests(disks, DISK_BYTES, SMALL_BYTES, DEPTH, SMALL_COMMANDS); }),
-              "<= 1.5");
 
     // With whole rows each part of a host buffer is always filled by the same disk, and stays in that processor's
     // cache. With three strips it moves from cache to cache, which is slower.
@@ -289,8 +176,12 @@ void controller_rows(const disk_list &disks)
     const double start_seconds = double(clock_ns() - start) / NS_PER_SECOND;
     const double resident = resident_mib();
 
-    parity_rows(server, disks, striped_rows(disks));
-    mirror_rows(server, disks);
+    if (wanted("long")) {
+        parity_rows(server, disks, striped_rows(disks));
+        mirror_rows(server, disks);
+    }
+    if (wanted("small"))
+        small_command_rows(disks);
     printf("\n%.2f s from the start to the first command, with %.0f MiB of memory in use\n", start_seconds, resident);
 
     require({unload_module()});
@@ -312,15 +203,18 @@ void run()
     plain_transfer(disks, way::write, DISK_BYTES, STRIP_BYTES, 0);  // a hole would read faster than data
 
     printf("%-36s %14s  %-43s  %5s  %s\n", "what", "", "beside", "ratio", "goal");
-    memory_rows();
-    disk_model_rows(*disks[0]);
+    if (wanted("long")) {
+        memory_rows();
+        disk_model_rows(*disks[0]);
+    }
     controller_rows(disks);
 }
 
 }  // namespace
 }  // namespace tarvo::bench
 
-int main()
+int main(int argc, char **argv)
 {
+    tarvo::bench::chosen_groups.assign(argv + 1, argv + argc);
     tarvo::bench::run();
 }

@@ -1,16 +1,12 @@
 #include "bench/yardsticks.h"
 
 #include <ctime>
-#include <deque>
-#include <mutex>
-#include <optional>
-#include <random>
 #include <sched.h>
 #include <unistd.h>
 
 #include "host/dma_buffer.h"
+#include "platform/kernel.h"
 #include "platform/log.h"
-#include "platform/wait.h"
 
 namespace tarvo::bench {
 namespace {
@@ -32,54 +28,6 @@ void transfer(const machine::disk &disk, way direction, u8 *memory, size_t bytes
         direction == way::read ? pread(file, memory, bytes, offset) : pwrite(file, memory, bytes, offset);
     if (done != ssize_t(bytes))
         panic("a plain transfer failed");
-}
-
-struct request {
-    u8 *memory;
-    unsigned disk;
-    u64 offset;
-};
-
-// A queue whose taker is woken once for a burst, as the firmware's are. A null request ends the taker.
-class hand_over {
-public:
-    void put(request *it)
-    {
-        std::unique_lock guard(lock_);
-        const bool was_empty = waiting_.empty();
-        waiting_.push_back(it);
-        guard.unlock();
-        if (was_empty)
-            complete(&arrivals_);
-    }
-
-    request *take()
-    {
-        while (taken_.empty()) {
-            wait_for_completion(&arrivals_);
-            std::lock_guard guard(lock_);
-            taken_.swap(waiting_);
-        }
-        request *first = taken_.front();
-        taken_.pop_front();
-        return first;
-    }
-
-private:
-    leaf_lock lock_;
-    completion arrivals_;
-    std::deque<request *> waiting_;
-    std::deque<request *> taken_;
-};
-
-thread stage(hand_over &input, std::function<void(request *)> step, std::optional<unsigned> image = {})
-{
-    return thread("skeleton", [&input, step, image] {
-        if (image)
-            stay_on_processor_of_image(*image);
-        while (request *it = input.take())
-            step(it);
-    });
 }
 
 }  // namespace
@@ -142,37 +90,18 @@ void plain_copy(const disk_list &disks, unsigned from, unsigned to, u64 bytes)
     });
 }
 
-void skeleton_requests(const disk_list &disks, u64 span_bytes, size_t request_bytes, unsigned depth, unsigned count)
+void plain_scattered(const disk_list &disks, calls_per_command calls, u64 span_bytes, size_t call_bytes,
+                     unsigned commands, std::mt19937_64 &dice)
 {
-    hand_over to_parser, to_interrupt, to_sender;
-    std::deque<hand_over> to_disk(disks.size());
-
-    std::vector<thread> threads;
-    threads.push_back(stage(to_parser, [&](request *it) { (disks.empty() ? to_sender : to_disk[it->disk]).put(it); }));
-    threads.push_back(stage(to_interrupt, [&](request *it) { to_sender.put(it); }));
-    const auto read = [&](request *it) {
-        transfer(*disks[it->disk], way::read, it->memory, request_bytes, it->offset);
-        to_interrupt.put(it);
-    };
-    for (unsigned image = 0; image < disks.size(); image++)
-        threads.push_back(stage(to_disk[image], read, image));
-
-    const host::dma_buffer memory(depth * request_bytes);
-    std::vector<request> requests(depth);
-    std::mt19937_64 dice;
-    for (unsigned sent = 0; sent < count + depth; sent++) {
-        request *it = sent < depth ? &(requests[sent] = {memory.data() + sent * request_bytes}) : to_sender.take();
-        if (sent >= count)
-            continue;
-        if (!disks.empty())
-            *it = {it->memory, unsigned(dice() % disks.size()), dice() % (span_bytes / request_bytes) * request_bytes};
-        to_parser.put(it);
+    const host::dma_buffer memory(call_bytes);
+    for (unsigned command = 0; command < commands; command++) {
+        const u64 first = dice() % disks.size();
+        const u64 offset = dice() % (span_bytes / call_bytes) * call_bytes;
+        for (unsigned i = 0; i < calls.reads; i++)
+            transfer(*disks[(first + i) % disks.size()], way::read, memory.data(), call_bytes, offset);
+        for (unsigned i = 0; i < calls.writes; i++)
+            transfer(*disks[(first + i) % disks.size()], way::write, memory.data(), call_bytes, offset);
     }
-
-    to_parser.put(nullptr);
-    to_interrupt.put(nullptr);
-    for (hand_over &input : to_disk)
-        input.put(nullptr);
 }
 
 }  // namespace tarvo::bench

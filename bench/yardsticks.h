@@ -1,6 +1,7 @@
 // What the system stands on, measured plainly, and the one way in which everything here is measured.
 #pragma once
 #include <functional>
+#include <random>
 #include <vector>
 
 #include "machine/disk.h"
@@ -29,9 +30,12 @@ void plain_transfer(const disk_list &disks, way direction, u64 bytes, size_t cal
 // One thread, on the processor of the image that it writes.
 void plain_copy(const disk_list &disks, unsigned from, unsigned to, u64 bytes);
 
-// Hands each of `count` requests through as many threads as a command passes (the sender, the parser, one for each
-// disk, the interrupt), `depth` at once. With disks it reads `request_bytes` at a random place of one of them;
-// without, the parser answers.
-void skeleton_requests(const disk_list &disks, u64 span_bytes, size_t request_bytes, unsigned depth, unsigned count);
+// One thread. For each command it reads, and then writes, the same random place of neighbouring images.
+struct calls_per_command {
+    unsigned reads;
+    unsigned writes;
+};
+void plain_scattered(const disk_list &disks, calls_per_command calls, u64 span_bytes, size_t call_bytes,
+                     unsigned commands, std::mt19937_64 &dice);
 
 }  // namespace tarvo::bench

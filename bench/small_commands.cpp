@@ -1,0 +1,60 @@
+#include "bench/small_commands.h"
+
+#include <random>
+
+#include "bench/load.h"
+#include "firmware/base/limits.h"
+
+namespace tarvo::bench {
+namespace {
+
+constexpr unsigned COMMANDS = 100000;
+
+struct scattered_load {
+    const char *what;
+    block_queue::direction direction;
+    unsigned depth;
+    calls_per_command calls;
+    const char *speed_goal;
+    const char *processor_goal = "";
+};
+
+void scattered_rows(const disk_list &disks, unsigned unit, unsigned data_disks, const scattered_load &load)
+{
+    std::mt19937_64 dice;
+    const auto anywhere = [&](u64) {
+        return dice() % (data_disks * DISK_BYTES / SMALL_BYTES) * (SMALL_BYTES / BLOCK_BYTES);
+    };
+    const cost ours = measure([&] { stream(unit, load.direction, SMALL_BYTES, COMMANDS, anywhere, load.depth); });
+    const cost plain = measure([&] { plain_scattered(disks, load.calls, DISK_BYTES, SMALL_BYTES, COMMANDS, dice); });
+
+    print_row(load.what, COMMANDS / ours.seconds / 1000, "k/s", "one thread making the same calls",
+              COMMANDS / plain.seconds / 1000, load.speed_goal);
+    print_row("  processor time of each", ours.processor_seconds * 1e6 / COMMANDS, "us", "that thread's",
+              plain.processor_seconds * 1e6 / COMMANDS, load.processor_goal);
+}
+
+}  // namespace
+
+void small_command_rows(const disk_list &disks)
+{
+    using enum block_queue::direction;
+
+    unsigned unit = create(raid_level::raid0, {0, 1, 2, 3});
+    scattered_rows(disks, unit, DISKS, {"RAID 0, 4 KiB reads, 32 at once", reading, DEPTH, {1, 0}, ">= 1.2", "<= 2"});
+    scattered_rows(disks, unit, DISKS, {"RAID 0, 4 KiB reads, one at a time", reading, 1, {1, 0}, ">= 0.33"});
+    host::delete_volume(unit);
+
+    unit = create(raid_level::raid1, {0, 1});
+    scattered_rows({disks[0], disks[1]}, unit, 1,
+                   {"RAID 1, 4 KiB writes, 32 at once", writing, DEPTH, {0, 2}, ">= 1.2"});
+    host::delete_volume(unit);
+
+    unit = create(raid_level::raid5, {0, 1, 2, 3});
+    scattered_rows(disks, unit, DISKS - 1,
+                   {"RAID 5, 4 KiB reads, 32 at once", reading, DEPTH, {1, 0}, ">= 1.2", "<= 2"});
+    scattered_rows(disks, unit, DISKS - 1, {"RAID 5, 4 KiB writes, 32 at once", writing, DEPTH, {2, 2}, ">= 1.2"});
+    host::delete_volume(unit);
+}
+
+}  // namespace tarvo::bench
