@@ -1,4 +1,4 @@
-// The memory that the cache lives in.
+// The memory that the cache lives in, and the configuration area that ties preserved data to its volumes.
 #pragma once
 #include "firmware/base/shared.h"
 #include "firmware/cache/hooks.h"
@@ -6,7 +6,43 @@
 
 namespace tarvo {
 
-// Asks the configuration area at the start of backed memory.
+// ---- The layout, fixed from `Cache_PreInit` on.
+
+extern u32 cache_size_MiB;  // backed and plain memory together
+extern u32 non_backed_cache_size;
+extern u64 config_area_address;
+
+// The end of backed memory, which an expansion may borrow. The size is 0 when the memory is too small for that.
+extern u32 cache_offset_to_data;
+extern u32 cache_data_only_size;
+extern shared<bool> cache_ram_allocated_for_expand;
+
+void lay_out_cache_memory();
+
+inline bool cache_board_present()
+{
+    return wcxc_ram_size != 0;
+}
+
+inline bool cache_memory_failed()
+{
+    return (wcxc_cache_error_status & CACHE_ERROR_FATAL) != 0;
+}
+
+bool is_read_cache_addr(u64 address);
+
+// ---- The configuration area. Any context; none of these gives the global lock up. They are false without backed
+// memory and after an error in it. Those that write are also false, and write nothing, while the memory holds data that
+// was not taken over.
+
+// Makes the area that of the present configuration, disarmed.
+[[nodiscard]] bool initialize_cache_signatures();
+
+// The identity text is whole exactly while backup power is on.
+[[nodiscard]] bool arm_cache_signature();
+[[nodiscard]] bool destroy_cache_signature();
+
+// The area belongs to the present configuration, or there is none.
 [[nodiscard]] bool configuration_sig_match();
 
 // The memory manager, for pools that live in cache memory.

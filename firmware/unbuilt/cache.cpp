@@ -78,11 +78,6 @@ u32 DirtyQLength()
     return 0;
 }
 
-bool cache_board_present()
-{
-    return false;
-}
-
 bool is_read_cache_addr(u64)
 {
     return false;

@@ -1,0 +1,25 @@
+// Getting cached data out of the way. Task context; all of these take the global lock, and give it up while they wait.
+#pragma once
+#include "firmware/base/records.h"
+
+namespace tarvo {
+
+// Waits until nothing is dirty or in flight. False when lines are stuck. With `send_retries` it also waits for the
+// parked requests, and gives up the data of failed volumes. Whoever holds the lock finds the cache still idle.
+[[nodiscard]] bool cease_cache_activity(bool send_retries);
+
+// The same, for a cache that is about to be configured anew.
+[[nodiscard]] bool invalidate_cache_pre_config();
+
+// Empties a cache that has just been drained.
+void invalidate_cache();
+
+// Both drop dirty lines too. A failed volume that loses data in this way is entered in `lost_cache_volume_map`.
+void invalidate_cache_for_volume(u8 unit);
+void invalidate_cache_for_all_failed_volumes();
+
+// For a request that goes past the cache: waits until the drives have the dirty blocks of its range, and drops the
+// lines that a write will make old. False when lines of the range are stuck.
+[[nodiscard]] bool invalidate_cache_for_big_request(logical_request *lreq, u32 line_count);
+
+}  // namespace tarvo

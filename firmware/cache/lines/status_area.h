@@ -1,0 +1,23 @@
+// The dirty maps in backed memory, from which the next start learns what the cache held. Global lock held.
+//
+// The power may go between any two stores, so a map never names a block whose data isn't in the line, and never stands
+// beside another line's key.
+#pragma once
+#include "firmware/protocol/cache_areas.h"
+
+namespace tarvo {
+
+// Stores the key of a line that has no dirty blocks yet.
+void store_line_key(u32 line);
+
+// Stores the line's `D_bits`. While the host's data is on its way into the line, the stored map only loses bits.
+void store_dirty_map(u32 line);
+
+void clear_status_entry(u32 line);
+status_entry read_status_entry(u32 line);
+
+// These two do without the line tables, and without backed memory.
+bool status_area_names_dirty_lines();
+void clear_status_area();
+
+}  // namespace tarvo
