@@ -16,6 +16,7 @@ enum ciss_address_mode : u8 {
 constexpr unsigned CISS_LUN_BYTES = 8;
 constexpr unsigned CISS_LUN_MODE_SHIFT = 6;  // bytes 3 and 7 hold a mode above six bits of address
 constexpr u8 CISS_LUN_ADDRESS_MASK = 0x3F;
+constexpr unsigned CISS_LUN_TARGET_BYTE = 6;  // of a physical device; its bus follows
 constexpr u8 CISS_LUN_VOLUME_BYTE = CISS_ADDRESS_VOLUME << CISS_LUN_MODE_SHIFT;
 
 // All zero is the controller. A volume has its unit in byte 0 and 0x40 in byte 3. A physical device has its target in

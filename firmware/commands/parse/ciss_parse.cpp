@@ -7,6 +7,7 @@
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"
 #include "firmware/commands/parse/ciss_transport.h"
+#include "firmware/commands/parse/host_data.h"
 #include "firmware/commands/parse/host_sg_list.h"
 #include "firmware/commands/scsi_targets/volume_commands.h"
 #include "firmware/protocol/devices/scsi.h"
@@ -220,33 +221,13 @@ logical_request *new_host_request(listbuff *record)
     return lreq;
 }
 
-bool writes_blocks_of_a_device(const logical_request *lreq)
-{
-    const u8 opcode = lreq->cdb[0];
-    return (lreq->request_type & RT_PHYSICAL_DEVICE) &&
-           (opcode == SCSI_WRITE_6 || opcode == SCSI_WRITE_10 || opcode == SCSI_WRITE_12 || opcode == SCSI_WRITE_16);
-}
-
-// The host fills and maps a buffer by the direction. A write that claims to read would store whatever the buffer
-// happened to hold, and a read that claims to write would change memory that was only lent for reading.
-bool direction_agrees(logical_request *lreq, const CommandList_struct *list)
-{
-    const bool moves_blocks = bmic_command_is_read_or_write(lreq->command) || writes_blocks_of_a_device(lreq);
-    if (!moves_blocks || lreq->sg_count == 0)
-        return true;
-
-    const u8 direction = ciss_direction_of(list->TypeAttrDir);
-    return (direction & (lreq->command == BMIC_READ ? CISS_XFER_READ : CISS_XFER_WRITE)) ||
-           refuse(lreq, "Invalid data direction", offsetof(CommandList_struct, TypeAttrDir), 1, direction);
-}
-
 bool parse_into(logical_request *lreq, CommandList_struct *list)
 {
     if (!take_host_sg_list(lreq))
         return false;
     const bool decoded = addresses_volume(list) ? parse_for_volume(lreq, list)
                                                 : decode_other_address(lreq, list) && sanity_check_sg(lreq);
-    return decoded && direction_agrees(lreq, list);
+    return decoded && host_data_is_sound(lreq);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/parse/ciss_transport.h"
+#include "firmware/commands/parse/host_data.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/request_core.h"
@@ -34,7 +35,6 @@ namespace {
 // Bytes 4 and 5 of a physical device's address.
 constexpr unsigned LUN_UNIT_BYTE = 4;
 constexpr unsigned LUN_PATH_BYTE = 5;
-constexpr unsigned LUN_TARGET_BYTE = 6;
 constexpr u8 LUN_NAMES_PATH = 0x80;
 constexpr u8 LUN_PATH_MASK = 0x07;
 
@@ -117,7 +117,7 @@ bool csmi_buffer_holds(const logical_request *lreq, u32 bytes)
     command.device = find_by_sas_address(csmi.sas_address);
     if (command.device == PAL_NO_DEVICE)
         return STATUS_INVALID;
-    set_lun_address(&lreq->host.parent->command->LunAddrBytes[LUN_TARGET_BYTE], command.device);
+    set_lun_address(&lreq->host.parent->command->LunAddrBytes[CISS_LUN_TARGET_BYTE], command.device);
 
     memcpy(command.cdb, csmi.cdb, sizeof(command.cdb));
     command.cdb_length = static_cast<u8>(csmi.length);
@@ -132,7 +132,7 @@ u32 addressed_device(const ciss_lun &lun)
 {
     const bool well_formed = (lun.mode() == CISS_ADDRESS_PERIPHERAL || lun.mode() == CISS_ADDRESS_MASKED) &&
                              (lun[3] & CISS_LUN_ADDRESS_MASK) == 0 && lun[0] == 0 && lun[7] >> CISS_LUN_MODE_SHIFT == 0;
-    const u32 device = extract_drive_from_lun_address(&lun[LUN_TARGET_BYTE]);
+    const u32 device = extract_drive_from_lun_address(&lun[CISS_LUN_TARGET_BYTE]);
     return well_formed && device < MAX_DRIVES && pal_device(device).DeviceType != PAL_DEV_SGPIO ? device : MAX_DRIVES;
 }
 
@@ -181,18 +181,6 @@ u32 timeout_in_seconds(u16 timeout)
     if (TimeoutScaleMode && timeout > LAST_TIMEOUT_IN_SECONDS)
         return (timeout - LAST_TIMEOUT_IN_SECONDS) * SECONDS_PER_HOUR;
     return timeout;
-}
-
-xfer_flags direction_of(const device_command &command)
-{
-    const u8 opcode = command.cdb[0];
-    const bool optical = drive_params[command.device].inquiry_data.peripheral == SCSI_TYPE_OPTICAL;
-
-    if (optical ? scsi_opcode_is_atapi_data_out(opcode) : scsi_opcode_to_data_direction(opcode) == SCSI_DIRECTION_OUT)
-        return XFER_WRITE;
-    if (opcode == SCSI_ATA_PASS_THROUGH_12 || opcode == SCSI_ATA_PASS_THROUGH_16)
-        return command.cdb[2] & ATA_PASS_THROUGH_FROM_DEVICE ? XFER_READ : XFER_WRITE;
-    return XFER_READ;
 }
 
 u8 cdb_length_of(const device_command &command)
@@ -314,7 +302,7 @@ handler_result bmic_CissScsiMapper(logical_request *lreq)
     preq->scsi_lun = list.LunAddrBytes[LUN_UNIT_BYTE];
     preq->timeout_value = timeout_in_seconds(list.Timeout);
     preq->q_type = queue_type_of(lreq, command.device);
-    preq->physical_transfer.flags = direction_of(command);
+    preq->physical_transfer.flags = data_goes_to_device(command.device, command.cdb) ? XFER_WRITE : XFER_READ;
     if (is_smp(command))
         describe_smp(preq, command);
     else

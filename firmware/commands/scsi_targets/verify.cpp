@@ -23,16 +23,15 @@ namespace {
 
 // Byte 1 of the CDB.
 constexpr u8 VRPROTECT_MASK = 0xE0;
-constexpr u8 BYTE_CHECK_MASK = 0x06;
-enum byte_check : u8 { READ_ONLY = 0x00, COMPARE_ALL = 0x02, COMPARE_WITH_ONE_BLOCK = 0x06 };
 
 constexpr u8 GROUP_NUMBER_MASK = 0x1F;
 
-byte_check byte_check_of(const u8 *cdb)
+verify_byte_check byte_check_of(const u8 *cdb)
 {
     // The short form has its address in these bits.
-    const u8 mode = cdb[0] == SCSI_VERIFY_6 ? 0 : cdb[1] & BYTE_CHECK_MASK;
-    return mode == COMPARE_ALL || mode == COMPARE_WITH_ONE_BLOCK ? byte_check{mode} : READ_ONLY;
+    const u8 mode = cdb[0] == SCSI_VERIFY_6 ? 0 : cdb[1] & VERIFY_BYTE_CHECK_MASK;
+    return mode == VERIFY_COMPARE_ALL || mode == VERIFY_COMPARE_WITH_ONE_BLOCK ? verify_byte_check{mode}
+                                                                               : VERIFY_READ_ONLY;
 }
 
 bool has_unsupported_fields(const u8 *cdb)
@@ -108,13 +107,12 @@ handler_result report_failed_read(logical_request *lreq)
 
 handler_result verify_blocks(logical_request *lreq, logical_request *read)
 {
-    const byte_check check = byte_check_of(lreq->cdb);
-    const u32 chunk_blocks = check == COMPARE_WITH_ONE_BLOCK ? 1 : lreq->block_count;
+    const verify_byte_check check = byte_check_of(lreq->cdb);
+    const u32 chunk_blocks = check == VERIFY_COMPARE_WITH_ONE_BLOCK ? 1 : lreq->block_count;
     const sector_buffer actual = XRRAM_buffer(chunk_blocks);
     sector_buffer expected;
-    if (check != READ_ONLY) {
+    if (check != VERIFY_READ_ONLY) {
         expected = XRRAM_buffer(chunk_blocks);
-        expected.clear();
         MEM_SGHostCopy(lreq, expected, chunk_blocks * BLOCK_BYTES, 0, SGCOPY_FROM_HOST);
     }
 
@@ -125,7 +123,7 @@ handler_result verify_blocks(logical_request *lreq, logical_request *read)
         const request_status status = read_under_stripe_lock(read, chunk);
         if (status_failed(status))
             return report_failed_read(lreq);
-        if (check != READ_ONLY && !chunk_equals(chunk, expected))
+        if (check != VERIFY_READ_ONLY && !chunk_equals(chunk, expected))
             return scsi_fail(lreq, STATUS_FAILED, SENSE_MISCOMPARE, ASC_MISCOMPARE_DURING_VERIFY);
         recovered |= status != STATUS_GOOD;
     }

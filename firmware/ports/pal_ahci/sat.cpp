@@ -6,7 +6,7 @@
 #include "firmware/ports/pal_ahci/sat_command.h"
 #include "firmware/ports/pal_ahci/sat_outcome.h"
 #include "firmware/ports/pal_ahci/sat_pages.h"
-#include "firmware/protocol/devices/scsi.h"
+#include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -101,7 +101,9 @@ bool SubmitATACheckPowerMode(AhciCmdSlot &slot)
 bool SubmitATAReadVerifySectors(preq_struct *preq, AhciCmdSlot &slot)
 {
     const block_range blocks = blocks_of(preq->cdb);
-    if (!blocks.fits_ata())
+
+    // A SATA disk can tell whether its blocks are readable, but can't compare them with anything.
+    if (!blocks.fits_ata() || (preq->cdb[1] & VERIFY_BYTE_CHECK_MASK))
         return refuse_fields(preq);
     begin_block_command(slot, ATA_READ_VERIFY_SECTORS_EXT, blocks);
     return true;
@@ -207,14 +209,6 @@ bool AhciHandleATADownloadMicrocode(preq_struct *preq, AhciCmdSlot &slot)
 // Byte 1.
 constexpr u8 PROTOCOL_PIO_IN = 4 << 1;
 constexpr u8 PROTOCOL_PIO_OUT = 5 << 1;
-constexpr u8 PASSTHRU_EXTEND = 0x01;
-
-// Byte 2.
-constexpr u8 PASSTHRU_CK_COND = 0x20;
-constexpr u8 PASSTHRU_FROM_DEVICE = 0x08;
-constexpr u8 PASSTHRU_IN_BLOCKS = 0x04;
-constexpr u8 PASSTHRU_LENGTH_MASK = 0x03;
-constexpr u8 PASSTHRU_LENGTH_IN_COUNT = 0x02;
 
 // A queued command that went out as PIO would have no tag, and its refusal would make the disk abort all that follow.
 bool may_pass_through(u8 command)
@@ -247,8 +241,9 @@ bool AhciHandleAtaPassthru12(preq_struct *preq, AhciCmdSlot &slot)
 {
     const u8 *cdb = preq->cdb;
     const bool protocol_served =
-        cdb[1] == PROTOCOL_PIO_IN || (cdb[1] == PROTOCOL_PIO_OUT && !(cdb[2] & PASSTHRU_FROM_DEVICE));
-    if (!protocol_served || (cdb[2] & ~PASSTHRU_FROM_DEVICE) != (PASSTHRU_IN_BLOCKS | PASSTHRU_LENGTH_IN_COUNT))
+        cdb[1] == PROTOCOL_PIO_IN || (cdb[1] == PROTOCOL_PIO_OUT && !(cdb[2] & ATA_PASS_THROUGH_FROM_DEVICE));
+    if (!protocol_served ||
+        (cdb[2] & ~ATA_PASS_THROUGH_FROM_DEVICE) != (ATA_PASS_THROUGH_IN_BLOCKS | ATA_PASS_THROUGH_LENGTH_IN_COUNT))
         return refuse_fields(preq);
     return SubmitATAPassthru12(preq, slot) || refuse_fields(preq);
 }
@@ -259,10 +254,11 @@ bool AhciHandleAtaPassthru16(preq_struct *preq, AhciCmdSlot &slot)
     static shared<u32> refusals;
 
     const u8 *cdb = preq->cdb;
-    const u8 protocol = cdb[1] & ~PASSTHRU_EXTEND;
-    const u8 transfer = cdb[2] & (PASSTHRU_CK_COND | PASSTHRU_FROM_DEVICE | PASSTHRU_LENGTH_MASK);
+    const u8 protocol = cdb[1] & ~ATA_PASS_THROUGH_EXTEND;
+    const u8 transfer =
+        cdb[2] & (ATA_PASS_THROUGH_CK_COND | ATA_PASS_THROUGH_FROM_DEVICE | ATA_PASS_THROUGH_LENGTH_MASK);
     if ((protocol != PROTOCOL_PIO_IN && protocol != PROTOCOL_PIO_OUT) ||
-        transfer != (PASSTHRU_FROM_DEVICE | PASSTHRU_LENGTH_IN_COUNT)) {
+        transfer != (ATA_PASS_THROUGH_FROM_DEVICE | ATA_PASS_THROUGH_LENGTH_IN_COUNT)) {
         if (const u32 number = ++refusals; number <= REFUSALS_PRINTED)
             UART_Print(0, "Unable to submit ATA Passthru16 (0x85). Byte1=0x%x, Byte2=0x%x. Num=%d\n", cdb[1], cdb[2],
                        number);

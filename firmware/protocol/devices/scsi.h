@@ -105,6 +105,14 @@ enum scsi_service_action : u8 {
     SCSI_SA_WRITE_LONG_16 = 0x11,             // SERVICE ACTION OUT
 };
 
+// Byte 1 of a VERIFY, but for the short form, which has its address there.
+constexpr u8 VERIFY_BYTE_CHECK_MASK = 0x06;
+enum verify_byte_check : u8 {
+    VERIFY_READ_ONLY = 0x00,
+    VERIFY_COMPARE_ALL = 0x02,
+    VERIFY_COMPARE_WITH_ONE_BLOCK = 0x06,
+};
+
 enum scsi_status_byte : u8 {
     SCSI_STATUS_GOOD = 0x00,
     SCSI_STATUS_CHECK_CONDITION = 0x02,

@@ -71,7 +71,15 @@ enum : u8 {
 
 // ---- ATA
 
-constexpr u8 ATA_PASS_THROUGH_FROM_DEVICE = 0x08;  // byte 2 of the CDB
+// Byte 1 of the CDB.
+constexpr u8 ATA_PASS_THROUGH_EXTEND = 0x01;
+
+// Byte 2.
+constexpr u8 ATA_PASS_THROUGH_CK_COND = 0x20;
+constexpr u8 ATA_PASS_THROUGH_FROM_DEVICE = 0x08;
+constexpr u8 ATA_PASS_THROUGH_IN_BLOCKS = 0x04;
+constexpr u8 ATA_PASS_THROUGH_LENGTH_MASK = 0x03;
+constexpr u8 ATA_PASS_THROUGH_LENGTH_IN_COUNT = 0x02;
 
 enum : u8 {
     ATA_LOG_DIRECTORY = 0x00,

@@ -2,6 +2,7 @@
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "tests/support/driver_calls.h"
+#include "tests/support/filled_volume.h"
 
 namespace tarvo::test {
 namespace {
@@ -156,6 +157,53 @@ TEST(CommandIntake, AReadOrWriteThatLiesAboutItsDirectionMovesNothing)
     EXPECT_FALSE(host::scsi(unit, {write, data.size()}));
     EXPECT_TRUE(volume_holds(unit, 0, data));
     EXPECT_TRUE(same_blocks(r.disk(1).peek(0), data));
+}
+
+// Each of these would do harm with a buffer of zeros.
+TEST(CommandIntake, ACommandThatTakesDataIsRefusedWithoutAllOfIt)
+{
+    rig r({.disks = 4});
+    const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+    const label_unit_request label{.volume_label = "photos"};
+    ASSERT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label))));
+    const bytes block = random_blocks(1, 1);
+    r.disk(3).poke(0, block);
+
+    const host::lun_address volume = volume_lun(mirror.unit), controller{}, disk = host::drive_lun(3);
+    const struct {
+        const char *what;
+        host::lun_address lun;
+        bytes cdb;
+        size_t takes;
+    } commands[] = {
+        {"a configuration", controller, bmic_cdb(CISS_BMIC_READ, BMIC_SET_CONFIG, 0, 0, 372), 372},
+        {"a label", controller, bmic_cdb(CISS_BMIC_WRITE, BMIC_LABEL_UNIT, 0, 0, 68), 68},
+        {"the drive to fail", volume, {CISS_BMIC_EXT_READ, BMIC_FAIL_DRIVE}, 1},
+        {"the device to reset", volume, {CISS_BMIC_EXT_READ, BMIC_RESET_DEVICE}, 4},
+        {"an identifier", volume, {SCSI_MAINTENANCE_OUT, SCSI_SA_SET_DEVICE_IDENTIFIER, 0, 0, 0, 0, 0, 0, 0, 68}, 68},
+        {"blocks to compare", volume, transfer_cdb(SCSI_VERIFY_16, 0, 2, VERIFY_COMPARE_ALL), 1024},
+        {"one block to compare", volume, transfer_cdb(SCSI_VERIFY_10, 0, 8, VERIFY_COMPARE_WITH_ONE_BLOCK), 512},
+        {"an ATA write", disk, {SCSI_ATA_PASS_THROUGH_12, 0x0A, 0x06, 0, 1, 0, 0, 0, 0x40, 0x35, 0, 0}, 512},
+        {"microcode", disk, {SCSI_WRITE_BUFFER, 0x05, 0, 0, 0, 0, 0, 4, 0, 0}, 1024},
+    };
+    for (const auto &it : commands) {
+        SCOPED_TRACE(it.what);
+        const auto refused_at = [&](u8 direction, size_t length) {
+            bytes buffer(length);
+            const passthru_error_info answer = pass_through(command_for(it.lun, it.cdb, direction), buffer);
+            return answer.CommandStatus == CMD_INVALID ? answer.MoreErrorInfo.invalid.offset : -1;
+        };
+        EXPECT_EQ(refused_at(CISS_XFER_READ, it.takes), offsetof(CommandList_struct, TypeAttrDir));
+        EXPECT_EQ(refused_at(CISS_XFER_NONE, 0), offsetof(CommandList_struct, SgList));
+        if (it.takes > 1) {
+            EXPECT_EQ(refused_at(CISS_XFER_WRITE, it.takes - 2), offsetof(CommandList_struct, SgList));
+        }
+    }
+    EXPECT_FALSE(host::scsi(mirror.unit, {{CISS_BMIC_EXT_READ, BMIC_SET_CONFIG}, 512}));
+
+    ASSERT_TRUE(mirror.is_whole());
+    EXPECT_STREQ(host::identify_unit(mirror.unit).volume_label, "photos");
+    EXPECT_TRUE(same_blocks(r.disk(3).peek(0), block));
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "firmware/protocol/ciss.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "host/management.h"
+#include "platform/scsi.h"
 #include "tests/support/rig.h"
 #include "tests/support/volume_model.h"
 
@@ -198,7 +199,6 @@ TEST(ScsiTarget, ARefusedCommandSaysWhy)
         {volume, {SCSI_MODE_SENSE_6, 0, 0x1A, 0, 255, 0}, BAD_FIELD},
         {volume, {SCSI_MODE_SENSE_6, 0, 0xC8, 0, 255, 0}, 0x053900},
         {volume, twelve(SCSI_MAINTENANCE_IN, 0x0A, 72), BAD_FIELD},
-        {volume, twelve(SCSI_MAINTENANCE_OUT, SCSI_SA_SET_DEVICE_IDENTIFIER, 67), BAD_FIELD},
         {unused, TEST_UNIT_READY, NO_UNIT},
         {unused, READ_CAPACITY, NO_UNIT},
         {unused, SYNCHRONIZE_CACHE, NO_UNIT},
@@ -279,7 +279,8 @@ TEST(ScsiTarget, ACommandThatDisagreesWithItsBufferHarmsNothing)
             const host::reply reply =
                 i % 2 ? host::scsi(unit, command) : host::ciss(luns[random() % count_of(luns)], command);
             SCOPED_TRACE(testing::PrintToString(command.cdb) + " with a buffer of " + std::to_string(length));
-            ASSERT_TRUE(reply || reply.sense_code() != 0 || reply.command_status == CMD_INVALID) << reply.error;
+            const bool invalid = reply.command_status == CMD_INVALID || reply.host_byte == DID_NO_CONNECT;
+            ASSERT_TRUE(reply || reply.sense_code() != 0 || invalid) << reply.error;
             ASSERT_LE(reply.residual, length);
         }
         EXPECT_TRUE(volume_holds(unit, 0, data));
@@ -307,8 +308,9 @@ TEST(ScsiTarget, TheDeviceIdentifierIsKeptWithTheVolume)
     const bytes set = twelve(SCSI_MAINTENANCE_OUT, SCSI_SA_SET_DEVICE_IDENTIFIER, 68);
     EXPECT_TRUE(ok(to_volume(unit, set, 0, bytes(68, 'x'))));
 
-    // The host announces 68 bytes and sends fewer.
-    EXPECT_TRUE(ok(to_volume(unit, set, 0, bytes{0x11, 0x22, 0x33, 0x44} + text("label"))));
+    EXPECT_TRUE(ok(to_volume(unit, set, 0, padded(bytes{0x11, 0x22, 0x33, 0x44} + text("label"), 68))));
+    const bytes too_short = twelve(SCSI_MAINTENANCE_OUT, SCSI_SA_SET_DEVICE_IDENTIFIER, 67);
+    EXPECT_EQ(to_volume(unit, too_short, 0, bytes(67)).sense_code(), 0x052400u);
     r.restart();
     expect_answers({{host::volume_lun(unit), twelve(SCSI_MAINTENANCE_IN, SCSI_SA_REPORT_DEVICE_IDENTIFIER, 200), 200,
                      padded(bytes{0, 0, 0, 68, 0x44, 0x33, 0x22, 0x11} + text("label"), 72)}});

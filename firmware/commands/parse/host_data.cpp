@@ -1,0 +1,263 @@
+// Whether a command that takes data from the host has been sent that data.
+//
+// The host fills and maps a buffer by the direction in the command list. One that is meant for reading into holds
+// zeros or leftovers, and so does whatever a handler fetches beyond the end of the list. To most commands zeros are
+// an order: delete the volume, fail drive 0. So the parser refuses such a command here, and no handler has to ask.
+#include "firmware/commands/parse/host_data.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "firmware/commands/bmic/handler.h"
+#include "firmware/commands/parse/ciss_transport.h"
+#include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/protocol/devices/scsi_pages.h"
+#include "firmware/records/drives/drive_address.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/requests/logical_request.h"
+#include "firmware/records/requests/scsi_opcodes.h"
+
+namespace tarvo {
+namespace {
+
+// The bytes that a command names. With 0 it may come without a list, but one that it brings must be for writing.
+// Nothing: it takes no data.
+using named_bytes = std::optional<u64>;
+
+named_bytes if_it_takes(bool takes, u64 bytes)
+{
+    return takes ? named_bytes{bytes} : std::nullopt;
+}
+
+// ---- SCSI commands
+
+enum length_unit : u8 { IN_BYTES, IN_BLOCKS };
+
+constexpr struct length_field {
+    u8 opcode;
+    u8 offset;
+    u8 width;
+    length_unit unit;
+} length_fields[] = {
+    {SCSI_MODE_SELECT_6, 4, 1, IN_BYTES},
+    {SCSI_SEND_DIAGNOSTIC, 3, 2, IN_BYTES},
+    {SCSI_WRITE_10, 7, 2, IN_BLOCKS},
+    {SCSI_WRITE_VERIFY_10, 7, 2, IN_BLOCKS},
+    {SCSI_VERIFY_10, 7, 2, IN_BLOCKS},
+    {SCSI_WRITE_BUFFER, 6, 3, IN_BYTES},
+    {SCSI_WRITE_LONG_10, 7, 2, IN_BYTES},
+    {SCSI_UNMAP, 7, 2, IN_BYTES},
+    {SCSI_SANITIZE, 7, 2, IN_BYTES},
+    {SCSI_LOG_SELECT, 7, 2, IN_BYTES},
+    {SCSI_XD_WRITE_10, 7, 2, IN_BLOCKS},
+    {SCSI_XP_WRITE_10, 7, 2, IN_BLOCKS},
+    {SCSI_MODE_SELECT_10, 7, 2, IN_BYTES},
+    {SCSI_PERSISTENT_RESERVE_OUT, 5, 4, IN_BYTES},
+    {SCSI_ACCESS_CONTROL_OUT, 10, 4, IN_BYTES},
+    {SCSI_WRITE_16, 10, 4, IN_BLOCKS},
+    {SCSI_OR_WRITE_16, 10, 4, IN_BLOCKS},
+    {SCSI_WRITE_ATTRIBUTE, 10, 4, IN_BYTES},
+    {SCSI_WRITE_VERIFY_16, 10, 4, IN_BLOCKS},
+    {SCSI_VERIFY_16, 10, 4, IN_BLOCKS},
+    {SCSI_SERVICE_ACTION_OUT, 12, 2, IN_BYTES},
+    {SCSI_MAINTENANCE_OUT, 6, 4, IN_BYTES},
+    {SCSI_WRITE_12, 6, 4, IN_BLOCKS},
+    {SCSI_WRITE_VERIFY_12, 6, 4, IN_BLOCKS},
+    {SCSI_VERIFY_12, 6, 4, IN_BLOCKS},
+    {SCSI_SECURITY_PROTOCOL_OUT, 6, 4, IN_BYTES},
+};
+
+u64 length_in_cdb(const u8 *cdb)
+{
+    const length_field *field = std::ranges::find(length_fields, cdb[0], &length_field::opcode);
+    if (field == std::end(length_fields))
+        return 0;
+
+    u64 length = 0;
+    for (unsigned i = 0; i < field->width; i++)
+        length = length << 8 | cdb[field->offset + i];
+    return field->unit == IN_BLOCKS ? length * BLOCK_BYTES : length;
+}
+
+named_bytes bytes_to_compare(const u8 *cdb)
+{
+    const u8 check = cdb[1] & VERIFY_BYTE_CHECK_MASK;
+    const u64 all = length_in_cdb(cdb);
+    return if_it_takes(check == VERIFY_COMPARE_ALL || check == VERIFY_COMPARE_WITH_ONE_BLOCK,
+                       check == VERIFY_COMPARE_ALL ? all : std::min<u64>(all, BLOCK_BYTES));
+}
+
+// The lengths that stand in the features field or outside the CDB are not counted: no port driver serves those.
+u64 bytes_of_ata_command(const u8 *cdb)
+{
+    if ((cdb[2] & ATA_PASS_THROUGH_LENGTH_MASK) != ATA_PASS_THROUGH_LENGTH_IN_COUNT)
+        return 0;
+    const u64 count = cdb[0] == SCSI_ATA_PASS_THROUGH_12 ? cdb[4]
+                      : cdb[1] & ATA_PASS_THROUGH_EXTEND ? load_be16(&cdb[5])
+                                                         : cdb[6];
+    return cdb[2] & ATA_PASS_THROUGH_IN_BLOCKS ? count * BLOCK_BYTES : count;
+}
+
+// For a command whose data goes to a disk, a volume or the controller.
+named_bytes bytes_of_scsi_command(const u8 *cdb)
+{
+    constexpr u32 WRITE_6_ZERO_COUNT = 256;
+    constexpr u8 FORMAT_HAS_DATA = 0x10, WRITE_SAME_HAS_NO_DATA = 0x01;  // in byte 1
+    constexpr u32 DEFECT_LIST_HEADER_BYTES = 4;
+
+    switch (cdb[0]) {
+    case SCSI_VERIFY_6:
+        return std::nullopt;
+    case SCSI_VERIFY_10:
+    case SCSI_VERIFY_12:
+    case SCSI_VERIFY_16:
+        return bytes_to_compare(cdb);
+    case SCSI_WRITE_6:
+        return (cdb[4] ? cdb[4] : WRITE_6_ZERO_COUNT) * BLOCK_BYTES;
+    case SCSI_WRITE_SAME_10:
+        return BLOCK_BYTES;
+    case SCSI_WRITE_SAME_16:
+        return if_it_takes(!(cdb[1] & WRITE_SAME_HAS_NO_DATA), BLOCK_BYTES);
+    case SCSI_FORMAT_UNIT:
+        return if_it_takes(cdb[1] & FORMAT_HAS_DATA, DEFECT_LIST_HEADER_BYTES);
+    case SCSI_REASSIGN_BLOCKS:
+        return DEFECT_LIST_HEADER_BYTES;
+    case SCSI_ATA_PASS_THROUGH_12:
+    case SCSI_ATA_PASS_THROUGH_16:
+        return bytes_of_ata_command(cdb);
+    default:
+        return length_in_cdb(cdb);
+    }
+}
+
+named_bytes bytes_for_target(const u8 *cdb)
+{
+    const bool takes = scsi_target_opcode_supported(cdb[0]) && !scsi_opcode_is_read_or_write(cdb[0]) &&
+                       scsi_opcode_to_data_direction(cdb[0]) == SCSI_DIRECTION_OUT;
+    return takes ? bytes_of_scsi_command(cdb) : std::nullopt;
+}
+
+named_bytes bytes_for_device(const logical_request *lreq)
+{
+    const u32 device = extract_drive_from_lun_address(&lreq->host.parent->command->LunAddrBytes[CISS_LUN_TARGET_BYTE]);
+    if (device >= MAX_DRIVES || !data_goes_to_device(device, lreq->cdb))
+        return std::nullopt;
+
+    // Tapes and optical drives count in blocks of their own, and give some opcodes another meaning.
+    const u8 type = drive_params[device].inquiry_data.peripheral;
+    return type == SCSI_TYPE_TAPE || type == SCSI_TYPE_OPTICAL ? 0 : bytes_of_scsi_command(lreq->cdb);
+}
+
+// ---- Management commands
+
+// The length field holds a sub-code here, and byte 9 its function.
+named_bytes bytes_of_diagnostic_command(const logical_request *lreq)
+{
+    constexpr u32 DEVICE_API = 0x80, CARRIER_API = 0x81, QUEUE_TESTS = 0xD1, I2C_ACCESS = 0xD4;
+    constexpr u8 SET_CONTROL_ELEMENTS = 0x13, STORE_AUTHENTICATION = 0x02;
+    constexpr u32 TEST_BYTES = 8, CHALLENGE_AND_KEY_BYTES = 17;
+
+    const u8 function = lreq->cdb[9];
+    const bool write = lreq->cdb[0] != CISS_BMIC_READ;
+    switch (lreq->block_count) {
+    case DEVICE_API:
+        return if_it_takes(write || function == SET_CONTROL_ELEMENTS, function == SET_CONTROL_ELEMENTS);
+    case CARRIER_API:
+        return if_it_takes(write, function == STORE_AUTHENTICATION ? CHALLENGE_AND_KEY_BYTES : 0);
+    case QUEUE_TESTS:
+        return if_it_takes(function != 0, function * TEST_BYTES);
+    case I2C_ACCESS:
+        return if_it_takes(write, std::max<u64>(load_le16(&lreq->cdb[4]), 1));
+    default:
+        return std::nullopt;
+    }
+}
+
+// Those that ask about one phy or carry a frame. The low byte is the same in the short and in the full control code.
+bool csmi_request_has_input(u64 code)
+{
+    constexpr u8 GET_LINK_ERRORS = 22, SMP_PASS_THROUGH = 23, GET_SATA_SIGNATURE = 26;
+    const u8 request = static_cast<u8>(code);
+    return request == GET_LINK_ERRORS || request == SMP_PASS_THROUGH || request == GET_SATA_SIGNATURE;
+}
+
+named_bytes bytes_of_management_command(const logical_request *lreq)
+{
+    constexpr u64 NVRAM_PASSTHRU_WRITES = 1 << 16;
+    constexpr u8 MP_PARAMETERS_WRITE = 1;
+    constexpr u64 DEBUG_OVERRIDE_SENSOR = 1, DEBUG_OVERRIDE_BANDWIDTH = 22;
+    constexpr u32 RESET_DEVICE_BYTES = 4;
+
+    const u64 announced = std::max<u32>(lreq->block_count, 1);
+    switch (lreq->command) {
+    // These three work with as much as has come.
+    case BMIC_FLUSH_CACHE:
+    case BMIC_SET_CTLR_PARAMS:
+        return 1;
+    case BMIC_I2C_NVRAM_PASSTHRU:
+        return if_it_takes(lreq->block & NVRAM_PASSTHRU_WRITES, 1);
+
+    // The table of commands can't tell whether these take data.
+    case BMIC_RESET_DEVICE:
+        return RESET_DEVICE_BYTES;
+    case BMIC_MP_PARAM_CTL:
+        return if_it_takes(static_cast<u8>(lreq->block) == MP_PARAMETERS_WRITE, announced);
+    case BMIC_FIRMWARE_DEBUG:
+        return if_it_takes(lreq->block == DEBUG_OVERRIDE_SENSOR || lreq->block == DEBUG_OVERRIDE_BANDWIDTH, announced);
+    case BMIC_CSMI_PASS_THRU:
+        return if_it_takes(csmi_request_has_input(lreq->block), announced);
+    case BMIC_PAL_PASS_THRU:
+        return if_it_takes(lreq->cdb[0] != CISS_BMIC_READ, 0);
+    case BMIC_DIAGS_PASS_THRU:
+        return bytes_of_diagnostic_command(lreq);
+
+    default:
+        return if_it_takes(bmic_get_data_direction(lreq->command) == BMIC_FROM_HOST, announced);
+    }
+}
+
+// ---- Every command
+
+named_bytes bytes_named_by(const logical_request *lreq)
+{
+    // The parser has compared the list of a read or write with its blocks.
+    if (bmic_command_is_read_or_write(lreq->command))
+        return if_it_takes(lreq->command != BMIC_READ, 0);
+    if (lreq->request_type & RT_PHYSICAL_DEVICE)
+        return bytes_for_device(lreq);
+    return is_scsi_command(lreq->request_type) ? bytes_for_target(lreq->cdb) : bytes_of_management_command(lreq);
+}
+
+bool refuse(logical_request *lreq, const char *why, size_t offset, u8 width, u32 value)
+{
+    BuildInvalidCISSCmdInfo(why, lreq->host.parent, static_cast<u8>(offset), width, value);
+    return false;
+}
+
+}  // namespace
+
+bool host_data_is_sound(logical_request *lreq)
+{
+    // A read that claims to write would change memory that was only lent for reading.
+    const named_bytes named = bytes_named_by(lreq);
+    const u8 needed = named ? CISS_XFER_WRITE : lreq->command == BMIC_READ ? CISS_XFER_READ : CISS_XFER_NONE;
+    const u8 direction = ciss_direction_of(lreq->host.parent->command->TypeAttrDir);
+    if (lreq->sg_count != 0 && (direction & needed) != needed)
+        return refuse(lreq, "Invalid data direction", offsetof(CommandList_struct, TypeAttrDir), 1, direction);
+
+    if (named.value_or(0) != 0 && command_data_bytes(lreq) < *named)
+        return refuse(lreq, "SGL shorter than the command's data", offsetof(CommandList_struct, SgList), 0, 0);
+    return true;
+}
+
+bool data_goes_to_device(unsigned device, const u8 *cdb)
+{
+    const u8 opcode = cdb[0];
+    if (opcode == SCSI_ATA_PASS_THROUGH_12 || opcode == SCSI_ATA_PASS_THROUGH_16)
+        return !(cdb[2] & ATA_PASS_THROUGH_FROM_DEVICE);
+    if (drive_params[device].inquiry_data.peripheral == SCSI_TYPE_OPTICAL)
+        return scsi_opcode_is_atapi_data_out(opcode);
+    return scsi_opcode_to_data_direction(opcode) == SCSI_DIRECTION_OUT;
+}
+
+}  // namespace tarvo
