@@ -64,40 +64,12 @@ bmic_address address_of_unit(unsigned unit)
     return {.unit = static_cast<u8>(unit)};
 }
 
-std::vector<unsigned> to_list(u32 drives)
-{
-    std::vector<unsigned> list;
-    for (unsigned drive : bits_in(drives))
-        list.push_back(drive);
-    return list;
-}
-
-u32 to_mask(const std::vector<unsigned> &drives)
-{
-    u32 mask = 0;
-    for (unsigned drive : drives) {
-        if (drive >= MAX_DRIVES)
-            throw management_error("there is no drive " + std::to_string(drive));
-        if (mask & drive_bit(drive))
-            throw management_error("drive " + std::to_string(drive) + " is named twice");
-        mask |= drive_bit(drive);
-    }
-    return mask;
-}
-
 template <size_t Size>
 std::string trimmed(const char (&field)[Size])
 {
     std::string text(field, strnlen(field, Size));
     text.erase(text.find_last_not_of(' ') + 1);
     return text.erase(0, text.find_first_not_of(' '));
-}
-
-// It has to differ from that of any controller whose drives may come here one day. Only a simulated run must repeat.
-u32 new_signature()
-{
-    const u64 random = is_simulated() ? random_below(UINT32_MAX) : std::random_device()();
-    return static_cast<u32>(1 + random % UINT32_MAX);
 }
 
 unsigned first_free_unit(const std::vector<volume_info> &volumes)
@@ -167,6 +139,34 @@ config_buffer describe_volume(const volume_request &request, const std::vector<v
 
 }  // namespace
 
+std::vector<unsigned> to_list(u32 drives)
+{
+    std::vector<unsigned> list;
+    for (unsigned drive : bits_in(drives))
+        list.push_back(drive);
+    return list;
+}
+
+u32 to_mask(const std::vector<unsigned> &drives)
+{
+    u32 mask = 0;
+    for (unsigned drive : drives) {
+        if (drive >= MAX_DRIVES)
+            throw management_error("there is no drive " + std::to_string(drive));
+        if (mask & drive_bit(drive))
+            throw management_error("drive " + std::to_string(drive) + " is named twice");
+        mask |= drive_bit(drive);
+    }
+    return mask;
+}
+
+// Only a simulated run must repeat.
+u32 new_signature()
+{
+    const u64 random = is_simulated() ? random_below(UINT32_MAX) : std::random_device()();
+    return static_cast<u32>(1 + random % UINT32_MAX);
+}
+
 const char *level_name(raid_level level)
 {
     return row_of(level) ? row_of(level)->name : "?";
@@ -186,6 +186,11 @@ std::optional<volume_state_code> parse_volume_state(const std::string &name)
         if (name == vol_state_ascii[state])
             return volume_state_code{state};
     return std::nullopt;
+}
+
+bool is_down(const volume_info &volume)
+{
+    return volume.state == VOL_FAILED || volume.state == VOL_WRONG_REPLACE || volume.state == VOL_LOOSE_CABLE;
 }
 
 controller_info identify_controller()

@@ -22,6 +22,13 @@ struct configuration_refused : management_error {
     using management_error::management_error;
 };
 
+// Drives as the controller's maps have them. `to_mask` refuses a drive that can't exist, or is named twice.
+std::vector<unsigned> to_list(u32 drives);
+u32 to_mask(const std::vector<unsigned> &drives);
+
+// For a changed configuration. It has to differ from that of any controller whose drives may come here one day.
+u32 new_signature();
+
 enum class raid_level { raid0, raid1, raid1_triple, raid5, other };
 
 // "0", "1", "1-3" and "5".
@@ -63,6 +70,9 @@ struct volume_info {
 
     const char *state_name() const { return volume_state_ascii(state); }
 };
+
+// It serves no data until a person has stepped in.
+bool is_down(const volume_info &volume);
 
 struct volume_request {
     raid_level level = raid_level::raid0;

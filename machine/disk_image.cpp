@@ -156,12 +156,25 @@ bool disk_image::read(u64 block, std::span<const iovec> memory) const
 
 bool disk_image::write(u64 block, std::span<const iovec> memory)
 {
-    return transfer_all(file_, block * SECTOR_BYTES, memory, pwritev);
+    return note_if_failed(transfer_all(file_, block * SECTOR_BYTES, memory, pwritev));
 }
 
 bool disk_image::sync()
 {
-    return fdatasync(file_) == 0;
+    return note_if_failed(fdatasync(file_) == 0);
+}
+
+bool disk_image::note_if_failed(bool written)
+{
+    if (!written)
+        __atomic_store_n(&write_errno_, errno, __ATOMIC_RELAXED);
+    return written;
+}
+
+std::string disk_image::write_error() const
+{
+    const int reason = __atomic_load_n(&write_errno_, __ATOMIC_RELAXED);
+    return reason ? strerror(reason) : "";
 }
 
 std::string disk_image::note(const char *name) const

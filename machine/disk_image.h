@@ -31,6 +31,9 @@ public:
     bool write(u64 block, std::span<const iovec> memory);
     bool sync();
 
+    // Any thread. Why the last write or sync that failed did so, in the system's words. Empty when none has.
+    std::string write_error() const;
+
     // What a disk keeps of itself outside its blocks, in the file's extended attributes. Empty when there is none,
     // false when the file system won't keep it, and then the old one stays. An image in memory has no need of any.
     std::string note(const char *name) const;
@@ -38,8 +41,10 @@ public:
 
 private:
     disk_image(int file, u64 blocks) : file_(file), blocks_(blocks) {}
+    bool note_if_failed(bool written);
 
     int file_;
+    int write_errno_ = 0;
     u64 blocks_;
     bool in_memory_ = false;
     std::string serial_number_;

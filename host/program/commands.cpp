@@ -23,9 +23,12 @@ void help_command(call &it)
 
 const command_row COMMANDS[] = {
     {"devices", "", "the controller, its volumes and its drives", devices_command},
-    {"create", "LEVEL DRIVE... [strip=KIB] [blocks=N] [spare=DRIVE]", "a new volume; LEVEL is 0, 1, 1-3 or 5",
+    {"detail", "DEVICE", "all about one of them, and what to do", detail_command},
+    {"create", "LEVEL DRIVE... [strip=KIB] [blocks=N] [spare=DRIVE] [force]", "a new volume; LEVEL is 0, 1, 1-3 or 5",
      create_command},
     {"delete", "VOLUME", "removes a volume", delete_command},
+    {"spare", "VOLUME DRIVE... [force]|none", "sets its spares", spare_command},
+    {"accept", "VOLUME", "forces a FAILED volume back, with what its disks hold", accept_command},
     {"read", "DEVICE BLOCK COUNT FILE", "from a volume into a file", read_command},
     {"write", "DEVICE BLOCK FILE", "from a file onto a volume, and flushes it", write_command},
     {"scsi", "DEVICE CDB [in BYTES|out FILE]", "one SCSI command, the CDB as hex bytes", scsi_command},

@@ -1,5 +1,6 @@
 // The program's commands. Each takes its words, appends its answer, and throws what went wrong.
 #pragma once
+#include "host/management.h"
 #include "host/program/installation.h"
 #include "host/program/words.h"
 
@@ -35,9 +36,13 @@ void read_command(call &);
 void write_command(call &);
 
 // Volumes and drives.
+volume_info existing_volume(unsigned unit);  // throws when there is none
 void devices_command(call &);
+void detail_command(call &);
 void create_command(call &);
 void delete_command(call &);
+void spare_command(call &);
+void accept_command(call &);
 void wait_command(call &);
 void pull_command(call &);
 void plug_command(call &);

@@ -31,7 +31,9 @@ public:
     // The reset button: every thread but the caller is killed, and the module is gone.
     void reset();
 
+    bool has_disk_in(unsigned bay) const { return bay < bays_.size() && bays_[bay]; }
     machine::disk &disk_in(unsigned bay);
+    const std::string &image_in(unsigned bay) const { return last_paths_.at(bay); }
     void pull(unsigned bay);
     void plug(unsigned bay, std::string path);  // an empty path: the image that was there last
 

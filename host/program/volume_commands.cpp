@@ -1,9 +1,12 @@
-// The commands for volumes and drives: devices, create, delete, wait, pull, plug and damage.
+// The commands for volumes and drives: create, delete, spare, accept, wait, pull, plug and damage.
 #include "firmware/base/limits.h"
 #include "host/console.h"
 #include "host/management.h"
 #include "host/program/commands.h"
+#include "host/program/detail.h"
 #include "host/program/terminal.h"
+#include "host/program/wording.h"
+#include "host/repair.h"
 #include "platform/wait.h"
 
 namespace tarvo::host {
@@ -13,90 +16,6 @@ constexpr u64 DEFAULT_WAIT_SECONDS = 600;
 constexpr u64 HOT_PLUG_SECONDS = 60;
 constexpr u64 TAKE_BACK_SECONDS = 3;
 constexpr unsigned POLL_MS = 20;
-
-using table_row = std::array<std::string, 7>;
-
-bool has(const std::vector<unsigned> &drives, unsigned drive)
-{
-    return std::ranges::find(drives, drive) != drives.end();
-}
-
-std::string drive_list(const std::vector<unsigned> &drives)
-{
-    std::string text;
-    for (const unsigned drive : drives)
-        text += (text.empty() ? "" : ",") + drive_name(drive);
-    return text;
-}
-
-std::string size_text(u64 blocks)
-{
-    const char *const units[] = {"KiB", "MiB", "GiB", "TiB"};
-    double size = double(blocks) * BLOCK_BYTES / KiB;
-    size_t unit = 0;
-    for (; size >= 1024 && unit + 1 < count_of(units); unit++)
-        size /= 1024;
-
-    char text[32];
-    snprintf(text, sizeof(text), "%.1f%s", size, units[unit]);
-    return text;
-}
-
-std::string rebuild_progress(const volume_info &volume)
-{
-    return volume.rebuild_percent ? " rebuilt=" + std::to_string(*volume.rebuild_percent) + "%" : "";
-}
-
-table_row row_of(const volume_info &volume)
-{
-    std::string details = drive_list(volume.members);
-    if (!volume.spares.empty())
-        details += " spare=" + drive_list(volume.spares);
-    if (!volume.failed_drives.empty())
-        details += " failed=" + drive_list(volume.failed_drives);
-    return {volume_name(volume.unit),          "volume",
-            std::to_string(volume.blocks),     size_text(volume.blocks),
-            level_name(volume.level),          volume.state_name(),
-            details + rebuild_progress(volume)};
-}
-
-const char *role_of(unsigned drive, const std::vector<volume_info> &volumes)
-{
-    const std::pair<std::vector<unsigned> volume_info::*, const char *> roles[] = {
-        {&volume_info::failed_drives, "failed"}, {&volume_info::drives_to_rebuild, "stale"},
-        {&volume_info::members, "member"},       {&volume_info::active_spares, "active-spare"},
-        {&volume_info::spares, "spare"},
-    };
-    for (const auto &[list, role] : roles) {
-        if (std::ranges::any_of(volumes, [&, list = list](const volume_info &it) { return has(it.*list, drive); }))
-            return role;
-    }
-    return "free";
-}
-
-std::string format_table(const std::vector<table_row> &rows)
-{
-    std::array<size_t, std::tuple_size_v<table_row>> widths{};
-    for (const table_row &row : rows) {
-        for (size_t column = 0; column < row.size(); column++)
-            widths[column] = std::max(widths[column], row[column].size());
-    }
-
-    std::string text;
-    for (const table_row &row : rows) {
-        for (size_t column = 0; column + 1 < row.size(); column++)
-            text += row[column] + std::string(widths[column] - row[column].size() + 2, ' ');
-        text += row.back() + "\n";
-    }
-    return text;
-}
-
-volume_info existing_volume(unsigned unit)
-{
-    if (const std::optional<volume_info> volume = find_volume(unit))
-        return *volume;
-    throw user_error("there is no volume " + volume_name(unit));
-}
 
 void apply_setting(volume_request &request, const std::string &name, const std::string &value)
 {
@@ -116,23 +35,37 @@ void apply_setting(volume_request &request, const std::string &name, const std::
         request.blocks = number;
 }
 
-// The controller's answer only says that it refuses. The reason is the last thing it has said of the command in the
-// log.
-unsigned create_or_explain(const volume_request &request)
+// The controller's answer only says that it refuses. The reason is in the log.
+void configure_or_explain(const std::function<void()> &configure)
 {
-    constexpr std::string_view REMARK = "set_cfg: ";
-
     const log_listener listener;
     try {
-        return create_volume(request);
+        configure();
     } catch (const configuration_refused &) {
-        const std::string log = listener.heard();
-        const size_t remark = log.rfind(REMARK);
-        if (remark == log.npos)
-            throw;
-        const std::string rest = log.substr(remark + REMARK.size());
-        throw user_error("the controller refused the volume: " + rest.substr(0, rest.find('\n')));
+        if (const std::string reason = refusal_text(listener.heard()); !reason.empty())
+            throw user_error("the controller refused: " + reason);
+        throw;
     }
+}
+
+// The next save would overwrite that configuration, which may be all that tells where somebody's data lies.
+void refuse_foreign_disks(const std::vector<unsigned> &drives)
+{
+    const std::vector<volume_info> volumes = list_volumes();
+    for (const unsigned drive : drives) {
+        if (disk_state(drive, volumes) == "foreign")
+            throw user_error(drive_name(drive) + " holds a configuration that the controller has not taken; " +
+                             "add 'force' to give it up");
+    }
+}
+
+// A drive that doesn't take the record is failed, and the command that changed it succeeds all the same.
+void require_saved(const std::vector<unsigned> &drives, const std::string &consequence)
+{
+    std::vector<unsigned> failed = drives;
+    std::erase_if(failed, identify_drive);
+    if (!failed.empty())
+        throw user_error("the configuration could not be saved on " + drive_list(failed) + consequence);
 }
 
 // Polls until `pending` has nothing more to tell. When the time is up first, the outcome is what it told last.
@@ -153,32 +86,22 @@ bool is_listed(unsigned drive)
     return has(identify_controller().drives, drive);
 }
 
-// Whether a volume that can still be served counts the drive among its failed ones, or doesn't, against `expected`.
-bool some_volume_lags(unsigned drive, bool expected_failed)
+// Whether a volume has yet to follow the drive's going or coming.
+bool some_volume_lags(unsigned drive)
 {
+    const bool listed = is_listed(drive);
     return std::ranges::any_of(list_volumes(), [=](const volume_info &it) {
-        return it.state != VOL_FAILED && has(it.members, drive) && has(it.failed_drives, drive) != expected_failed;
+        return (has(it.members, drive) || has(it.spares, drive)) && has(it.failed_drives, drive) == listed;
     });
 }
 
 }  // namespace
 
-void devices_command(call &it)
+volume_info existing_volume(unsigned unit)
 {
-    it.arguments.expect_end();
-    const controller_info controller = identify_controller();
-    const std::vector<volume_info> volumes = list_volumes();
-
-    std::vector<table_row> rows = {
-        {"name", "type", "blocks", "size", "level", "state", "members or model"},
-        {"controller", "controller", "-", "-", "-", "OK", "firmware " + controller.firmware_revision},
-    };
-    for (const volume_info &volume : volumes)
-        rows.push_back(row_of(volume));
-    for (const drive_info &drive : list_drives())
-        rows.push_back({drive_name(drive.index), "disk", std::to_string(drive.blocks), size_text(drive.blocks), "-",
-                        role_of(drive.index, volumes), drive.model + " " + drive.serial_number});
-    it.answer = format_table(rows);
+    if (const std::optional<volume_info> volume = find_volume(unit))
+        return *volume;
+    throw user_error("there is no volume " + volume_name(unit));
 }
 
 void create_command(call &it)
@@ -188,17 +111,26 @@ void create_command(call &it)
         throw user_error("LEVEL is 0, 1, 1-3 or 5, not '" + level + "'");
 
     volume_request request{.level = *parse_level(level)};
+    bool forced = false;
     while (!it.arguments.empty()) {
         const std::string word = it.arguments.take("DRIVE");
         if (const size_t equals = word.find('='); equals != word.npos)
             apply_setting(request, word.substr(0, equals), word.substr(equals + 1));
+        else if (word == "force")
+            forced = true;
         else
             request.drives.push_back(parse_drive(word));
     }
     if (request.drives.empty())
         throw user_error("DRIVE is missing");
 
-    const unsigned unit = create_or_explain(request);
+    const std::vector<unsigned> drives = to_list(to_mask(request.drives) | to_mask(request.spares));
+    if (!forced)
+        refuse_foreign_disks(drives);
+
+    unsigned unit = 0;
+    configure_or_explain([&] { unit = create_volume(request); });
+    require_saved(drives, ", so " + volume_name(unit) + " is " + existing_volume(unit).state_name());
     it.answer = volume_name(unit) + "\n";
     if (!is_scsi_device(unit))
         throw user_error("the volume exists, but the driver has not made it a SCSI device");
@@ -209,6 +141,48 @@ void delete_command(call &it)
     const unsigned unit = it.arguments.take_volume();
     it.arguments.expect_end();
     delete_volume(existing_volume(unit).unit);
+}
+
+void spare_command(call &it)
+{
+    const volume_info volume = existing_volume(it.arguments.take_volume());
+    std::vector<unsigned> spares;
+    bool forced = false;
+    if (const std::string first = it.arguments.take("DRIVE or none"); first != "none")
+        spares.push_back(parse_drive(first));
+    while (!spares.empty() && !it.arguments.empty()) {
+        if (const std::string word = it.arguments.take("DRIVE"); word == "force")
+            forced = true;
+        else
+            spares.push_back(parse_drive(word));
+    }
+    it.arguments.expect_end();
+
+    if (is_down(volume))
+        throw user_error(volume_name(volume.unit) + " is " + volume.state_name() + ", and no spare can help it");
+    for (const unsigned active : volume.active_spares) {
+        if (!has(spares, active))
+            throw user_error(drive_name(active) + " stands in for a member, and must stay a spare until that is back");
+    }
+    if (!forced)
+        refuse_foreign_disks(spares);
+    configure_or_explain([&] { set_spares(volume.unit, spares); });
+    require_saved(spares, "");
+}
+
+void accept_command(call &it)
+{
+    const volume_info volume = existing_volume(it.arguments.take_volume());
+    const std::string name = volume_name(volume.unit);
+    it.arguments.expect_end();
+    if (volume.state != VOL_FAILED)
+        throw user_error(name + " is " + volume.state_name() + ", not FAILED");
+    if (const std::vector<unsigned> outdated = outdated_members(volume); !outdated.empty())
+        throw user_error("pull " + drive_list(outdated) + " first: it left " + name +
+                         " before the others, and its data is old");
+    if (!sense_unit_status(volume.unit).media_exchanged)
+        throw user_error("too few disks of " + name + " are back in service; see 'detail " + name + "'");
+    accept_media(volume.unit);
 }
 
 void wait_command(call &it)
@@ -223,8 +197,11 @@ void wait_command(call &it)
 
     require(await(seconds, [&] {
         const volume_info volume = existing_volume(unit);
-        return volume.state == *state ? ""
-                                      : volume_name(unit) + " is " + volume.state_name() + rebuild_progress(volume);
+        const std::string progress = rebuild_remark(volume);
+        const std::string now = volume_name(unit) + " is " + volume.state_name();
+        if (volume.state == VOL_FAILED && *state != VOL_FAILED)
+            throw user_error(now + "; see 'detail " + volume_name(unit) + "'");
+        return volume.state == *state ? "" : progress.empty() ? now : now + " " + progress;
     }));
 }
 
@@ -235,7 +212,7 @@ void pull_command(call &it)
     it.machine.pull(drive);
     if (module_loaded())
         require(await(HOT_PLUG_SECONDS, [=] {
-            return is_listed(drive) || some_volume_lags(drive, true) ? "the controller has yet to miss the disk" : "";
+            return is_listed(drive) || some_volume_lags(drive) ? "the controller has yet to miss the disk" : "";
         }));
 }
 
@@ -244,14 +221,28 @@ void plug_command(call &it)
     const unsigned drive = it.arguments.take_drive();
     const std::string path = it.arguments.empty() ? "" : it.arguments.take("FILE");
     it.arguments.expect_end();
+    const log_listener listener;
     it.machine.plug(drive, path);
     if (!module_loaded())
         return;
-    require(await(HOT_PLUG_SECONDS, [=] { return is_listed(drive) ? "" : "the controller has yet to find the disk"; }));
 
-    // Its volumes take it back a moment later. One that they can't use stays failed, and is plugged in all the same.
-    std::ignore = await(TAKE_BACK_SECONDS,
-                        [=] { return some_volume_lags(drive, false) ? "its volumes have yet to take the disk" : ""; });
+    // The reason that the controller reports for the bay may be that of an earlier disk, until the log tells of this
+    // one.
+    const auto check_not_refused = [&] {
+        if (listener.heard().find("Fail device: " + drive_name(drive)) != std::string::npos && !is_listed(drive) &&
+            last_failure_of(drive) != FAIL_NONE && last_failure_of(drive) != FAIL_HOT_REMOVED)
+            throw user_error("the controller refuses the disk: " + failure_text(last_failure_of(drive)));
+    };
+    require(await(HOT_PLUG_SECONDS, [&] {
+        check_not_refused();
+        return is_listed(drive) ? "" : "the controller has yet to find the disk";
+    }));
+
+    // Its volumes look at it a moment later. One that has no use for it any more leaves it in service all the same.
+    std::ignore = await(TAKE_BACK_SECONDS, [&] {
+        check_not_refused();
+        return !is_listed(drive) || some_volume_lags(drive) ? "its volumes have yet to take the disk" : "";
+    });
 }
 
 void damage_command(call &it)

@@ -10,6 +10,7 @@
 #include "firmware/base/shared.h"
 #include "firmware/protocol/bmic/config_buffer.h"
 #include "firmware/protocol/failure_reason.h"
+#include "firmware/protocol/record_signature.h"
 #include "firmware/protocol/volume_codes.h"
 #include "firmware/records/volumes/controller_flags.h"
 #include "firmware/records/volumes/rebuild_progress.h"
@@ -25,8 +26,6 @@ constexpr unsigned RIS_DRIVES = 256;  // the format's tables have room for more 
 constexpr unsigned RIS_BOXES = 16;
 constexpr unsigned RIS_EVENTS = 128;
 constexpr u32 NO_VOLUME_IDENTIFIER = 0xFFFFFFFF;
-
-inline constexpr char ris_signature[] = "QVVX_RIS";
 
 // A set of drives or units, a bit each.
 template <typename Word, unsigned Bits>
@@ -85,6 +84,7 @@ struct ris_header {
     ris_entry_header entry;
     u8 reserved_36[4060];
 };
+static_assert(offsetof(ris_header, entry) + offsetof(ris_entry_header, signature) == RIS_SIGNATURE_OFFSET);
 
 struct ris_controller {
     ris_entry_header header;

@@ -416,8 +416,11 @@ bool check_overlapping_volumes(unsigned unit, const volume_geometry &geometry)
         const u32 both =
             (geometry.spare_map & member_mask(theirs)) | (geometry.drive_map & theirs->spare_assignment_map.mask());
         if (both != 0) {
-            UART_Print(0, "TRM WARNING: U%02u, spare D%03u, LBA range 0x%lX-0x%lX overlaps unit U%02u data area!\n",
-                       unit, *bits_in(both), first, first + geometry.blocks_per_drive - 1, other);
+            if (overlapping_sectors(theirs, first, geometry.blocks_per_drive))
+                UART_Print(0, "TRM WARNING: U%02u, spare D%03u, LBA range 0x%lX-0x%lX overlaps unit U%02u data area!\n",
+                           unit, *bits_in(both), first, first + geometry.blocks_per_drive - 1, other);
+            UART_Print(0, "set_cfg: drive is a member of one volume and a spare of another! (U%02u, D%03u)\n", other,
+                       *bits_in(both));
             return false;
         }
     }

@@ -1,0 +1,255 @@
+// `detail`: all about one device, and what to do about a state that needs a person.
+#include "host/program/detail.h"
+
+#include <sstream>
+
+#include "firmware/base/bit_set.h"
+#include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/protocol/bmic/surface_status_reply.h"
+#include "host/program/commands.h"
+#include "host/program/wording.h"
+#include "host/repair.h"
+
+namespace tarvo::host {
+namespace {
+
+std::string labelled(const std::string &label, const std::string &text)
+{
+    constexpr size_t TEXT_COLUMN = 14;
+    return label + std::string(TEXT_COLUMN - std::min(label.size(), TEXT_COLUMN - 1), ' ') + text + "\n";
+}
+
+std::string blocks_text(u64 blocks)
+{
+    return std::to_string(blocks) + " blocks, " + size_text(blocks);
+}
+
+// ---- The controller.
+
+void describe_controller(device_report &report)
+{
+    const controller_info controller = identify_controller();
+    report.add("firmware", controller.firmware_revision);
+    report.add("volumes", std::to_string(controller.volume_count));
+    report.add("disks", std::to_string(controller.drives.size()) + " in service");
+
+    std::istringstream notes(import_note());
+    for (std::string note; std::getline(notes, note);)
+        report.add("found", note);
+}
+
+// ---- A volume.
+
+void describe_layout(device_report &report, const volume_info &volume)
+{
+    const std::string progress = rebuild_remark(volume);
+    report.add("state", volume.state_name() + (progress.empty() ? "" : " " + progress));
+    report.add("level", level_name(volume.level));
+    report.add("size", blocks_text(volume.blocks));
+    report.add("strip", std::to_string(volume.strip_blocks * BLOCK_BYTES / KiB) + " KiB");
+}
+
+std::string member_state(installation &machine, const volume_info &volume, const unit_status_reply &status,
+                         unsigned drive)
+{
+    const bool failed = has(volume.failed_drives, drive), stale = has(volume.drives_to_rebuild, drive);
+    if (failed && stale)
+        return "another disk than the one that belongs here";
+    if (failed && !machine.has_disk_in(drive))
+        return "missing";
+    if (failed) {
+        const std::string state = disk_state(drive, {volume});
+        return state == "settling" ? state : state + ": " + failure_text(last_failure_of(drive));
+    }
+    if (stale)
+        return "to be rebuilt";
+    return volume.state == VOL_FAILED && (status.replaced_marked_ok_map & drive_bit(drive)) ? "back, not accepted"
+                                                                                            : "OK";
+}
+
+void describe_members(device_report &report, const volume_info &volume)
+{
+    const unit_status_reply status = sense_unit_status(volume.unit);
+    for (const unsigned drive : volume.members)
+        report.add("member", drive_name(drive) + " " + member_state(report.machine, volume, status, drive));
+
+    for (const unsigned drive : volume.spares) {
+        const bool active = has(volume.active_spares, drive);
+        const bool idle = !active && !has(volume.failed_drives, drive);
+        report.add("spare", drive_name(drive) + " " +
+                                (idle ? "ready" : member_state(report.machine, volume, status, drive)) +
+                                (active ? ", in place of " + drive_name(status.spare_replaces[drive]) : ""));
+    }
+    if (volume.spares.empty() && volume.level != raid_level::raid0)
+        report.add("spare", "none");
+}
+
+std::string scan_progress(const volume_info &volume, const surface_status_reply &scan)
+{
+    const u16 status = scan.status[volume.unit];
+    if (status & SURFACE_STATUS_WAITS_FOR_WRITE)
+        return "not checked: that begins with the first write";
+    if (!(status & SURFACE_INIT_COMPLETE.bits))
+        return std::to_string(scan.percent_initialised[volume.unit]) + "% through the first pass, which builds it";
+
+    const u32 passes = scan.pass_count[volume.unit];
+    std::string text = passes == 0   ? "never checked to the end"
+                       : passes == 1 ? "checked once"
+                                     : "checked " + std::to_string(passes) + " times";
+    if (status & SURFACE_STATUS_SCANNING) {
+        const u64 position = std::clamp<u64>(scan.current_block[volume.members.front()], volume.offset,
+                                             volume.offset + volume.blocks_per_drive);
+        text += "; " + std::to_string((position - volume.offset) * 100 / volume.blocks_per_drive) + "% through a pass";
+    }
+    return text;
+}
+
+void describe_scan(device_report &report, const volume_info &volume)
+{
+    if (volume.level == raid_level::raid0)
+        return;
+    const reply answer = bmic_read(BMIC_SENSE_SURFACE, sizeof(surface_status_reply));
+    require(answer);
+    const auto scan = answer.as<surface_status_reply>();
+    const u16 status = scan.status[volume.unit];
+    const u32 repaired = scan.volume_inconsistencies_repaired[volume.unit];
+
+    report.add(status & SURFACE_STATUS_PARITY ? "parity" : "mirror", scan_progress(volume, scan));
+    if (status & SURFACE_INCONSISTENT.bits) {
+        report.add("differences", "found");
+        report.advise("The disks disagree, and the controller can't tell which is right: check the data, and write "
+                      "again what is wrong.");
+    } else {
+        report.add("differences", repaired ? std::to_string(repaired) + " found and mended" : "none found");
+    }
+    if (status & SURFACE_UNREADABLE_BLOCKS.bits)
+        report.advise("Some blocks can be read from no disk: write them again from a backup.");
+}
+
+// Members that no spare stands in for.
+std::vector<unsigned> lost_members(const volume_info &volume)
+{
+    const unit_status_reply status = sense_unit_status(volume.unit);
+    std::vector<unsigned> lost = to_list(to_mask(volume.members) & to_mask(volume.failed_drives));
+    for (const unsigned spare : volume.active_spares)
+        std::erase(lost, status.spare_replaces[spare]);
+    return lost;
+}
+
+void advise_on_failed_volume(device_report &report, const volume_info &volume)
+{
+    const std::string name = volume_name(volume.unit);
+    if (const std::vector<unsigned> outdated = outdated_members(volume); !outdated.empty())
+        report.advise("Pull " + drive_list(outdated) +
+                      ": it left before the others, and its data is old. Then 'accept " + name +
+                      "', and plug it in again.");
+    else if (sense_unit_status(volume.unit).media_exchanged)
+        report.advise("If the disks that are back are the volume's own, 'accept " + name + "' serves what they hold.");
+    else
+        report.advise("Plug the disk that left last back into its bay (pull it first if it is still there), then "
+                      "'accept " +
+                      name + "'. If that disk is lost, so is the data: 'delete " + name + "'.");
+}
+
+void advise_on_state(device_report &report, const volume_info &volume)
+{
+    const std::vector<unsigned> wrong = to_list(to_mask(volume.failed_drives) & to_mask(volume.drives_to_rebuild));
+    if (volume.state == VOL_FAILED)
+        advise_on_failed_volume(report, volume);
+    else if (volume.state == VOL_WRONG_REPLACE)
+        report.advise("A good disk was replaced instead of the failed one: put the disk that was in " +
+                      drive_list(wrong) + " back, and start again.");
+    else if (const std::vector<unsigned> lost = lost_members(volume); !lost.empty())
+        report.advise("Plug a working disk into " + drive_list(lost) + ", or name one with 'spare " +
+                      volume_name(volume.unit) + " DRIVE': the rebuild starts by itself.");
+    else if (sense_unit_status(volume.unit).unit_flags.has(UNIT_REBUILD_READ_ERROR) && volume.state != VOL_OK)
+        report.advise("A rebuild met blocks that no disk could supply: copy the data off, and make the volume anew.");
+}
+
+// ---- A disk.
+
+void describe_disk(device_report &report, unsigned drive)
+{
+    const std::vector<volume_info> volumes = list_volumes();
+    const std::optional<drive_info> served = identify_drive(drive);
+    const machine::disk &disk = report.machine.disk_in(drive);
+
+    report.add("state", disk_state(drive, volumes));
+    report.add("image", report.machine.image_in(drive));
+    report.add("size", blocks_text(disk.blocks()));
+    report.add("serial number", disk.serial_number());
+    if (served)
+        report.add("model", served->model + ", firmware " + served->firmware_revision);
+    for (const volume_info &volume : volumes) {
+        if (const char *role = role_in(drive, {volume}))
+            report.add("volume", volume_name(volume.unit) + " " + role);
+    }
+}
+
+void describe_trouble(device_report &report, unsigned drive)
+{
+    const std::string state = disk_state(drive, list_volumes());
+    if (const std::string reason = report.machine.disk_in(drive).image().write_error(); !reason.empty())
+        report.add("image error", reason);
+
+    if (state == "failed" || state == "refused") {
+        report.add("why", failure_text(last_failure_of(drive)));
+        report.advise("'pull " + drive_name(drive) + "', and plug in another disk, or this one when it is mended.");
+    } else if (state == "foreign") {
+        report.advise("It holds a configuration that the controller has not taken. Start again with all disks of its "
+                      "volumes in their bays, or give it up with 'create ... force'.");
+    }
+}
+
+// ---- The sections, in the order in which they are shown.
+
+const controller_section CONTROLLER_SECTIONS[] = {
+    describe_controller,
+};
+
+const volume_section VOLUME_SECTIONS[] = {
+    describe_layout,
+    describe_members,
+    describe_scan,
+    advise_on_state,
+};
+
+const drive_section DRIVE_SECTIONS[] = {
+    describe_disk,
+    describe_trouble,
+};
+
+}  // namespace
+
+void device_report::add(const std::string &label, const std::string &text)
+{
+    facts_ += labelled(label, text);
+}
+
+void device_report::advise(const std::string &text)
+{
+    advice_ += labelled("to do", text);
+}
+
+void detail_command(call &it)
+{
+    const std::string device = it.arguments.take("DEVICE");
+    it.arguments.expect_end();
+
+    device_report report(it.machine);
+    if (device == "controller") {
+        for (const controller_section section : CONTROLLER_SECTIONS)
+            section(report);
+    } else if (device.starts_with('U') || device.starts_with('u')) {
+        const volume_info volume = existing_volume(parse_volume(device));
+        for (const volume_section section : VOLUME_SECTIONS)
+            section(report, volume);
+    } else {
+        const unsigned drive = parse_drive(device);
+        for (const drive_section section : DRIVE_SECTIONS)
+            section(report, drive);
+    }
+    it.answer = report.text();
+}
+
+}  // namespace tarvo::host

@@ -1,0 +1,28 @@
+// What a management tool needs when something has gone wrong: why a disk was given up, what the disks and the
+// controller's log say of the past, and the commands by which a person steps in.
+#pragma once
+#include "firmware/protocol/bmic/identify_physical_drive_reply.h"
+#include "firmware/protocol/failure_reason.h"
+#include "host/management.h"
+
+namespace tarvo::host {
+
+// The reply as it comes. There is one for a drive that isn't in service, too.
+identify_physical_drive_reply sense_drive(unsigned index);
+
+failure_reason last_failure_of(unsigned drive);
+
+// Whether a drive in service has a configuration record on it, of whichever controller.
+bool carries_configuration(unsigned drive);
+
+// Of a FAILED volume: the members that are back in their bays but had left it before it failed, so that their data is
+// older than the others'. It goes by the event log in the configuration record, which keeps only the latest events.
+std::vector<unsigned> outdated_members(const volume_info &volume);
+
+// Takes whatever the members of a FAILED volume hold as its data.
+void accept_media(unsigned unit);
+
+// Not for a volume that is down: the command would also bring it back.
+void set_spares(unsigned unit, const std::vector<unsigned> &spares);
+
+}  // namespace tarvo::host
