@@ -109,6 +109,11 @@ struct management_module_fields {
     event_port port;
 };
 
+struct cable_fields {
+    le16 connector;  // its signal group
+    event_port port;
+};
+
 struct sensor_fields {
     le16 controller;
     le16 sensor;

@@ -65,7 +65,9 @@ constexpr event_id EVENT_ARRAY_CONTROLLER_REMOVED{1, 6, 8};
 constexpr event_id EVENT_ARRAY_CONTROLLER_ADDED{1, 6, 9};
 constexpr event_id EVENT_DRIVE_PATH_REMOVED{1, 7, 0};  // drive, configured, spare, bay word, path
 
-constexpr event_id EVENT_CABLE{2, 0, 0};
+constexpr event_id EVENT_CABLE{2, 0, 0};  // the cable's index; with this detail it isn't authentic
+constexpr event_id EVENT_CABLE_MANAGEMENT_FAILED{2, 0, 1};
+constexpr event_id EVENT_CABLE_CONFIGURATION_FAILED{2, 0, 3};
 constexpr event_id EVENT_ECC_LIMIT{2, 1, 0};
 constexpr event_id EVENT_FAN_FAILED{2, 2, 0};           // -, -, box index, fan
 constexpr event_id EVENT_CACHE_DISABLED{2, 4, 0};       // disable code, status
@@ -88,7 +90,9 @@ constexpr event_id EVENT_BOX_TEMPERATURE{3, 0, 0};  // -, -, box index
 constexpr event_id EVENT_POWER_SUPPLY_FAULT{3, 1, 0};
 constexpr event_id EVENT_DOOR_OPEN{3, 2, 0};
 constexpr event_id EVENT_CONTROLLER_TEMPERATURE{3, 4, 0};  // controller, sensor, index, temperature, limit
-constexpr event_id EVENT_POWER_MODE{3, 5, 0};              // mode, next mode, warning, D-state, P-rate
+constexpr event_id EVENT_CONTROLLER_TEMPERATURE_WARNING{3, 4, 1};
+constexpr event_id EVENT_CONTROLLER_TEMPERATURE_NORMAL{3, 4, 2};
+constexpr event_id EVENT_POWER_MODE{3, 5, 0};  // mode, next mode, warning, D-state, P-rate
 
 constexpr event_id EVENT_DRIVE_FAILED{4, 0, 0};  // drive, reason, configured, spare, bay word
 constexpr event_id EVENT_DRIVE_FAILURE_PREDICTED{4, 0, 1};

@@ -5,6 +5,7 @@
 
 #include "firmware/bkgnd/heartbeat.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/commands/cli/board/sensor_console.h"
 #include "firmware/commands/cli/drives/device_report.h"
 #include "firmware/commands/cli/drives/drive_console.h"
 #include "firmware/commands/cli/memory_commands.h"
@@ -76,6 +77,10 @@ void cli_show_init()
         {"preq_pool", without_arguments<show_physical_request_pool>, "Show physical request pool"},
         {"xrram_pool", cli_show_xrram_pool, "Show xrram pool"},
         {"rpi_info", without_arguments<cli_show_RPI_info>, "Show rpi info for drive"},
+        {"temperature", cli_sensor_show_temperature, "Show the temperature sensors"},
+        {"power", cli_sensor_show_power, "Show the power sensors"},
+        {"sensor", cli_sensor_show_all, "Show all of the sensors"},
+        {"sensor_config", cli_sensor_config_show, "Display the config of the sensors"},
         {"rom_table", without_arguments<ROM_layout_dump_table>, "Show rom table"},
         {"report_physical_luns", cli_show_report_physical_luns, "Show the results of report physical luns"},
     };
@@ -102,11 +107,6 @@ cli_result cli_bmic(int, char **argv)
 void cli_queue_watch() {}
 
 cli_result cli_ahci(int, char **argv)
-{
-    return refuse(argv);
-}
-
-cli_result cli_mancab(int, char **argv)
 {
     return refuse(argv);
 }

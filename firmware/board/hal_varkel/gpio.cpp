@@ -6,11 +6,27 @@
 
 namespace tarvo {
 
+const gpio_driver *cable_pins;
+
+namespace {
+
+bool is_cable_pin(u32 pin)
+{
+    return cable_pins && pin >= HAL_GPIO_MANCAB_INTERRUPT && pin <= HAL_GPIO_CPLD_DATA;
+}
+
+}  // namespace
+
 hal_status HAL_API_GPIO_Read_Pin(u32 pin, u32 *value)
 {
     constexpr u32 WITHOUT_HAL_DEVICE = 3;
     if (!value)
         return HAL_UNAVAILABLE;
+
+    if (is_cable_pin(pin)) {
+        *value = cable_pins->read(pin);
+        return HAL_OK;
+    }
 
     *value = 0;
     switch (pin) {
@@ -30,6 +46,10 @@ hal_status HAL_API_GPIO_Read_Pin(u32 pin, u32 *value)
 
 hal_status HAL_API_GPIO_Write_Pin(u32 pin, u32 value)
 {
+    if (is_cable_pin(pin)) {
+        cable_pins->write(pin, value);
+        return HAL_OK;
+    }
     if (pin != HAL_GPIO_BATTERY_ENABLE) {
         UART_Print(0, "Unknown GPIO write request %i, value=%c\n", pin, value ? '1' : '0');
         return HAL_UNAVAILABLE;
@@ -43,7 +63,10 @@ hal_status HAL_API_GPIO_Write_Pin(u32 pin, u32 value)
 
 hal_status HAL_API_GPIO_Setup_Callback(u32 pin, void (*callback)())
 {
-    return HAL_FAILED;
+    if (!cable_pins || pin != HAL_GPIO_MANCAB_INTERRUPT)
+        return HAL_FAILED;
+    cable_pins->on_interrupt(callback);
+    return HAL_OK;
 }
 
 void HAL_API_LEDs_Write(u32 pattern) {}

@@ -2,7 +2,7 @@
 #include "firmware/commands/bmic/flush_cache.h"
 
 #include "firmware/board/hal_varkel/i2c.h"
-#include "firmware/board/hw/board/services.h"
+#include "firmware/board/hw/services/services.h"
 #include "firmware/cache/cache.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"

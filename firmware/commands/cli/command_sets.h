@@ -9,10 +9,9 @@ void cli_show_init();
 void cli_set_init();
 void cli_test_init();
 
-// These get the whole line: management and SCSI commands, simulated hot plug, and managed cables.
+// These get the whole line: management and SCSI commands, and simulated hot plug.
 cli_result cli_bmic(int argc, char **argv);
 cli_result cli_ahci(int argc, char **argv);
-cli_result cli_mancab(int argc, char **argv);
 
 // Prints each queue's oldest request, if it has waited longer than cli_queue_watch_threshold.
 void cli_queue_watch();

@@ -5,6 +5,7 @@
 
 #include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/commands/cli/board/board_console.h"
+#include "firmware/commands/cli/board/cable_console.h"
 #include "firmware/commands/cli/command_sets.h"
 #include "firmware/commands/cli/drives/pal_console.h"
 #include "firmware/commands/cli/memory_commands.h"

@@ -5,6 +5,7 @@
 
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/bkgnd/processes.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/gb/backup_power.h"
@@ -86,6 +87,8 @@ void finish_start_up()
     task_start(TASK_PAL_EVENT);
     if (phys_enabled || !board_requires_host_to_configure_SAS_phys())
         start_bkgnd_disk_task();
+    if (board_sensor_count() != 0)
+        start_host_services();
     start_request_logs();
     parse_ready_to_accept_cmd = 1;
 }

@@ -19,4 +19,11 @@ inline int power_setting_new_predetermined_config()
 
 bool power_mode_update_needed();
 
+// What a hot sensor may ask for, and its request.
+inline bool power_enable_throttling()
+{
+    return false;
+}
+inline void power_setting_thermal_event(bool on, u32 sensor, u32 reading, bool log) {}
+
 }  // namespace tarvo

@@ -4,7 +4,7 @@
 #include "firmware/board/hw/board/board_families.h"
 #include "firmware/board/hw/board/board_info.h"
 #include "firmware/board/hw/board/controller_mode.h"
-#include "firmware/board/hw/board/sensors.h"
+#include "firmware/board/hw/sensors/sensor_report.h"
 #include "firmware/board/nvram/bootstrap_nvram.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/records/io_path.h"
@@ -399,7 +399,7 @@ u8 board_get_external_signal_group_count() { return info.summary.external_connec
 u8 board_get_sgpio_sideband_type() { return sideband().sgpio_type; }
 u8 board_get_i2c_sideband_type() { return sideband().i2c_type; }
 u8 board_get_cable_management_interface() { return sideband().cable_management_interface; }
-bool board_is_managed_cable_supported() { return false; }
+bool board_is_managed_cable_supported() { return info.manages_cables; }
 
 u32 board_get_marketing_restrictions() { return info.marketing_restrictions; }
 u32 board_get_state() { return info.state; }

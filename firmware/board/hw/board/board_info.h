@@ -121,6 +121,7 @@ struct board_info {
     bool supports_right_phy_ena_dis;
     bool has_compatible_cache_module;
     bool requires_signed_firmware;
+    bool manages_cables;
     shared<u32> marketing_restrictions;
     u32 (*set_marketing_restrictions)(u32 restrictions);
     shared<u32> state;

@@ -2,7 +2,7 @@
 #include "firmware/board/hw/board/board_power.h"
 
 #include "firmware/board/hw/board/board.h"
-#include "firmware/board/hw/board/sensors.h"
+#include "firmware/board/hw/sensors/sensors.h"
 
 namespace tarvo {
 namespace {
@@ -11,7 +11,7 @@ constexpr u32 POWER_UNKNOWN = 0xFFFFFFFF;
 
 int next_power_sensor(u32 start)
 {
-    return sensor_lookup(SENSOR_CLASS_POWER, SENSOR_LOCATION_ANY, 0, start);
+    return sensor_lookup(SENSOR_CLASS_POWER, SENSOR_LOCATION_ANY, {}, start);
 }
 
 hal_status sum_power(s32 (*reading_of)(u32 sensor), u32 without_sensors, u32 *total)

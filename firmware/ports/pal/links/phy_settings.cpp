@@ -6,6 +6,7 @@
 #include "firmware/board/hw/managed_cable/managed_cable.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/drives/hooks.h"
+#include "firmware/ports/hooks.h"
 #include "firmware/ports/pal/links/link_rates.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -30,8 +31,6 @@ constexpr u16 PHY_CONTROL_OPTICAL = 0x8000;
 // pal_phy_setting::signal_setting
 enum : u8 { SIGNAL_INTERNAL, SIGNAL_PASSIVE_CABLE, SIGNAL_ACTIVE_CABLE, SIGNAL_SHORT_MIDPLANE, SIGNAL_LONG_MIDPLANE };
 
-constexpr u32 CABLE_ACTIVE_COPPER = 2;
-constexpr u32 CABLE_OPTICAL = 3;
 constexpr unsigned MIDPLANE_SETTING_BYTES = 8;
 constexpr u32 LONGEST_SHORT_MIDPLANE = 11;
 
@@ -116,7 +115,7 @@ pal_status ask_port_driver(u8 root_index, pal_phy_setting setting)
 
 void set_signal_for_external_connector(pal_phy_setting &setting, unsigned connector)
 {
-    const u32 cable = managed_cable_type(connector);
+    const cable_type cable = managed_cable_type(connector);
     if (cable == CABLE_OPTICAL)
         setting.control |= PHY_CONTROL_OPTICAL;
 
@@ -144,6 +143,28 @@ bool set_signal(pal_phy_setting &setting)
         }
     }
     return false;
+}
+
+pal_status change_and_wait(const pal_phy_setting &setting)
+{
+    if (const pal_status result = PAL_API_SetAdapterPhy(0, &setting)) {
+        UART_Print(0, "PAL_API_SetAdapterPhy call failed (0x%X).  Aborting change request.\n", result);
+        return result;
+    }
+    if (const pal_status result = PAL_API_WaitForPhyChangesToComplete()) {
+        UART_Print(0, "PAL_API_WaitForPhyChangesToComplete call failed (0x%X).  Aborting change request.\n", result);
+        return result;
+    }
+    return PAL_SUCCESS;
+}
+
+pal_status turn_on(const pal_phy_setting &setting)
+{
+    UART_Print(0, "Turning ON SAS phy map 0x%08X\n", setting.phy_map);
+    const pal_status result = change_and_wait(setting);
+    if (result == PAL_SUCCESS)
+        PALRoot[0].PhyEnable |= setting.phy_map;
+    return result;
 }
 
 }  // namespace
@@ -214,24 +235,30 @@ pal_status PAL_API_DisableCtrlPhys(u8 root_index)
 pal_status enable_sas_phy(unsigned phy)
 {
     assert_task_context();
-    pal_phy_setting setting = {1u << phy,    PHY_CONTROL_ON,  board_get_max_sas_link_rate(),
-                               LINK_RATE_6G, SIGNAL_INTERNAL, {}};
+    pal_phy_setting setting = {1u << phy, PHY_CONTROL_ON, board_get_max_sas_link_rate(), LINK_RATE_6G, SIGNAL_INTERNAL};
     if (!set_signal(setting)) {
         sob_info("cannot enable SAS phy %u, not a valid index\n", phy);
         return PAL_INVALID;
     }
+    return turn_on(setting);
+}
 
-    UART_Print(0, "Turning ON SAS phy map 0x%08X\n", setting.phy_map);
-    if (const pal_status result = PAL_API_SetAdapterPhy(0, &setting)) {
-        UART_Print(0, "PAL_API_SetAdapterPhy call failed (0x%X).  Aborting change request.\n", result);
-        return result;
-    }
-    if (const pal_status result = PAL_API_WaitForPhyChangesToComplete()) {
-        UART_Print(0, "PAL_API_WaitForPhyChangesToComplete call failed (0x%X).  Aborting change request.\n", result);
-        return result;
-    }
-    PALRoot[0].PhyEnable |= setting.phy_map;
-    return PAL_SUCCESS;
+void enable_external_SAS_phys(u32 connector, u8 rate)
+{
+    assert_task_context();
+    pal_phy_setting setting = {board_get_external_connector_physical_phy_map(connector), PHY_CONTROL_ON,
+                               std::min(rate, board_get_max_sas_link_rate()), LINK_RATE_6G};
+    set_signal_for_external_connector(setting, connector);
+    if (setting.phy_map != 0)
+        (void)turn_on(setting);  // it prints what went wrong, and the phys stay off
+}
+
+void disable_external_SAS_phys(u32 connector)
+{
+    assert_task_context();
+    const pal_phy_setting setting = {board_get_external_connector_physical_phy_map(connector), PHY_CONTROL_OFF};
+    if (setting.phy_map != 0 && change_and_wait(setting) == PAL_SUCCESS)
+        PALRoot[0].PhyEnable &= ~setting.phy_map;
 }
 
 u32 calc_sas_phy_speed_mbps(u8 rate)
