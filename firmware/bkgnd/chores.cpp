@@ -5,6 +5,7 @@
 
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/bkgnd/fault_injection.h"
 #include "firmware/bkgnd/health/drive_health.h"
 #include "firmware/bkgnd/health/drive_test.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
@@ -29,6 +30,7 @@
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/io_path.h"
@@ -39,7 +41,6 @@
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/recovery/chkblk.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
-#include "firmware/volumes/raid/recovery/fault_injection.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/ris/ris_update.h"

@@ -2,7 +2,8 @@
 #include "firmware/bkgnd/heartbeat.h"
 
 #include "firmware/bkgnd/discovery/hot_plug.h"
-#include "firmware/bkgnd/health/drive_health.h"
+#include "firmware/bkgnd/fault_injection.h"
+#include "firmware/bkgnd/health/monitor_pass.h"
 #include "firmware/bkgnd/health/performance_sampling.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
 #include "firmware/cache/cache.h"
@@ -23,11 +24,9 @@
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/rtc.h"
 #include "firmware/runtime/tasks/task_control.h"
-#include "firmware/volumes/raid/recovery/fault_injection.h"
 
 namespace tarvo {
 
-shared<u8> mon_perf_after_hotplug_delayed;
 shared<u8> force_controller_lockup_in_ISR;
 
 namespace {
@@ -55,12 +54,10 @@ void heartbeat_timer_timeout(void *)
 void count_service_minute()
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        drive_parms &parms = drive_params[drive];
-        if (!parms.drive_present)
+        if (!drive_params[drive].drive_present)
             continue;
         mp_add(drive, MP_SERVICE_MINUTES, 1);
-        mp_add(drive, MP_SECTORS_READ, parms.cached_sectors_read.exchange(0));
-        mp_add(drive, MP_SECTORS_WRITTEN, parms.cached_sectors_written.exchange(0));
+        mp_collect_sectors(drive);
     }
 }
 

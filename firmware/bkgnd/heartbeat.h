@@ -4,9 +4,6 @@
 
 namespace tarvo {
 
-// Seconds left until the drives' statistics are read after a hot plug.
-extern shared<u8> mon_perf_after_hotplug_delayed;
-
 // For the console's test of a lock-up in timer context.
 extern shared<u8> force_controller_lockup_in_ISR;
 

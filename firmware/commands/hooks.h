@@ -35,6 +35,10 @@ extern shared<u8> VXEER_enabled;
 // Stages the detail of a failed drive request for the host command behind the logical request.
 void Update_VXEER_ErrorInfo(const preq_struct *preq, logical_request *lreq);
 
+// ---- An injected reset shows the links as they were before it.
+
+void display_link_rates();
+
 // ---- The background and Heartbeat tasks poll the management processor, and the transport hands its command back.
 
 // Once, when the background task starts.

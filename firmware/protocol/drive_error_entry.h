@@ -1,4 +1,4 @@
-// One entry of a drive's error log, as it is kept with the drive's monitor data.
+// A drive's error log, which is kept with the drive's monitor data.
 #pragma once
 #include "firmware/base/wire.h"
 
@@ -24,5 +24,17 @@ struct drive_error_entry {
     u8 reserved;
 };
 static_assert(sizeof(drive_error_entry) == 20);
+
+// A ring of the drive's last errors, and the reply to DRV_ERRLOG. The firmware's own copy has only the count and the
+// entries.
+struct drive_error_log {
+    u8 error_parameter_length;  // of an entry
+    le16 error_log_size;        // in entries
+    u8 error_param_offset;      // the index of the next one
+    le32 errors_logged;
+    drive_error_entry log[DRIVE_ERROR_LOG_ENTRIES];
+    le32 service_time;
+};
+static_assert(sizeof(drive_error_log) == 1292);
 
 }  // namespace tarvo

@@ -1,5 +1,6 @@
 // Stand-in for the write cache: it is never enabled, holds nothing, and lets every request go to the drives.
 #include "firmware/cache/cache.h"
+#include "firmware/drives/drive/monitor_data.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
 
@@ -53,6 +54,7 @@ bool cease_cache_activity(bool)
 
 bool flush_write_cache(bool)
 {
+    save_mp_data_during_cache_flush_command();
     return true;
 }
 

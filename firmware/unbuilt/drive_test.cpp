@@ -11,14 +11,6 @@ shared<u8> drive_test_needed;
 void expire_blinking(u32) {}
 void background_drive_test() {}
 
-// The console's "rand" needs no more than a linear congruential generator.
-u64 rand64()
-{
-    static u64 state;
-    state = state * 6364136223846793005 + 1442695040888963407;
-    return state;
-}
-
 handler_result bmic_blink_drive_leds(logical_request *lreq)
 {
     return scsi_invalid_command(lreq);

@@ -1,18 +1,16 @@
-// Watches the drives' temperature, wear and failure predictions, and saves their monitor data.
+// Asks the drives for their temperature, wear, age and predictions of failure. Task context, on the task's own request.
+// Each question is simply not asked when transfer memory is short.
 #pragma once
 #include "firmware/base/shared.h"
 #include "firmware/bkgnd/hooks.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
-extern shared<u8> mon_perf_needed;
-extern shared<u8> mon_perf_running;
-extern shared<u8> mon_perf_after_hotplug;
-extern shared<u32> last_mp_time;
-extern shared<u32> ssd_usage_check_time;  // the period, in ticks
+constexpr u32 DEFAULT_WEAR_CHECK_MINUTES = 30;
+extern shared<u32> ssd_usage_check_time;  // the period, in ticks; the console sets it
 
-// Background task: one drive of the monitor pass, or its end.
-void mon_perf();
+void set_gas_gauge_timer(u32 minutes);
 
 void check_for_drive_overheated(unsigned drive);
 void check_sata_drive_power_on_hours(unsigned drive);

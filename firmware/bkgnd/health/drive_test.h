@@ -13,6 +13,4 @@ void expire_blinking(u32 now);
 // Background task: one cycle of the requested tests.
 void background_drive_test();
 
-u64 rand64();
-
 }  // namespace tarvo

@@ -26,13 +26,14 @@
 #include "firmware/commands/bmic/maintenance/erase_commands.h"
 #include "firmware/commands/bmic/maintenance/expand_commands.h"
 #include "firmware/commands/bmic/maintenance/fault_commands.h"
-#include "firmware/commands/bmic/maintenance/statistics_commands.h"
 #include "firmware/commands/bmic/maintenance/tape_inquiry.h"
 #include "firmware/commands/bmic/management_processor/host_wellness.h"
 #include "firmware/commands/bmic/management_processor/sampling_command.h"
 #include "firmware/commands/bmic/message_request.h"
 #include "firmware/commands/bmic/nvram_commands.h"
 #include "firmware/commands/bmic/pass_through_commands.h"
+#include "firmware/commands/bmic/statistics/monitor_commands.h"
+#include "firmware/commands/bmic/statistics/performance_commands.h"
 #include "firmware/commands/diags/diagnostics.h"
 #include "firmware/commands/parse/pass_through.h"
 #include "firmware/commands/parse/read_write.h"
@@ -44,7 +45,6 @@
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/requests/logical_request.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/volumes/raid/recovery/fault_injection.h"
 
 namespace tarvo {
 namespace {

@@ -7,6 +7,7 @@
 #include "firmware/commands/cli/board/board_console.h"
 #include "firmware/commands/cli/board/cable_console.h"
 #include "firmware/commands/cli/command_sets.h"
+#include "firmware/commands/cli/drives/health_console.h"
 #include "firmware/commands/cli/drives/pal_console.h"
 #include "firmware/commands/cli/memory_commands.h"
 #include "firmware/commands/cli/numbers.h"
@@ -131,6 +132,7 @@ void cli_init()
     pal_cli_init();
     cache_nvram_cli_init();
     cli_test_init();
+    health_console_init();
 }
 
 void cli_execute(char *line)

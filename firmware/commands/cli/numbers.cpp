@@ -4,7 +4,6 @@
 #include <cstring>
 #include <span>
 
-#include "firmware/bkgnd/health/drive_test.h"
 #include "firmware/cache/cache.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/commands/parse/ciss_transport.h"
@@ -23,6 +22,7 @@
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/lockup.h"
+#include "firmware/runtime/random.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/xrram.h"

@@ -17,6 +17,7 @@
 #include "firmware/commands/parse/read_write.h"
 #include "firmware/project_varkel/hooks.h"
 #include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/memory_pools.h"

@@ -278,7 +278,6 @@ logical_request *complete_one(logical_request *lreq)
         log_lreq(lreq);
     if (has_special_completion(lreq->request_type) && complete_special_request(lreq))
         return nullptr;
-    record_latency(lreq);
 
     if (status_failed(lreq->status)) {
         if (take_retry(lreq)) {
@@ -287,6 +286,7 @@ logical_request *complete_one(logical_request *lreq)
         }
         report_failure(lreq);
     }
+    record_latency(lreq);
 
     run_second_callback(lreq);
     if (!run_callback(lreq))

@@ -6,6 +6,7 @@
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace tarvo {
@@ -59,12 +60,39 @@ request_status drive_commands::mode_select(bool save) const
     return send(op::mode_select(save), sizeof(mode_parameters), retry::once);
 }
 
-request_status drive_commands::read_ata_log(u8 log, u8 page) const
+u32 drive_commands::fetch_log(u8 page, u32 length) const
+{
+    if (status_failed(fetch(op::log_sense(LOG_VALUES_CUMULATIVE | page), length)) ||
+        (buffer[0] & LOG_PAGE_CODE_MASK) != page)
+        return 0;
+    const u32 asked = physical->physical_transfer.bytes_to_transfer;
+    return iop_error() == IOP_DATA_UNDERRUN ? asked - std::min(asked, physical->iop_residual) : asked;
+}
+
+request_status drive_commands::send_task_file(unsigned cdb_bytes) const
 {
     internal_cmd command;
     memset(buffer, 0, BLOCK_BYTES);
+    return internal_ata_passthru_pio_in(&command, logical, physical, buffer, drive, cdb_bytes);
+}
+
+request_status drive_commands::read_ata_log(u8 log, u8 page) const
+{
     fill_ata_read_log(physical, log, page);
-    return internal_ata_passthru_pio_in(&command, logical, physical, buffer, drive, SCSI_MAX_CDB_BYTES);
+    return send_task_file(SCSI_MAX_CDB_BYTES);
+}
+
+request_status drive_commands::read_ata_sector(task_file_filler fill) const
+{
+    fill(physical);
+    return send_task_file(SCSI_MAX_CDB_BYTES);
+}
+
+request_status drive_commands::read_sct_status() const
+{
+    constexpr unsigned SHORT_CDB_BYTES = 12;
+    fill_ata_smart_read_log_sct_command(physical);
+    return send_task_file(SHORT_CDB_BYTES);
 }
 
 request_status drive_commands::start_unit(bool immediate, u32 timeout_s) const

@@ -12,6 +12,8 @@ struct mode_parameters;
 // Whether a command that did not succeed is sent once more. A device refuses one with ILLEGAL REQUEST.
 enum class retry { never, once, unless_refused };
 
+using task_file_filler = void (*)(preq_struct *preq);
+
 // How long a drive may take to start, and how long one that has let that time pass once.
 constexpr u32 START_TIMEOUT_S = 45;
 constexpr u32 START_AGAIN_TIMEOUT_S = 8;
@@ -37,8 +39,13 @@ public:
     [[nodiscard]] request_status mode_select(bool save) const;
     mode_parameters &mode() const { return as<mode_parameters>(); }
 
-    // One sector of a SATA drive's log.
+    // The cumulative values of a log page. Returns how many bytes of it came: 0 after a failure, or for another page.
+    [[nodiscard]] u32 fetch_log(u8 page, u32 length) const;
+
+    // One sector from a SATA drive: of a log, of what a task file for a 16-byte CDB asks for, of its SCT status.
     [[nodiscard]] request_status read_ata_log(u8 log, u8 page) const;
+    [[nodiscard]] request_status read_ata_sector(task_file_filler fill) const;
+    [[nodiscard]] request_status read_sct_status() const;
 
     [[nodiscard]] request_status start_unit(bool immediate, u32 timeout_s) const;
 
@@ -63,6 +70,7 @@ public:
 
 private:
     bool worth_repeating(request_status status, retry again) const;
+    [[nodiscard]] request_status send_task_file(unsigned cdb_bytes) const;
 
     const bool holds_pair_;
 };

@@ -58,6 +58,7 @@ static_assert(sizeof(vpd_serial_number) == 44);
 // ---- Log pages
 
 constexpr u8 LOG_VALUES_CUMULATIVE = 0x40;
+constexpr u8 LOG_PAGE_CODE_MASK = 0x3F;
 
 enum : u8 {
     LOG_PAGE_SUPPORTED = 0x00,

@@ -157,7 +157,7 @@ struct measured_bandwidth {
     u32 link_limiting_rate;
 };
 
-// The counters of a drive's life. Use mp_add and mp_get, which know each field by its id.
+// The counters of a drive's life. Use drive_statistics.h, which knows each field by its id.
 struct monitor_data {
     char serial_number[20];
     char fw_version[8];
@@ -171,7 +171,7 @@ struct monitor_data {
     shared<u32> wr_errs_hard;
     shared<u32> wr_errs_rec;
     shared<u32> spin_up_cycles;
-    shared<u32> unused_12;
+    shared<u32> field_12;
     shared<u32> reallocated_sects;
     shared<u16> timeouts;
     shared<u16> rebuilds;
@@ -182,29 +182,20 @@ struct monitor_data {
     shared<u32> not_ready_failures;
     shared<u32> bus_faults;
     shared<u32> hot_plugs;
-    shared<u16> unused_23;
+    shared<u16> field_23;
     shared<u16> remap_write_errs;
     shared<u16> hardware_errors;
     shared<u16> bad_target_count;
     shared<u16> abort_cmd_failures;
     shared<u16> spin_up_failures;
     shared<u16> last_spin_up_time;
-    shared<u16> unused_30;
+    shared<u16> field_30;
     shared<u32> smart_errors;
     shared<u32> marked_bad_blocks;
 };
 static_assert(offsetof(monitor_data, timeouts) == 124 && offsetof(monitor_data, marked_bad_blocks) == 168);
 
-// A ring of the drive's last errors. Read and written under the global lock.
-struct drive_error_log {
-    u8 error_parameter_length;
-    le16 error_log_size;  // the low byte holds the index of the next entry
-    u8 error_param_offset;
-    le32 errors_logged;
-    drive_error_entry log[DRIVE_ERROR_LOG_ENTRIES];
-    le32 service_time;
-};
-static_assert(sizeof(drive_error_log) == 1292);
+constexpr unsigned MP_CONTROL_WORDS = 44;
 
 // The texts and the inquiry data change only under the global lock; the rest needs none.
 struct drive_parms {
@@ -310,9 +301,10 @@ struct drive_parms {
 
     shared<u64> drive_test_block;  // where the background drive test goes on; belongs to the index, not the drive
 
-    monitor_data mp_live;   // since the statistics were last cleared
-    monitor_data mp_saved;  // over the drive's life
-    drive_error_log error_log;
+    monitor_data mp_live;                      // since the statistics were last cleared
+    monitor_data mp_saved;                     // over the drive's life
+    shared<u16> mp_control[MP_CONTROL_WORDS];  // by field id
+    drive_error_log error_log;                 // under the global lock
 };
 
 // MAX_DRIVES records, by device index. Null until drive_init.

@@ -21,11 +21,11 @@ void owned_buffer::swap(owned_buffer &other)
     std::swap(pool_, other.pool_);
 }
 
-sector_buffer XRRAM_buffer(u32 sectors)
+sector_buffer XRRAM_buffer(u32 sectors, bool wait)
 {
     xrram_desc *descriptor;
-    u8 *start = XRRAM_Alloc(sectors, &descriptor);
-    return {MEM_XRRAM, start, size_t{sectors} * BLOCK_BYTES, descriptor};
+    u8 *start = wait ? XRRAM_Alloc(sectors, &descriptor) : XRRAM_Alloc_No_Wait(sectors, &descriptor);
+    return start ? sector_buffer{MEM_XRRAM, start, size_t{sectors} * BLOCK_BYTES, descriptor} : sector_buffer{};
 }
 
 owned_buffer SHRAM_buffer(size_t bytes, bool wait)

@@ -44,10 +44,12 @@ private:
 
 using sector_buffer = owned_buffer;
 
-// Task context: waits for room. Not cleared.
-sector_buffer XRRAM_buffer(u32 sectors);
+// MEM_WAIT is for tasks. With MEM_NO_WAIT the buffer is null when there is no room.
 
-// Cleared. With MEM_NO_WAIT the buffer is null when there is no room. No device can reach the heap.
+// Not cleared.
+sector_buffer XRRAM_buffer(u32 sectors, bool wait = MEM_WAIT);
+
+// Cleared. No device can reach the heap.
 owned_buffer SHRAM_buffer(size_t bytes, bool wait = MEM_WAIT);
 owned_buffer heap_buffer(size_t bytes, bool wait = MEM_WAIT);
 

@@ -7,7 +7,7 @@
 #include "firmware/bkgnd/discovery/load_config.h"
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/expand/expand.h"
-#include "firmware/bkgnd/health/drive_health.h"
+#include "firmware/bkgnd/health/monitor_pass.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/surface.h"
 #include "firmware/board/hal_varkel/hal.h"

@@ -271,8 +271,8 @@ void describe_flags(drive_reply &reply, unsigned drive)
     reply.inquiry_support_bits = params.inquiry_data.support_bits;
     reply.own_brand = params.orvexa_vendor_id;
     reply.more_flags = bit_if(bool(params.smart_supported.get()), IDP_SMART_SUPPORTED) |
-                       bit_if(mp_get(drive, MP_SMART_ERRORS, true), IDP_SMART_ERRORS_RECENT) |
-                       bit_if(mp_get(drive, MP_SMART_ERRORS, false), IDP_SMART_ERRORS_EVER) |
+                       bit_if(mp_failure_predictions(drive, true), IDP_SMART_ERRORS_RECENT) |
+                       bit_if(mp_failure_predictions(drive, false), IDP_SMART_ERRORS_EVER) |
                        bit_if(device.External, IDP_EXTERNAL) | bit_if(configured(drive), IDP_CONFIGURED) |
                        bit_if(spared(drive), IDP_SPARE) |
                        bit_if(params.write_cache_was_enabled, IDP_WRITE_CACHE_WAS_ON);

@@ -2,11 +2,9 @@
 #pragma once
 #include "firmware/commands/hooks.h"
 #include "firmware/runtime/console/cli.h"
-#include "platform/types.h"
 
 namespace tarvo {
 
-void display_link_rates();
 void show_pal_device_paths();
 
 // The two lines of column numbers above a map of phys.

@@ -6,6 +6,7 @@
 #include "firmware/ports/pal/links/phy_settings.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
+#include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
@@ -141,15 +142,9 @@ void show_error(const drive_error_entry &entry, u32 now_minutes)
                entry.qualifier, entry.block_valid, entry.block.get(), entry.additional_info.get());
 }
 
-drive_error_log error_log_of(unsigned drive)
-{
-    interrupts_off lock;
-    return drive_params[drive].error_log;
-}
-
 void show_error_log(unsigned drive)
 {
-    const drive_error_log errors = error_log_of(drive);
+    const drive_error_log errors = mp_error_log_to_host(drive);
     const u32 logged = errors.errors_logged;
     const u32 now_minutes = drive_params[drive].mp_saved.service_minutes;
 
@@ -271,10 +266,7 @@ cli_result cli_drv_clear_errlog(int argc, char **argv)
     if (!drive)
         return cli_result::refused;
 
-    drive_error_log &errors = drive_params[*drive].error_log;
-    interrupts_off lock;
-    errors.errors_logged = 0;
-    std::fill(std::begin(errors.log), std::end(errors.log), drive_error_entry{});
+    mp_clear_error_log(*drive);
     UART_Print(0, "Done\n");
     return cli_result::done;
 }

@@ -3,8 +3,8 @@
 
 #include <cstring>
 
+#include "firmware/commands/cli/drives/health_console.h"
 #include "firmware/commands/cli/volumes/background_status.h"
-#include "firmware/drives/drive/drive_specific.h"
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/metadata.h"
 #include "firmware/records/drives/device_table.h"

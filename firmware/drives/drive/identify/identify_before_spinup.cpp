@@ -12,6 +12,7 @@
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
+#include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/io_path.h"
@@ -372,6 +373,7 @@ void forget_identity(drive_parms &params)
     params.orvexa_vendor_id = 0;
     params.orvexa_drive = 0;
     params.ssd_gas_gauge_flags.clear();
+    params.power_on_hours = params.ssd_percentage_used = params.global_spin_up_time = 0;
     params.supported_log_page_flags.clear();
     params.remembered_len_inf_excpt = 0;
     params.smart_supported.clear();
@@ -431,10 +433,12 @@ void sanitize_drive_params_entry(unsigned drive, bool full)
 
     u8 *additional = params.addnl_inq_data;
     params.addnl_inq_data = nullptr;
-    if (full)
+    if (full) {
         forget_everything(params);
-    else
+        reset_monitor_data(drive);
+    } else {
         forget_identity(params);
+    }
 
     // Last, because it may give up the lock.
     __mem_free(MEM_LPRAM, additional);

@@ -4,21 +4,16 @@
 #include <algorithm>
 
 #include "firmware/drives/core/request_retry.h"
-#include "firmware/drives/core/stripe_lock.h"
-#include "firmware/drives/drive/internal_command.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
-#include "firmware/records/drives/pdd.h"
-#include "firmware/records/io_path.h"
-#include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/scsi_opcodes.h"
-#include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/recovery/drive_range.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
 #include "firmware/volumes/raid/recovery/retry.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
@@ -31,16 +26,6 @@ constexpr u8 BAD_MARKS = MEF_CANNOT_FIX | MEF_KNOWN_BAD | MEF_MARKED_BAD;
 // Under the global lock. A drive's media_error_count is the number of its entries.
 media_error media_error_log[MEDIA_ERROR_ENTRIES];
 bool media_error_log_full;
-
-struct block_range {
-    u64 first;
-    u32 count;
-
-    bool overlaps(u64 other_first, u64 other_count) const
-    {
-        return first - other_first < other_count || other_first - first < count;
-    }
-};
 
 block_range range_of(const media_error &entry)
 {
@@ -125,25 +110,6 @@ struct retest {
 
 enum class verdict { not_tested, good, bad };
 
-unsigned unit_holding(unsigned drive, block_range range)
-{
-    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
-        if (drive_in_unit(drive, unit) && !expand_pending(unit) &&
-            overlapping_sectors(unit_cfg(unit), range.first, range.count))
-            return unit;
-    return ANY_UNIT;
-}
-
-// As much of the range as lies in the volume and in one strip, which is what one stripe lock covers.
-block_range first_strip_of(const logical_data *volume, block_range range)
-{
-    const u64 first = std::max(range.first, volume->offset_to_data);
-    u64 end = std::min(range.first + range.count, volume->offset_to_data + volume->blocks_per_drive);
-    if (const u32 strip = volume->distribution_factor)
-        end = std::min(end, first + strip - (first - volume->offset_to_data) % strip);
-    return {first, static_cast<u32>(end - first)};
-}
-
 bool choose_retest(retest *test)
 {
     interrupts_off lock;
@@ -164,66 +130,25 @@ bool choose_retest(retest *test)
     return false;
 }
 
-bool transfer(const retest &test, u8 opcode, lreq_type request_type, logical_request *lreq, u8 *buffer)
-{
-    lreq->request_type = request_type;
-    return !status_failed(
-        internal_command_wait({.op = internal_op(opcode).with(INTERNAL_KEEP_UNIT | INTERNAL_KEEP_REQUEST_TYPE),
-                               .drive = static_cast<u16>(test.drive),
-                               .buffer = buffer,
-                               .block = test.range.first,
-                               .length = test.range.count * BLOCK_BYTES,
-                               .logical = lreq,
-                               .physical = lreq->physical}));
-}
-
-// Writes to RAID 0 take no stripe lock, so one that began before ours was taken may still be under way, and the rewrite
-// would put old data over it. The test goes on only if the drive is idle a tick later.
-bool earlier_writes_have_landed(const retest &test)
-{
-    if (unit_cfg(test.unit)->fault_tolerance_mode != FT_RAID0)
-        return true;
-    OS_sleep(1);
-    return pdd[test.drive].pdd_queued == 0 && pdd[test.drive].pdd_outstanding == 0;
-}
-
-verdict read_and_rewrite(const retest &test, logical_request *lreq, u8 *buffer)
-{
-    const u8 read = read_opcode(test.range.first, test.range.count);
-    if (!earlier_writes_have_landed(test))
-        return verdict::not_tested;
-    if (!transfer(test, read, {}, lreq, buffer)) {
-        const bool repaired_meanwhile = lreq->physical->driver_status == (STATUS_FAILED | STATUS_RETRY);
-        return repaired_meanwhile ? verdict::not_tested : verdict::bad;
-    }
-    if (!transfer(test, write_opcode(test.range.first, test.range.count), {}, lreq, buffer)) {
-        fail_drive(test.drive, lreq->physical, FAIL_MEDIA_RETEST_WRITE);
-        return verdict::not_tested;
-    }
-    return transfer(test, read, RT_STRICT_READ, lreq, buffer) ? verdict::good : verdict::bad;
-}
-
-verdict test_under_stripe_lock(const retest &test, logical_request *lreq)
+verdict read_and_rewrite(const retest &test)
 {
     logical_data *volume = unit_cfg(test.unit);
     if (volume->blocks_per_row == 0)
         return verdict::bad;
 
     const sector_buffer buffer = XRRAM_buffer(test.range.count);
-    lreq->unit = static_cast<u8>(test.unit);
-    lreq->volume = volume;
-    lreq->command = BMIC_READ;
-    preq_struct *preq = get_physical_from_logical(lreq);
-    preq->stripe_length = test.range.count;
-    preq->stripe = lock_range_of_drive_blocks(volume, test.drive, test.range.first, &preq->stripe_length);
-    preq->unlock_count = 1;
-
-    u16 lock_id;
-    if (lock_unlocked_stripe(preq, true, &lock_id))
+    const locked_drive_range blocks(test.unit, volume, test.drive, test.range);
+    if (!blocks.may_rewrite())
         return verdict::not_tested;
-    const verdict result = read_and_rewrite(test, lreq, buffer);
-    unlock_stripe(static_cast<u8>(test.unit), lock_id);
-    return result;
+    if (!blocks.read(buffer)) {
+        const bool repaired_meanwhile = blocks.physical()->driver_status == (STATUS_FAILED | STATUS_RETRY);
+        return repaired_meanwhile ? verdict::not_tested : verdict::bad;
+    }
+    if (!blocks.write(buffer)) {
+        fail_drive(test.drive, blocks.physical(), FAIL_MEDIA_RETEST_WRITE);
+        return verdict::not_tested;
+    }
+    return blocks.read(buffer, RT_STRICT_READ) ? verdict::good : verdict::bad;
 }
 
 }  // namespace
@@ -362,13 +287,7 @@ void check_media_errors()
     if (get_media_error_count() == 0 || !choose_retest(&test))
         return;
 
-    // RAID 0 requests look at stripe locks only while their unit is `background_unit`, so it is that during the test.
-    const u32 earlier_unit = IoPathVars.background_unit.exchange(test.unit);
-    logical_request *lreq = alloc_logical_request();
-    const verdict result = test_under_stripe_lock(test, lreq);
-    free_logical_request(lreq);
-    IoPathVars.background_unit = earlier_unit;
-
+    const verdict result = read_and_rewrite(test);
     interrupts_off lock;
     if (!(test.entry->flags & MEF_UNDER_TEST))
         return;

@@ -6,6 +6,7 @@
 
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/reset_recovery.h"
+#include "firmware/protocol/devices/health_pages.h"
 #include "firmware/protocol/devices/sense_classes.h"
 #include "firmware/records/drives/discovery_state.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -18,16 +19,12 @@
 
 namespace tarvo {
 
-shared<u8> mp_save_needed_due_to_drive_errors;
-shared<u8> predictive_failure_service_needed;
-
 namespace {
 
 // More errors than this bring the saving of the monitor data forward, unless somebody has chosen its period.
 constexpr u8 ERRORS_BEFORE_EARLY_SAVE = 20;
 constexpr u16 DEFAULT_MP_DELAY_MINUTES = 60;
 
-constexpr u8 ASCQ_ENDURANCE_LIMIT_MET = 0x73;
 constexpr u16 ANY_QUALIFIER = 0x100;
 
 struct sense_code {
@@ -158,7 +155,6 @@ void append_to_log(drive_parms &parms, drive_error_entry entry)
     log.log[logged % DRIVE_ERROR_LOG_ENTRIES] = entry;
     if (logged != UINT32_MAX)
         log.errors_logged += 1;
-    log.error_log_size.bytes[0] = log.errors_logged % DRIVE_ERROR_LOG_ENTRIES;
 
     if (++parms.errors_logged_since_last_mp_save > ERRORS_BEFORE_EARLY_SAVE && global_ris &&
         global_ris->ctlr.mp_delay == DEFAULT_MP_DELAY_MINUTES)
@@ -297,9 +293,7 @@ void set_smart_trip_detected(unsigned drive, u8 ascq)
     drive_parms &parms = drive_params[drive];
     mp_add(drive, MP_SMART_ERRORS, 1);
     parms.predictive_failure_ascq = ascq;
-    parms.predictive_failure_save_tray_data = 1;
-    parms.predictive_failure_detected = 1;
-    predictive_failure_service_needed = 1;
+    flag_predicted_failure(drive);
 
     if (ascq == ASCQ_ENDURANCE_LIMIT_MET &&
         (parms.ssd_gas_gauge_flags & (GAS_GAUGE_PRESENT | GAS_GAUGE_WORN_OUT)) == GAS_GAUGE_PRESENT) {

@@ -8,10 +8,6 @@ namespace tarvo {
 
 struct drive_error_entry;
 
-// Requests to the background task.
-extern shared<u8> mp_save_needed_due_to_drive_errors;
-extern shared<u8> predictive_failure_service_needed;
-
 // A block of the request's drive has been moved, by the drive itself or by a remap.
 void count_reallocation(const preq_struct *preq);
 
