@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "driver/attributes.h"
+#include "driver/cache_function.h"
 #include "driver/error_handling.h"
 #include "driver/host_command.h"
 #include "driver/internal_commands.h"
@@ -159,6 +160,7 @@ void release_firmware()
         if (function)
             synchronize_interrupts(function);
     }
+    synchronize_cache_interrupt();
     tarvo_shutdown_adapter();
     free_os_resources();
 }

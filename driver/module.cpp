@@ -6,6 +6,7 @@
 
 #include <cerrno>
 
+#include "driver/cache_function.h"
 #include "driver/disk_adapter.h"
 #include "driver/pci_setup.h"
 #include "driver/vpal_glue.h"
@@ -153,9 +154,12 @@ int tarvo_ctlr_init_one(pci_dev *pdev, const pci_device_id *)
     return PROBE_FAILED;
 }
 
-// The registry has no slot for a cache module, so this never succeeds.
 int tarvo_cache_init_one(pci_dev *pdev, const pci_device_id *)
 {
+    if (efi_enabled() && has_cache_memory(pdev))
+        return claim_cache_function(pdev) ? 0 : -ENODEV;
+
+    // The registry has no slot for a cache module, so this refuses it.
     ctlr_info *h;
     return claim_function(pdev, __func__, &h);
 }
@@ -174,6 +178,7 @@ constexpr pci_driver cache_driver = {
     .name = "tarvoc",
     .id_table = cache_ids,
     .probe = tarvo_cache_init_one,
+    .remove = release_cache_function,
     .suspend = tarvo_suspend,
     .resume = tarvo_resume,
 };
@@ -240,12 +245,12 @@ int init_module()
     return 0;
 }
 
-// The controller goes first: its final flush needs the AHCI functions.
+// Whichever function has started the firmware goes before those that its final flush needs.
 void cleanup_module()
 {
     pci_unregister_driver(&controller_driver);
-    pci_unregister_driver(&cache_driver);
     pci_unregister_driver(&ahci_driver);
+    pci_unregister_driver(&cache_driver);
 }
 
 constexpr module_parameter parameters[] = {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "driver/cache_function.h"
 #include "driver/controller.h"
 #include "driver/smbios.h"
 #include "platform/log.h"
@@ -73,6 +74,13 @@ void add_cache_ram(resources &record)
         record.flags |= RESOURCE_NO_CACHE_RAM;
 }
 
+void add_cache_module(resources &record)
+{
+    record.cache_adapter = describe_cache_function();
+    if (record.cache_adapter.mem_size != 0)
+        record.flags |= RESOURCE_WRITE_CACHE;
+}
+
 bool is_plausible(reserved_range window, u32 min_bytes, u32 max_bytes)
 {
     return window.address != 0 && window.address < OPTION_ROM_ADDRESS_LIMIT && window.bytes >= min_bytes &&
@@ -129,6 +137,7 @@ void drvr_get_raid_resource_info(resources *record)
     describe_disk_adapter(master);
     add_transfer_buffer(master);
     add_cache_ram(master);
+    add_cache_module(master);
     add_option_rom_windows(master);
     add_secondary_adapters(master);
 

@@ -42,6 +42,7 @@ struct cache_adapter_resource {
     u64 phys;
     u32 metadata_size;
     u32 cache_word;
+    u8 *registers;
 };
 
 struct disk_adapter_resource {

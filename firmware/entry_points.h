@@ -56,6 +56,9 @@ constexpr unsigned CLI_MAX_LINE = 255;
 [[nodiscard]] bool HAL_LISR_LEGACY(int irq, u32 data);
 [[nodiscard]] bool HAL_LISR_MSIX(int irq, u32 vector);
 
+// Interrupt context. A disk adapter has run into an error at this offset of the cache module's memory.
+void HAL_LISR_MemoryError(u32 severity, u32 offset);
+
 // The interrupt of a root. True when there was work.
 [[nodiscard]] bool PAL_LISR(u8 root_index, u32 vector);
 

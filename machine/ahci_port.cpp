@@ -586,7 +586,8 @@ void ahci_port::issue(unsigned slot)
     }
     const u64 service_ns =
         device_->delay_ns() + (is_simulated() ? SHORTEST_SERVICE_NS + random_below(SERVICE_SPREAD_NS) : 0);
-    jobs_.push_back({command, slot, table_address, header->regions, service_ns ? clock_ns() + service_ns : 0});
+    jobs_.push_back({command, slot, table_address, header->regions, (header->flags & HEADER_WRITE) != 0,
+                     service_ns ? clock_ns() + service_ns : 0});
     wake_worker();
 }
 
@@ -720,6 +721,9 @@ bool ahci_port::gather_memory(const job &next)
         const size_t bytes = (regions[i].last_byte & REGION_LENGTH_MASK) + 1;
         void *target = adapter_.dma_target(regions[i].address, bytes);
         if (!target)
+            return false;
+        if (next.reads_memory &&
+            device_memory::announce_read(regions[i].address, bytes).kind == memory_error::uncorrectable)
             return false;
         memory_.push_back({target, bytes});
     }

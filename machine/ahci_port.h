@@ -63,6 +63,7 @@ private:
         unsigned slot = 0;
         u64 table_address = 0;
         unsigned regions = 0;
+        bool reads_memory = false;
         u64 due_ns = 0;
         bool fault_known = false;
         fault trouble;

@@ -48,6 +48,10 @@ server::server(server_options options) : options_(std::move(options))
         companion_ = std::make_unique<companion>(options_.nvram_folder);
         pci_plug(*companion_, 1, devfn(0, 0));
     }
+    if (options_.cache_module) {
+        module_ = std::make_unique<cache_module>(*options_.cache_module, options_.nvram_folder, companion_.get());
+        pci_plug(*module_, 2, devfn(0, 0));
+    }
 }
 
 server::~server()
@@ -96,7 +100,9 @@ void server::power_on()
         adapter.power_on();
     if (companion_)
         companion_->power_on();
-    options_.firmware.run();
+    if (module_)
+        module_->power_on();
+    options_.firmware.run(module_ ? module_->memory().size() : 0);
 }
 
 }  // namespace tarvo::machine

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "machine/ahci_adapter.h"
+#include "machine/cache_module/cache_module.h"
 #include "machine/companion.h"
 #include "machine/system_firmware.h"
 
@@ -20,8 +21,9 @@ unsigned bays_of(board kind);
 
 struct server_options {
     board kind = board::split_6_4;
-    std::string nvram_folder;  // empty: the NVRAMs last only as long as the server
+    std::string nvram_folder;  // empty: the NVRAMs and the cache module last only as long as the server
     system_firmware firmware;
+    std::optional<cache_module_options> cache_module;
 
     // What the AHCI functions offer beside their legacy interrupt.
     bool msi = true;
@@ -43,6 +45,9 @@ public:
     // Null on a board without the controller function.
     companion *controller_function() { return companion_.get(); }
 
+    // Null when none is fitted.
+    cache_module *module() { return module_.get(); }
+
     // Any thread. The devices stand still at once; stopping the kernel is the caller's business.
     void lose_power();
 
@@ -58,6 +63,7 @@ private:
     ahci_adapter &add_adapter(pci_device_id id, unsigned ports, u8 devfn);
 
     server_options options_;
+    std::unique_ptr<cache_module> module_;  // outlives the companion, whose bus has its devices
     std::unique_ptr<companion> companion_;
     std::deque<ahci_adapter> adapters_;
     std::vector<socket> sockets_;

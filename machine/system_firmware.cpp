@@ -13,6 +13,7 @@ enum structure_type : u8 { SYSTEM_INFORMATION = 1, END_OF_TABLE = 127, RAID_RESO
 
 constexpr size_t RESOURCES_HEAD_BYTES = 20;
 constexpr u32 SIZE_IN_KIB = 1u << 31;
+constexpr u8 FLAG_CACHE_MODULE = 0x04;
 
 struct [[gnu::packed]] resource_entry {
     char name[4];
@@ -38,9 +39,13 @@ static_assert(sizeof(entry_point) == 31 && offsetof(entry_point, table_address) 
 
 struct [[gnu::packed]] option_rom_block {
     u32 signature = 0xBAD1CAFE;
-    u8 reserved_4[4] = {};
+    u8 reserved_4[2] = {};
+    u8 flags = 0;
+    u8 reserved_7 = 0;
     char version[4] = {'1', '.', '0', '0'};
-    u8 reserved_12[20] = {};
+    u8 reserved_12[8] = {};
+    u32 module_bytes = 0;
+    u8 reserved_24[8] = {};
     u64 management_window = MANAGEMENT_WINDOW_ADDRESS;
     u32 management_window_bytes = 16 * KiB;
     u32 sampling_control = 0;  // off
@@ -79,7 +84,7 @@ u8 balancing_byte(const entry_point &entry, size_t from)
 
 }  // namespace
 
-void system_firmware::run() const
+void system_firmware::run(u32 module_bytes) const
 {
     bytes resources(RESOURCES_HEAD_BYTES);
     if (transfer_buffer_bytes)
@@ -99,7 +104,7 @@ void system_firmware::run() const
     memcpy(vmk_MA2VA(SMBIOS_ENTRY_ADDRESS), &entry, sizeof(entry));
     set_efi(efi, SMBIOS_ENTRY_ADDRESS);
 
-    const option_rom_block block;
+    const option_rom_block block{.flags = module_bytes ? FLAG_CACHE_MODULE : u8{0}, .module_bytes = module_bytes};
     if (option_rom && transfer_buffer_bytes)
         memcpy(vmk_MA2VA(TRANSFER_BUFFER_ADDRESS), &block, sizeof(block));
 }

@@ -18,7 +18,8 @@ struct system_firmware {
     u32 cache_memory_bytes = 32 * MiB;     // likewise
     bool option_rom = true;
 
-    void run() const;
+    // The option ROM tells the controller how much memory it has seen on a cache module.
+    void run(u32 module_bytes = 0) const;
 };
 
 }  // namespace tarvo::machine

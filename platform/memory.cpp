@@ -160,6 +160,13 @@ void map_machine_memory()
         panic("can't map machine memory: %s", strerror(errno));
 }
 
+void map_over(u64 address, size_t bytes, int file, u64 offset)
+{
+    if (!in_reserved_memory(address, bytes) ||
+        mmap(pointer_to(address), bytes, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file, offset) == MAP_FAILED)
+        panic("can't map memory at %#lx: %s", address, strerror(errno));
+}
+
 void clear(extent range)
 {
     if (fallocate(memory_file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, range.start - MACHINE_MEMORY_START,
@@ -210,6 +217,18 @@ void machine_memory_power_on()
     for (const auto &[start, bytes] : free_extents)
         clear({start, bytes});
     clear({RESERVED_MEMORY_START, PCI_WINDOWS_START - RESERVED_MEMORY_START});
+}
+
+void map_device_memory(u64 address, size_t bytes, int file)
+{
+    if (memory_file < 0)
+        map_machine_memory();
+    map_over(address, bytes, file, 0);
+}
+
+void unmap_device_memory(u64 address, size_t bytes)
+{
+    map_over(address, bytes, memory_file, address - MACHINE_MEMORY_START);
 }
 
 bool in_kernel_memory(u64 address, size_t bytes)

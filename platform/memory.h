@@ -50,6 +50,14 @@ inline void *vmk_Memset(void *to, int value, size_t bytes)
 // Copies from any address at all. False, instead of a fault, when part of the range is not readable.
 bool probe_kernel_read(void *to, u64 from, size_t bytes);
 
+struct memory_error {
+    enum severity { none, corrected, uncorrectable } kind;
+    u64 address;
+};
+
+// Memory on a device has error correction of its own. This gives the worst that a read of the range runs into.
+memory_error check_memory_read(u64 address, size_t bytes);
+
 // For allocators built on these: the address sanitizer, if it runs, reports any access to poisoned bytes.
 void poison_memory(const void *start, size_t bytes);
 void unpoison_memory(const void *start, size_t bytes);

@@ -91,11 +91,12 @@ void add_slot(const plug &plugged)
     set_command(function, 0);
 
     for (unsigned bar = 0; bar < pci_function::BARS; bar++) {
-        if (!function.window_bytes[bar])
-            continue;
-        const u64 start = place_window(function, bar);
-        added.resource[bar] = {start, start + function.window_bytes[bar] - 1, IORESOURCE_MEM};
-        set_config_value<u32>(function, PCI_BASE_ADDRESS_0 + 4 * bar, start);
+        added.resource[bar] = function.memory_windows[bar];
+        if (function.window_bytes[bar]) {
+            const u64 start = place_window(function, bar);
+            added.resource[bar] = {start, start + function.window_bytes[bar] - 1, IORESOURCE_MEM};
+        }
+        set_config_value<u32>(function, PCI_BASE_ADDRESS_0 + 4 * bar, added.resource[bar].start);
     }
 }
 
@@ -139,6 +140,11 @@ pci_function::pci_function(pci_device_id id, u32 class_code)
 void pci_function::add_window(unsigned bar, u32 bytes)
 {
     window_bytes.at(bar) = bytes;
+}
+
+void pci_function::add_memory(unsigned bar, u64 address, u32 bytes)
+{
+    memory_windows.at(bar) = {address, address + bytes - 1, IORESOURCE_MEM};
 }
 
 unsigned pci_function::add_capability(u8 id, unsigned bytes)

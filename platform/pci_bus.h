@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 
+#include "platform/memory.h"
 #include "platform/pci.h"
 
 namespace tarvo {
@@ -22,12 +23,14 @@ public:
 
     // What the function looks like. Set before it is plugged in.
     void add_window(unsigned bar, u32 bytes);
-    unsigned add_capability(u8 id, unsigned bytes);  // returns its offset in `config`
+    void add_memory(unsigned bar, u64 address, u32 bytes);  // a window that is plain memory, at a fixed place
+    unsigned add_capability(u8 id, unsigned bytes);         // returns its offset in `config`
     void add_msi();
     void add_msix(unsigned vectors);
 
     std::array<u8, PCI_CONFIG_BYTES> config{};
     std::array<u32, BARS> window_bytes{};
+    std::array<pci_resource, BARS> memory_windows{};
 
     // The interrupt is a level, on the function's first vector. The handler runs in a context of its own, never
     // inside this call, which may be made under a leaf_lock or a spinlock.
@@ -60,5 +63,29 @@ constexpr u64 MACHINE_MEMORY_END = 0x7FFF0000;
 // Gives the machine its memory, all zero.
 void machine_memory_power_on();
 void set_efi(bool enabled, u64 smbios_address);
+
+// Puts a device's own memory, which is a file, in the place of a reserved range. Losing power doesn't clear it.
+void map_device_memory(u64 address, size_t bytes, int file);
+void unmap_device_memory(u64 address, size_t bytes);
+
+// Memory that is told of a read beforehand, so that it can have faults.
+class device_memory {
+public:
+    device_memory(u64 start, size_t bytes) : start_(start), bytes_(bytes) {}
+
+    // A device calls it before it takes data by DMA, and must not use data that is uncorrectable.
+    static memory_error announce_read(u64 address, size_t bytes, bool by_device = true);
+
+protected:
+    ~device_memory() = default;
+
+    // before_read is called only while this is on. It must not sleep.
+    void watch_reads(bool on);
+    virtual memory_error before_read(u64 address, size_t bytes, bool by_device) = 0;
+
+private:
+    const u64 start_;
+    const size_t bytes_;
+};
 
 }  // namespace tarvo

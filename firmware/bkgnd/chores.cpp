@@ -14,6 +14,7 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/board/nvram/cache_nvram.h"
+#include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/sg.h"

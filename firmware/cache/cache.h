@@ -8,6 +8,7 @@
 #include "firmware/cache/hooks.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/restart.h"
+#include "firmware/cache/status/cache_status.h"
 #include "firmware/cache/tables.h"
 #include "firmware/records/cache_state.h"
 
@@ -42,7 +43,6 @@ u32 fill_lreq_cache_info(logical_request *lreq);
 
 // State.
 
-void update_cache_status();
 void cli_cache_watch();
 
 }  // namespace tarvo

@@ -45,8 +45,4 @@ bool is_read_cache_addr(u64 address);
 // The area belongs to the present configuration, or there is none.
 [[nodiscard]] bool configuration_sig_match();
 
-// The memory manager, for pools that live in cache memory.
-void cmm_init();
-void cmm_free();
-
 }  // namespace tarvo

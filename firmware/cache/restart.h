@@ -4,9 +4,6 @@
 
 namespace tarvo {
 
-// The data in the cache has come back from the module's flash, which keeps it until it is on the drives.
-extern shared<bool> fbwcflsh_brnout_restore;
-
 // Any other value is a failure, and the start prints its number.
 enum class [[nodiscard]] cache_start_result : u32{CACHE_STARTED = 0, CACHE_HOLDS_DISABLE_STARTUP = 232};
 using enum cache_start_result;

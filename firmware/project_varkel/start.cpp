@@ -28,6 +28,7 @@
 #include "firmware/board/nvram/nvram_access.h"
 #include "firmware/cache/cache.h"
 #include "firmware/cache/cache_memory.h"
+#include "firmware/cache/memory_manager.h"
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"
 #include "firmware/commands/cli/board/board_console.h"
 #include "firmware/commands/cli/board/local_nvram_console.h"

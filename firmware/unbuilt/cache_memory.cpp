@@ -31,35 +31,4 @@ bool check_fbwc_restore_brownout_state()
 
 void log_parity_error(u64, u32, u8) {}
 
-void cache_module_init() {}
-
-bool cache_module_start()
-{
-    return true;
-}
-
-u32 cache_module_size_MiB()
-{
-    return 0;
-}
-
-bool cache_module_has_nvram()
-{
-    return false;
-}
-
-bool cache_module_fbwc_solution()
-{
-    return false;
-}
-
-void cmm_init() {}
-
-void *cmm_alloc(u32)
-{
-    return nullptr;
-}
-
-void cmm_free() {}
-
 }  // namespace tarvo

@@ -39,10 +39,13 @@ installation::installation(const installation_options &options)
     insert_first_disks(options);
     make_folder(folder_);
 
+    machine::server_options server{.kind = options.board, .nvram_folder = folder_};
+    if (options.fit_cache_module || machine::module_storage::exists_in(folder_))
+        server.cache_module = machine::cache_module_options{};
     try {
-        server_.emplace(machine::server_options{.kind = options.board, .nvram_folder = folder_});
-    } catch (const std::system_error &unusable_nvram) {
-        throw user_error(unusable_nvram.what());
+        server_.emplace(server);
+    } catch (const std::system_error &unusable_file) {
+        throw user_error(unusable_file.what());
     }
     for (unsigned bay = 0; bay < bays_.size(); bay++) {
         if (bays_[bay])
@@ -168,8 +171,10 @@ bool installation::holds_file(const std::string &path) const
 {
     std::error_code ignored;
     const fs::path file = fs::canonical(path, ignored);
-    const bool is_nvram = file.extension() == ".nvram" && fs::equivalent(file.parent_path(), folder_, ignored);
-    return is_nvram || std::ranges::any_of(disks_, [&](const machine::disk &it) { return it.image().is_file(path); });
+    const bool has_our_name = file.extension() == ".nvram" || file.filename() == machine::MODULE_MEMORY_FILE ||
+                              file.filename() == machine::MODULE_STATE_FILE;
+    return (has_our_name && fs::equivalent(file.parent_path(), folder_, ignored)) ||
+           std::ranges::any_of(disks_, [&](const machine::disk &it) { return it.image().is_file(path); });
 }
 
 }  // namespace tarvo::host

@@ -12,6 +12,7 @@ struct installation_options {
     machine::board board = machine::board::split_6_4;
     std::vector<std::string> disks;  // when there are none, the images in the folder
     std::string folder = "disks";
+    bool fit_cache_module = false;  // one that lies in the folder stays fitted anyway
     u64 new_image_bytes = 1 * GiB;
 };
 
@@ -37,7 +38,7 @@ public:
     void pull(unsigned bay);
     void plug(unsigned bay, std::string path);  // an empty path: the image that was there last
 
-    // Whether writing to this file would destroy a disk or an NVRAM.
+    // Whether writing to this file would destroy a disk, an NVRAM or the cache module.
     bool holds_file(const std::string &path) const;
 
 private:

@@ -9,9 +9,10 @@ namespace tarvo::host {
 namespace {
 
 constexpr char USAGE[] =
-    "usage: tarvo [--board 6-4|8|ahci6] [--disk FILE]... [--dir DIR] [--size SIZE] [COMMAND]...\n"
+    "usage: tarvo [--board 6-4|8|ahci6] [--disk FILE]... [--dir DIR] [--size SIZE] [--cache-module] [COMMAND]...\n"
     "Disk n is drive n. Without --disk the images DIR/0.img... are used, and the first four are\n"
-    "made when missing (1G each, in ./disks). Without a COMMAND, commands come from standard input.\n";
+    "made when missing (1G each, in ./disks). Without a COMMAND, commands come from standard input.\n"
+    "--cache-module fits 256M of backed memory for write-back. It lives in DIR and stays fitted.\n";
 constexpr char LOCKED_UP[] = "the controller has locked up: only its console answers, and 'unload' resets the machine";
 constexpr u64 POLL_TICKS = HZ / 10;
 
@@ -45,6 +46,8 @@ invocation parse_arguments(std::span<char *const> arguments)
         const std::string word = arguments[i];
         if (word == "--help" || word == "-h")
             parsed.wants_help = true;
+        else if (word == "--cache-module")
+            parsed.machine.fit_cache_module = true;
         else if (!word.starts_with('-'))
             parsed.commands.push_back(word);
         else if (word != "--board" && word != "--disk" && word != "--dir" && word != "--size")

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "driver/entry_points.h"
+#include "firmware/board/hal_varkel/backed_memory.h"
 #include "firmware/board/hal_varkel/xor.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -49,6 +50,7 @@ void xor_locked(u64 source, u64 destination, u32 bytes)
 
 void HalDmaSoftMove(u64 source, u64 destination, u32 bytes, bool with_xor)
 {
+    HAL_API_RAM_CheckRead(source, bytes);
     if (source == 0 || destination == 0) {
         UART_Print(0, "HalDmaSoftMove: Address of 0!!!  src_addr is 0x%lx, dest_addr is 0x%lx\n", source, destination);
         LOCKUP(LU_DMA_NULL_ADDRESS, 0, nullptr);
@@ -259,6 +261,7 @@ void HAL_API_DMA_SendCDB(const dma_cdb *cdb)
     list_cursor destination = {cdb->destination, !from_host, cdb->status->host_tag};
     for (u32 left = cdb->byte_count; left != 0;) {
         const u32 length = std::min({left, source.rest_of_element(), destination.rest_of_element()});
+        HAL_API_RAM_CheckRead(address_of(source.pointer()), length);
         memcpy(destination.pointer(), source.pointer(), length);
         source.advance(length);
         destination.advance(length);
@@ -278,6 +281,8 @@ hal_status HAL_API_DMA_PatternFill(u32 flags, u64 high, u64 low, u64 destination
 
 hal_status HAL_API_DMA_PatternCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
 {
+    HAL_API_RAM_CheckRead(address, bytes);
+
     // Every compare of rebuild and scan ends here. A range that repeats its first unit is as good as that unit.
     constexpr u32 UNIT = sizeof(pattern_unit);
     if (bytes > UNIT && bytes % UNIT == 0 && memcmp(bytes_at(address), bytes_at(address + UNIT), bytes - UNIT) == 0)
@@ -297,11 +302,13 @@ hal_status HAL_API_DMA_LFSRFillInv(u32 flags, u64 high, u64 low, u64 destination
 
 hal_status HAL_API_DMA_LFSRCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
 {
+    HAL_API_RAM_CheckRead(address, bytes);
     return HalSwPatternCheck(flags, lfsr_pattern{{low, high}, PLAIN}, address, bytes, record);
 }
 
 hal_status HAL_API_DMA_LFSRCheckInv(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record)
 {
+    HAL_API_RAM_CheckRead(address, bytes);
     return HalSwPatternCheck(flags, lfsr_pattern{{low, high}, INVERTED}, address, bytes, record);
 }
 

@@ -1,6 +1,7 @@
-// The pins and LEDs that this hardware doesn't have.
+// The cache module's two pins, and the pins and LEDs that this hardware doesn't have.
 #include "firmware/board/hal_varkel/gpio.h"
 
+#include "firmware/board/hal_varkel/backed_memory.h"
 #include "firmware/board/hal_varkel/companion.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -29,6 +30,11 @@ hal_status HAL_API_GPIO_Read_Pin(u32 pin, u32 *value)
     }
 
     *value = 0;
+    if (pin == HAL_GPIO_FLASH_ABSENT && hal_backed_memory_bytes() != 0) {
+        *value = hal_flash_absent_pin();
+        return HAL_OK;
+    }
+
     switch (pin) {
     case HAL_GPIO_PIN_10:
         return HAL_UNAVAILABLE;
@@ -53,6 +59,10 @@ hal_status HAL_API_GPIO_Write_Pin(u32 pin, u32 value)
     if (pin != HAL_GPIO_BATTERY_ENABLE) {
         UART_Print(0, "Unknown GPIO write request %i, value=%c\n", pin, value ? '1' : '0');
         return HAL_UNAVAILABLE;
+    }
+    if (hal_backed_memory_bytes() != 0) {
+        hal_set_preservation_pin(value != 0);
+        return HAL_OK;
     }
     if (value == 0)
         return HAL_OK;

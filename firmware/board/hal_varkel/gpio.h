@@ -1,4 +1,4 @@
-// The board's general-purpose pins and LEDs. These boards have none, so the answers are fixed.
+// The board's general-purpose pins and LEDs. Only a cache module has any, so most answers are fixed.
 #pragma once
 #include "firmware/board/halapi/hal_status.h"
 #include "platform/types.h"
@@ -10,6 +10,7 @@ enum gpio_pin : u32 {
     HAL_GPIO_PIN_10 = 10,
     HAL_GPIO_PIN_11 = 11,
     HAL_GPIO_PIN_12 = 12,
+    HAL_GPIO_FLASH_ABSENT = 17,
 
     HAL_GPIO_MANCAB_INTERRUPT = 18,  // low while a cable asks for attention
     HAL_GPIO_CPLD_ADDRESS_0 = 19,    // and the three after it

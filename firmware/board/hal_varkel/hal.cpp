@@ -1,6 +1,7 @@
 // The HAL's start, its interrupt entries and its memory regions.
 #include "firmware/board/hal_varkel/hal.h"
 
+#include "firmware/board/hal_varkel/backed_memory.h"
 #include "firmware/board/hal_varkel/companion.h"
 #include "firmware/board/hal_varkel/hal_resources.h"
 #include "firmware/board/halapi/hal_callouts.h"
@@ -62,19 +63,16 @@ hal_memory_region describe_segment(unsigned index)
     return region;
 }
 
-// There is one kind of module, and the option ROM must have seen it too.
 hal_memory_region describe_cache_module()
 {
-    constexpr u32 MODULE_BYTES = 512 * MiB;
     constexpr u16 MODULE_WIDTH_BITS = 32;
     constexpr u16 MODULE_TRANSFER_RATE = 800;
 
-    if (!optrom_passed_info || optrom_passed_info->cache_mem_size != MODULE_BYTES)
+    if (hal_backed_memory_bytes() == 0)
         return {};
     const cache_adapter_resource &module = raid_resource_inf.cache_adapter;
-    DEBUG_ASSERT(optrom_passed_info->cache_mem_size == raid_resource_inf.cache_adapter.mem_size);
     return {.base = static_cast<u8 *>(module.virt),
-            .size_KiB = MODULE_BYTES / KiB,
+            .size_KiB = static_cast<u32>(module.mem_size / KiB),
             .kind = HAL_MEMORY_BACKED | HAL_MEMORY_CACHE_MODULE,
             .width = MODULE_WIDTH_BITS,
             .speed = MODULE_TRANSFER_RATE,
@@ -177,7 +175,7 @@ hal_status HAL_API_RAM_GetMemInfo(u8 index, u8 *count, hal_memory_region *region
 
 hal_ram_status HAL_API_RAM_Init()
 {
-    return HAL_RAM_NO_BACKED_MEMORY;
+    return hal_backed_memory_bytes() != 0 ? HAL_RAM_READY : HAL_RAM_NO_BACKED_MEMORY;
 }
 
 u32 dump_hw_specific_ecc_error_info(u32 status)
@@ -206,12 +204,6 @@ hal_status HAL_API_Timer_Delay(u32 microseconds)
 {
     if (OS_interrupt_status_get())
         OS_StallExecution(microseconds);
-    return HAL_OK;
-}
-
-hal_status HAL_API_FBWC_Flash_Format()
-{
-    UART_Print(0, "HAL_API_FBWC_Flash_Format: Unsupported function.\n");
     return HAL_OK;
 }
 

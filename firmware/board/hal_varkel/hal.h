@@ -52,6 +52,7 @@ struct hal_memory_region {
     u32 kind;  // bits of hal_memory_kind
     u16 width;
     u16 speed;
+    u8 speed_reason;    // for decode_hal_bad_mem_reason
     u64 physical_base;  // only of region 1 and of the cache module's memory
     u32 metadata_size;
     u32 cache_word;
@@ -77,15 +78,7 @@ void Timer_Init();  // the same, with a message when it fails
 // Spins, but returns at once when the caller holds the global lock.
 hal_status HAL_API_Timer_Delay(u32 microseconds);
 
-// Hardware that these boards don't have: flash behind the cache, managed connectors.
-// clang-format off
-inline hal_status HAL_API_FBWC_Flash_SetCacheRegionForBackup() { return HAL_FAILED; }
-inline int HAL_API_FBWC_Flash_GetStatus() { return 0; }
-inline hal_status HAL_API_FBWC_Flash_StartErase() { return HAL_OK; }
-inline hal_status HAL_API_FBWC_Flash_EnablePreservation() { return HAL_OK; }
-inline void HAL_API_FBWC_Flash_PIC_InterruptControl() {}
+// These boards have no managed connectors.
 inline void HAL_API_SetConnectorMgmtProtocol(u32 connector_id, u32 protocol) {}
-// clang-format on
-hal_status HAL_API_FBWC_Flash_Format();
 
 }  // namespace tarvo

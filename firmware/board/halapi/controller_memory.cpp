@@ -8,6 +8,7 @@
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/cache_module.h"
 #include "firmware/board/hw/gb/backup_power.h"
+#include "firmware/board/hw/gb/pic_backend.h"
 #include "firmware/cache/hooks.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/records/cache_state.h"
@@ -89,12 +90,15 @@ void find_cache_memory(bool first_start)
 int start_backup_power(u32 *battery_type)
 {
     cache_module_init();
+    sw_raid_feature_flags |= FEATURE_CACHE_MODULE_UP;
+    gb_pic_api_init(&gb_api);
 
-    u32 left_on = 0;
-    const int status = gb_init(battery_type, &left_on, &min_good_battery_count);
-    batteries_were_left_on = left_on != 0;
-    if (min_good_battery_count == 0)
+    const int status = gb_init(battery_type, &batteries_were_left_on, &min_good_battery_count);
+    if (min_good_battery_count == 0) {
+        // The backend knows of no source for this memory, which doesn't make writes safe without one.
+        min_good_battery_count = 1;
         return status;
+    }
 
     batt_status_broke = status != 0;
     backup_status battery{};
@@ -215,8 +219,7 @@ void controller_pre_reset()
     u32 pin;
     if (cache_module_fbwc_solution() && gb_is_cache_pic() && HAL_API_GPIO_Read_Pin(HAL_GPIO_PIN_10, &pin) == HAL_OK &&
         pin == 0)
-        // The reset goes ahead with or without the bit.
-        (void)gb_set_pic_brn_bit();
+        gb_set_pic_brn_bit();
 }
 
 }  // namespace tarvo

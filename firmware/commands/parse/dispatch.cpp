@@ -4,6 +4,7 @@
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/cache/cache.h"
+#include "firmware/cache/status/preservation.h"
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/parse/read_write.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"

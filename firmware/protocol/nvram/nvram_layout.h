@@ -152,6 +152,12 @@ struct cache_error_record {
     le32 length;
 };
 
+// `cache_nvram_flags`: what has cost preserved data, until the host has been told.
+constexpr u8 CACHE_NVRAM_UNCORRECTABLE_ERRORS = 0x02;
+constexpr u8 CACHE_NVRAM_SOURCES_DEPLETED = 0x04;
+constexpr u8 CACHE_NVRAM_SOURCES_DISCONNECTED = 0x08;
+constexpr u8 CACHE_NVRAM_FLASH_MISSING = 0x10;
+
 struct cache_nvram_image {
     le16 read_errors;
     le16 write_errors;

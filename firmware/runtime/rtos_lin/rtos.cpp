@@ -18,6 +18,8 @@ namespace {
 
 constexpr size_t DEBUG_LINE_BYTES = 256;
 
+const cache_adapter_resource &module = drvr_raid_resource_inf.cache_adapter;
+
 // The segment in which `address` lies when segments are measured from `start_of`.
 template <typename Start>
 const memory_segment *segment_with(u64 address, Start start_of)
@@ -58,6 +60,8 @@ void *OS_phys_to_virt(u64 physical)
 {
     if (const memory_segment *segment = segment_with(physical, [](const memory_segment &it) { return it.phys; }))
         return static_cast<u8 *>(segment->virt) + (physical - segment->phys);
+    if (physical - module.phys < module.mem_size)
+        return static_cast<u8 *>(module.virt) + (physical - module.phys);
     printk("selmo: OS_phys_to_virt: No match found for phys_addr 0x%p\n", bytes_at(physical));
     return nullptr;
 }
@@ -67,6 +71,8 @@ u64 OS_virt_to_phys(const void *address)
     const auto virtual_start = [](const memory_segment &it) { return address_of(it.virt); };
     if (const memory_segment *segment = segment_with(address_of(address), virtual_start))
         return segment->phys + (address_of(address) - virtual_start(*segment));
+    if (const u64 offset = address_of(address) - address_of(module.virt); offset < module.mem_size)
+        return module.phys + offset;
     printk("selmo: OS_virt_to_phys: No match found for virt_addr 0x%p\n", address);
     return 0;
 }

@@ -254,7 +254,7 @@ void OS_timer_deactivate(OS_Timer *timer);
 u32 OS_ReadRegisterUlong(const void *address);
 void OS_WriteRegisterUlong(void *address, u32 value);
 
-// These know the segments of the resource record only, and give 0 with a message for any other address.
+// These know only the segments of the resource record and the cache module, and give 0 with a message otherwise.
 void *OS_phys_to_virt(u64 physical);
 u64 OS_virt_to_phys(const void *address);
 

@@ -22,8 +22,6 @@ namespace {
 
 constexpr unsigned PHY_MASK_BITS = 32;
 
-enum data_preservation : u8 { PRESERVATION_NONE = 0, PRESERVATION_FLASH_MODULE = 2, PRESERVATION_FLASH_CARD = 4 };
-
 bool board_api_is_initialized;
 u32 bootnvram_bootloader_size;
 u32 platform_image_size;

@@ -1,6 +1,7 @@
 // Recognising the board, and what each family puts into its descriptor.
 #include "firmware/board/hw/board/board_families.h"
 
+#include "firmware/board/hal_varkel/backed_memory.h"
 #include "firmware/board/hal_varkel/hal_resources.h"
 #include "firmware/board/hal_varkel/pci_identity.h"
 #include "firmware/board/hw/board/board.h"
@@ -203,6 +204,8 @@ void set_common_defaults(board_info *board)
     set_text(board->summary.vendor_id, "QV");
     board->summary.min_sas_link_rate = LINK_RATE_1_5G;
     board->summary.max_sas_link_rate = LINK_RATE_6G;
+    if (hal_backed_memory_bytes() != 0)
+        board->summary.data_preservation_type = PRESERVATION_FIXED_FLASH;
     board->has_compatible_cache_module = true;
     board->pcie_ssc_requirements = PCIE_SSC_REQUIREMENT;
     board->is_sig_group_internal = [](u32) { return true; };

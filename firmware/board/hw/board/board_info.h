@@ -7,6 +7,13 @@
 
 namespace tarvo {
 
+enum data_preservation : u8 {
+    PRESERVATION_NONE = 0,
+    PRESERVATION_FLASH_MODULE = 2,  // this and the last have a flash part that can be taken out
+    PRESERVATION_FIXED_FLASH = 3,
+    PRESERVATION_FLASH_CARD = 4,
+};
+
 // The records up to board_info are also the stored form of the board configuration block.
 
 struct board_summary {

@@ -9,6 +9,7 @@
 #include "firmware/board/hw/board/board_info.h"
 #include "firmware/board/hw/sensors/sensor_report.h"
 #include "firmware/board/hw/sensors/temperature_chips.h"
+#include "firmware/board/hw/tarn.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
 
@@ -100,6 +101,8 @@ const sensor_driver *sensor_driver_for(u8 type)
         return &emc_1053_ext1_api;
     case SENSOR_EMC_1053_EXTERNAL_2:
         return &emc_1053_ext2_api;
+    case SENSOR_CACHE_SUPERCAP:
+        return &tc_scap_temp_api;
     default:
         sob_error("Unknown sensor type 0x%X\n", type);
         return nullptr;

@@ -1,0 +1,16 @@
+// The backend of the backup power layer for a cache module with a microcontroller and flash.
+#pragma once
+#include "firmware/board/hw/gb/backup_api.h"
+
+namespace tarvo {
+
+// Before gb_init.
+void gb_pic_api_init(backup_api *api);
+
+// After an update, which holds the pic_dialogue: gb_recheck_hardware.
+void gb_pic_recheck_in_dialogue();
+
+// Interrupt context. The background task then asks for the status.
+void HAL_CO_FBWC_Flash_PIC_Interrupt();
+
+}  // namespace tarvo

@@ -1,0 +1,193 @@
+// The backend's start: what became of the memory while the firmware was away.
+//
+// The memory is believed only after a brown-out, in which it has kept its power, or after a restore that ran to its
+// end. Whatever a failed backup or restore has left in it may look quite right, and must never reach a drive.
+#include "firmware/board/hw/gb/pic_start.h"
+
+#include "firmware/board/hw/cache_module.h"
+#include "firmware/board/hw/gb/pic_display.h"
+#include "firmware/board/hw/gb/pic_flash_memory.h"
+#include "firmware/board/hw/gb/pic_registers.h"
+#include "firmware/runtime/resource/console_output.h"
+
+namespace tarvo {
+namespace {
+
+pic_data &pic = gb_pic_data;
+
+void note_failed_backup(const fbwc_flash_status &flash)
+{
+    gb_pic_display_backup_status(flash.backup_status);
+    gb_pic_display_all_regs();
+    pic.backup_error = pic.transfer_failed = true;
+    gb_pic_if_flash_not_present_set_flag();
+}
+
+void note_failed_restore(const fbwc_flash_status &flash)
+{
+    gb_pic_display_restore_status(flash.restore_status);
+    gb_pic_display_all_regs();
+    pic.restore_error = pic.transfer_failed = true;
+    gb_pic_if_flash_not_present_set_flag();
+
+    // Left set, the bit would have the next loss of power back the damaged memory up. The alert is all we can do then.
+    (void)gb_pic_clear_reg_bit(PIC_STATUS_1, PIC_RESTORED);
+}
+
+void note_preserved_memory(pic_event event)
+{
+    pic.event = event;
+    pic.erase = pic_erase::needed;
+    pic.restored_without_source = event == pic_event::restore && !pic.source_present;
+}
+
+// A flash part that comes from another module brings a backup of which the microcontroller knows nothing.
+void gb_pic_check_blackout_using_hal_api_status()
+{
+    fbwc_flash_status flash;
+    if (!query_flash(&flash)) {
+        pic.hardware_error = true;
+        return;
+    }
+    if (flash.fbwc_status & FLASH_BACKUP_FAILED && flash.backup_status != BACKUP_SUCCESS) {
+        sob_alert("  FAILED: FBWC -- Using HAL API - Backup Fail: \n");
+        note_failed_backup(flash);
+    }
+    if (!(flash.fbwc_status & FLASH_RESTORED))
+        return;
+
+    if (flash.restore_status == RESTORE_SUCCESS) {
+        if (flash.restore_time == RESTORE_NEVER_RAN)
+            return;
+        UART_Print(0, "FBWC -- Restore occurred.\n");
+        UART_Print(0, "FBWC -- Restore Time =  0x%X\n", flash.restore_time);
+        gb_pic_display_critical_reg();
+        UART_Print(0, "\n");
+        pic.transfer_failed = false;
+        note_preserved_memory(pic_event::restore);
+    } else if (flash.restore_time == RESTORE_NEVER_RAN) {
+        sob_alert("  FAILED: FBWC -- Using HAL API - Restore Fail: Restore Time at 0x0 and restore_status not zero.\n");
+        sob_alert("      FBWC - The restore operation started but was aborted.\n");
+        note_failed_restore(flash);
+    } else if (flash.restore_time == RESTORE_TIMED_OUT) {
+        sob_alert("  FAILED: FBWC -- Using HAL API - Restore Fail: Timeout\n");
+        note_failed_restore(flash);
+    }
+}
+
+void examine_failed_backup(const fbwc_flash_status &flash)
+{
+    // That backup has been reported, when the flash part was found missing. An alert says if the bit stays.
+    if (gb_pic_clear_error_flash_mem_present())
+        return (void)gb_pic_clear_reg_bit(PIC_FLASH_STATUS, PIC_FLASH_WAS_MISSING);
+
+    sob_alert("  FAILED: FBWC -- Backup Fail: Found BDtF set\n");
+    note_failed_backup(flash);
+}
+
+void examine_brownout()
+{
+    UART_Print(0, "FBWC -- Brown Out: Found BRN set\n");
+    gb_pic_display_critical_reg();
+    gb_pic_display_counters_reg(pic_counter::brownouts);
+    note_preserved_memory(pic_event::brownout);
+}
+
+void examine_restore(const fbwc_flash_status &flash)
+{
+    if (flash.restore_time == RESTORE_NEVER_RAN) {
+        sob_alert("  FAILED: FBWC -- Restore Fail: Found FCD set and Restore Time at 0x0\n");
+        sob_alert("      FBWC - The restore operation %s.\n",
+                  flash.restore_status != RESTORE_SUCCESS ? "started but was aborted" : "did not start");
+        return note_failed_restore(flash);
+    }
+    if (flash.restore_time == RESTORE_TIMED_OUT) {
+        sob_alert("  FAILED: FBWC -- Restore Fail: Timeout\n");
+        return note_failed_restore(flash);
+    }
+
+    UART_Print(0, "  FBWC -- Restore FCD bit set\n");
+    UART_Print(0, "  FBWC -- Restore Time =  0x%X\n", flash.restore_time);
+    gb_pic_display_restore_status(flash.restore_status);
+    gb_pic_display_critical_reg();
+    gb_pic_display_counters_reg(pic_counter::backups);
+    UART_Print(0, "\n");
+    note_preserved_memory(pic_event::restore);
+}
+
+void examine_power_events(const pic_status &status, const fbwc_flash_status &flash)
+{
+    const u8 events = status.status_1 & PIC_POWER_EVENTS;
+    if (events == 0 && pic.removable_flash_found)
+        return gb_pic_check_blackout_using_hal_api_status();
+
+    if (events & PIC_BACKUP_BEGUN && events & PIC_BROWNOUT)
+        examine_brownout();
+    else if (events & PIC_BACKUP_BEGUN)
+        examine_failed_backup(flash);
+    else if (events & PIC_RESTORED)
+        examine_restore(flash);
+
+    if (status.status_1 & PIC_ATTENTION && !pic.restore_error && !pic.backup_error)
+        gb_pic_display_all_regs();
+}
+
+hal_status give_up(pic_silence why, const char *message)
+{
+    pic.hardware_error = HAL_batt_status_broke = true;
+    pic.silence = why;
+    sob_alert("FAILED: FBWC - %s\n", message);
+    return HAL_FAILED;
+}
+
+// False when there is no flash that could back this module up.
+bool take_flash_status(fbwc_flash_status *flash)
+{
+    const bool answered = HAL_API_FBWC_Flash_GetStatus(flash) == HAL_OK;
+    const bool valid = answered && flash->fbwc_status & FLASH_STATUS_VALID;
+    if (!answered)
+        sob_alert("FAILED: HAL_API_Batt_Init: Error call to HAL_API_FBWC_Flash_GetStatus.\n");
+    if (!valid && !cache_module_fbwc_solution()) {
+        sob_alert("FAILED: HAL_API_Batt_Init - fbwc not initialized.\n");
+        return false;
+    }
+
+    pic.fbwc_status = static_cast<u8>(flash->fbwc_status & ~FLASH_BACKUP_FAILED);
+    if (valid && flash->fbwc_status & FLASH_HARDWARE_ERROR)
+        pic.hardware_error = true;
+    return true;
+}
+
+}  // namespace
+
+hal_status HAL_API_Batt_Init(u32 *type, bool *left_on, u8 *minimum_good)
+{
+    constexpr u8 VERSION_UNKNOWN = 255;
+    pic.version = VERSION_UNKNOWN;
+    if (!module_can_be_backed_up(type, left_on, minimum_good))
+        return HAL_OK;
+
+    fbwc_flash_status flash{};
+    if (!take_flash_status(&flash)) {
+        HAL_batt_status_broke = true;
+        return HAL_FAILED;
+    }
+    gb_pic_init_transportable_flash_mem_support();
+    *type = BATTERY_TYPE_SUPERCAP;
+    UART_Print(0, "\nCache module detected, type=0x%X\n", cache_module_type());
+
+    pic_status status;
+    if (!gb_pic_verify_pic_loaded_image())
+        return give_up(PIC_NOT_RESPONDING | PIC_IN_BOOTLOADER, "PIC device stuck in bootloader.");
+    if (!pic_read_status(&status))
+        return give_up(PIC_NOT_RESPONDING, "PIC device not responding.");
+
+    pic.source_present = !(status.status_3 & PIC_NO_SOURCE);
+    examine_power_events(status, flash);
+    if (pic.event != pic_event::none)
+        *left_on = true;
+    gb_pic_display_status();
+    return HAL_OK;
+}
+
+}  // namespace tarvo

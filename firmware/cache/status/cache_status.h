@@ -1,0 +1,39 @@
+// Whether the cache is on, and if not, why.
+#pragma once
+#include "firmware/protocol/bmic/cache_status.h"
+
+namespace tarvo {
+
+// Asks the backup hardware and decides anew. Task context but the Complete task; it gives the global lock up.
+void update_cache_status();
+
+// For all other places: a reason to be off takes effect at once, and the background task does the rest.
+// Any context, and it keeps the global lock.
+void request_cache_status_update();
+
+// The background task: does what that has left over, and asks the backup hardware when its time has come.
+void serve_cache_status_request();
+void check_batteries();
+
+// A configuration command brackets its work with these. Like update_cache_status.
+void config_disable_cache_temporarily();
+void config_reenable_cache();
+
+struct cache_condition {
+    cache_disable_code code;
+    cache_status_bits status;
+};
+
+// With `report_saved`, a cache that is on reports a code that is still saved. Any context.
+cache_condition get_cache_status(bool report_saved);
+
+// The host has allowed write-back whether or not the memory can be preserved. Any context, like the next two.
+bool allow_caching_despite_fbwc_state();
+
+// So posted writes may be lost with the power.
+bool write_back_lacks_backup();
+
+// The cache's memory is not fit to carry an expansion.
+bool cache_problem();
+
+}  // namespace tarvo

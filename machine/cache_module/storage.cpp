@@ -1,0 +1,133 @@
+#include "machine/cache_module/storage.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <system_error>
+#include <unistd.h>
+
+#include "platform/log.h"
+#include "platform/pci_bus.h"
+
+namespace tarvo::machine {
+namespace {
+
+void require(bool done, const std::string &what)
+{
+    if (!done)
+        throw std::system_error(errno, std::generic_category(), what);
+}
+
+std::string this_boot_of_host()
+{
+    std::string id;
+    std::ifstream("/proc/sys/kernel/random/boot_id") >> id;
+
+    // Where boots can't be told apart, every unsynced file counts as left by an earlier one.
+    return id.empty() ? "process " + std::to_string(getpid()) : id;
+}
+
+void sync_folder(const std::string &folder)
+{
+    const int number = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const bool synced = number >= 0 && fsync(number) == 0;
+    close(number);
+    require(synced, folder);
+}
+
+}  // namespace
+
+module_storage::descriptor::~descriptor()
+{
+    if (number >= 0)
+        close(number);
+}
+
+module_storage::module_storage(const std::string &folder, u32 bytes) : bytes_(bytes)
+{
+    if (folder.empty()) {
+        memory_file_.number = memfd_create("cache module", MFD_CLOEXEC);
+        require(memory_file_.number >= 0 && ftruncate(memory_file_.number, bytes) == 0, "the cache module's memory");
+    } else {
+        open_files(folder);
+    }
+    map_device_memory(MODULE_MEMORY_ADDRESS, bytes, memory_file_.number);
+}
+
+void module_storage::open_files(const std::string &folder)
+{
+    const std::string state_path = folder + "/" + MODULE_STATE_FILE;
+    const std::string memory_path = folder + "/" + MODULE_MEMORY_FILE;
+    const int state = state_file_.number = open(state_path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    require(state >= 0, state_path);
+    require(flock(state, LOCK_EX | LOCK_NB) == 0, state_path + " is in use by another tarvo");
+    const int memory = memory_file_.number = open(memory_path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    require(memory >= 0 && flock(memory, LOCK_EX | LOCK_NB) == 0, memory_path);
+
+    const off_t state_bytes = lseek(state, 0, SEEK_END);
+    const off_t memory_bytes = lseek(memory, 0, SEEK_END);
+    const bool whole = state_bytes == sizeof(record_) && pread(state, &record_, sizeof(record_), 0) == state_bytes;
+    const std::string boot = this_boot_of_host().substr(0, sizeof(record_.user) - 1);
+    const std::string user(record_.user, strnlen(record_.user, sizeof(record_.user)));
+    const bool is_new = state_bytes == 0 && memory_bytes == 0;
+    found_damaged_ = !is_new && (!whole || memory_bytes != bytes_ || (!user.empty() && user != boot));
+
+    // Should the program end before the microcontroller has seen the damage, the memory must not pass for good.
+    if (found_damaged_)
+        record_.state.power_events = record_.state.preservation_pin = 0;
+    memset(record_.user, 0, sizeof(record_.user));
+    boot.copy(record_.user, boot.size());
+    require(ftruncate(state, sizeof(record_)) == 0 && write_record() && fsync(state) == 0, state_path);
+
+    // A mapping has no way to report a full disk, so all its blocks are taken now.
+    require(ftruncate(memory, bytes_) == 0 && (errno = posix_fallocate(memory, 0, bytes_)) == 0, memory_path);
+    sync_folder(folder);
+}
+
+module_storage::~module_storage()
+{
+    unmap_device_memory(MODULE_MEMORY_ADDRESS, bytes_);
+    if (state_file_.number < 0 || fsync(memory_file_.number) != 0)
+        return;
+
+    // After a failure the files stay marked as in use, which is the truth about them.
+    memset(record_.user, 0, sizeof(record_.user));
+    if (write_record())
+        fsync(state_file_.number);
+}
+
+bool module_storage::exists_in(const std::string &folder)
+{
+    std::error_code ignored;
+    return std::filesystem::exists(folder + "/" + MODULE_MEMORY_FILE, ignored) ||
+           std::filesystem::exists(folder + "/" + MODULE_STATE_FILE, ignored);
+}
+
+std::span<u8> module_storage::memory() const
+{
+    return {reinterpret_cast<u8 *>(MODULE_MEMORY_ADDRESS), bytes_};
+}
+
+bool module_storage::write_record()
+{
+    return pwrite(state_file_.number, &record_, sizeof(record_), 0) == sizeof(record_);
+}
+
+void module_storage::store(const backup_state &state)
+{
+    record_.state = state;
+    if (state_file_.number >= 0 && !write_record())
+        panic("the cache module's state can't be written: %s", strerror(errno));
+}
+
+void module_storage::discard_memory()
+{
+    // Where the file system can't do it, the memory is synced after all.
+    fallocate(memory_file_.number, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, bytes_);
+}
+
+}  // namespace tarvo::machine
