@@ -21,6 +21,7 @@ struct caller_buffer {
     user_ptr start;
     u32 bytes;
     u32 chunk_bytes;
+    int error_without_data;  // the same whether memory or the copy fails, but not the same for the two sizes of call
 };
 
 bool increment_passthru_count(ctlr_info *h)
@@ -51,10 +52,8 @@ int take_data(waited_command &command, const caller_buffer &buffer, bool from_ca
     for (u32 offset = 0; offset < buffer.bytes; offset += buffer.chunk_bytes) {
         const u32 bytes = std::min(buffer.chunk_bytes, buffer.bytes - offset);
         void *piece = command.add_buffer(bytes);
-        if (!piece)
-            return -ENOMEM;
-        if (from_caller && copy_from_user(piece, buffer.start + offset, bytes) != 0)
-            return -EFAULT;
+        if (!piece || (from_caller && copy_from_user(piece, buffer.start + offset, bytes) != 0))
+            return buffer.error_without_data;
     }
     return 0;
 }
@@ -99,12 +98,23 @@ int run(ctlr_info *h, const passthru_command &asked, const caller_buffer &buffer
 
 // The small forms have their data in one piece.
 template <typename Request>
-u32 chunk_bytes_of(const Request &request)
+caller_buffer buffer_of(const Request &request, user_ptr argument)
 {
     if constexpr (requires { request.chunk_bytes; })
-        return request.chunk_bytes;
+        return {argument.at(request.buffer), request.buffer_bytes, request.chunk_bytes, -ENOMEM};
     else
-        return request.buffer_bytes;
+        return {argument.at(request.buffer), request.buffer_bytes, request.buffer_bytes, -EFAULT};
+}
+
+template <typename Request>
+int fetch_and_run(ctlr_info *h, user_ptr argument)
+{
+    Request request;
+    if (!argument)
+        return -EINVAL;
+    if (copy_from_user(&request, argument, sizeof(request)) != 0)
+        return -EFAULT;
+    return run(h, request.command, buffer_of(request, argument), argument + offsetof(passthru_command, error_info));
 }
 
 }  // namespace
@@ -112,16 +122,9 @@ u32 chunk_bytes_of(const Request &request)
 template <typename Request>
 int pass_through(ctlr_info *h, user_ptr argument)
 {
-    Request request;
-    if (!argument)
-        return -EINVAL;
-    if (copy_from_user(&request, argument, sizeof(request)) != 0)
-        return -EFAULT;
     if (!increment_passthru_count(h))
         return -EAGAIN;
-
-    const caller_buffer buffer = {argument.at(request.buffer), request.buffer_bytes, chunk_bytes_of(request)};
-    const int result = run(h, request.command, buffer, argument + offsetof(passthru_command, error_info));
+    const int result = fetch_and_run<Request>(h, argument);
     decrement_passthru_count(h);
     return result;
 }

@@ -138,7 +138,8 @@ bool header_fits(const command_header &header, const command_table &table, const
     return table.fis[0] == FIS_HOST_REGISTERS && table.fis[1] & FIS_IS_COMMAND &&
            (header.flags & HEADER_FIS_DWORDS) == COMMAND_FIS_DWORDS &&
            bool(header.flags & HEADER_ATAPI) == (command.opcode == ata::PACKET) &&
-           !(writes ? command.is_read() : command.is_write());
+           !(writes ? command.is_read()
+                    : command.is_write() || (command.opcode == ata::DOWNLOAD_MICROCODE && header.regions));
 }
 
 bool reads_error_log(const sata_device &device, const ata_command &command)
@@ -155,6 +156,14 @@ ata_result result_of(fault::kind_type kind, const ata_command &command)
         return ata_result::failure(ata::ICRC | ata::ABRT);
     case fault::device_fault:
         return {ata::READY | ata::DF | ata::ERR, ata::ABRT};
+    case fault::no_reason:
+        return ata_result::failure(0);
+    case fault::old_reason:
+        return ata_result::failure(DIAGNOSTICS_PASSED);
+    case fault::no_err_bit:
+        return {.lacks_err_bit = true};
+    case fault::spoiled_log:
+        return {.status = ata::READY | ata::ERR, .error = ata::ABRT, .spoils_log = true};
     case fault::overflow:
         return {.overflow = true};
     default:
@@ -498,6 +507,10 @@ void ahci_port::fail_queue(const ata_result &result, int tag)
         queue_error_log_ = {tag < 0 ? LOG_NOT_QUEUED : u8(tag)};
         encode(result, queue_error_log_.data());
         seal(queue_error_log_);
+        if (result.spoils_log) {
+            queue_error_log_[0] ^= 1;
+            encode(ata_result::failure(ata::UNC), queue_error_log_.data());
+        }
     }
     queue_failed_ = true;
 }

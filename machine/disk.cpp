@@ -455,6 +455,7 @@ sector disk::identify() const
     constexpr u16 LOGGING = 1 << 5, WWN = 1 << 8;                                    // words 84 and 87
     constexpr u16 UNCORRECTABLE = 1 << 2, READ_LOG_DMA = 1 << 3, SEGMENTS = 1 << 4;  // words 119 and 120
     constexpr u16 ALL_LINK_RATES = 7 << 1, NCQ = 1 << 8, LOG_DMA_IS_LOG = 1 << 15;   // word 76
+    constexpr u16 SETTINGS_OUTLAST_RESET = 1 << 6;                                   // words 78 and 79
     constexpr u16 MANY_PER_PHYSICAL = 1 << 13;                                       // word 106
 
     identify_data data;
@@ -466,6 +467,7 @@ sector disk::identify() const
     data.set_number(60, 2, std::min<u64>(blocks(), 0x0FFFFFFF));
     data.word[75] = traits_.queues_commands ? traits_.queue_depth - 1 : 0;
     data.word[76] = ALL_LINK_RATES | traits_.queues_commands * NCQ | traits_.has_read_log_dma * LOG_DMA_IS_LOG;
+    data.word[78] = data.word[79] = SETTINGS_OUTLAST_RESET;
     data.word[80] = 0x03F0;  // up to ACS-2
     data.word[82] = SMART | WRITE_CACHE;
     data.word[83] = VALID | MICROCODE | LBA48 | FLUSH_CACHE;

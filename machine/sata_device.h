@@ -67,10 +67,12 @@ struct ata_result {
     u16 count = 0;
     size_t transferred = 0;
     bool by_pio = false;
-    bool overflow = false;    // there was more data than the host had room for
-    bool needs_sync = false;  // not to be acknowledged before sync()
+    bool spoils_log = false;
+    bool overflow = false;       // there was more data than the host had room for
+    bool needs_sync = false;     // not to be acknowledged before sync()
+    bool lacks_err_bit = false;  // it has failed all the same, and the adapter says so
 
-    bool failed() const { return status & ata::ERR; }
+    bool failed() const { return (status & ata::ERR) || lacks_err_bit; }
     static ata_result failure(u8 error, u64 lba = 0) { return {ata::READY | ata::ERR, error, lba}; }
 };
 
@@ -85,6 +87,10 @@ struct fault {
         unreadable,    // UNC at its first block
         link_error,    // ICRC and ABRT
         device_fault,  // DF
+        no_reason,     // ERR, and an error register of 00h
+        old_reason,    // ERR, and the 01h that the error register has had since the reset
+        no_err_bit,    // the adapter reports an error, but neither the status nor the error log has ERR
+        spoiled_log,   // ABRT; the error log of a queued command has a wrong checksum, and blames a block of another
         overflow,      // the device sends more than was asked for
         garbled,       // a FIS that the adapter can't make sense of, and no status
         lost,          // never answered; the device goes on with others

@@ -262,19 +262,19 @@ bool drives_give_cause(unsigned unit)
 // A volume without redundancy yet, or else the one whose last pass is oldest. MAX_UNITS when none needs a scan.
 unsigned select_unit()
 {
-    unsigned oldest = MAX_UNITS;
+    unsigned unbuilt = MAX_UNITS, oldest = MAX_UNITS;
     for (unsigned step = 1; step <= MAX_UNITS; step++) {
         const unsigned unit = (sa.last_unit + step) % MAX_UNITS;
         if (unit == 0)
             sa.pass_mode = sa.pass_mode == SWEEP_DUE_ODD ? SWEEP_DUE_EVEN : sa.pass_mode + 1;
         if (!does_unit_need_scan(unit))
             continue;
-        if (builds_redundancy(unit_cfg(unit)))
-            return unit;
+        if (unbuilt == MAX_UNITS && builds_redundancy(unit_cfg(unit)))
+            unbuilt = unit;
         if (oldest == MAX_UNITS || sa.unit[unit].complete_time < sa.unit[oldest].complete_time)
             oldest = unit;
     }
-    return oldest;
+    return unbuilt != MAX_UNITS ? unbuilt : oldest;
 }
 
 void start_another_scan(u32 now)

@@ -26,6 +26,7 @@
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/xrram.h"
+#include "firmware/runtime/rtos_lin/byte_pool.h"
 #include "firmware/volumes/raid/parity/parity_mapper.h"
 #include "firmware/volumes/raid/recovery/error_task.h"
 
@@ -100,6 +101,8 @@ constexpr named_global global_variables[] = {
 
 constexpr named_global global_pointers[] = {
     record("global_ris", global_ris),
+    record("system_memory", System_Memory),
+    record("shared_memory", Shared_Memory),
     record("palmgr", PALMGR),
     record("cache", cache),
     record("drive_params", drive_params),

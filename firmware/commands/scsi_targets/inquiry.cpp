@@ -451,7 +451,7 @@ handler_result scsi_MaintenanceOut(logical_request *lreq)
     logical *entry = unit_entry(lreq->unit);
     entry->volume_identifier = identifier.number;
     memcpy(entry->volume_label, identifier.label, sizeof(entry->volume_label));
-    save_ris();
+    save_ris_and_wait();
     return HANDLER_FINISHED;
 }
 

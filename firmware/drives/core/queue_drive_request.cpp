@@ -278,9 +278,11 @@ submit_result queue_drive_request(preq_struct *preq)
         bypass_drive_cache(preq);
     }
 
+    // No device has been at this index since the start, or since the last one left. Nothing would end a wait for one.
     if (!preq->PALPhyReq.PALRootPtr) {
         sob_alert("FAILED: QDR PALRootPtr is NULL for PR=0x%08lx D%03u p%u\n", address_of(preq), drive, preq->path);
-        return refuse(preq, QDR_REFUSED_NO_PATH);
+        complete_unsent(preq);
+        return QDR_ACCEPTED;
     }
 
     send(preq, type);

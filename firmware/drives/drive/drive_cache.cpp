@@ -178,14 +178,30 @@ bool safe_to_enable_drive_cache(unsigned drive)
            (IoPathVars.rebuild_running && holds_only_rebuild_data(drive));
 }
 
-void keep_drive_caches_off(bool off)
+bool keep_drive_caches_off()
 {
     assert_task_context();
-    if (caches_kept_off.exchange(off) == off)
-        return;
-    // The caches must be switched even after a failed flush, and the host's command has no way to report one.
-    (void)synchronize_drive_cache(MAX_DRIVES, 0, 0);
-    configure_drive_cache(MAX_DRIVES, nullptr);
+    caches_kept_off = true;
+    bool safe = true;
+    for_drive_or_all(MAX_DRIVES, [&](unsigned drive) {
+        const drive_parms &params = drive_params[drive];
+        if (!params.write_cache_is_enabled)
+            return;
+        const bool flushed = !status_failed(synchronize_drive_cache(drive, 0, 0));
+        configure_drive_cache(drive, nullptr);
+
+        // A drive that was failed for its error no longer counts.
+        if (params.drive_present && configured(drive))
+            safe &= flushed && !params.write_cache_is_enabled;
+    });
+    return safe;
+}
+
+void allow_drive_caches()
+{
+    assert_task_context();
+    if (caches_kept_off.exchange(false))
+        configure_drive_cache(MAX_DRIVES, nullptr);
 }
 
 void update_drive_cache_for_drives_in_unit(unsigned unit)

@@ -18,8 +18,10 @@ extern shared<u8> monitor_tamvex_queue_depth_usage;
 void configure_drive_cache(unsigned drive, void *buffer);
 bool safe_to_enable_drive_cache(unsigned drive);
 
-// Task context. Flushes all caches and keeps them off whatever the rules say, or goes back to the rules.
-void keep_drive_caches_off(bool off);
+// Task context. The first flushes all caches and keeps them off whatever the rules say, until the second is called.
+// False when a member or spare may still have something in its cache.
+[[nodiscard]] bool keep_drive_caches_off();
+void allow_drive_caches();
 
 // Task context. Flushes the members of a unit and applies the rules to them again.
 void update_drive_cache_for_drives_in_unit(unsigned unit);

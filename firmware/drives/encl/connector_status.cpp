@@ -114,7 +114,7 @@ void ses_connector_status(u32 expander, u8 phy, const u8 *status_page, unsigned 
 
     PALDeviceInfo &device = pal_device(expander);
     const u8 connector = active_path(device).connector_number;
-    le16 port;
+    be16 port;
     board_connector_name_to_qv_format(&port, device.Flags & DEV_FLAG_SWITCH_EXPANDER
                                                  ? board_get_connector_name(connector, device.External)
                                                  : get_switch_connector_name(expander, connector));

@@ -299,6 +299,8 @@ void AhciPalPortCompleteCommand(AhciPortInfo &port)
     if (port.running && !recovering) {
         if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERR_RECOVERY)
             NCQ_ErrCompleteReadLog(port);
+        else if (port.ulAhciPortFlags & AHCI_PORT_FLAG_IDENTITY_CHECK)
+            AhciCompleteIdentityCheck(port);
         else
             AhciCompleteCommands(port, finished);
         SubmitPendingRequests(port);

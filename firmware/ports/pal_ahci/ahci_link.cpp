@@ -108,6 +108,7 @@ void AhciHotAddDevice(AhciPortInfo &port)
     AhciStopPort(port);
     AhciResetPortData(port);
     port.device = {};
+    port.reset_since_running = false;
     StartCommandListProcessing(port);
 
     UART_Print(0, "Hot adding device in port %s\n", port.name);

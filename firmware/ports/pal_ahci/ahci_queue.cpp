@@ -9,6 +9,7 @@
 #include "firmware/ports/pal_ahci/ahci_recovery.h"
 #include "firmware/ports/pal_ahci/sat.h"
 #include "firmware/ports/pal_ahci/sat_outcome.h"
+#include "firmware/ports/pal_ahci/sat_pages.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -121,6 +122,14 @@ void NCQ_ErrSubmitReadLog(AhciPortInfo &port)
     port.registers->CI.write(1u << ERROR_RECOVERY_SLOT);
 }
 
+void submit_identity_check(AhciPortInfo &port)
+{
+    SubmitATAIdentify(port.log_slot);
+    fill_header(port, port.log_slot, ERROR_RECOVERY_SLOT);
+    port.ulAhciPortFlags |= AHCI_PORT_FLAG_IDENTITY_CHECK;
+    port.registers->CI.write(1u << ERROR_RECOVERY_SLOT);
+}
+
 void report_refusal(const AhciPortInfo &port, const preq_struct *preq)
 {
     if (preq->driver_status || preq->iop_error || preq->iop_scsi_status)
@@ -173,12 +182,14 @@ pal_status PAL_AHCI_SendRequest_VPAL(pal_root *root, pal_phy_req *pal_request)
 
 void SubmitPendingRequests(AhciPortInfo &port)
 {
-    if (!port.running || port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERR_RECOVERY)
+    if (!port.running || port.ulAhciPortFlags & (AHCI_PORT_FLAG_NCQ_ERR_RECOVERY | AHCI_PORT_FLAG_IDENTITY_CHECK))
         return;
     if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERROR)
         return NCQ_ErrSubmitReadLog(port);
     if (port.waiting.empty())
         return;
+    if (port.device.identity_in_doubt)
+        return submit_identity_check(port);
 
     const bool idle = port.PendingCompletion == 0;
     if (port.waiting.front()->queued) {

@@ -32,12 +32,17 @@ struct ahci_device {
     bool descriptor_sense;
     bool read_log_dma;
     u8 queue_depth;  // 0: no NCQ, or the device hasn't been asked yet
+
+    bool identified;
+    bool identity_in_doubt;  // it has been reset since it last gave its serial number
+    u8 serial_number[sizeof(identify_data::serial_number)];
 };
 
-// AhciPortInfo::ulAhciPortFlags. Either one holds every other command back.
+// AhciPortInfo::ulAhciPortFlags. Each one holds every other command back.
 enum : u32 {
     AHCI_PORT_FLAG_NCQ_ERROR = 0x01,         // a queued command has failed, and the error log will say which
     AHCI_PORT_FLAG_NCQ_ERR_RECOVERY = 0x08,  // the read of that log has been issued
+    AHCI_PORT_FLAG_IDENTITY_CHECK = 0x10,    // the IDENTIFY that follows a reset has been issued
 };
 
 struct ahci_timer {
@@ -54,7 +59,7 @@ struct AhciPortInfo {
     ahci_command_list *command_list;
     ahci_received_fis *pReceiveFIS;
     AhciCmdSlot slots[AHCI_COMMAND_SLOTS];
-    AhciCmdSlot log_slot;  // reads the NCQ error log
+    AhciCmdSlot log_slot;  // reads the NCQ error log, and the identity after a reset
 
     // A slot is free, waiting or issued. A request without a slot is finished.
     list_queue<&AhciCmdSlot::next> free_slots;
@@ -70,6 +75,8 @@ struct AhciPortInfo {
     u32 ulAhciPortFlags;
     u32 suspect_tags;  // those that were issued at the NCQ error
     bool force_com_reset;
+    bool reset_since_running;
+    u32 first_reset_time;  // of those resets, in ticks
     ahci_timer *waits_for;
     u8 expiries_to_wait;
 

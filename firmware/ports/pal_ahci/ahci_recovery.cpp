@@ -2,33 +2,54 @@
 #include "firmware/ports/pal_ahci/ahci_recovery.h"
 
 #include <bit>
+#include <cstring>
+#include <utility>
 
+#include "firmware/base/bit_set.h"
+#include "firmware/base/checksum.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/ports/pal_ahci/ahci_link.h"
 #include "firmware/ports/pal_ahci/ahci_queue.h"
 #include "firmware/ports/pal_ahci/sat.h"
 #include "firmware/ports/pal_ahci/sat_outcome.h"
+#include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
 namespace {
 
 constexpr u32 RECOVERY_WAIT_US = 500'000;
-constexpr u32 ENGINE_STOP_LIMIT_US = 500'000;  // the longest that an HBA may take
+constexpr u32 PATIENCE_SECONDS = 20;  // as long as a request may take
 constexpr u32 ENGINE_STOP_POLL_US = 50;
 constexpr u32 COMRESET_HOLD_US = 1000;  // the shortest that an HBA is sure to notice
 constexpr u32 LINK_POLL_US = 999;
 constexpr unsigned LINK_POLLS = 2;
 
-// Clears an enable bit of PxCMD and waits for the engine to follow.
+// Clears an enable bit of PxCMD and waits for the engine to follow. The standard gives it 500 ms, but until it has
+// stopped it may still reach the buffers of its commands. So none of them can go back, and there is no going on.
 void stop_engine(AhciPortInfo &port, u32 enable, u32 running)
 {
+    constexpr u32 MOST_POLLS = PATIENCE_SECONDS * 1'000'000 / ENGINE_STOP_POLL_US;
     port.registers->CMD.clear(enable);
     u32 polls = 0;
-    for (; port.registers->CMD.read() & running && polls < ENGINE_STOP_LIMIT_US / ENGINE_STOP_POLL_US; polls++)
+    while (port.registers->CMD.read() & running) {
+        if (++polls == MOST_POLLS) {
+            spin_released gap(port.adapter->lock);
+            UART_Print(0, "%s:  Port %s does not stop.\n", PAL_DRIVER_NAME, port.name);
+            LOCKUP(LU_SMGR_RESET_TARGET_ERROR, 0, nullptr);
+        }
         PAL_API_StallExecution(ENGINE_STOP_POLL_US);
+    }
     if (polls && running == PxCMD_CR)
         PAL_API_DebugPrint("%s:  CR went to 0 after %d cycles\n", PAL_DRIVER_NAME, polls);
+}
+
+// A disk may need seconds to come back from a COMRESET, and another one would only make it start over.
+bool is_busy_from_our_reset(AhciPortInfo &port)
+{
+    ahci_port_registers &registers = *port.registers;
+    return port.reset_since_running && OS_time_get() - port.first_reset_time < PATIENCE_SECONDS * TICKS_PER_SECOND &&
+           link_is_established(registers.SSTS.read()) && (registers.TFD.read() & ATA_BSY);
 }
 
 bool port_is_ready(AhciPortInfo &port)
@@ -53,6 +74,7 @@ void run_port(AhciPortInfo &port)
     port.registers->IS.write(~PxIS_LINK_CHANGES);
     port.registers->CMD.set(PxCMD_ST);
     port.running = true;
+    port.reset_since_running = false;
     port.waits_for = nullptr;
     SubmitPendingRequests(port);
 }
@@ -94,6 +116,8 @@ void serve_due_ports(AhciPalInfo &adapter, ahci_timer &timer, void (*serve)(Ahci
 
 void start_or_com_reset(AhciPortInfo &port)
 {
+    if (is_busy_from_our_reset(port))
+        return wait_for(port, port.adapter->CommandListTimer);
     if (!port.force_com_reset && port_is_ready(port))
         return run_port(port);
 
@@ -109,6 +133,8 @@ void start_or_com_reset(AhciPortInfo &port)
 
 void start_or_give_up(AhciPortInfo &port)
 {
+    if (is_busy_from_our_reset(port))
+        return wait_for(port, port.adapter->ComResetTimer);
     if (port_is_ready(port)) {
         AhciFailAllRequests(port, IOP_BUS_RESET);
         return run_port(port);
@@ -137,6 +163,20 @@ void recover_from_failed_log_read(AhciPortInfo &port)
     // Until its log has been read or it has been reset, the device aborts every command.
     AhciComReset(port);
     AhciFailAllRequests(port, IOP_SELECTION_TIMEOUT);
+}
+
+// No request may go to a disk that won't say who it is. The next one has it asked again.
+void recover_from_failed_identity_check(AhciPortInfo &port)
+{
+    AhciStopPort(port);
+    AhciFailAllRequests(port, IOP_SELECTION_TIMEOUT);
+}
+
+void fail_suspect(AhciPortInfo &port, unsigned tag, const ata_outcome &outcome)
+{
+    AhciCmdSlot &failed = *port.issued[tag];
+    AhciSatHandleError(port.device, outcome, failed.pOriginalCmd);
+    AhciFinishWaiting(port, failed);
 }
 
 void recover_from_ncq_error(AhciPortInfo &port)
@@ -172,6 +212,8 @@ void recover_from_device_error(AhciPortInfo &port)
 {
     if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERR_RECOVERY)
         return recover_from_failed_log_read(port);
+    if (port.ulAhciPortFlags & AHCI_PORT_FLAG_IDENTITY_CHECK)
+        return recover_from_failed_identity_check(port);
 
     // The HBA has halted, so this is final: queued commands that got through before the error are good.
     if (port.issued_are_queued)
@@ -231,9 +273,13 @@ void StartCommandListProcessing(AhciPortInfo &port)
 void AhciComReset(AhciPortInfo &port)
 {
     assert_spin_held(port.adapter->lock);
-    // From here on the changes of the link are our own doing.
+    // From here on the changes of the link count as our own doing, so an exchange of the disk would go unnoticed.
     AhciNoteLinkChanges(port, port.registers->IS.read());
     port.link_settling = true;
+    port.device.identity_in_doubt = port.device.identified;
+    port.force_com_reset = false;
+    if (!std::exchange(port.reset_since_running, true))
+        port.first_reset_time = OS_time_get();
 
     ahci_port_registers &registers = *port.registers;
     const u32 control = registers.SCTL.read() & ~DET_MASK;
@@ -291,15 +337,39 @@ void NCQ_ErrCompleteReadLog(AhciPortInfo &port)
         return;
     port.ulAhciPortFlags = 0;
 
-    // A log that names none of the suspects fails nobody: they are all issued again.
-    const auto &log = *reinterpret_cast<const ata_outcome *>(port.log_slot.pAhciCmd->buffer);
-    const unsigned tag = log.kind & NCQ_LOG_TAG_MASK;
-    if (log.kind & NCQ_LOG_NOT_QUEUED || !(port.suspect_tags & 1u << tag))
-        return;
+    const u8 *bytes = port.log_slot.pAhciCmd->buffer;
+    const auto &log = *reinterpret_cast<const ata_outcome *>(bytes);
 
-    AhciCmdSlot &failed = *port.issued[tag];
-    AhciSatHandleError(port.device, log, failed.pOriginalCmd);
-    AhciFinishWaiting(port, failed);
+    // One of the suspects has failed, but a log like this doesn't say which, or at what block. Each gets its retry.
+    if (!(log.status & ATA_ERR) || calculate_byte_checksum(bytes, ATA_SECTOR_BYTES) != 0) {
+        for (const unsigned tag : bits_in(port.suspect_tags))
+            fail_suspect(port, tag, {.status = ATA_ERR, .error = ATA_ERROR_ABRT});
+        return;
+    }
+
+    // A log that names none of the suspects fails nobody: they are all issued again.
+    const unsigned tag = log.kind & NCQ_LOG_TAG_MASK;
+    if (!(log.kind & NCQ_LOG_NOT_QUEUED) && (port.suspect_tags & 1u << tag))
+        fail_suspect(port, tag, log);
+}
+
+void AhciCompleteIdentityCheck(AhciPortInfo &port)
+{
+    assert_spin_held(port.adapter->lock);
+    if (port.registers->CI.read() & 1u << ERROR_RECOVERY_SLOT)
+        return;
+    port.ulAhciPortFlags = 0;
+
+    const auto &identify = *reinterpret_cast<const identify_data *>(port.log_slot.pAhciCmd->buffer);
+    if (memcmp(identify.serial_number, port.device.serial_number, sizeof(identify.serial_number)) == 0) {
+        port.device.identity_in_doubt = false;
+        return;
+    }
+
+    // From here on it is as if the newcomer's COMINIT had been seen.
+    UART_Print(0, "Port %s has another device after its reset\n", port.name);
+    AhciStopPort(port);
+    port.link_changes |= PxIS_PCS;
 }
 
 void CommandListTimerRoutine(void *context)

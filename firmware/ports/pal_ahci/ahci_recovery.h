@@ -9,7 +9,7 @@
 
 namespace tarvo {
 
-// The place in the command list from which the NCQ error log is read, while nothing else is issued.
+// The place in the command list from which the NCQ error log or the identity is read, while nothing else is issued.
 constexpr unsigned ERROR_RECOVERY_SLOT = 0;
 
 // Afterwards the HBA touches none of the port's commands, and those that were issued wait again.
@@ -32,8 +32,11 @@ bool AhciHandleError(AhciPortInfo &port, u32 interrupt_status);
 // Fails the command that the NCQ error log names, once the log has arrived.
 void NCQ_ErrCompleteReadLog(AhciPortInfo &port);
 
+// Once the IDENTIFY data has arrived: lets the requests go on, or has another disk than before taken for a hot plug.
+void AhciCompleteIdentityCheck(AhciPortInfo &port);
+
 // The routines of the adapter's two timers. The first gives a port that didn't start a COMRESET; the second gives up
-// on a port that this didn't help. They take the lock themselves.
+// on a port that this didn't help. Both wait for a disk that is still busy with a reset. They take the lock themselves.
 void CommandListTimerRoutine(void *adapter);
 void ComResetTimerRoutine(void *adapter);
 

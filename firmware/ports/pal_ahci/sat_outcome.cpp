@@ -28,18 +28,15 @@ constexpr struct {
     {ATA_ERROR_ICRC, {SENSE_ABORTED_COMMAND, 0, 0}},
 };
 
+// The command has failed, whatever the registers say. Sense data without a key would be taken for a mere remark.
 sense_code SatSetSense(const ata_outcome &outcome)
 {
     if (outcome.status & ATA_DF)
         return {SENSE_HARDWARE_ERROR, ASC_INTERNAL_TARGET_FAILURE, 0};
-    if (!(outcome.status & ATA_ERR)) {
-        DBGBREAKPOINT();
-        return {};
-    }
     for (const auto &row : sense_of_error)
-        if (outcome.error & row.error)
+        if ((outcome.status & ATA_ERR) && (outcome.error & row.error))
             return row.sense;
-    return {};
+    return {SENSE_ABORTED_COMMAND, 0, 0};
 }
 
 fixed_sense &set_fixed_sense(preq_struct *preq, sense_code code)

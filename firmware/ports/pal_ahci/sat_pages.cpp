@@ -127,6 +127,8 @@ void refuse_page_code(preq_struct *preq)
 
 void learn_abilities(AhciPortInfo &port, const identify_data &identify)
 {
+    port.device.identified = true;
+    memcpy(port.device.serial_number, identify.serial_number, sizeof(identify.serial_number));
     port.device.read_log_dma =
         identify.supported_119 & ID_READ_LOG_DMA && identify.sata_capabilities & ID_LOG_DMA_EQUIVALENT;
 
@@ -215,7 +217,6 @@ constexpr u8 BLOCK_DESCRIPTOR_BYTES = 8;
 constexpr u8 CACHING_PAGE_LENGTH = 0x12;
 constexpr u8 CONTROL_PAGE_LENGTH = 0x0A;
 constexpr u8 MAX_MODE_DATA_BYTES = 66;
-constexpr size_t MODE_HEADERS_BYTES = offsetof(mode_parameters, page_flags);
 
 bool AhciHandleModeSenseControlPage(const AhciPortInfo &port, preq_struct *preq)
 {
@@ -354,7 +355,7 @@ void CompleteATAReadCapacity16(const identify_data &identify, preq_struct *preq)
     const u32 blocks_per_sector = 1u << answer.physical_exponent;
     if (const u32 offset = identify.alignment & ID_ALIGNMENT_MASK)
         answer.lowest_aligned_block = (blocks_per_sector - offset % blocks_per_sector) & ID_ALIGNMENT_MASK;
-    copy_whole_answer(preq, answer);
+    copy_answer_noting_misfit(preq, answer);
 }
 
 bool AhciHandleModeSense(const AhciPortInfo &port, preq_struct *preq, AhciCmdSlot &slot)
@@ -371,8 +372,6 @@ void CompleteATAModeSense(const identify_data &identify, preq_struct *preq)
 {
     const std::span<u8> buffer = buffer_of(preq);
     std::fill(buffer.begin(), buffer.end(), 0);
-    if (buffer.size() < MODE_HEADERS_BYTES)
-        return set_port_error(preq, IOP_DATA_OVERRUN);
 
     mode_parameters answer = {};
     answer.data_length = MAX_MODE_DATA_BYTES - 1;
@@ -380,7 +379,7 @@ void CompleteATAModeSense(const identify_data &identify, preq_struct *preq)
     answer.block_bytes = ATA_SECTOR_BYTES;
     answer.page = MODE_PAGE_CACHING;
     answer.page_length = CACHING_PAGE_LENGTH;
-    if (buffer.size() >= MODE_HEADERS_BYTES + CACHING_PAGE_LENGTH && identify.enabled_85 & ID_WRITE_CACHE)
+    if (identify.enabled_85 & ID_WRITE_CACHE)
         answer.page_flags = CACHING_WCE;
     copy_answer(preq, answer);
 }

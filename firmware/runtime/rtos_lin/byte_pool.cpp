@@ -1,5 +1,7 @@
 // The memory behind the general heap. Small blocks take a chunk of one area, which keeps the many allocations of the
 // I/O path away from the kernel; large ones come from the kernel. All are listed, so that the unload can free them.
+#include "firmware/runtime/rtos_lin/byte_pool.h"
+
 #include <bit>
 #include <cstring>
 
@@ -11,6 +13,10 @@
 #include "platform/memory.h"
 
 namespace tarvo {
+
+byte_pool_record System_Memory;
+byte_pool_record Shared_Memory;
+
 namespace {
 
 constexpr size_t CHUNK_BYTES = 32 * KiB;
@@ -100,10 +106,12 @@ block_header *allocate_listed(u32 size)
 
 void OS_byte_pool_create(const char *name)
 {
-    if (strncmp(name, "MEM_LPRAM", strlen("MEM_LPRAM")) == 0)
-        printk("selmo: OS_byte_pool_create for %s\n", name);
-    else
+    if (strncmp(name, "MEM_LPRAM", strlen("MEM_LPRAM")) != 0) {
         printk("selmo: OS_byte_pool_create: invalid pool name %s\n", name);
+        return;
+    }
+    printk("selmo: OS_byte_pool_create for %s\n", name);
+    System_Memory = {GENERAL_HEAP_TYPE, name};
 }
 
 os_status OS_byte_allocate(void **block, u32 size)

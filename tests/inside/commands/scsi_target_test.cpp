@@ -100,6 +100,30 @@ TEST(SynchronizeCache, SucceedsOnlyIfTheDrivesHaveFlushed)
     }
 }
 
+// During a hold a member may lose its power and stay a member.
+TEST(HoldOfHotPlugEvents, IsRefusedWhileAMemberCannotEmptyItsCache)
+{
+    in_own_process([] {
+        rig r({.disks = 1});
+        host::create_volume({.drives = {0}, .blocks = 1024});
+        global_ris->ctlr.drive_cfg_flags |= DRIVE_CFG_WRITE_CACHE_ON;
+        host::create_volume({.drives = {0}});
+
+        constexpr u8 HOT_PLUG_TOO = 1;
+        const host::command hold{{SCSI_BMIC_DATA_OUT, 0, 0, 0, 0, HOT_PLUG_TOO, BMIC_BKGND_DISABLE}};
+        for (const u8 failing : {machine::ata::FLUSH_CACHE_EXT, machine::ata::SET_FEATURES}) {
+            r.disk(0).on_command([=](const machine::ata_command &command) {
+                return machine::fault{command.opcode == failing ? machine::fault::abort : machine::fault::none};
+            });
+            EXPECT_FALSE(host::ciss({}, hold));
+            EXPECT_TRUE(r.disk(0).write_cache_enabled());
+        }
+        r.disk(0).on_command({});
+        EXPECT_TRUE(ok(host::ciss({}, hold)));
+        EXPECT_FALSE(r.disk(0).write_cache_enabled());
+    });
+}
+
 // One byte of each entry of a report.
 bytes column(u8 flags, size_t entry_bytes, size_t byte, u32 room = 512)
 {

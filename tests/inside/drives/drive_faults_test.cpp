@@ -60,6 +60,10 @@ const mishap mishaps[] = {
      {},
      false},
     {"an aborted command", [](rig &, unsigned) { return once(fault::abort); }, {ABORTED}, {}, true},
+    {"an error without a reason", [](rig &, unsigned) { return once(fault::no_reason); }, {ABORTED}, {}, true},
+    {"an error with an old reason", [](rig &, unsigned) { return once(fault::old_reason); }, {ABORTED}, {}, true},
+    {"an error without ERR", [](rig &, unsigned) { return once(fault::no_err_bit); }, {ABORTED}, {ABORTED}, true},
+    {"a spoiled error log", [](rig &, unsigned) { return once(fault::spoiled_log); }, {ABORTED}, {ABORTED}, true},
     {"a device fault", [](rig &, unsigned) { return once(fault::device_fault); }, {BROKEN}, {}, false},
     {"a failed read of the error log",
      [](rig &r, unsigned drive) {
@@ -169,17 +173,18 @@ void check_outcome(rig &r, const drive_command &command, const mishap *what, boo
     }
 }
 
-// Each mishap strikes a drive of its own, all at the same time. In most runs one drive is left in peace instead.
+// Each mishap strikes a drive of its own, all at the same time. There are more of them than bays, so they take turns,
+// and in most runs one drive is left in peace.
 void run_mishaps(u64 seed, const hardware &kind, bool retried)
 {
-    constexpr unsigned DRIVES = std::size(mishaps);
+    constexpr unsigned DRIVES = 10;
     rig r({.disks = DRIVES, .seed = seed, .server = {.adapters = kind.adapters}, .traits = kind.disks});
     drive_bench bench;
     bench.retries = retried ? 2 : 0;
 
     const mishap *mishap_at[DRIVES] = {};
     for (unsigned drive = 0; drive < DRIVES; drive++) {
-        const unsigned number = (drive + seed) % (DRIVES + 1);
+        const unsigned number = (drive + seed) % (std::size(mishaps) + 1);
         r.disk(drive).poke(0, random_blocks(COMMANDS * BLOCKS, drive));
         r.disk(drive).answer_late(NS_PER_MS);
         if (number < std::size(mishaps) && (kind.queues() || !mishaps[number].needs_queue))

@@ -182,7 +182,8 @@ TEST(DriveQueues, AfterABusResetTheAdapterRestsAndTestsItsDrivesAndThenServesEve
             bench.wait();
 
             EXPECT_GT(clock_ns() - start_ns, 4 * NS_PER_SECOND);
-            EXPECT_EQ(log.commands().at(0).opcode, machine::ata::CHECK_POWER_MODE);
+            EXPECT_EQ(log.commands().at(0).opcode, machine::ata::IDENTIFY_DEVICE);
+            EXPECT_EQ(log.commands().at(1).opcode, machine::ata::CHECK_POWER_MODE);
             EXPECT_EQ(PALRoot[0].AdapterState, ADAPTER_RUNNING);
             for (const drive_command *write : writes) {
                 EXPECT_EQ(write->ended, ENDED_WELL);

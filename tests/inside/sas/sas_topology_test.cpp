@@ -230,7 +230,10 @@ TEST(SasTopology, ADisabledConnectorIsLookedUpInTheEnclosureAndReported)
         const auto reports_after_losing = [&](u8 phy) {
             PAL_API_ForwardPhyEvent(port.index_of(box.expander), phy, PHY_EVENT_LINK_DOWN);
             wait_for_hot_plug();
-            return take_events(EVENT_EXPANDER_PHY_DISABLED).size();
+            const std::vector<event_notify_record> events = take_events(EVENT_EXPANDER_PHY_DISABLED);
+            for (const event_notify_record &event : events)
+                EXPECT_TRUE(isdigit(event.fields[0]) && isalpha(event.fields[1])) << event.text;
+            return events.size();
         };
 
         EXPECT_EQ(reports_after_losing(1), 0u);

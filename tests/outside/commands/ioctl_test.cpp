@@ -139,7 +139,9 @@ TEST(Ioctl, ACallerWhoLiesGetsAnErrorNumberAndChangesNothing)
                 continue;
             call attempt = it.writes ? write_call(unit, 0, other) : read_call(unit, 0, 16);
             it.tell(attempt);
-            EXPECT_EQ(attempt.run(as), it.error) << it.lie << ", ioctl " << std::hex << as.code;
+            const bool data_not_taken = it.writes && it.error == -EFAULT && attempt.request_cut_by == 0;
+            EXPECT_EQ(attempt.run(as), as.big && data_not_taken ? -ENOMEM : it.error)
+                << it.lie << ", ioctl " << std::hex << as.code;
         }
         EXPECT_EQ(controller_ioctl(as.code, {}, 0, as.width), -EINVAL);
     }

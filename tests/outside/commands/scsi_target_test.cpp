@@ -316,6 +316,27 @@ TEST(ScsiTarget, TheDeviceIdentifierIsKeptWithTheVolume)
                      padded(bytes{0, 0, 0, 68, 0x44, 0x33, 0x22, 0x11} + text("label"), 72)}});
 }
 
+// Another task is in the middle of a slow save, which the command must not leave its own to.
+TEST(ScsiTarget, TheDeviceIdentifierIsOnTheDisksWhenItsCommandEnds)
+{
+    rig r({.disks = 2});
+    const unsigned unit = create({.level = raid_level::raid1, .drives = {0, 1}});
+    std::atomic<bool> saving = false;
+    r.disk(0).on_command([&](const machine::ata_command &command) {
+        saving = saving || command.is_write();
+        return machine::fault{.delay_ns = command.is_write() ? NS_PER_SECOND : 0};
+    });
+    r.pull(1);
+    ASSERT_TRUE(eventually([&] { return saving.load(); }));
+
+    const bytes set = twelve(SCSI_MAINTENANCE_OUT, SCSI_SA_SET_DEVICE_IDENTIFIER, 68);
+    EXPECT_TRUE(ok(to_volume(unit, set, 0, padded(bytes(4) + text("label"), 68))));
+    r.restart(false);
+    r.disk(0).on_command({});
+    r.load();
+    EXPECT_STREQ(host::identify_unit(unit).volume_label, "label");
+}
+
 TEST(ScsiTarget, VolumesAreListedWithTheBootVolumesFirst)
 {
     rig r({.disks = 1});

@@ -202,6 +202,7 @@ TEST(Console, StillAnswersAfterALockUpAndTheMachineCanBeRestarted)
 
         EXPECT_TRUE(answers(r, "calc lockup_code + 0", "= 239(0xEF)\n"));
         EXPECT_TRUE(answers(r, "show preq_pool", "Allocated: "));
+        EXPECT_TRUE(answers(r, "test raid_offload unit=0 1", "disallowed in lock-up"));
         EXPECT_TRUE(answers(r, "phy check_errors", "disallowed in lock-up"));
 
         r.restart();

@@ -53,6 +53,15 @@ TEST(PassThrough, ADiskAnswersForItself)
     EXPECT_TRUE(ok(host::ciss(host::drive_lun(3), {.cdb = {SCSI_MODE_SELECT_6, 0x10, 0, 0, 32, 0}, .out = caching})));
     EXPECT_TRUE(disk.write_cache_enabled());
 
+    // A short buffer gets the beginning of the whole answer.
+    const bytes whole = ask({SCSI_MODE_SENSE_6, 0, MODE_PAGE_CACHING, 0, 32, 0}, 32).data;
+    for (const u8 length : {4, 20})
+        EXPECT_EQ(ask({SCSI_MODE_SENSE_6, 0, MODE_PAGE_CACHING, 0, length, 0}, length).data,
+                  bytes(whole.begin(), whole.begin() + length));
+    const host::reply capacity = ask({SCSI_SERVICE_ACTION_IN, 0x10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 12, 0, 0}, 12);
+    EXPECT_TRUE(ok(capacity));
+    EXPECT_EQ(capacity.as<be64>(), disk.blocks() - 1);
+
     disk.predict_failure(true);
     EXPECT_EQ(ask({SCSI_LOG_SENSE, 0, 0x6F, 0, 0, 0, 0, 0, 24, 0}, 24).data.at(8), ASC_FAILURE_PREDICTED);
 
@@ -112,6 +121,7 @@ TEST(PassThrough, AbsentDrivesForgedAddressesAndBadLengthsAreRefused)
         {.cdb = {SCSI_WRITE_10, 0, 0, 0, 0, 0, 0, 0, 8, 0}, .out = random_blocks(1, 2)},
         {.cdb = {SCSI_READ_CAPACITY_10, 0, 0, 0, 0, 0, 0, 0, 0, 0}, .in_bytes = 4},
         {.cdb = {SCSI_MODE_SELECT_6, 0x10, 0, 0, 32, 0}, .out = bytes(4)},
+        {.cdb = {SCSI_VERIFY_10, VERIFY_COMPARE_ALL, 0, 0, 0, 0, 0, 0, 1, 0}, .out = random_blocks(1, 2)},
     };
     for (const host::command &command : wrong_lengths)
         EXPECT_FALSE(host::ciss(host::drive_lun(3), command)) << testing::PrintToString(command.cdb);

@@ -212,5 +212,26 @@ TEST(LossOfAVolume, FailsEveryRequestAndOnlyTheHostBringsItBack)
     }
 }
 
+// No device has ever been at the absent member's index, so the port layer has no way to it.
+TEST(DriveFailureAfterADegradedStart, EndsEveryWriteThatWasUnderWay)
+{
+    for (const u64 seed : seeds(6)) {
+        rig r({.disks = 3, .seed = seed});
+        const unsigned unit = host::create_volume({.level = host::raid_level::raid5, .drives = {0, 1, 2}});
+        r.unload();
+        r.pull(2);
+        r.load();
+
+        r.disk(seed % 2).on_command(
+            [left = std::make_shared<std::atomic<int>>(5 + seed)](const machine::ata_command &it) {
+                const bool full = it.is_write() && it.lba < 16384 && --*left < 0;
+                return machine::fault{full ? machine::fault::device_fault : machine::fault::none};
+            });
+        EXPECT_FALSE(host::write_blocks(unit, 0, random_blocks(16384, seed)));
+        EXPECT_EQ(host::find_volume(unit)->state, VOL_FAILED);
+        EXPECT_FALSE(r.logged("LUN Reset from host"));
+    }
+}
+
 }  // namespace
 }  // namespace tarvo::test

@@ -4,6 +4,7 @@
 #include "host/block_queue.h"
 #include "host/dma_buffer.h"
 #include "tests/support/driver_calls.h"
+#include "tests/support/filled_volume.h"
 
 namespace tarvo::test {
 namespace {
@@ -130,6 +131,52 @@ TEST(HostResets, ResetsInTheMiddleOfWritesLoseNoCommandNoDataAndNoDrive)
             EXPECT_EQ(host::find_volume(unit)->state, VOL_OK);
         }
     }
+}
+
+// Each reset finds a write at the disk, so each is a COMRESET.
+TEST(HostResets, ASlowDiskOrASlowAdapterIsWaitedFor)
+{
+    const machine::ahci_traits slow[] = {{.device_ready_ns = 2500 * NS_PER_MS},
+                                         {.device_ready_ns = 15 * NS_PER_SECOND},
+                                         {.engine_stop_ns = 900 * NS_PER_MS}};
+    for (const machine::ahci_traits &adapters : slow) {
+        SCOPED_TRACE(&adapters - slow);
+        rig r({.disks = 2, .server = {.adapters = adapters}});
+        filled_volume volume({.drives = {0, 1}});
+        for (u64 round = 2; round < 5; round++) {
+            r.disk(0).answer_late(700 * NS_PER_MS);
+            const thread writer("writer", [&] { volume.refill(round); });
+            msleep(10);
+            r.disk(0).answer_late(0);
+            EXPECT_EQ(send_message(drive_lun(0), {CISS_MSG_RESET, CISS_RESET_TARGET}).CommandStatus, CMD_SUCCESS);
+        }
+        EXPECT_TRUE(volume.is_whole());
+    }
+}
+
+TEST(HostResets, ADiskThatIsExchangedDuringOurResetIsNotTakenForTheMember)
+{
+    rig r({.disks = 2, .server = {.adapters = {.link_silence_ns = 200 * NS_PER_MS}}});
+    const filled_volume volume({.drives = {0, 1}});
+    machine::disk &stranger = r.new_disk();
+    const host::dma_buffer buffer(512);
+    host::block_queue queue(volume.unit);
+    r.disk(0).answer_late(NS_PER_SECOND);
+    queue.submit(queue.reading, 0, buffer.span(), 0);
+    msleep(10);
+
+    const thread exchange("exchange", [&] {
+        msleep(50);
+        r.pull(0);
+        r.plug(0, stranger);
+    });
+    (void)send_message(drive_lun(0), {CISS_MSG_RESET, CISS_RESET_TARGET});  // either answer is right
+    EXPECT_FALSE(queue.wait());
+    EXPECT_TRUE(reaches_state(volume.unit, VOL_FAILED));
+    EXPECT_TRUE(eventually([&] {
+        const auto drive = host::identify_drive(0);
+        return drive && drive->serial_number == stranger.serial_number();
+    }));
 }
 
 // A read with a time-out of one second.

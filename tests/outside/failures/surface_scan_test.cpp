@@ -64,6 +64,8 @@ TEST_P(SurfaceScan, RepairsUnreadableSectorsThatNobodyHasAskedFor)
     v.in_bay(0).damage(500, 12);
     scan_again(v);
 
+    EXPECT_FALSE(v.in_bay(0).is_damaged(0, v.blocks_per_drive));
+    EXPECT_FALSE(scan_status().status[0] & SURFACE_INCONSISTENT.bits);
     EXPECT_TRUE(v.is_redundant());
     EXPECT_TRUE(v.reads_back());
     EXPECT_EQ(v.info().state, VOL_OK);

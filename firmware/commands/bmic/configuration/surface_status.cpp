@@ -136,7 +136,7 @@ handler_result bmic_set_surface_delay(logical_request *lreq)
         global_ris->ctlr.surface_delay = wanted.delay.get();
         global_ris->ctlr.scan_limit = limit_valid ? wanted.scan_limit : DEFAULT_SCAN_LIMIT;
     }
-    save_ris();
+    save_ris_and_wait();
     return HANDLER_FINISHED;
 }
 

@@ -7,6 +7,7 @@
 #include "firmware/bkgnd/discovery/hot_plug.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/monitor_data.h"
@@ -44,13 +45,20 @@ void discover_devices_again()
 
 handler_result bmic_background_suspend(logical_request *lreq)
 {
+    const u8 paused_before = host_background_pause;
     host_background_suspend();
-    if (load_be32(&lreq->cdb[SUSPEND_OPTION_BYTE]) == SUSPEND_HOT_PLUG_TOO) {
-        // A member may now lose its power and stay one, so it must have nothing to lose with it.
-        keep_drive_caches_off(true);
+    if (load_be32(&lreq->cdb[SUSPEND_OPTION_BYTE]) != SUSPEND_HOT_PLUG_TOO)
+        return HANDLER_FINISHED;
+
+    // A member may now lose its power and stay one, so it must have nothing to lose with it.
+    if (keep_drive_caches_off()) {
         disable_hot_plug_events |= HOT_PLUG_SUSPENDED;  // a second hold must not forget what the first has dropped
+        return HANDLER_FINISHED;
     }
-    return HANDLER_FINISHED;
+    if (!(disable_hot_plug_events & HOT_PLUG_SUSPENDED))
+        allow_drive_caches();
+    host_background_pause = paused_before;
+    return finish_command(lreq, STATUS_FAILED);
 }
 
 handler_result bmic_background_resume(logical_request *)
@@ -58,7 +66,7 @@ handler_result bmic_background_resume(logical_request *)
     if (release_hot_plug_events() && !sep_scan_flag && is_device_discovery_complete())
         discover_devices_again();
     sep_scan_flag = 0;
-    keep_drive_caches_off(false);
+    allow_drive_caches();
 
     RPI_resume(ANY_UNIT);
     host_background_pause = 0;

@@ -24,6 +24,12 @@ const field_description pal_onboard_exp_cfg_fields[] = {
     {},
 };
 
+// The bytes mean something only to a port driver.
+const field_description phy_controller_settings_fields[] = {
+    {"setting", sizeof(pal_mgr::phyControlSettings[0]), 1, 0},
+    {},
+};
+
 const field_description pal_mgr_fields[] = {
     FIELD(pal_mgr, PALRootPtr),
     FIELD(pal_mgr, data),
@@ -51,7 +57,7 @@ const field_description pal_mgr_fields[] = {
     FIELD(pal_mgr, InitCount),
     FIELD(pal_mgr, NumExpStructs),
     FIELD(pal_mgr, OECfg, pal_onboard_exp_cfg_fields),
-    FIELD_ARRAY(pal_mgr, phyControlSettings),
+    FIELD_ARRAY(pal_mgr, phyControlSettings, phy_controller_settings_fields),
     FIELD(pal_mgr, Flags),
     FIELD(pal_mgr, MiscControl),
     FIELD(pal_mgr, NextBoxIndex),

@@ -245,6 +245,8 @@ void allow_raid_offload(u64 unit, bool allowed)
 cli_result cli_test_raid_offload(int argc, char **argv)
 {
     constexpr char UNIT_PREFIX[] = "unit=";
+    if (cli_check_invalid_mode())
+        return cli_result::refused;
     if (argc >= 2 && strncmp(argv[0], UNIT_PREFIX, strlen(UNIT_PREFIX)) == 0) {
         allow_raid_offload(aton(argv[0] + strlen(UNIT_PREFIX)), aton(argv[1]) != 0);
         return cli_result::done;

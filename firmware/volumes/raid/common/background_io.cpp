@@ -126,7 +126,7 @@ background_result result_of_failed_read(const preq_struct *read, const member_ra
         return BKGND_IO_TARGET_READ_ERROR;
 
     rebuild_set_read_error(drive);
-    if (request_type == RT_REBUILD && mode == BKGND_MODE_GENERATE)
+    if ((request_type & RT_REBUILD) && mode == BKGND_MODE_GENERATE)
         mp_add(drive, MP_REBUILD_READ_ERRORS, 1);
     return BKGND_IO_SOURCE_READ_ERROR;
 }

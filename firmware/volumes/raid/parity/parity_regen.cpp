@@ -179,9 +179,10 @@ void note_unreadable_source(const preq_struct *failed)
 
 [[nodiscard]] request_status xor_new_sector(u64 address, const preq_struct *write_sequence)
 {
+    constexpr u16 DMA_WORST_HARMLESS_STATUS = 3;
     const u32 hint = write_sequence->logical->request_type & RT_CACHE_ADDRESSES ? HAL_DMAXOR_XFER_FROM_PCI_WC : 0;
     const u16 status = move_now(DMA_XOR | hint, address, address_of(recovery_buffer_address), BLOCK_BYTES);
-    if (status <= STATUS_CONDITIONAL.bits)
+    if (status <= DMA_WORST_HARMLESS_STATUS)
         return STATUS_GOOD;
 
     UART_Print(0, "XOR DMA error. Status: %X\n", status);
