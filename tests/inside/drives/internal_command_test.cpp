@@ -2,11 +2,11 @@
 #include "firmware/drives/drive/internal_command.h"
 
 #include "firmware/drives/drive/drive_commands.h"
+#include "firmware/records/drives/injected_faults.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/runtime/resource/buffers.h"
-#include "firmware/volumes/raid/recovery/fault_injection.h"
 #include "tests/inside/sas_rig.h"
 
 namespace tarvo::test {
