@@ -7,6 +7,7 @@
 #include "driver/cache_function.h"
 #include "driver/controller.h"
 #include "driver/smbios.h"
+#include "firmware/protocol/management_processor/window.h"
 #include "platform/log.h"
 #include "platform/memory.h"
 
@@ -94,7 +95,7 @@ void add_option_rom_windows(resources &record)
         return;
 
     const reserved_range obel = {orom->obel_mem_phys, orom->obel_mem_size};
-    if (is_plausible(obel, 1, MAX_OBEL_WINDOW_BYTES))
+    if (is_plausible(obel, WINDOW_LEAST_BYTES, MAX_OBEL_WINDOW_BYTES))
         add_segment(record, obel, SEGMENT_OBEL_WINDOW);
 
     const reserved_range ocsd = {orom->ocsd.address, orom->ocsd.size};

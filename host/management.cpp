@@ -3,14 +3,17 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ctime>
 #include <random>
 
 #include "firmware/base/bit_set.h"
 #include "firmware/protocol/bmic/identify_controller_reply.h"
 #include "firmware/protocol/bmic/identify_physical_drive_reply.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/protocol/bmic/wellness.h"
 #include "host/transport.h"
 #include "platform/kernel.h"
+#include "platform/wait.h"
 
 namespace tarvo::host {
 namespace {
@@ -320,6 +323,26 @@ void set_configuration(unsigned unit, const config_buffer &buffer)
     if (!answer)
         throw configuration_refused("the controller refused the configuration: " + answer.error);
     expect(rescan(), "the configuration has changed, but the driver didn't follow");
+}
+
+void set_clock()
+{
+    wall_time now;
+    do_gettimeofday(&now);
+    const time_t seconds = now.tv_sec;
+    tm utc;
+    gmtime_r(&seconds, &utc);
+    const int year = 1900 + utc.tm_year;
+    const auto bcd = [](int number) { return static_cast<u8>(number / 10 << 4 | number % 10); };
+
+    const struct {
+        le32 signature = WELLNESS_SIGNATURE;
+        wellness_record_head head = {WELLNESS_TIME, sizeof(wellness_time)};
+        wellness_time time;
+        wellness_record_head tail[2] = {{WELLNESS_DONT_WRITE, 0}, {WELLNESS_END, 0}};
+    } data = {.time = {bcd(utc.tm_hour), bcd(utc.tm_min), bcd(utc.tm_sec), 0, bcd(utc.tm_mon + 1), bcd(utc.tm_mday),
+                       bcd(year / 100), bcd(year % 100)}};
+    expect(bmic_write(BMIC_WRITE_WELLNESS, {reinterpret_cast<const u8 *>(&data), sizeof(data)}), "can't set the clock");
 }
 
 void fail_drive(unsigned drive)

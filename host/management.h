@@ -110,6 +110,9 @@ void delete_volume(unsigned unit);
 // Sends a buffer as it is: one that was sensed and altered changes the volume's parameters.
 void set_configuration(unsigned unit, const config_buffer &buffer);
 
+// Tells the controller the time of day, in UTC. It forgets it with every unload.
+void set_clock();
+
 // Fails a drive that still works.
 void fail_drive(unsigned drive);
 

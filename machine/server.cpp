@@ -103,6 +103,7 @@ void server::power_on()
     if (module_)
         module_->power_on();
     options_.firmware.run(module_ ? module_->memory().size() : 0);
+    management_.power_on(MANAGEMENT_WINDOW_ADDRESS, options_.firmware.management_window_bytes);
 }
 
 }  // namespace tarvo::machine

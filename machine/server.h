@@ -6,6 +6,7 @@
 #include "machine/ahci_adapter.h"
 #include "machine/cache_module/cache_module.h"
 #include "machine/companion.h"
+#include "machine/management_processor.h"
 #include "machine/system_firmware.h"
 
 namespace tarvo::machine {
@@ -48,6 +49,8 @@ public:
     // Null when none is fitted.
     cache_module *module() { return module_.get(); }
 
+    management_processor &management() { return management_; }
+
     // Any thread. The devices stand still at once; stopping the kernel is the caller's business.
     void lose_power();
 
@@ -67,6 +70,7 @@ private:
     std::unique_ptr<companion> companion_;
     std::deque<ahci_adapter> adapters_;
     std::vector<socket> sockets_;
+    management_processor management_;
 };
 
 }  // namespace tarvo::machine

@@ -47,8 +47,8 @@ struct [[gnu::packed]] option_rom_block {
     u32 module_bytes = 0;
     u8 reserved_24[8] = {};
     u64 management_window = MANAGEMENT_WINDOW_ADDRESS;
-    u32 management_window_bytes = 16 * KiB;
-    u32 sampling_control = 0;  // off
+    u32 management_window_bytes = 0;
+    u32 sampling_control = 0;
     u8 reserved_48[16] = {};
     u64 sensor_window = SENSOR_WINDOW_ADDRESS;
     u32 sensor_window_bytes = 160;
@@ -104,7 +104,10 @@ void system_firmware::run(u32 module_bytes) const
     memcpy(vmk_MA2VA(SMBIOS_ENTRY_ADDRESS), &entry, sizeof(entry));
     set_efi(efi, SMBIOS_ENTRY_ADDRESS);
 
-    const option_rom_block block{.flags = module_bytes ? FLAG_CACHE_MODULE : u8{0}, .module_bytes = module_bytes};
+    const option_rom_block block{.flags = module_bytes ? FLAG_CACHE_MODULE : u8{0},
+                                 .module_bytes = module_bytes,
+                                 .management_window_bytes = management_window_bytes,
+                                 .sampling_control = sampling_control};
     if (option_rom && transfer_buffer_bytes)
         memcpy(vmk_MA2VA(TRANSFER_BUFFER_ADDRESS), &block, sizeof(block));
 }

@@ -18,6 +18,10 @@ struct system_firmware {
     u32 cache_memory_bytes = 32 * MiB;     // likewise
     bool option_rom = true;
 
+    // What the option ROM says of the management processor. By default it is not polled.
+    u32 management_window_bytes = 16 * KiB;
+    u32 sampling_control = 0;
+
     // The option ROM tells the controller how much memory it has seen on a cache module.
     void run(u32 module_bytes = 0) const;
 };

@@ -275,7 +275,7 @@ bool poll_temperature_by_request(unsigned drive, u32 now)
     if (interval == 0)
         return poll_temperature(drive, now, TEMPERATURE_PERIOD_TICKS);
 
-    const u32 kind = pal_device(drive).External ? SAMPLE_EXTERNAL_DRIVE_TEMPERATURE : SAMPLE_INTERNAL_DRIVE_TEMPERATURE;
+    const u32 kind = pal_device(drive).External ? SAMPLE_EXTERNAL_DRIVES : SAMPLE_INTERNAL_DRIVES;
     const u32 period = std::max(interval, SHORTEST_TEMPERATURE_PERIOD_TICKS) - TEMPERATURE_LEAD_TICKS;
     return (ps.bkgnd_sampling_control & kind) && poll_temperature(drive, now, period);
 }

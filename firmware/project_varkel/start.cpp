@@ -136,8 +136,10 @@ void initialize_obel_communication()
     for (u8 index = 1; index < count; index++) {
         // The index is below `count`.
         (void)HAL_API_RAM_GetMemInfo(index, &count, &region);
-        if (region.kind & HAL_MEMORY_OBEL_WINDOW)
+        if (region.kind & HAL_MEMORY_OBEL_WINDOW) {
             ps.obel_host_virt_addr = region.base;
+            ps.window_bytes = optrom_passed_info->obel_mem_size;
+        }
         if (region.kind & HAL_MEMORY_OCSD_WINDOW) {
             UART_Print(0, "Found OCSD Record. Starting now...\n");
             ocsd_init(region.base, optrom_passed_info->ocsd.parameter);

@@ -204,6 +204,8 @@ enum ciss_task_management_bits : u32 {
     CISS_TMF_CAN_RESET_LUN = 1u << 17,
 };
 
+constexpr unsigned CISS_SERVER_NAME_BYTES = 16;
+
 // The capability words are there for the host's management tools: the firmware reads none of them back.
 struct ciss_cfg_tbl {
     char Signature[4];  // "CISS"
@@ -216,7 +218,9 @@ struct ciss_cfg_tbl {
     le32 coalesce_count;
     le32 max_outstanding_commands;
     le32 bus_types;
-    u8 reserved_40[24];
+    u8 reserved_40[4];
+    u8 server_name[CISS_SERVER_NAME_BYTES];
+    u8 reserved_60[4];
     le32 driver_support;
     le32 Max_SG_Elements;
     le32 capability_72;

@@ -1,19 +1,50 @@
-// What the server's management processor has asked for, and the command that was last fetched from it.
+// The polling of the server's management processor: what it has asked for, and whose turn it is in the window.
 #pragma once
+#include "firmware/base/codes.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/protocol/management_processor/window.h"
 
 namespace tarvo {
 
-// In bkgnd_sampling_control: the management processor wants the temperatures of these drives.
-constexpr u32 SAMPLE_INTERNAL_DRIVE_TEMPERATURE = 1u << 20;
-constexpr u32 SAMPLE_EXTERNAL_DRIVE_TEMPERATURE = 1u << 21;
+// The console shows these numbers.
+enum class fetch_stage : u32 { idle = 0, owner = 2, running = 3 };
 
+// Under the global lock. Times are in ticks.
 struct periodic_sampling_state {
-    shared<listbuff *> obel_cmd_parent;  // the record of the fetched command; null until polling starts
-    void *obel_host_virt_addr;           // the shared window; null without one
-    shared<u32> bkgnd_sampling_control;
-    shared<u32> obel_command_fetch_interval;  // in ticks; 0 is off
+    // The record of the fetched command; null until polling starts. The I/O path compares it without the lock.
+    shared<listbuff *> obel_cmd_parent;
+
+    // The window, fixed before the tasks start; null without one.
+    u8 *obel_host_virt_addr;
+    u32 window_bytes;
+
+    u64 host_address;  // of the command in it
+    u64 ownership_address;
+    u32 ownership;  // as it was read last
+    u32 periodic_sampling_control;
+
+    // The background task's chores read these two without the lock, to have the drives' temperatures ready.
+    shared<u32> bkgnd_sampling_control;       // all that has been asked for since they last did
+    shared<u32> obel_command_fetch_interval;  // 0 is off
+
+    fetch_stage obel_command_fetch_stage;
+    u32 ownership_start_time;
+    u32 last_obel_command_fetch_time;  // the next poll is timed from it
+    u32 last_flush_command_time;
+    u32 last_completion_time;
+    u32 failed_returns;  // since the window last went back
+
+    // The last change of owner that was seen, for reporting one who keeps the window.
+    u32 debug_prev_owner_change_time;
+    u32 debug_prev_owner;
+    u32 debug_prev_sample_interval;
+    bool debug_is_owner_timeout;
+    bool own_hold_reported;
+
+    bool is_owner;
+    bool obel_command_outstanding;
+    bool flush_command_outstanding;
 };
 extern periodic_sampling_state ps;
 

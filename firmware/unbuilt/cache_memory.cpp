@@ -4,6 +4,8 @@
 
 namespace tarvo {
 
+u32 cache_size_MiB;
+
 bool local_cache_move(u64, u32, void *, u32, bool)
 {
     return false;

@@ -13,4 +13,6 @@ handler_result bmic_sense_deferred_update_status(logical_request *lreq)
     return scsi_invalid_command(lreq);
 }
 
+void ddff_update_time() {}
+
 }  // namespace tarvo

@@ -21,6 +21,11 @@ void update_sanitize_support(logical_request *, unsigned drive)
     drive_params[drive].sanitize_support = SANITIZE_SUPPORT_NONE;
 }
 
+u16 erase_adjust_percent_complete(u16 word)
+{
+    return word;
+}
+
 bool erase_pending(unsigned)
 {
     return false;

@@ -4,6 +4,7 @@
 
 #include "firmware/base/limits.h"
 #include "host/console.h"
+#include "host/management.h"
 #include "host/module_path.h"
 #include "host/program/terminal.h"
 #include "host/program/words.h"
@@ -118,6 +119,7 @@ void installation::insert(unsigned bay, const std::string &path, u64 bytes_if_mi
 void installation::load()
 {
     require({load_module(module_path())});
+    set_clock();
 }
 
 void installation::unload()

@@ -50,6 +50,7 @@ guarded_volume::guarded_volume(const layout &wanted, volume_options options)
     : rig({.disks = wanted.drives + options.spares,
            .data_blocks = options.blocks_per_drive,
            .seed = options.seed,
+           .server = options.server,
            .traits = options.traits}),
       shape(wanted), blocks_per_drive(options.blocks_per_drive), blocks_(blocks()), random_(options.seed)
 {

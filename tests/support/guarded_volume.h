@@ -40,6 +40,7 @@ struct volume_options {
     bool scans = false;  // off, so that the surface scan doesn't mend what a test is about
     machine::disk_traits traits{.volatile_write_cache = true};
     std::function<void(config_buffer &)> alter;
+    machine::server_options server;
 };
 
 // Unit 0, on the first bays.

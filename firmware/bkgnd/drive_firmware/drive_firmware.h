@@ -7,4 +7,7 @@ namespace tarvo {
 // Background task, before its first pass. Returns when flashing is over.
 void ddff_scan_drives();
 
+// Task context. The host has set the clock: dates the results of updates that were made before that.
+void ddff_update_time();
+
 }  // namespace tarvo

@@ -11,4 +11,7 @@ void erase_restart();
 // Background task: one step.
 void erase(u32 now);
 
+// An erase word with its percentage counted over all passes, as the host is shown it.
+u16 erase_adjust_percent_complete(u16 word);
+
 }  // namespace tarvo

@@ -13,6 +13,9 @@ struct pcie_registers {
     u32 link_capabilities;
     u16 link_control;
     u16 link_status;
+
+    u8 link_speed() const { return link_status & 0x0F; }  // the generation
+    u8 link_width() const { return link_status >> 4 & 0x3F; }
 };
 
 // What a capability would fill stays 0 when the function doesn't have it.

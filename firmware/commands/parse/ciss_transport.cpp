@@ -33,7 +33,6 @@ shared<u8> verbose_VXEER_output;
 namespace {
 
 constexpr u32 TRANSPORTS_ALWAYS_SUPPORTED = 0x86000042;
-constexpr u32 SAMPLING_NOT_STARTED = 0x017F0000;
 constexpr u32 DRIVER_SUPPORT_DEFAULT = 0x20;
 constexpr u32 TASK_MANAGEMENT_ANNOUNCED = 0x383DF;
 constexpr u8 VXEER_NO_DETAIL = 0xFF;
@@ -128,7 +127,7 @@ void HAL_CO_CISS_ConfigTableInit()
         .capability_80 = 32,
         .capability_92 = 9,
         .task_management = TASK_MANAGEMENT_ANNOUNCED,
-        .sampling_state = SAMPLING_NOT_STARTED,
+        .sampling_state = SAMPLING_STATE_STOPPED,
         .capability_120 = 0x1BF,
         .capability_156 = 2048,
         .error_info_bytes = sizeof(ErrorInfo),
@@ -318,7 +317,22 @@ void HAL_CO_CISS_ConfigTableUpdate()
 
 void get_ciss_config_table(void *destination, size_t length)
 {
+    spin_guard guard(IoPathVars.inbound_lock);
     memcpy(destination, &config_table, std::min(length, sizeof(config_table)));
+}
+
+void ciss_show_sampling(u32 state, u32 interval_code)
+{
+    spin_guard guard(IoPathVars.inbound_lock);
+    config_table.sampling_state = state;
+    config_table.sampling_control = interval_code;
+}
+
+void ciss_show_server_name(const u8 (&name)[CISS_SERVER_NAME_BYTES])
+{
+    spin_guard guard(IoPathVars.inbound_lock);
+    if (std::ranges::all_of(config_table.server_name, [](u8 byte) { return byte == 0; }))
+        std::ranges::copy(name, config_table.server_name);
 }
 
 transport_status host_transport_initialize(host_transport_type type)

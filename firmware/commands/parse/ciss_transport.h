@@ -49,4 +49,8 @@ void BuildInvalidCISSCmdInfo(const char *text, listbuff *record, u8 offset, u8 w
 // Derives the switches above from the configuration table.
 void HAL_CO_CISS_ConfigTableUpdate();
 
+// These write into the table, under the inbound lock. A name that it has already stays.
+void ciss_show_sampling(u32 state, u32 interval_code);
+void ciss_show_server_name(const u8 (&name)[CISS_SERVER_NAME_BYTES]);
+
 }  // namespace tarvo

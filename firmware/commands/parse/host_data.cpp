@@ -11,6 +11,7 @@
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/protocol/bmic/csmi.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/records/drives/drive_address.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -173,12 +174,11 @@ named_bytes bytes_of_diagnostic_command(const logical_request *lreq)
     }
 }
 
-// Those that ask about one phy or carry a frame. The low byte is the same in the short and in the full control code.
+// Those that ask about one phy or carry a frame.
 bool csmi_request_has_input(u64 code)
 {
-    constexpr u8 GET_LINK_ERRORS = 22, SMP_PASS_THROUGH = 23, GET_SATA_SIGNATURE = 26;
-    const u8 request = static_cast<u8>(code);
-    return request == GET_LINK_ERRORS || request == SMP_PASS_THROUGH || request == GET_SATA_SIGNATURE;
+    const u64 request = csmi_short_code(code);
+    return request == CSMI_GET_LINK_ERRORS || request == CSMI_SMP_PASS_THROUGH || request == CSMI_GET_SATA_SIGNATURE;
 }
 
 named_bytes bytes_of_management_command(const logical_request *lreq)

@@ -7,10 +7,12 @@
 #include "driver/entry_points.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/commands/bmic/bmic.h"
+#include "firmware/commands/bmic/management_processor/periodic_sampling.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/requests/logical_request.h"
+#include "firmware/records/sampling_state.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/tasks/wait.h"
@@ -152,7 +154,10 @@ bool needs_data(const u8 *cdb)
 bool take_host_sg_list(logical_request *lreq)
 {
     assert_task_context();
-    if (!take_list(lreq, lreq->host.parent->command))
+    const listbuff *record = lreq->host.parent;
+    if (record == ps.obel_cmd_parent && !obel_command_keeps_to_window(record->command))
+        return refuse_list(lreq, "Invalid SG address");
+    if (!take_list(lreq, record->command))
         return false;
     if (lreq->sg_count != 0)
         lreq->sg[lreq->sg_count - 1].flags = 0;

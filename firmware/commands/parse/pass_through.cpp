@@ -12,11 +12,13 @@
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/spin.h"
 #include "firmware/ports/pal/task_management.h"
+#include "firmware/protocol/bmic/csmi.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/protocol/devices/smp.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/drive_address.h"
+#include "firmware/records/drives/pal_root.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
@@ -55,7 +57,7 @@ constexpr u32 LONG_TRANSFER_TIMEOUT_S = 60;
 
 // The start of the host's buffer in a CSMI pass-through.
 struct csmi_header {
-    u8 ioctl_header[28];
+    csmi_ioctl_header ioctl_header;
     u8 route[4];
     u8 sas_address[PAL_WWN_BYTES];
     le32 length;                 // of an SMP request; of a CDB only the low byte
@@ -248,11 +250,9 @@ void map_host_buffer(preq_struct *preq, u32 bytes)
     build_sg(preq, 0, 0, 0);
 }
 
-void describe_scsi(preq_struct *preq, const device_command &command)
+void describe_data(preq_struct *preq)
 {
     const logical_request *lreq = preq->logical;
-    preq->cdb_length = cdb_length_of(command);
-
     if (lreq->sg_count <= INLINE_SG_ELEMENTS) {
         for (unsigned i = 0; i < lreq->sg_count; i++)
             add_element(preq->physical_transfer, lreq->sg[i].address, lreq->sg[i].length);
@@ -283,7 +283,7 @@ handler_result bmic_CissScsiMapper(logical_request *lreq)
     const CommandList_struct &list = *lreq->host.parent->command;
 
     device_command command = {};
-    command.by_csmi = lreq->command == BMIC_CSMI_PASS_THRU && lreq->block == CSMI_CODE_SMP_PASS_THROUGH;
+    command.by_csmi = lreq->command == BMIC_CSMI_PASS_THRU && lreq->block == CSMI_SMP_PASS_THROUGH;
     if (!command.by_csmi) {
         memcpy(command.cdb, lreq->cdb, sizeof(command.cdb));
         command.cdb_length = list.CdbLength;
@@ -303,11 +303,46 @@ handler_result bmic_CissScsiMapper(logical_request *lreq)
     preq->timeout_value = timeout_in_seconds(list.Timeout);
     preq->q_type = queue_type_of(lreq, command.device);
     preq->physical_transfer.flags = data_goes_to_device(command.device, command.cdb) ? XFER_WRITE : XFER_READ;
-    if (is_smp(command))
+    if (is_smp(command)) {
         describe_smp(preq, command);
-    else
-        describe_scsi(preq, command);
+    } else {
+        preq->cdb_length = cdb_length_of(command);
+        describe_data(preq);
+    }
     return send_to_device(preq);
+}
+
+handler_result bmic_pal_pass_thru(logical_request *lreq)
+{
+    constexpr unsigned ROOT_BYTE = 11;
+    constexpr u8 RETRIES = 3;
+
+    if (lreq->host.transport != HOST_TRANSPORT_CISS) {
+        UART_Print(0, "%s: only supported with CISS\n", __func__);
+        return finish_command(lreq, STATUS_INVALID);
+    }
+    const CommandList_struct &list = *lreq->host.parent->command;
+    const u8 root = lreq->cdb[ROOT_BYTE];
+    if (root >= PALMGR.PALRootCount || list.CdbLength > SCSI_MAX_CDB_BYTES || !bit_bucket_suffices(lreq))
+        return finish_command(lreq, STATUS_INVALID);
+
+    const u8 form = lreq->cdb[0];
+    const bool writes =
+        form == CISS_BMIC_WRITE || (form != CISS_BMIC_READ && ciss_direction_of(list.TypeAttrDir) == CISS_XFER_WRITE);
+    const u32 device = PALRoot[root].DevIndex;
+
+    lreq->request_type |= RT_PHYSICAL_DEVICE;
+    preq_struct *preq = get_physical_from_logical(lreq);
+    prepare(preq, lreq, device, pal_device(device).ActivePath);
+    memcpy(preq->cdb, lreq->cdb, sizeof(preq->cdb));
+    preq->cdb_length = list.CdbLength;
+    preq->retry_count = RETRIES;
+    preq->timeout_value = timeout_in_seconds(list.Timeout);
+    preq->q_type = queue_type_of(lreq, device);
+    preq->physical_transfer.flags = writes ? XFER_WRITE : XFER_READ;
+    describe_data(preq);
+    queue_elevator_request(preq, false);
+    return HANDLER_IN_FLIGHT;
 }
 
 handler_result direct_scsi_access(logical_request *lreq)

@@ -6,14 +6,14 @@
 
 namespace tarvo {
 
-// The control code, in a CSMI request's `block`, that bmic_CissScsiMapper serves.
-constexpr u32 CSMI_CODE_SMP_PASS_THROUGH = 23;
-
 // A SCSI command for a physical LUN, or an SMP or SSP command wrapped in CSMI.
 handler_result bmic_CissScsiMapper(logical_request *lreq);
 
 // A BMIC read or write of unit 0x80 + drive.
 handler_result direct_scsi_access(logical_request *lreq);
+
+// PAL_PASS_THRU: the command as it came, for the port driver's own device.
+handler_result bmic_pal_pass_thru(logical_request *lreq);
 
 handler_result bmic_reset_device(logical_request *lreq);
 

@@ -110,26 +110,13 @@ void judge_controller_phy(pal_root &root, unsigned phy, u32 invalid, u32 dispari
 
 void check_controller_phys(logical_request *lreq, void *buffer)
 {
-    pal_root &root = PALRoot[0];
-    const drive_commands commands(PAL_CONTROLLER_INDEX, lreq, buffer);
-    commands.physical->request_type = PREQ_TYPE_ADAPTER;
-    commands.physical->bus_id = 0;
-    commands.physical->PALPhyReq.PALRootPtr = &root;
-    commands.physical->PALPhyReq.UserCmdPtr = commands.physical;
-
-    for (unsigned number = 0; number < board_get_number_of_phys() && root.CallIn.CSMIGetLinkErrors; number++) {
+    auto &errors = *static_cast<pal_link_errors *>(buffer);
+    for (unsigned number = 0; number < board_get_number_of_phys(); number++) {
         const u32 phy = board_logical_to_physical_phy(number);
-        if (phy >= PAL_MAX_CTLR_PHYS || !(PALMGR.CtlrPhyActiveMap >> phy & 1))
-            continue;
-
-        auto &errors = commands.as<pal_link_errors>();
-        errors = {};
-        errors.phy = static_cast<u8>(phy);
-        errors.reset_counts = 1;
-        root.CallIn.CSMIGetLinkErrors(&commands.physical->PALPhyReq, &errors);
-        judge_controller_phy(root, phy, errors.invalid_dwords, errors.running_disparity_errors);
+        errors = {.reset_counts = 1};
+        if (read_controller_phy_errors(lreq, phy, errors))
+            judge_controller_phy(PALRoot[0], phy, errors.invalid_dwords, errors.running_disparity_errors);
     }
-    commands.physical->request_type = PREQ_TYPE_SCSI;
 }
 
 // ---- The expanders' phys
@@ -465,6 +452,25 @@ void check_SATA_drive_phy_DWORD_errors(const drive_commands &commands)
 }
 
 }  // namespace
+
+bool read_controller_phy_errors(logical_request *lreq, u32 phy, pal_link_errors &errors)
+{
+    pal_root &root = PALRoot[0];
+    if (phy >= PAL_MAX_CTLR_PHYS || !(PALMGR.CtlrPhyActiveMap >> phy & 1) || !root.CallIn.CSMIGetLinkErrors)
+        return false;
+
+    const drive_commands commands(PAL_CONTROLLER_INDEX, lreq);
+    preq_struct *preq = commands.physical;
+    preq->request_type = PREQ_TYPE_ADAPTER;
+    preq->bus_id = 0;
+    preq->PALPhyReq.PALRootPtr = &root;
+    preq->PALPhyReq.UserCmdPtr = preq;
+
+    errors.phy = static_cast<u8>(phy);
+    root.CallIn.CSMIGetLinkErrors(&preq->PALPhyReq, &errors);
+    preq->request_type = PREQ_TYPE_SCSI;
+    return true;
+}
 
 void check_all_phy_DWORD_errors(logical_request *given, void *link_record)
 {

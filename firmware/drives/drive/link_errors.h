@@ -14,6 +14,11 @@ extern shared<u8> verbose_link_monitor;
 // SHRAM) may be null. Checks nothing while a device scan runs.
 void check_all_phy_DWORD_errors(logical_request *lreq, void *buffer);
 
+// Task context. Asks the port driver about a phy of the controller, by its physical number; `errors` lies in SHRAM.
+// False when the phy has no link.
+struct pal_link_errors;
+[[nodiscard]] bool read_controller_phy_errors(logical_request *lreq, u32 phy, pal_link_errors &errors);
+
 // Marks the expander's I/O module as having errors.
 void note_error_in_box(unsigned expander);
 

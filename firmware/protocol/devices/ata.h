@@ -71,6 +71,7 @@ struct ata_address {
 constexpr u16 ATAPI_SIGNATURE = 0xEB14;
 
 constexpr u8 FIS_TYPE_REGISTER_H2D = 0x27;
+constexpr u8 FIS_TYPE_REGISTER_D2H = 0x34;
 constexpr u8 FIS_IS_COMMAND = 0x80;
 constexpr unsigned FIS_TAG_SHIFT = 3;  // a queued command has its tag in the count field
 

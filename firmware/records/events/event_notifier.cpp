@@ -238,7 +238,7 @@ void _log_event(event_id event, u64 p1, u64 p2, u32 p3, u32 p4, u32 p5)
     }
 
     const event_parameters parameters{p1, p2, p3, p4, p5};
-    log_bb_host_event(event.event_class, event.subclass, event.detail, p1, p2, p3, p4, p5);
+    log_bb_host_event(event, parameters);
     queue_event(event, parameters);
     if (kept && global_ris)
         keep_event(event, parameters);

@@ -78,15 +78,18 @@ void deliver(char *buffer, size_t size, const char *text)
 
 }  // namespace
 
-void set_rtc(u8 century, u8 year, u8 month, u8 day, u8 hour, u8 minute, u8 second)
+bool set_rtc(u8 century, u8 year, u8 month, u8 day, u8 hour, u8 minute, u8 second)
 {
-    if (month < 1 || month > DECEMBER)
-        return;
+    const date today = {century * 100u + year, month, day};
+    if (century > 99 || year > 99 || month < 1 || month > DECEMBER || day < 1 || day > days_in_month(today) ||
+        hour >= 24 || minute >= 60 || second >= 60)
+        return false;
 
     // The heartbeat ticks under this lock, and must not carry the old day into the new date.
     interrupts_off lock;
-    rtc_ymd = date{century * 100u + year, month, day}.pack();
+    rtc_ymd = today.pack();
     rtc_hms = hour * SECONDS_PER_HOUR + minute * SECONDS_PER_MINUTE + second;
+    return true;
 }
 
 void rtc_tick()

@@ -13,8 +13,8 @@ extern shared<u32> irc_hms;  // seconds since the start, until then
 // Heartbeats since the start.
 extern shared<u32> one_sec_tick;
 
-// A date whose month is not 1 to 12 is ignored.
-void set_rtc(u8 century, u8 year, u8 month, u8 day, u8 hour, u8 minute, u8 second);
+// False, and nothing changes, when there is no such day or no such time.
+bool set_rtc(u8 century, u8 year, u8 month, u8 day, u8 hour, u8 minute, u8 second);
 void rtc_tick();
 
 bool rtc_initialized();

@@ -7,9 +7,6 @@
 namespace tarvo {
 namespace {
 
-constexpr u16 LINK_SPEED_MASK = 0x0F;
-constexpr unsigned LINK_WIDTH_SHIFT = 4;
-constexpr u16 LINK_WIDTH_MASK = 0x3F;
 constexpr u16 LINK_DE_EMPHASIS = 0x01;
 
 // Of one lane.
@@ -44,8 +41,8 @@ link_settings read_link()
     bridge_info bridge;
     HAL_API_Bridge_GetInfo(&bridge);
     return {.revision = bridge.revision_id,
-            .lanes = static_cast<u8>(bridge.pcie.link_status >> LINK_WIDTH_SHIFT & LINK_WIDTH_MASK),
-            .speed = static_cast<u8>(bridge.pcie.link_status & LINK_SPEED_MASK),
+            .lanes = bridge.pcie.link_width(),
+            .speed = bridge.pcie.link_speed(),
             .de_emphasis = (bridge.upstream.link_status & LINK_DE_EMPHASIS) != 0};
 }
 

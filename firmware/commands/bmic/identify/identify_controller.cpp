@@ -64,9 +64,6 @@ constexpr u32 CONTROL_SINGLE_PHYS = 0x10;
 constexpr u32 CONTROL_RESTRICTED = 0x80;  // the same bit as in the board's restrictions
 
 constexpr u16 PCI_COMMAND_PARITY_RESPONSE = 0x40;
-constexpr u16 LINK_SPEED_MASK = 0x000F;
-constexpr u16 LINK_WIDTH_MASK = 0x03F0;
-constexpr unsigned LINK_WIDTH_SHIFT = 4;
 
 constexpr u32 MAX_REQUEST_BLOCKS = 0xFFFF;
 constexpr u16 STRIP_SIZE_LIMITS[] = {0xFFFF, 0x0400, 0x0800};
@@ -105,8 +102,8 @@ void describe_hardware(identify_controller_reply &reply)
     reply.subsystem_vendor_id = bridge.subsystem_vendor_id;
     reply.subsystem_id = bridge.subsystem_id;
     reply.host_flags = bit_if(bridge.command & PCI_COMMAND_PARITY_RESPONSE, HOST_FLAG_PARITY_RESPONSE);
-    reply.pcie_link_speed = bridge.pcie.link_status & LINK_SPEED_MASK;
-    reply.pcie_link_width = (bridge.pcie.link_status & LINK_WIDTH_MASK) >> LINK_WIDTH_SHIFT;
+    reply.pcie_link_speed = bridge.pcie.link_speed();
+    reply.pcie_link_width = bridge.pcie.link_width();
     reply.pci_slot = local_nvram_contents.pci.slot;
 
     memcpy(reply.vendor_id, board_vendor_id(), sizeof(reply.vendor_id));

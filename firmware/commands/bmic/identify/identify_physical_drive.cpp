@@ -293,11 +293,7 @@ void describe_health(drive_reply &reply, unsigned drive)
 {
     const drive_parms &params = drive_params[drive];
 
-    // The record doesn't learn of a drive that identification has refused: what it has is about an earlier one.
-    const bool refused = !params.drive_present && params.init_failure_reason != FAIL_NONE;
-    reply.last_failure_reason =
-        global_ris && !refused ? global_ris->array_config.drive_failure_reason[drive] : params.init_failure_reason;
-
+    reply.last_failure_reason = last_failure_reason_of(drive);
     reply.temperature_current = holds_disk(drive) ? params.current_temp.get() : TEMPERATURE_UNKNOWN;
     reply.temperature_threshold = params.threshold_temp;
     reply.temperature_max = params.max_temp;
@@ -342,6 +338,14 @@ void describe(drive_reply &reply, unsigned drive)
 }
 
 }  // namespace
+
+// The record doesn't learn of a drive that identification has refused: what it has is about an earlier one.
+failure_reason last_failure_reason_of(unsigned drive)
+{
+    const drive_parms &params = drive_params[drive];
+    const bool refused = !params.drive_present && params.init_failure_reason != FAIL_NONE;
+    return global_ris && !refused ? global_ris->array_config.drive_failure_reason[drive] : params.init_failure_reason;
+}
 
 handler_result bmic_identify_physical_drive(logical_request *lreq)
 {

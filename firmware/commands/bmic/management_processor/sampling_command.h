@@ -1,4 +1,5 @@
-// OBEL_INIT: starts the polling of the management processor and carries the health log to it.
+// OBEL_INIT: sets how often the management processor is polled, and answers with a sample of the controller's state
+// and the next section of the health stream.
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/records/requests/handler_result.h"

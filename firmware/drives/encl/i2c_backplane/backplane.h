@@ -27,4 +27,11 @@ enum tray_save_reason : u32 { TRAY_SAVE_FAILURE = 1, TRAY_SAVE_PREDICTED_FAILURE
 // Writes the drive's record into its carrier, if that is authentic.
 void save_vexal_carrier_tray_data(u32 drive, failure_reason reason, u32 save_reason);
 
+// The same for every drive, when the server's serial number has changed.
+inline void save_smtd_all_drives()
+{
+    for (u32 drive = 0; drive < MAX_DRIVES; drive++)
+        save_vexal_carrier_tray_data(drive, FAIL_NONE, TRAY_SAVE_INSTALLED);
+}
+
 }  // namespace tarvo
