@@ -7,6 +7,7 @@
 
 #include "bench/load.h"
 #include "bench/small_commands.h"
+#include "bench/statistics.h"
 #include "firmware/base/limits.h"
 #include "firmware/board/hal_varkel/xor.h"
 #include "host/block_queue.h"
@@ -182,6 +183,8 @@ void controller_rows(const disk_list &disks)
     }
     if (wanted("small"))
         small_command_rows(disks);
+    if (wanted("statistics"))
+        statistics_rows();
     printf("\n%.2f s from the start to the first command, with %.0f MiB of memory in use\n", start_seconds, resident);
 
     require({unload_module()});

@@ -87,7 +87,8 @@ command bmic_command(u8 direction, u8 opcode, size_t length, bmic_address addres
     command what{bytes(BMIC_CDB_BYTES)};
     what.cdb[0] = direction;
     what.cdb[1] = address.unit;
-    what.cdb[2] = address.drive;
+    store_be32(&what.cdb[2], address.parameter);
+    what.cdb[2] |= address.drive;
     what.cdb[6] = opcode;
     store_be16(&what.cdb[7], length);
     what.cdb[9] = address.drive >> 8;

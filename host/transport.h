@@ -62,6 +62,7 @@ reply ciss(const lun_address &lun, const command &what);
 struct bmic_address {
     u8 unit = 0;
     u16 drive = 0;
+    u32 parameter = 0;  // in bytes 2 to 5, for a command that takes no `drive`
 };
 reply bmic_read(u8 opcode, size_t length, bmic_address address = {});
 reply bmic_write(u8 opcode, std::span<const u8> data, bmic_address address = {});

@@ -14,11 +14,10 @@ namespace {
 constexpr u32 DISK_SIGNATURE = 0x00000101;
 constexpr size_t WRITE_CACHE_BYTES = 8 * MiB;
 constexpr const char *DAMAGE_NOTE = "unreadable";
+constexpr const char *PREDICTION_NOTE = "failing";
 constexpr u16 SOLID_STATE = 1;
 constexpr u8 FORCE_UNIT_ACCESS = 0x80;  // in the device byte of a queued write
 constexpr u16 POWER_MODE_ACTIVE = 0xFF;
-constexpr u8 TEMPERATURE_C = 31;
-constexpr u8 HIGHEST_TEMPERATURE_C = 40;
 
 enum feature : u8 { ENABLE_WRITE_CACHE = 0x02, DISABLE_WRITE_CACHE = 0x82 };
 enum uncorrectable_kind : u8 { PSEUDO_UNCORRECTABLE = 0x55, FLAGGED_UNCORRECTABLE = 0xAA };
@@ -51,25 +50,6 @@ ata_result send_by_pio(dma_list memory, const sector &data)
     return result;
 }
 
-// Power-on hours, and the wear of a solid-state disk.
-sector smart_attributes(bool thresholds, bool solid_state)
-{
-    constexpr size_t FIRST_ENTRY = 2, ENTRY_BYTES = 12;
-    constexpr u8 POWER_ON_HOURS = 9, WEAR = 0xAD;
-
-    sector data{0x10};
-    u8 *entry = &data[FIRST_ENTRY];
-    for (const u8 id : {POWER_ON_HOURS, solid_state ? WEAR : u8{0}}) {
-        const u8 values[] = {id, 0x32, 0, 100, 100, 42};
-        const u8 limit[] = {id, 1};
-        if (id)
-            thresholds ? memcpy(entry, limit, sizeof(limit)) : memcpy(entry, values, sizeof(values));
-        entry += ENTRY_BYTES;
-    }
-    seal(data);
-    return data;
-}
-
 sector statistics(u8 page)
 {
     constexpr u8 SUPPORTED_AND_VALID = 0xC0;
@@ -96,7 +76,8 @@ u64 world_wide_name(const std::string &serial_number)
 }  // namespace
 
 disk::disk(disk_image image, disk_traits traits)
-    : image_(std::move(image)), traits_(std::move(traits)), write_cache_(traits_.write_cache_at_power_on)
+    : image_(std::move(image)), traits_(std::move(traits)), write_cache_(traits_.write_cache_at_power_on),
+      failure_predicted_(!image_.note(PREDICTION_NOTE).empty())
 {
     std::istringstream ranges(image_.note(DAMAGE_NOTE));
     for (u64 first, end; ranges >> first >> end;)
@@ -150,6 +131,13 @@ void disk::predict_failure(bool predicted)
 {
     std::lock_guard guard(lock_);
     failure_predicted_ = predicted;
+    image_.set_note(PREDICTION_NOTE, predicted ? "yes" : "");
+}
+
+void disk::set_health(const disk_health &health)
+{
+    std::lock_guard guard(lock_);
+    health_ = health;
 }
 
 bool disk::write_cache_enabled() const
@@ -382,15 +370,12 @@ ata_result disk::smart(const ata_command &command, dma_list memory) const
         return {.lba = u64{failure_predicted_ ? SMART_FAILING : SMART_HEALTHY} << 8};
     case SMART_DATA:
     case SMART_THRESHOLDS:
-        return send_by_pio(memory, smart_attributes(feature == SMART_THRESHOLDS, traits_.rotation_rate == SOLID_STATE));
-    case SMART_LOG: {
+        return send_by_pio(memory,
+                           health_.smart_attributes(feature == SMART_THRESHOLDS, traits_.rotation_rate == SOLID_STATE));
+    case SMART_LOG:
         if (u8(command.lba) != LOG_SCT_STATUS || command.count != 1)
             return ABORTED;
-        sector status{3};
-        status[200] = TEMPERATURE_C;
-        status[202] = status[204] = HIGHEST_TEMPERATURE_C;
-        return send_by_pio(memory, status);
-    }
+        return send_by_pio(memory, health_.sct_status());
     default:
         return ABORTED;
     }
@@ -414,7 +399,7 @@ ata_result disk::read_log(const ata_command &command, dma_list memory) const
     } else if (address == LOG_STATISTICS && (page == STATISTICS_LIST || page == STATISTICS_TRANSPORT)) {
         data = statistics(page);
     } else if (address == LOG_WORKLOAD && page == 0 && solid_state) {
-        data = {LOG_WORKLOAD, 0, 0, 28, 0, 0, 0, 24};  // one parameter, nothing worn
+        data = health_.workload_log();
     } else {
         return ABORTED;
     }

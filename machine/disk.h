@@ -4,6 +4,7 @@
 #include <map>
 #include <vector>
 
+#include "machine/disk_health.h"
 #include "machine/disk_image.h"
 #include "machine/sata_device.h"
 
@@ -39,7 +40,10 @@ public:
     void damage(u64 block, u64 count = 1);
     bool is_damaged(u64 block, u64 count = 1) const;
 
+    // A prediction stays with the image.
     void predict_failure(bool predicted);
+    void set_health(const disk_health &health);
+
     bool write_cache_enabled() const;
 
     u32 signature() const override;
@@ -79,7 +83,8 @@ private:
     disk_image image_;
     disk_traits traits_;
     bool write_cache_;
-    bool failure_predicted_ = false;
+    disk_health health_;
+    bool failure_predicted_;
     bool storage_failed_ = false;
     std::string staged_revision_;
     block_ranges damaged_;

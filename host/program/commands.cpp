@@ -24,6 +24,7 @@ void help_command(call &it)
 const command_row COMMANDS[] = {
     {"devices", "", "the controller, its volumes and its drives", devices_command},
     {"detail", "DEVICE", "all about one of them, and what to do", detail_command},
+    {"events", "", "the controller's log of what has happened", events_command},
     {"create", "LEVEL DRIVE... [strip=KIB] [blocks=N] [spare=DRIVE] [force]", "a new volume; LEVEL is 0, 1, 1-3 or 5",
      create_command},
     {"delete", "VOLUME", "removes a volume", delete_command},
@@ -35,7 +36,8 @@ const command_row COMMANDS[] = {
     {"ciss", "LUN CDB [in BYTES|out FILE]", "the same to a LUN address of 16 hex digits", ciss_command},
     {"pull", "DRIVE", "takes a disk out", pull_command},
     {"plug", "DRIVE [FILE]", "puts it back, or another one in", plug_command},
-    {"damage", "DRIVE BLOCK [COUNT]", "makes blocks unreadable until they are written", damage_command, true},
+    {"damage", "DRIVE BLOCK [COUNT]|failing", "makes blocks unreadable, or a disk predict its failure", damage_command,
+     true},
     {"wait", "VOLUME STATE [SECONDS]", "until the volume is OK, DEGRADED, REBUILDING, ...", wait_command},
     {"proc", "", "the driver's proc file", proc_command, true},
     {"console", "LINE", "a line for the firmware's console; try 'console help'", console_command, true},

@@ -39,6 +39,7 @@ void write_command(call &);
 volume_info existing_volume(unsigned unit);  // throws when there is none
 void devices_command(call &);
 void detail_command(call &);
+void events_command(call &);
 void create_command(call &);
 void delete_command(call &);
 void spare_command(call &);

@@ -40,4 +40,7 @@ using table_note = std::string (*)();
 std::string rebuild_remark(const volume_info &volume);
 std::string import_note();
 
+void describe_health(device_report &report, unsigned drive);
+std::string health_remark(unsigned drive);
+
 }  // namespace tarvo::host

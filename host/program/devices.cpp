@@ -58,7 +58,9 @@ const std::vector<volume_remark> VOLUME_REMARKS = {
     rebuild_remark,
 };
 
-const std::vector<drive_remark> DRIVE_REMARKS = {};
+const std::vector<drive_remark> DRIVE_REMARKS = {
+    health_remark,
+};
 
 const std::vector<table_note> NOTES = {
     import_note,

@@ -248,6 +248,12 @@ void plug_command(call &it)
 void damage_command(call &it)
 {
     machine::disk &disk = it.machine.disk_in(it.arguments.take_drive());
+    if (!it.arguments.empty() && it.arguments.peek() == "failing") {
+        it.arguments.take("failing");
+        it.arguments.expect_end();
+        return disk.predict_failure(true);
+    }
+
     const u64 block = it.arguments.take_number("BLOCK");
     const u64 count = it.arguments.empty() ? 1 : it.arguments.take_number("COUNT");
     it.arguments.expect_end();

@@ -7,6 +7,7 @@
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/bmic/surface_status_reply.h"
 #include "firmware/protocol/devices/scsi.h"
+#include "host/health.h"
 
 namespace tarvo::test {
 namespace {
@@ -233,17 +234,7 @@ u8 guarded_volume::failure_reason(unsigned drive)
 
 unsigned guarded_volume::count_events(event_id event)
 {
-    unsigned count = 0;
-    for (u32 from = NOTIFY_READ_LOG_FROM_OLDEST;; from = 0) {
-        host::command next{{SCSI_BMIC_DATA_IN, 0, 0, 0, 0, 0, BMIC_NOTIFY_ON_EVENT, 0, 0, 0},
-                           sizeof(event_notify_record)};
-        store_be32(&next.cdb[2], NOTIFY_ANSWER_AT_ONCE | NOTIFY_READ_LOG | from);
-        store_be16(&next.cdb[7], sizeof(event_notify_record));
-        const event_id found = host::ciss(host::CONTROLLER_LUN, next).as<event_notify_record>().id();
-        if (found == EVENT_NONE)
-            return count;
-        count += found == event;
-    }
+    return std::ranges::count(host::kept_events(), event, &event_notify_record::id);
 }
 
 void guarded_volume::set_surface_delay(u16 tenths)

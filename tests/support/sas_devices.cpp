@@ -225,7 +225,6 @@ sas_disk::sas_disk() : scsi_target(kind::sas, SCSI_TYPE_DISK, "SCRIPTED DISK")
     vpd_pages[0x86] = bytes(60);
     vpd_pages[0x86][2] = 0x0D;
     set_rotation_rate(10000);
-    log_pages[0x2F] = {0, 0, 3, 4, 0, 0, 30, 0};
 
     add_mode_page(0x01, 10, 0xC0, 0x04);
     add_mode_page(0x08, 18, 0x04, 0x05);
@@ -253,9 +252,49 @@ bool sas_disk::write_cache_enabled()
 
 std::optional<bytes> sas_disk::log_page(u8 code) const
 {
-    if (code != 0x18 || log_pages.contains(code))
+    if (log_pages.contains(code))
         return scsi_target::log_page(code);
+    if (code == 0x15 && scan_results)
+        return scan_log();
+    if (code == 0x18)
+        return port_log();
+    if (code != 0x2F)
+        return std::nullopt;
 
+    bytes page{0, 0, 3, 16, health.asc, health.ascq, health.temperature, health.limit, health.highest};
+    page.resize(16);
+    append(page, big_endian(health.power_on_minutes, 4));
+    return page;
+}
+
+bytes sas_disk::scan_log() const
+{
+    bytes page{0, 0, 3, 12};
+    append(page, big_endian(health.power_on_minutes, 4));
+    page.resize(16);
+    u16 code = 0;
+    for (const scan_result &result : *scan_results) {
+        append(page, big_endian(++code, 2));
+        append(page, {3, 20, 0, 0, 0, 0, static_cast<u8>(result.reassign_status << 4 | 3), 0x11, 0, 0, 0, 0, 0, 0});
+        append(page, big_endian(result.block, 8));
+    }
+    return page;
+}
+
+// Only the Application Client page can be written, and only on a disk that has one in `log_pages`.
+sas_answer sas_disk::log_select(const sas_command &command)
+{
+    const bytes &list = command.data;
+    if (list.size() < 4 || list.size() != load_be16(&command.cdb[7]) || (command.cdb[2] & 0x3F) != 0)
+        return sas_answer::check(BAD_CDB_FIELD);
+    if (list[0] != 0x0F || !log_pages.contains(0x0F) || load_be16(&list[2]) != list.size() - 4)
+        return sas_answer::check(BAD_PARAMETER);
+    log_pages[0x0F].assign(list.begin() + 4, list.end());
+    return {};
+}
+
+bytes sas_disk::port_log() const
+{
     bytes page;
     for (u8 port = 0; port < 2; port++) {
         bytes phy(52);
@@ -324,9 +363,10 @@ sas_answer sas_disk::execute_own(const sas_command &command)
     if (command.opcode() == SCSI_START_STOP_UNIT) {
         if (!std::exchange(started, cdb[4] & 1))
             ready_at_ns_ = command.time_ns + spin_up_ns;
-        if (!(cdb[1] & 1) && !waits_for_notify)  // without IMMED it has got there when it answers
-            ready_at_ns_ = 0;
-        return {};
+        if (cdb[1] & 1 || waits_for_notify)
+            return {};
+        ready_at_ns_ = 0;  // without IMMED it has got there when it answers
+        return {.delay_ns = started ? answers_start_after_ns : 0};
     }
     if (const u32 sense = not_ready(command.time_ns))
         return sas_answer::check(sense);
@@ -334,6 +374,10 @@ sas_answer sas_disk::execute_own(const sas_command &command)
     switch (command.opcode()) {
     case SCSI_READ_CAPACITY_10:
         return read_capacity(false);
+    case SCSI_READ_DEFECTS_10:
+        return up_to(load_be16(&cdb[7]), with_header(0, cdb[2], bytes(8 * defects)));
+    case SCSI_LOG_SELECT:
+        return log_select(command);
     case SCSI_SERVICE_ACTION_IN:
         return cdb[1] == 0x10 ? up_to(load_be32(&cdb[10]), read_capacity(true).data) : sas_answer::check(BAD_CDB_FIELD);
     case SCSI_READ_10:

@@ -33,6 +33,7 @@ struct sas_answer {
     iop_code transport_error = IOP_GOOD;  // an IOP_ code, for a command that never reached its end
     bool lost = false;                    // it stays outstanding until it is aborted
     std::optional<u32> block;             // that the sense data names
+    u64 delay_ns = 0;                     // until the controller gets it
 
     static sas_answer check(u32 sense, std::optional<u32> block = {})
     {
@@ -138,6 +139,21 @@ public:
     u64 spin_up_ns = 1'500'000'000;
     bool waits_for_notify = false;  // it takes a start, but stands still until its link is reset
 
+    u64 answers_start_after_ns = 0;  // a START UNIT without IMMED takes this long
+
+    // What it says of its health. Page 0x15 is there once `scan_results` has a value.
+    struct exceptions {
+        u8 asc = 0, ascq = 0;
+        u8 temperature = 30, limit = 60, highest = 35;
+        u32 power_on_minutes = 0;
+    } health;
+    struct scan_result {
+        u64 block;
+        u8 reassign_status;
+    };
+    std::optional<std::vector<scan_result>> scan_results;
+    unsigned defects = 0;
+
     link_counters counters[2];  // by port
     std::map<u64, bytes> written;
 
@@ -152,6 +168,9 @@ private:
     u32 not_ready(u64 now_ns) const;
     sas_answer read_capacity(bool long_form) const;
     sas_answer transfer(const sas_command &command);
+    sas_answer log_select(const sas_command &command);
+    bytes port_log() const;
+    bytes scan_log() const;
 
     u64 ready_at_ns_ = 0;
 };

@@ -330,13 +330,14 @@ u32 sas_port::index_of(const sas_device &device) const
 void sas_port::send(pal_phy_req *request)
 {
     interrupts_off lock;
-    outstanding_.push_back({request, false});
+    outstanding_.push_back({request});
     if (timer_)
         PAL_API_RequestTimerCall(timer_, SERVICE_TIME_US);
 }
 
 // False when the device keeps the request.
-bool sas_port::carry_out(pal_phy_req *request)
+// Returns when the answer is due.
+u64 sas_port::carry_out(pal_phy_req *request)
 {
     preq_struct &physical = *request->UserCmdPtr;
     transfer_description &transfer = physical.physical_transfer;
@@ -344,7 +345,7 @@ bool sas_port::carry_out(pal_phy_req *request)
     const bool smp = request->RequestType == PAL_REQ_TYPE_SMP;
     if (!to || smp != (to->device->what == sas_device::kind::expander)) {
         set_outcome(physical, STATUS_FAILED, IOP_SELECTION_TIMEOUT);
-        return true;
+        return 0;
     }
 
     // An SMP request is the first of two elements, or else it lies in the CDB.
@@ -358,11 +359,11 @@ bool sas_port::carry_out(pal_phy_req *request)
 
     const sas_answer answer = to->device->take(command);
     if (answer.lost)
-        return false;
+        return UINT64_MAX;
     if (command.room)
         scatter(transfer, first, answer.data);
     set_outcome(physical, answer, command.room);
-    return true;
+    return command.time_ns + answer.delay_ns;
 }
 
 // What is sent meanwhile waits for the next turn of the timer.
@@ -372,11 +373,15 @@ void sas_port::serve()
     {
         interrupts_off lock;
         std::erase_if(outstanding_, [&](outstanding &each) {
-            each.lost = each.lost || !carry_out(each.request);
-            if (!each.lost)
+            if (!each.due_ns)
+                each.due_ns = carry_out(each.request);
+            const bool due = *each.due_ns <= clock_ns();
+            if (due)
                 finished.push_back(each.request);
-            return !each.lost;
+            return due;
         });
+        if (timer_ && std::ranges::any_of(outstanding_, [](auto &each) { return each.due_ns != UINT64_MAX; }))
+            PAL_API_RequestTimerCall(timer_, SERVICE_TIME_US);
     }
     for (pal_phy_req *request : finished)
         (void)PAL_HISR(&PALRoot[0], request);

@@ -51,7 +51,7 @@ private:
 
     struct outstanding {
         pal_phy_req *request;
-        bool lost;
+        std::optional<u64> due_ns;  // once it has been carried out; never, when it is lost
     };
 
     void take_over(pal_call_ins &calls);
@@ -63,7 +63,7 @@ private:
 
     void send(pal_phy_req *request);
     void serve();
-    bool carry_out(pal_phy_req *request);
+    u64 carry_out(pal_phy_req *request);
     void give_back(pal_handle handle, iop_code iop_error, const pal_phy_req *only = nullptr);
     pal_status reset(pal_handle handle);
 

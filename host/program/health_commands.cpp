@@ -1,0 +1,99 @@
+// What `detail` and `devices` say of a disk's health, and `events`.
+#include <cstring>
+
+#include "firmware/protocol/bmic/identify_physical_drive_reply.h"
+#include "firmware/protocol/bmic/opcodes.h"
+#include "host/health.h"
+#include "host/program/commands.h"
+#include "host/program/detail.h"
+
+namespace tarvo::host {
+namespace {
+
+constexpr u8 NO_TEMPERATURE = 0xFF;
+constexpr u16 NO_WEAR_ESTIMATE = 0x8000;
+
+identify_physical_drive_reply identity_of(unsigned drive)
+{
+    const reply answer = bmic_read(BMIC_ID_PHYS_DRIVE, sizeof(identify_physical_drive_reply), {.drive = u16(drive)});
+    require(answer);
+    return answer.as<identify_physical_drive_reply>();
+}
+
+bool predicts_failure(unsigned drive, const identify_physical_drive_reply &identity)
+{
+    return (identity.more_flags & IDP_SMART_ERRORS_EVER) || disk_predicts_failure(drive);
+}
+
+std::string temperature_text(const identify_physical_drive_reply &identity)
+{
+    const auto degrees = [](u8 value) { return std::to_string(value) + " C"; };
+    if (identity.temperature_threshold == 0)
+        return "not read yet: the controller asks every three minutes";
+    if (identity.temperature_current == NO_TEMPERATURE)
+        return "the disk doesn't tell";
+    return degrees(identity.temperature_current) + (identity.even_more_flags & IDP_OVERHEATED ? ", too hot" : "") +
+           " (highest " + degrees(identity.temperature_max) + ", limit " + degrees(identity.temperature_threshold) +
+           ")";
+}
+
+std::string wear_text(const identify_physical_drive_reply &identity)
+{
+    if (identity.extra_flags & IDP_WORN_OUT)
+        return "worn out";
+    if (identity.ssd_percentage_used & NO_WEAR_ESTIMATE)
+        return "the disk doesn't tell";
+    return std::to_string(identity.ssd_percentage_used / 100) + "% of its life used";
+}
+
+std::string errors_text(const monitor_reply &life)
+{
+    const std::pair<u64, const char *> counts[] = {
+        {life.rd_errs_hard, "unreadable"},
+        {life.wr_errs_hard, "unwritable"},
+        {life.rd_errs_retry_rec + life.rd_errs_ecc_rec + life.wr_errs_rec, "recovered"},
+        {life.timeouts, "timed out"},
+        {life.bus_faults, "on the link"},
+        {u64{life.hardware_errors} + life.media_failures + life.not_ready_failures, "of the disk itself"},
+    };
+    std::string text;
+    for (const auto &[count, kind] : counts)
+        text += count ? (text.empty() ? "" : ", ") + std::to_string(count) + " " + kind : "";
+    return text.empty() ? "none" : text;
+}
+
+}  // namespace
+
+void describe_health(device_report &report, unsigned drive)
+{
+    if (!identify_drive(drive))
+        return;
+    const identify_physical_drive_reply identity = identity_of(drive);
+    const bool failing = predicts_failure(drive, identity);
+
+    report.add("temperature", temperature_text(identity));
+    report.add("hours", std::to_string(identity.power_on_hours));
+    if (identity.extra_flags & IDP_HAS_WEAR_GAUGE)
+        report.add("wear", wear_text(identity));
+    report.add("prediction", failing ? "it expects to fail" : "no failure expected");
+    if (const std::optional<monitor_reply> life = drive_counters(drive))
+        report.add("errors", errors_text(*life));
+    if (failing)
+        report.advise("Replace it while its volumes are still redundant: 'pull " + drive_name(drive) +
+                      "', and plug in another disk.");
+}
+
+std::string health_remark(unsigned drive)
+{
+    return predicts_failure(drive, identity_of(drive)) ? "failing" : "";
+}
+
+void events_command(call &it)
+{
+    it.arguments.expect_end();
+    for (const event_notify_record &event : kept_events())
+        it.answer += std::to_string(event.sequence) + "  " +
+                     std::string(event.text, strnlen(event.text, sizeof(event.text))) + "\n";
+}
+
+}  // namespace tarvo::host
