@@ -28,6 +28,7 @@ void sata_device::go_silent(silence how)
 
 void sata_device::reset()
 {
+    __atomic_add_fetch(&resets_, 1, __ATOMIC_RELAXED);
     int curable = int(silence::until_reset);
     __atomic_compare_exchange_n(&silence_, &curable, int(silence::no), false, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
 }

@@ -119,6 +119,9 @@ public:
     // Added to the time of every command.
     void answer_late(u64 delay_ns) { __atomic_store_n(&delay_ns_, delay_ns, __ATOMIC_RELAXED); }
 
+    // How often it has been reset.
+    unsigned resets() const { return __atomic_load_n(&resets_, __ATOMIC_RELAXED); }
+
     // ---- For the port.
 
     virtual u32 signature() const = 0;
@@ -143,6 +146,7 @@ private:
     std::shared_ptr<command_hook> hook_;
     int silence_ = int(silence::no);
     u64 delay_ns_ = 0;
+    unsigned resets_ = 0;
 };
 
 size_t bytes_in(dma_list memory);

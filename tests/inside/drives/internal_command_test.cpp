@@ -113,10 +113,11 @@ TEST(InternalCommand, AReplyIsFetchedAtTheLengthThatItAnnounces)
         (void)commands.mode_sense(MODE_PAGE_CACHING);
         EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{14, 32}));
 
+        drive_params[commands.drive].remembered_len_inf_excpt = 0;  // identification has read the page
         (void)commands.fetch(op::log_sense(0x6F), 100);
         (void)commands.fetch(op::log_sense(0x6F), 100);
         (void)commands.fetch(op::log_sense(0x6F), 8);
-        EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{4, 12, 12, 8}));
+        EXPECT_EQ(lengths_asked(disk), (std::vector<u32>{4, 24, 24, 8}));
 
         locked([&] {
             disk.script = [](const sas_command &command) {

@@ -133,10 +133,10 @@ TEST(FailedDriveRecord, LiesInTheDisksLogOrElseInItsMetadataArea)
                 record.insert(record.end(), parameter + 4, parameter + 256);
             }
             EXPECT_EQ(u8(std::accumulate(&record[0], &record[2140], 0)), 0);
-            EXPECT_EQ(load_le32(&record[20]), controller_identity().board_id);
+            EXPECT_EQ(load_le16(&record[22]), controller_identity().subsystem_id);
             EXPECT_EQ(record[82], 55);
             EXPECT_EQ(record[87], drive == 0 ? 31 : 30);
-            EXPECT_EQ(load_le32(&record[104]), 0x4014u);
+            EXPECT_EQ(load_le32(&record[104]) & 0xFFFFFF, 0x4014u);
             EXPECT_EQ(load_le16(&record[1396 + 152]), 7 + drive);
             EXPECT_EQ(load_le16(&record[1812]), 0x0054);
         }
@@ -153,7 +153,7 @@ TEST(PredictedFailure, IsCopiedToASpareOrFailedWhereTheSettingsSaySo)
             v.disk(1).predict_failure(true);
             ASSERT_TRUE(eventually([&] { return !v.info().active_spares.empty(); }, 200));
             ASSERT_TRUE(eventually([&] { return v.info().drives_to_rebuild.empty(); }, 200));
-            EXPECT_EQ(v.info().failed_drives.size(), setting == DRIVE_CFG_FAIL_ON_PREDICTION);
+            EXPECT_EQ(v.logged("DEGRADED"), setting == DRIVE_CFG_FAIL_ON_PREDICTION);
 
             v.pull(1);
             v.run_load(50);

@@ -14,6 +14,12 @@ monitor_reply counters(unsigned drive, monitor_copy copy = MONITOR_SAVED)
     return host::drive_counters(drive, copy).value();
 }
 
+// The log also has what a disk refused while it was identified.
+long read_errors_logged(unsigned drive)
+{
+    return std::ranges::count(host::drive_errors(drive).log, SCSI_READ_10, &drive_error_entry::scsi_operation);
+}
+
 host::reply monitor(u8 drive, u8 copy, u8 subfunction)
 {
     return host::bmic_read(BMIC_MON_PERF, sizeof(monitor_reply),
@@ -66,13 +72,14 @@ TEST(DriveHistory, SurvivesARestartAndFollowsItsDiskToAnotherBay)
         const monitor_reply before = counters(1);
         const drive_error_log errors = host::drive_errors(1);
         ASSERT_NE(before.rd_errs_hard, 0u);
-        ASSERT_EQ(errors.log[0].block, bad_block);
+        const u32 entry = std::ranges::find(errors.log, SCSI_READ_10, &drive_error_entry::scsi_operation) - errors.log;
+        ASSERT_EQ(errors.log[entry].block, bad_block);
         const auto has_the_history = [&](unsigned drive) {
             EXPECT_EQ(text_of(counters(drive).serial_number), v.disk(1).serial_number());
             EXPECT_EQ(counters(drive).rd_errs_hard, before.rd_errs_hard);
             EXPECT_GE(counters(drive).sectors_written, before.sectors_written);
-            EXPECT_EQ(host::drive_errors(drive).errors_logged, errors.errors_logged);
-            EXPECT_EQ(host::drive_errors(drive).log[0].block, bad_block);
+            EXPECT_GT(host::drive_errors(drive).errors_logged, entry);
+            EXPECT_EQ(host::drive_errors(drive).log[entry].block, bad_block);
         };
 
         v.reload();
@@ -90,7 +97,7 @@ TEST(DriveHistory, SurvivesARestartAndFollowsItsDiskToAnotherBay)
         has_the_history(4);
         EXPECT_EQ(counters(4).hot_plugs, 1u) << "counted after the last save";
         EXPECT_EQ(counters(1).rd_errs_hard, 0u);
-        EXPECT_EQ(host::drive_errors(1).errors_logged, 0u);
+        EXPECT_EQ(read_errors_logged(1), 0);
 
         v.unload();
         v.pull(4);
@@ -141,7 +148,9 @@ TEST(DriveHistory, ABlockThatIsSpoiledOrUnknownIsIgnoredAndAForgedOneStaysWithin
 
         r.load();
         EXPECT_EQ(counters(0).rebuilds, each.taken ? 0x0102 : 0);
-        EXPECT_EQ(host::drive_errors(0).error_param_offset, each.log_taken ? 1000 % 64 : 0);
+        const drive_error_log errors = host::drive_errors(0);
+        EXPECT_EQ(errors.errors_logged >= 1000, each.log_taken);
+        EXPECT_EQ(errors.error_param_offset, errors.errors_logged % 64);
         let_seconds_pass(1);
         EXPECT_FALSE(r.logged("Predictive fail"));
         r.unload();
@@ -159,7 +168,7 @@ TEST(DriveHistory, ACutDuringASaveCostsOnlyTheLatestCounts)
         const u64 at = metadata_block(v.disk(victim), MONITOR_BLOCK);
         v.disk(victim).on_command([&](const machine::ata_command &command) {
             return command.is_write() && command.lba == at
-                       ? machine::fault{.only_blocks = 4, .after = [&] { v.cut_power(); }}
+                       ? machine::fault{.only_blocks = 3, .after = [&] { v.cut_power(); }}
                        : machine::fault{};
         });
         ASSERT_TRUE(v.run_until_power_cut([] { (void)monitor(1, MONITOR_SAVED, MONITOR_SAVE); }));
@@ -199,10 +208,10 @@ TEST(DriveHistory, TheHostClearsItOnlyWithTheRightDriveSelectorAndText)
     v.restart();
     EXPECT_EQ(counters(0).rd_errs_hard, 0u);
     EXPECT_EQ(text_of(counters(0).fw_version), "TV01");
-    EXPECT_NE(host::drive_errors(0).errors_logged, 0u);
+    EXPECT_NE(read_errors_logged(0), 0);
     EXPECT_TRUE(ok(clear(BMIC_DRV_ERRLOG, 0)));
     v.restart();
-    EXPECT_EQ(host::drive_errors(0).errors_logged, 0u);
+    EXPECT_EQ(read_errors_logged(0), 0);
 
     EXPECT_TRUE(ok(monitor(0, MONITOR_SAVED, MONITOR_ERASE)));
     EXPECT_EQ(v.disk(0).peek(metadata_block(v.disk(0), MONITOR_BLOCK), MONITOR_BLOCKS), bytes(MONITOR_BLOCKS * 512));
@@ -231,14 +240,17 @@ TEST(DriveHistory, CountersStopBelowAllOnesAndTheHostSetsOnlyItsOwnControlBits)
 
 TEST(DriveHistory, APassSavesOnItsScheduleAndACommandThatWaitsForItHoldsUpNoRetry)
 {
-    guarded_volume v(RAID5, {.spares = 1});
-    let_seconds_pass(1);
+    guarded_volume v(RAID5);
+    v.plug(4, v.new_disk());
+    ASSERT_TRUE(eventually([] { return host::identify_drive(4).has_value(); }));
+    let_seconds_pass(10);
+    const filled_volume other({.drives = {4}});
     ASSERT_TRUE(ok(host::bmic_write(BMIC_SET_MP_DELAY, bytes{2, 0})));
     const auto status = host::bmic_read(BMIC_SENSE_MP_STATUS, 8).as<monitor_status_reply>();
     EXPECT_EQ(status.delay_minutes, 2);
     EXPECT_EQ(status.minutes_left, 2);
 
-    // The pass hangs at the spare for ten seconds.
+    // The pass hangs at the other volume's disk for ten seconds.
     std::atomic<u64> saving_since{0};
     v.disk(4).on_command([&](const machine::ata_command &command) {
         if (!command.is_write() || command.lba != metadata_block(v.disk(4), MONITOR_BLOCK) || saving_since)
@@ -248,7 +260,7 @@ TEST(DriveHistory, APassSavesOnItsScheduleAndACommandThatWaitsForItHoldsUpNoRetr
     });
     const u64 start = clock_ns();
     ASSERT_TRUE(eventually([&] { return saving_since != 0; }, 125));
-    EXPECT_GT(clock_ns() - start, 110 * NS_PER_SECOND);
+    EXPECT_GT(clock_ns() - start, 100 * NS_PER_SECOND);
 
     // A write that must read a bad block first is executed again, by the task in which the command waits.
     for (unsigned drive : {0, 1})

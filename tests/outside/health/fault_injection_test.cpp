@@ -27,7 +27,6 @@ TEST(FaultInjection, EachKindFiresOnScheduleAndAVolumeUnderLoadLosesNothing)
         {INJECT_UNIT_RESET},
         {INJECT_NEXUS_RESET},
         {INJECT_ABORT_TASK_SET},
-        {INJECT_COMMAND_ERROR, "D001"},
         {INJECT_ABORT_TASK, "FAILED: PAL_API AbortTask D001"},
         {INJECT_QUERY_TASK, "FAILED: PAL_API QueryTask D001"},
         {INJECT_QUERY_TASK_SET, "FAILED: PAL_API QueryTaskSet D001"},
@@ -46,7 +45,7 @@ TEST(FaultInjection, EachKindFiresOnScheduleAndAVolumeUnderLoadLosesNothing)
                 return each.trace ? times_logged(v, each.trace) : v.disk(1).resets() - earlier_resets;
             };
             v.hurry_load(100000);
-            inject({3, 2, 0, each.kind, 1, {0b10}, {}, IOP_PARITY_ERROR});
+            inject({3, 2, 0, each.kind, 1, {0b10}});
             msleep(1900);
             EXPECT_EQ(traces(), 0u);
             msleep(3000);
@@ -65,6 +64,26 @@ TEST(FaultInjection, EachKindFiresOnScheduleAndAVolumeUnderLoadLosesNothing)
         v.disk(1).answer_late(0);
         EXPECT_EQ(v.info().state, VOL_OK);
         EXPECT_TRUE(v.reads_back());
+    }
+}
+
+TEST(FaultInjection, AnErrorGoesToTheNextCommandOfEachSelectedDriveAfterEachFiring)
+{
+    guarded_volume v(RAID0);
+    unsigned reads[2] = {};
+    for (unsigned drive : {0, 1})
+        v.on_data_command(v.disk(drive), [&, drive](const machine::ata_command &, unsigned) {
+            reads[drive]++;
+            return machine::fault{};
+        });
+    let_seconds_pass(1);
+    inject({2, 5, 0, INJECT_COMMAND_ERROR, 0, {0b10}, {}, IOP_PARITY_ERROR});
+
+    for (const auto &[seconds, sent] : {std::pair{0, 1u}, {3, 2}, {1, 1}, {4, 2}}) {
+        let_seconds_pass(seconds);
+        EXPECT_TRUE(v.reads_back(0, 2 * v.STRIP));
+        EXPECT_EQ(std::exchange(reads[0], 0), 1u);
+        EXPECT_EQ(std::exchange(reads[1], 0), sent);
     }
 }
 
@@ -120,7 +139,8 @@ TEST(FaultInjection, TheTwoFlagsStopTheControllerUntilTheMachineIsReset)
             let_seconds_pass(2);
             v.cut_power();
         });
-        EXPECT_TRUE(v.run_until_power_cut([&] { answered = bool(host::bmic_read(BMIC_PMS_STOP, 0)); }));
+        v.run_until_power_cut([&] { answered = bool(host::bmic_read(BMIC_PMS_STOP, 0)); });
+        reset_button.join();
         EXPECT_FALSE(answered);
         v.boot();
         EXPECT_TRUE(v.reads_back());

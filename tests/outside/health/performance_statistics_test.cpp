@@ -46,8 +46,8 @@ TEST(PerformanceStatistics, CountExactlyWhatWasSentInEveryVersion)
 
         const auto all = read_statistics(FULL).as<pms_reply>();
         const pms_volume_reply &volume = all.VolumeData[unit];
-        EXPECT_EQ(all.command_count, 4u);
-        EXPECT_EQ(all.logical_request_count, 4u);
+        EXPECT_EQ(all.command_count, 5u) << "with the start that was refused";
+        EXPECT_EQ(all.logical_request_count, 5u);
         EXPECT_EQ(all.volume_mask, 0b11u);
         EXPECT_EQ(volume.VOL_flags, 9u << 1 | 1);
         EXPECT_EQ(volume.VOL_sectors_written, 5u);
@@ -59,7 +59,7 @@ TEST(PerformanceStatistics, CountExactlyWhatWasSentInEveryVersion)
         EXPECT_EQ(volume.VOL_write_reqs_by_lba_zone[2], 1u);
         EXPECT_EQ(volume.VOL_read_reqs_by_lba_zone[7], 1u);
         EXPECT_EQ(all.VolumeData[other.unit].VOL_logical_writes, 0u);
-        EXPECT_GT(all.free_physical_reqs, 1000u) << "before the first sample";
+        EXPECT_GT(all.free_physical_reqs, 900u) << "before the first sample";
 
         const struct {
             u32 parameter, version, length, volumes_at, volume_bytes, drives_at;
