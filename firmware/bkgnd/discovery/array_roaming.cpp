@@ -2,7 +2,11 @@
 // older branch of this one's.
 #include "firmware/bkgnd/discovery/array_roaming.h"
 
+#include <cstring>
+
+#include "firmware/bkgnd/discovery/drive_roaming.h"
 #include "firmware/bkgnd/discovery/load_config.h"
+#include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/cache/cache.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"
@@ -15,56 +19,73 @@ namespace {
 
 u64 remerged_units_needing_cache_invalidation;
 
-// A foreign copy, and where the drives that it names are now.
-struct visitor {
-    const ris *copy;
+// An account from another copy than the chosen one, and where the drives that it names are now.
+struct visitor : volume_verdict {
     u32 arrived;  // by the copy's indexes, like `now_at`
     u8 now_at[MAX_DRIVES];
 
+    const ris *copy() const { return latest.copy; }
+    const logical_data &layout() const { return latest.layout(); }
     bool has(unsigned index) const { return arrived & drive_bit(index); }
 };
 
-visitor locate_drives(const ris *copy, const drive_ris_entry *drives)
+visitor locate_drives(const volume_verdict &verdict, const drive_ris_entry *drives)
 {
-    visitor guest{copy};
+    visitor guest{verdict};
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        if (drives[drive].copy == copy && !guest.has(drives[drive].drive_id)) {
-            guest.arrived |= drive_bit(drives[drive].drive_id);
-            guest.now_at[drives[drive].drive_id] = static_cast<u8>(drive);
+        const unsigned index = drives[drive].copy ? index_in_copy(guest.copy(), drive, drives) : ANY_DRIVE;
+        if (index != ANY_DRIVE && (!guest.has(index) || (verdict.trusted & drive_bit(drive)))) {
+            guest.arrived |= drive_bit(index);
+            guest.now_at[index] = static_cast<u8>(drive);
         }
     }
     return guest;
 }
 
-bool is_last_member(const visitor &guest, const logical_data &layout, unsigned drive)
+bool same_identity(const ris_device &device, const void *identity)
 {
-    bool among_them = false;
-    for (unsigned member : bits_in(member_mask(&layout))) {
-        if (!guest.has(member) || guest.now_at[member] > drive)
+    return memcmp(device.identity, identity, sizeof device.identity) == 0;
+}
+
+u32 vacant_indexes()
+{
+    return ~configured_drives(global_ris) &
+           drives_where([](unsigned drive) { return !drive_params[drive].drive_present; });
+}
+
+// Where the live record keeps a member of the visitor that isn't there: with its other volumes, in its old bay if that
+// is empty, or in the first that is. `taken` has the indexes that the volume has got so far.
+unsigned place_absent_drive(const visitor &guest, unsigned index, u32 taken)
+{
+    const ris_device &device = guest.copy()->disk.device[index];
+    for (unsigned drive : bits_in(configured_drives(global_ris) & ~taken))
+        if (same_identity(global_ris->disk.device[drive], device.identity))
+            return drive;
+
+    const u32 vacant = vacant_indexes() & ~taken;
+    if (vacant == 0)
+        return ANY_DRIVE;
+    const unsigned drive = vacant & drive_bit(index) ? index : *bits_in(vacant);
+    global_ris->disk.device[drive] = device;
+    return drive;
+}
+
+// Gives every member and every spare that stands in an index. False when there are none left.
+bool place_drives(visitor &guest)
+{
+    const u32 named = drives_where([&](unsigned index) { return drive_in_layout(&guest.layout(), index); });
+    u32 taken = 0;
+    for (unsigned index : bits_in(named & guest.arrived))
+        taken |= drive_bit(guest.now_at[index]);
+
+    for (unsigned index : bits_in(named & ~guest.arrived)) {
+        const unsigned drive = place_absent_drive(guest, index, taken);
+        if (drive == ANY_DRIVE)
             return false;
-        among_them |= guest.now_at[member] == drive;
+        guest.now_at[index] = static_cast<u8>(drive);
+        taken |= drive_bit(drive);
     }
-    return among_them;
-}
-
-bool same_volume(const logical_data &a, const logical_data &b)
-{
-    return a.configuration_signature == b.configuration_signature &&
-           a.data_distribution_mode == b.data_distribution_mode && a.physical_drive_count == b.physical_drive_count &&
-           a.primary_drive_count == b.primary_drive_count && a.fault_tolerance_mode == b.fault_tolerance_mode &&
-           a.backed_out_write_drives == b.backed_out_write_drives &&
-           a.parity_distribution_mode == b.parity_distribution_mode && a.distribution_factor == b.distribution_factor &&
-           a.operating_system == b.operating_system && a.blocks_per_row == b.blocks_per_row &&
-           a.offset_to_data == b.offset_to_data && a.blocks_per_drive == b.blocks_per_drive &&
-           a.blocks_on_volume == b.blocks_on_volume && a.bytes_per_group == b.bytes_per_group;
-}
-
-unsigned find_same_volume(const logical_data &layout)
-{
-    for (unsigned unit : units_in_use())
-        if (same_volume(*unit_cfg(unit), layout))
-            return unit;
-    return ANY_UNIT;
+    return true;
 }
 
 unsigned find_free_unit()
@@ -75,27 +96,31 @@ unsigned find_free_unit()
     return ANY_UNIT;
 }
 
-unsigned adopt_drive(const visitor &guest, const logical_data &source, unsigned index, logical_data *target)
+unsigned adopt_drive(const visitor &guest, unsigned index, logical_data *target)
 {
+    const logical_data &source = guest.layout();
     const unsigned drive = guest.now_at[index];
     target->set_member_state(drive, source.drive_state[index]);
-    target->replaced_marked_ok_map.set(drive, source.replaced_marked_ok_map.has(index));
-    global_ris->array_config.drive_status[drive] = guest.copy->array_config.drive_status[index].get();
-    drive_params[drive].array_drive_added = true;
+    target->replaced_marked_ok_map.set(drive,
+                                       source.replaced_marked_ok_map.has(index) || (guest.in_doubt & drive_bit(drive)));
+
+    // Accepting the volume believes every member that waits for its rebuild.
+    if (guest.in_doubt != 0 && source.drive_state[index] != MEMBER_OK)
+        target->set_member_state(drive, MEMBER_FAILED);
     return drive;
 }
 
-void adopt_members(const visitor &guest, const logical_data &source, logical_data *target)
+void adopt_members(const visitor &guest, logical_data *target)
 {
+    const logical_data &source = guest.layout();
     target->reset_drives();
     target->replaced_marked_ok_map.clear();
     for (unsigned slot = 0; slot < source.physical_drive_count; slot++) {
-        const unsigned member = adopt_drive(guest, source, source.drive_map[slot], target);
+        const unsigned member = adopt_drive(guest, source.drive_map[slot], target);
         target->drive_map[slot] = static_cast<u8>(member);
 
-        const unsigned occupant = source.occupant(slot);
-        if (occupant != source.drive_map[slot] && guest.has(occupant)) {
-            const unsigned spare = adopt_drive(guest, source, occupant, target);
+        if (const unsigned occupant = source.occupant(slot); occupant != source.drive_map[slot]) {
+            const unsigned spare = adopt_drive(guest, occupant, target);
             target->spare_map[member] = static_cast<u8>(spare);
             global_ris->array_config.spare_replaces[spare] = static_cast<u8>(member);
         }
@@ -118,18 +143,19 @@ bool can_be_spare_of(unsigned drive, unsigned unit)
            DriveTypeCompatibilityCheck(drive, unit_cfg(unit)->drive_type_mix_allowance);
 }
 
-// A spare that holds the visitor's copy is adopted where it is now. Any other keeps its old index; if that is another
+// A spare that is there, or stands in, is adopted where it is now. Any other keeps its old index; if that is another
 // array's spare here, it is looked for at its old distance from the volume's last member. MoveSpares() later corrects
 // what is still wrong.
-void adopt_spares(const visitor &guest, const logical_data &source, unsigned unit)
+void adopt_spares(const visitor &guest, unsigned unit)
 {
+    const logical_data &source = guest.layout();
     logical_data *target = unit_cfg(unit);
     const unsigned last_slot = source.physical_drive_count - 1;
     target->spare_assignment_map.clear();
 
     for (unsigned index : bits_in(source.spare_assignment_map.mask())) {
-        if (guest.has(index)) {
-            target->spare_assignment_map.add(adopt_drive(guest, source, index, target));
+        if (guest.has(index) || drive_in_layout(&source, index)) {
+            target->spare_assignment_map.add(adopt_drive(guest, index, target));
             continue;
         }
 
@@ -145,98 +171,249 @@ void adopt_spares(const visitor &guest, const logical_data &source, unsigned uni
     }
 }
 
-void adopt_volume(const visitor &guest, const logical_data &source, unsigned unit)
+void forget_volume(unsigned unit)
 {
+    unit_cfg(unit)->set_volume_state(VOL_UNUSED);
+    unit_cfg(unit)->reset_drives();
+    global_ris->ctlr.lost_cache_volume_map.remove(unit);
+    global_ris->array_config.expand_stuff.failed_expand_volume_map.remove(unit);
+}
+
+// The unit is not in use. False when that can't be changed.
+bool adopt_volume(visitor guest, unsigned unit)
+{
+    // In the middle of an expansion the data is in neither layout.
+    const ris_expand_queue &their_queue = guest.copy()->array_config.expand_stuff;
+    if (their_queue.count != 0 || !place_drives(guest))
+        return false;
+
     logical_data *target = unit_cfg(unit);
-    copy_shared(target, &source);
-    adopt_members(guest, source, target);
-    adopt_spares(guest, source, unit);
+    copy_shared(target, &guest.layout());
+    adopt_members(guest, target);
+    adopt_spares(guest, unit);
+    if (guest.copy()->ctlr.lost_cache_volume_map.has(guest.latest.unit))
+        global_ris->ctlr.lost_cache_volume_map.add(unit);
+    if (their_queue.failed_expand_volume_map.has(guest.latest.unit))
+        global_ris->array_config.expand_stuff.failed_expand_volume_map.add(unit);
 
     // The progress of a rebuild is stored with the other configuration, not with the volume, so the rebuild starts
     // over.
-    if (target->volume_state == VOL_REBUILDING)
+    if (guest.in_doubt != 0)
+        target->set_volume_state(VOL_FAILED);
+    else if (target->volume_state == VOL_REBUILDING)
         target->set_volume_state(VOL_NEEDS_REBUILD);
     if (rebuild_progress_record &progress = global_ris->array_config.rebuild_progress[0]; progress.unit == unit)
         progress = {};
-    swapped_cables |= IMPORT_VOLUME_ADDED;
+    return true;
 }
 
-// These two return the unit as a set, which is empty when the volume was not taken.
-u64 remerge_volume(const visitor &guest, const logical_data &source, unsigned unit)
-{
-    const ris_array &ours = global_ris->array_config;
-    const ris_array &theirs = guest.copy->array_config;
-    if (theirs.config_signature != ours.config_signature) {
-        UART_Print(0, "Re-merging previously branched unit U%02u\n", unit);
-        remerged_units_needing_cache_invalidation |= unit_bit(unit);
-    } else if (unit_cfg(unit)->volume_state != VOL_FAILED && theirs.save_count < ours.save_count + 2) {
-        return 0;
-    }
-    adopt_volume(guest, source, unit);
-    return unit_bit(unit);
-}
-
-u64 add_volume(const visitor &guest, unsigned their_unit)
-{
-    const unsigned unit = find_free_unit();
-    if (unit == ANY_UNIT) {
-        swapped_cables |= IMPORT_TOO_MANY_VOLUMES;
-        return 0;
-    }
-
-    const ris_controller &their_ctlr = guest.copy->ctlr;
-    const bool cached =
-        (their_ctlr.cache_flags & CACHE_FLAG_CONFIGURED) && !their_ctlr.uncached_volume_map.has(their_unit);
-    global_ris->ctlr.uncached_volume_map.set(unit, !cached);
-    global_ris->ctlr.lost_cache_volume_map.set(unit, their_ctlr.lost_cache_volume_map.has(their_unit));
-    adopt_volume(guest, guest.copy->array_config.logical[their_unit].cfg, unit);
-    return unit_bit(unit);
-}
-
-bool contradicts_the_others(unsigned unit)
+// `ignored` are units that are about to go.
+bool contradicts_the_others(unsigned unit, u64 ignored = 0)
 {
     const logical_data *layout = unit_cfg(unit);
     const u32 members = member_mask(layout);
     if (count_bits(members) != layout->physical_drive_count)
         return true;
 
-    for (unsigned other : units_in_use()) {
+    const u32 serving = drives_where([&](unsigned drive) { return drive_in_layout(layout, drive); });
+    for (unsigned other : bits_in(units_in_use().left & ~ignored)) {
         const logical_data *theirs = unit_cfg(other);
-        if (members & theirs->spare_assignment_map.mask())
+        if (other != unit && overlapping_volumes(other, serving, layout->offset_to_data, layout->blocks_per_drive))
             return true;
-        if (other != unit && (members & member_mask(theirs)) &&
-            overlapping_sectors(theirs, layout->offset_to_data, layout->blocks_per_drive))
-            return true;
+        for (unsigned spare : bits_in(members & theirs->spare_assignment_map.mask()))
+            if (drive_in_layout(theirs, spare) && !(member_mask(theirs) & drive_bit(spare)))
+                return true;
     }
     return false;
 }
 
+// MoveSpares() has mended this where the spare is idle.
+bool has_a_spare_as_member(unsigned unit)
+{
+    return member_mask(unit_cfg(unit)) & drives_where([](unsigned drive) { return spare_for_unit(drive, ANY_UNIT); });
+}
+
+// ---- The volumes of the chosen copy.
+
+// A drive that has joined the volume elsewhere may stand where the record has another volume's absent member.
+void make_room_for(const visitor &guest, const ris *chosen, const drive_ris_entry *drives)
+{
+    for (unsigned drive : bits_in(guest.trusted)) {
+        ris_device &device = global_ris->disk.device[drive];
+        if (index_in_copy(chosen, drive, drives) != ANY_DRIVE ||
+            same_identity(device, drive_params[drive].serial_number))
+            continue;
+        if (configured(drive) && vacant_indexes() != 0)
+            exchange_indexes(drive, *bits_in(vacant_indexes()));
+        memcpy(device.identity, drive_params[drive].serial_number, sizeof device.identity);
+    }
+}
+
+bool remerge_volume(const visitor &guest, unsigned unit, const ris *chosen, const drive_ris_entry *drives)
+{
+    if (queued_for_expansion(chosen, unit))
+        return false;
+
+    const volume_state_code before = unit_cfg(unit)->set_volume_state(VOL_UNUSED);
+    make_room_for(guest, chosen, drives);
+    if (!adopt_volume(guest, unit)) {
+        unit_cfg(unit)->set_volume_state(before);
+        return false;
+    }
+    remerged_units_needing_cache_invalidation |= unit_bit(unit);
+    return true;
+}
+
+bool comes_from_another_branch(const volume_verdict &verdict, const ris *chosen, const drive_ris_entry *drives)
+{
+    for (unsigned drive : bits_in(verdict.trusted))
+        if (drives[drive].copy->array_config.config_signature != chosen->array_config.config_signature)
+            return true;
+    return false;
+}
+
+void update_resident(unsigned unit, const ris *chosen, const drive_ris_entry *drives, roamed_volumes &result)
+{
+    const volume_verdict verdict = judge_volume({chosen, unit}, drives);
+    const u32 selected = drives_where([&](unsigned drive) { return drives[drive].selected; });
+    u32 rivals = verdict.rivals;
+    result.trusted[unit] = verdict.trusted;
+
+    if (verdict.latest.copy == chosen)
+        result.trusted[unit] |= selected;
+    else if (rivals == 0 && remerge_volume(locate_drives(verdict, drives), unit, chosen, drives))
+        result.imported |= unit_bit(unit);
+    else
+        rivals |= drives_where([&](unsigned drive) { return drives[drive].copy == verdict.latest.copy; });
+
+    if (rivals != 0) {
+        result.disputed |= unit_bit(unit);
+        result.rivals |= rivals & ~selected;
+        result.trusted[unit] = ~rivals | selected;
+    } else if (comes_from_another_branch(verdict, chosen, drives)) {
+        UART_Print(0, "Re-merging previously branched unit U%02u\n", unit);
+    }
+}
+
+// ---- The volumes that it doesn't know.
+
+// Units of which no drive that is there holds anything, and of which a member has a copy without them.
+u64 units_deleted_elsewhere(const ris *chosen, const drive_ris_entry *drives, const roamed_volumes &result)
+{
+    u64 units = 0;
+    for (unsigned unit : units_in_use(chosen)) {
+        const u32 good = good_indexes({global_ris, unit});
+        if (!(good & result.trusted[unit]) && !queued_for_expansion(chosen, unit) &&
+            has_been_deleted({chosen, unit}, drives))
+            units |= unit_bit(unit);
+    }
+    return units;
+}
+
+// The drives that the next save will give the live record, in place of the copy that they came with.
+u32 drives_taken_in(const roamed_volumes &result)
+{
+    u32 taken = 0;
+    for (unsigned unit : units_in_use())
+        taken |= result.trusted[unit];
+    return taken;
+}
+
+// A volume is taken in when all its drives are there. Part of one is too, when its record would be lost otherwise.
+bool is_due(const volume_verdict &verdict, const drive_ris_entry *drives, const roamed_volumes &result)
+{
+    if (verdict.trusted == 0)
+        return false;
+    return verdict.whole || ((verdict.trusted & drives_taken_in(result)) && !has_been_deleted(verdict.latest, drives));
+}
+
+// Returns the unit, or ANY_UNIT when the volume is refused.
+unsigned add_volume(const visitor &guest, u64 deleted_units)
+{
+    const unsigned unit = find_free_unit();
+    if (unit == ANY_UNIT) {
+        swapped_cables |= IMPORT_TOO_MANY_VOLUMES;
+        return ANY_UNIT;
+    }
+    if (guest.rivals != 0 || (guest.trusted & drives_left_alone) || !adopt_volume(guest, unit))
+        return ANY_UNIT;
+    if (contradicts_the_others(unit, deleted_units)) {
+        swapped_cables |= IMPORT_CONFIG_REJECTED;
+        forget_volume(unit);
+        return ANY_UNIT;
+    }
+
+    const ris_controller &their_ctlr = guest.copy()->ctlr;
+    const bool cached =
+        (their_ctlr.cache_flags & CACHE_FLAG_CONFIGURED) && !their_ctlr.uncached_volume_map.has(guest.latest.unit);
+    global_ris->ctlr.uncached_volume_map.set(unit, !cached);
+    return unit;
+}
+
+// Adds the first volume that is due and not refused already. False when there is none.
+bool add_next_volume(const drive_ris_entry *drives, u64 deleted_units, u64 &added, roamed_volumes &result)
+{
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        for (unsigned their_unit : units_in_use(drives[drive].selected ? nullptr : drives[drive].copy)) {
+            const volume_account account{drives[drive].copy, their_unit};
+            if (find_volume(global_ris, account.layout()))
+                continue;
+
+            const volume_verdict verdict = judge_volume(account, drives);
+            const u32 concerned = verdict.trusted | verdict.rivals;
+            if (!is_due(verdict, drives, result) || !(concerned & ~drives_left_alone))
+                continue;
+
+            if (const unsigned unit = add_volume(locate_drives(verdict, drives), deleted_units); unit != ANY_UNIT) {
+                result.trusted[unit] = verdict.trusted;
+                added |= unit_bit(unit);
+                return true;
+            }
+
+            // Those drives may have brought other volumes, which must go again.
+            drives_left_alone |= concerned;
+            for (unsigned unit : bits_in(added))
+                forget_volume(unit);
+            added = 0;
+            return true;
+        }
+    }
+    return false;
+}
+
+void add_guests(const ris *chosen, const drive_ris_entry *drives, roamed_volumes &result)
+{
+    const u64 deleted_units = units_deleted_elsewhere(chosen, drives, result);
+    u64 added = 0;
+    while (add_next_volume(drives, deleted_units, added, result)) {
+    }
+
+    for (unsigned unit : bits_in(deleted_units))
+        if (contradicts_the_others(unit))
+            forget_volume(unit);
+    result.imported = (result.imported | added) & units_in_use().left;
+}
+
 }  // namespace
 
-u64 MoveArray(unsigned drive, const drive_ris_entry *drives)
+void MoveArray(const ris *chosen, const drive_ris_entry *drives, roamed_volumes *result)
 {
-    // In the middle of an expansion the data is in neither layout.
-    const ris *copy = drives[drive].copy;
-    if (copy->array_config.expand_stuff.count != 0)
-        return 0;
+    for (unsigned unit : units_in_use(chosen))
+        update_resident(unit, chosen, drives, *result);
+    if (result->disputed == 0)
+        add_guests(chosen, drives, *result);
 
-    const visitor guest = locate_drives(copy, drives);
-    u64 imported = 0;
-    for (unsigned their_unit : units_in_use(copy)) {
-        const logical_data &source = copy->array_config.logical[their_unit].cfg;
-        if (!is_last_member(guest, source, drive))
-            continue;
-
-        const unsigned unit = find_same_volume(source);
-        imported |= unit != ANY_UNIT ? remerge_volume(guest, source, unit) : add_volume(guest, their_unit);
+    for (unsigned unit : bits_in(result->imported)) {
+        swapped_cables |= IMPORT_VOLUME_ADDED;
+        for (unsigned drive : bits_in(result->trusted[unit]))
+            drive_params[drive].array_drive_added = !drives[drive].selected;
     }
-    return imported;
 }
 
 bool MoveCleanup()
 {
     for (unsigned unit : units_in_use()) {
-        if (contradicts_the_others(unit)) {
+        if (contradicts_the_others(unit) || has_a_spare_as_member(unit)) {
             swapped_cables |= IMPORT_CONFIG_REJECTED;
             global_ris = nullptr;
             return true;

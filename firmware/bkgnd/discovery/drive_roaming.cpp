@@ -6,6 +6,7 @@
 
 #include "firmware/bkgnd/discovery/box_roaming.h"
 #include "firmware/bkgnd/discovery/load_config.h"
+#include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -35,6 +36,22 @@ void MoveDrive(drive_moves &moves, unsigned from, unsigned to)
     if (from != to) {
         UART_Print(0, "MoveDrive: D%03u was previously in position D%03u\n", to, from);
         moves.any = true;
+    }
+}
+
+// A member that has missed saves is known by its serial number. If it holds no volume's data any more, it is only moved
+// out of another member's place: in a bay of its own, somebody may be keeping it.
+void follow_serial_numbers(drive_moves &moves, const ris *chosen, const drive_ris_entry *drives)
+{
+    u32 good = 0;
+    for (unsigned unit : units_in_use(chosen))
+        good |= good_indexes({chosen, unit});
+
+    for (unsigned drive : bits_in(~moves.targets)) {
+        const unsigned index = drives[drive].copy ? index_in_copy(chosen, drive, drives) : ANY_DRIVE;
+        if (index != ANY_DRIVE && !(moves.sources & drive_bit(index)) &&
+            ((good & drive_bit(index)) || configured(drive)))
+            MoveDrive(moves, index, drive);
     }
 }
 
@@ -121,12 +138,13 @@ void move_record(const drive_moves &moves)
 
 }  // namespace
 
-bool MoveDrives(drive_ris_entry *drives)
+bool MoveDrives(const ris *chosen, drive_ris_entry *drives)
 {
     drive_moves moves{};
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (drives[drive].selected)
             MoveDrive(moves, drives[drive].drive_id, drive);
+    follow_serial_numbers(moves, chosen, drives);
     follow_boxes(moves, drives);
     if (!moves.any)
         return false;
@@ -135,6 +153,14 @@ bool MoveDrives(drive_ris_entry *drives)
     move_record(moves);
     swapped_cables |= IMPORT_DRIVES_MOVED;
     return true;
+}
+
+void exchange_indexes(unsigned one, unsigned other)
+{
+    drive_moves moves{};
+    settle(moves, one, other);
+    settle_the_rest(moves);
+    move_record(moves);
 }
 
 }  // namespace tarvo

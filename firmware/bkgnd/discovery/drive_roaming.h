@@ -5,6 +5,9 @@
 namespace tarvo {
 
 // Renumbers the drives throughout the live record. True when any had moved.
-[[nodiscard]] bool MoveDrives(drive_ris_entry *drives);
+[[nodiscard]] bool MoveDrives(const ris *chosen, drive_ris_entry *drives);
+
+// What the live record says of either index, it then says of the other.
+void exchange_indexes(unsigned one, unsigned other);
 
 }  // namespace tarvo

@@ -1,12 +1,12 @@
 // Start-up: installing the configuration and reconciling it with the drives that were found. This runs before host
 // commands, hot plugs and background work, so it takes no lock.
 //
-// A drive stays MEMBER_OK only if it holds the chosen copy of the record, or has come in with the volume. Any other
-// drive in a member's place is to be rebuilt, and an absent member is MEMBER_FAILED. If a volume goes on without a
-// member, that is saved before the first write, so the drive can't come back as good. What the user can still undo is
-// not saved for its own sake: a volume that has failed only because drives are absent is whole again at a start that
-// finds them, and after a good drive was replaced in place of the failed one (VOL_WRONG_REPLACE) the reconciled record
-// is not written.
+// A drive stays MEMBER_OK only if it holds the chosen copy of the record, or its own copy shows that it has missed no
+// write of the volume (volume_history.cpp). Any other drive in a member's place is to be rebuilt, and an absent member
+// is MEMBER_FAILED. If a volume goes on without a member, that is saved before the first write, so the drive can't come
+// back as good. What the user can still undo is never saved: a volume that has failed only because drives are absent is
+// stored as it was (dormant_volumes.cpp), and when the drives are refused, as with VOL_WRONG_REPLACE, nothing is
+// written.
 #include "firmware/bkgnd/discovery/load_config.h"
 
 #include <algorithm>
@@ -16,6 +16,7 @@
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/discovery/drive_roaming.h"
 #include "firmware/bkgnd/discovery/spare_roaming.h"
+#include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
@@ -44,6 +45,7 @@
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/device_identifier.h"
+#include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/replacement.h"
 #include "firmware/volumes/ris/ris_format.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -56,7 +58,9 @@ namespace {
 struct load_state {
     drive_ris_entry drive_ris_data[MAX_DRIVES];
     ris_copy_set copies;
-    u64 imported_units;
+    const ris *chosen;
+    drives_behind behind;
+    roamed_volumes roamed;
     u64 touched_units;  // a drive of theirs has changed its state
     bool changed;       // the drives no longer hold what the record says
     bool wrong_drive;   // nothing may be saved
@@ -64,7 +68,7 @@ struct load_state {
 
 bool is_present(unsigned drive)
 {
-    return drive_params[drive].drive_present;
+    return drive_params[drive].drive_present && !(drives_left_alone & drive_bit(drive));
 }
 
 bool is_present_raid_drive(unsigned drive)
@@ -86,7 +90,6 @@ bool read_all_copies(load_state &load)
         if (readable && !read_ris(drive, &load.drive_ris_data[drive], &load.copies))
             return false;
 
-        drive_was_configured.set(drive, load.drive_ris_data[drive].copy);
         if (load.drive_ris_data[drive].copy)
             drive_params[drive].disk_has_RIS_present = true;
     }
@@ -103,7 +106,9 @@ bool expansion_lost_its_cache()
 
 void install(load_state &load, ris *image, const ris *chosen)
 {
-    load.changed = catch_up_drives(chosen, load.drive_ris_data);
+    load.chosen = chosen;
+    load.behind = select_drives_behind(chosen, load.drive_ris_data);
+    load.changed = (load.behind.joining | load.behind.others) != 0;
     copy_shared(image, chosen);
     global_ris = image;
     reset_ris_host_event_ptr();
@@ -147,16 +152,18 @@ void widen_drive_type_rule(logical_data *layout)
         rule = DRIVE_RULE_SAS;
 }
 
-// A save erases the record on every drive in `drive_was_configured` that is no longer configured. A drive with another
-// configuration's record is taken out of that set: the rest of its array may be plugged in later, and then needs the
-// copy.
-void leave_foreign_copies_alone(const load_state &load)
+// A save writes the drives outside `drive_was_configured` first, and erases the record on those in it that are no
+// longer configured. Beside the selected drives that is right only for one whose erasure was cut. Any other copy is
+// kept: the rest of its array may be plugged in later, and then needs it.
+void note_drives_with_this_record(const load_state &load)
 {
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        const ris *copy = load.drive_ris_data[drive].copy;
-        if (copy && copy->array_config.config_signature != global_ris->array_config.config_signature &&
-            !configured(drive))
-            drive_was_configured.remove(drive);
+    const ris_array &ours = load.chosen->array_config;
+    for (unsigned drive : bits_in(drives_where(is_present))) {
+        const drive_ris_entry &entry = load.drive_ris_data[drive];
+        const bool was_leaving = entry.copy && !configured(drive) &&
+                                 entry.copy->array_config.save_count + 1 == ours.save_count &&
+                                 entry.copy->array_config.config_signature == ours.config_signature;
+        drive_was_configured.set(drive, entry.selected || was_leaving);
     }
 }
 
@@ -173,11 +180,9 @@ void place_zoned_replacements()
 // May end without a configuration.
 void roam(load_state &load)
 {
-    load.changed |= MoveDrives(load.drive_ris_data);
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        if (load.drive_ris_data[drive].copy && !load.drive_ris_data[drive].selected)
-            load.imported_units |= MoveArray(drive, load.drive_ris_data);
-    load.changed |= load.imported_units != 0;
+    load.changed |= MoveDrives(load.chosen, load.drive_ris_data);
+    MoveArray(load.chosen, load.drive_ris_data, &load.roamed);
+    load.changed |= load.roamed.imported != 0;
 
     for (unsigned unit : units_in_use())
         widen_drive_type_rule(unit_cfg(unit));
@@ -188,7 +193,7 @@ void roam(load_state &load)
     }
 
     if (!MoveCleanup()) {
-        leave_foreign_copies_alone(load);
+        note_drives_with_this_record(load);
         place_zoned_replacements();
     }
 }
@@ -204,10 +209,15 @@ void derive_group_fields(logical_data &layout)
         layout.raid1 = 2;
 }
 
-void complete_older_record()
+void complete_older_record(load_state &load)
 {
-    for (unsigned unit : units_in_use())
+    for (unsigned unit : units_in_use()) {
         for_each_layout(global_ris.get(), unit, derive_group_fields);
+        if (logical_data *layout = unit_cfg(unit); !has_page83_data(layout)) {
+            generate_page83_data(layout->page_83_data, layout->configuration_signature);
+            load.changed = true;
+        }
+    }
 
     for (rebuild_progress_record &progress : global_ris->array_config.rebuild_progress) {
         progress.big_blocks_left_to_rebuild.replace(0, progress.blocks_left_to_rebuild);
@@ -220,41 +230,83 @@ void complete_older_record()
 // ---- The drives that are there.
 
 // For a unit that was saved as VOL_FAILED and may have its drives again. `media_exchanged` is lost in a restart, but
-// `replaced_marked_ok_map` is stored: if it names a drive, that one is a blank replacement, and the unit stays failed
-// until the host accepts it.
+// `replaced_marked_ok_map` is stored: if it names a drive, that one may not hold what it should, and the unit stays
+// failed until the host accepts it.
 void reconsider_failed_unit(load_state &load, unsigned unit)
 {
     logical_data *layout = unit_cfg(unit);
+    const u32 usable =
+        drives_where([&](unsigned drive) { return is_present(drive) && layout->drive_state[drive] == MEMBER_OK; });
+    const bool acceptable = layout->replaced_marked_ok_map.any() && can_be_served_from(*layout, usable);
+
     disable_vol_state_change_log = true;
-    update_logical_unit_state(unit);
-    if (layout->volume_state != VOL_FAILED) {
-        load.changed = true;
-        if (layout->replaced_marked_ok_map.any()) {
-            layout->unit_flags |= UNIT_FAILED_BY_REPLACEMENT;
-            set_media_exchanged(unit, true);
-            change_volume_state(unit, VOL_FAILED);
-        } else {
-            log_volume_state_change(unit, VOL_FAILED, layout->volume_state);
-        }
+    if (!acceptable)
+        update_logical_unit_state(unit);
+    load.changed |= layout->volume_state != VOL_FAILED;
+    if (acceptable || (layout->volume_state != VOL_FAILED && layout->replaced_marked_ok_map.any())) {
+        layout->unit_flags |= UNIT_FAILED_BY_REPLACEMENT;
+        set_media_exchanged(unit, true);
+        change_volume_state(unit, VOL_FAILED);
+    } else if (layout->volume_state != VOL_FAILED) {
+        log_volume_state_change(unit, VOL_FAILED, layout->volume_state);
     }
     disable_vol_state_change_log = false;
 }
 
-// The units that have the drive as member or spare although it doesn't hold the chosen copy, and so can't be trusted to
-// hold their data. An imported drive is trusted by the volumes that were imported with it.
+// The units that have the drive as member or spare although it can't be trusted to hold their data.
 u64 units_strange_to(const load_state &load, unsigned drive)
 {
-    if (load.drive_ris_data[drive].selected)
-        return 0;
-
     u64 units = 0;
     for (unsigned unit : units_in_use()) {
-        const bool came_with_it = drive_params[drive].array_drive_added && (load.imported_units & unit_bit(unit));
-        if (!came_with_it &&
+        // Accepting the unit would believe this drive too, and it isn't needed.
+        const logical_data *layout = unit_cfg(unit);
+        const bool kept_out =
+            (layout->unit_flags & UNIT_FAILED_BY_REPLACEMENT) && layout->drive_state[drive] == MEMBER_FAILED;
+
+        if (!(load.roamed.trusted[unit] & drive_bit(drive)) && !kept_out &&
             (drive_in_unit(drive, unit) || spare_for_unit(drive, unit) || drive_in_old_unit(drive, unit)))
             units |= unit_bit(unit);
     }
     return units;
+}
+
+// Nothing is served or written until the drives of one side are taken out.
+void refuse_disputed_units(load_state &load)
+{
+    for (unsigned unit : bits_in(load.roamed.disputed)) {
+        for (unsigned drive : bits_in(load.roamed.rivals)) {
+            UART_Print(0, "U%02u has gone on both with and without D%03u\n", unit, drive);
+            if (drive_in_unit(drive, unit))
+                unit_cfg(unit)->set_member_state(drive, MEMBER_WRONG);
+        }
+        change_volume_state(unit, VOL_WRONG_REPLACE);
+    }
+    IoPathVars.abnormal_volume_state = true;
+    load.wrong_drive = true;
+}
+
+// A drive that a volume has waited for is back, and must get the record before the volume takes a write.
+void welcome_returned_drives(load_state &load)
+{
+    for (unsigned unit : units_in_use()) {
+        for (unsigned drive : bits_in(load.roamed.trusted[unit] & drives_where(is_present))) {
+            if (!load.drive_ris_data[drive].selected) {
+                status_of(drive) = DRIVE_STATUS_NORMAL;
+                load.changed = true;
+            }
+        }
+    }
+}
+
+void let_unit_lie_dormant_if_short_of_drives(const load_state &load, unsigned unit)
+{
+    const u32 at_hand = load.roamed.trusted[unit] & drives_where(is_present);
+    const u32 good = good_indexes({global_ris, unit}) & at_hand;
+    bool can_run = true;
+    for_each_layout(global_ris.get(), unit,
+                    [&](const logical_data &layout) { can_run = can_run && can_be_served_from(layout, good); });
+    if (!can_run)
+        make_dormant(unit, ~at_hand);
 }
 
 // Somebody has pulled a good drive instead of the failed one. Nothing is changed until it is put back.
@@ -300,7 +352,9 @@ void take_in_stranger(load_state &load, unsigned drive, u64 units, bool a_member
             progress.drive_rebuilding == drive)
             progress = {};
 
-        if (a_member_is_missing && status_of(drive) == DRIVE_STATUS_NORMAL && was_good_member(drive, units))
+        const bool foreign =
+            !load.drive_ris_data[drive].copy || index_in_copy(load.chosen, drive, load.drive_ris_data) == ANY_DRIVE;
+        if (foreign && a_member_is_missing && status_of(drive) == DRIVE_STATUS_NORMAL && was_good_member(drive, units))
             mark_wrong_drive(load, drive);
         else
             mark_replaced_drive(load, drive, units);
@@ -314,16 +368,8 @@ void take_in_stranger(load_state &load, unsigned drive, u64 units, bool a_member
 void take_in_strangers(load_state &load)
 {
     bool a_member_is_missing = false;
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        if (drive_in_unit(drive, ANY_UNIT)) {
-            drive_was_configured.add(drive);
-            a_member_is_missing |= status_of(drive) == DRIVE_STATUS_MISSING;
-        }
-
-        // An imported drive is among those that join, which a save writes first.
-        if (drive_params[drive].array_drive_added)
-            drive_was_configured.remove(drive);
-    }
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        a_member_is_missing |= drive_in_unit(drive, ANY_UNIT) && status_of(drive) == DRIVE_STATUS_MISSING;
 
     for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
         if (const u64 units = units_strange_to(load, drive))
@@ -336,6 +382,10 @@ u64 mark_missing_drives()
     u64 units = 0;
     for (unsigned drive : bits_in(~drives_where(is_present))) {
         for (unsigned unit : units_in_use()) {
+            if (drive_in_old_unit(drive, unit) && unit_old_cfg(unit)->drive_state[drive] != MEMBER_FAILED) {
+                unit_old_cfg(unit)->set_member_state(drive, MEMBER_FAILED);
+                units |= unit_bit(unit);
+            }
             if (!drive_in_unit(drive, unit) || unit_cfg(unit)->drive_state[drive] == MEMBER_FAILED)
                 continue;
             UART_Print(0, "Detected sudden missing drive %u in unit %u\n", drive, unit);
@@ -373,7 +423,7 @@ void fail_unfit_replacements(load_state &load)
 
 void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
 {
-    for (unsigned unit : bits_in(load.imported_units | load.touched_units | units_that_lost_a_drive)) {
+    for (unsigned unit : bits_in(load.roamed.imported | load.touched_units | units_that_lost_a_drive)) {
         update_logical_unit_state(unit);
         activate_spare_needed(unit);
     }
@@ -384,8 +434,7 @@ void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
             activate_spare_needed(unit);
 
     // A volume that goes on without a drive must be saved before it takes a write, or the drive would come back as
-    // MEMBER_OK with old data. A volume that has failed takes no writes; left unsaved, it is whole again at a start
-    // that finds its drives.
+    // MEMBER_OK with old data. A volume that has failed takes no writes.
     for (unsigned unit : bits_in(units_that_lost_a_drive))
         load.changed |= unit_cfg(unit)->volume_state != VOL_FAILED;
 
@@ -394,13 +443,27 @@ void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
 
 void reconcile_drives(load_state &load)
 {
+    if (load.roamed.disputed != 0)
+        return refuse_disputed_units(load);
+
     for (unsigned unit : units_in_use()) {
-        unit_cfg(unit)->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
-        if (unit_cfg(unit)->volume_state == VOL_FAILED)
+        logical_data *layout = unit_cfg(unit);
+        layout->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
+        if (layout->volume_state == VOL_FAILED)
             reconsider_failed_unit(load, unit);
+        else
+            let_unit_lie_dormant_if_short_of_drives(load, unit);
+
+        // The state of a unit that was stored dormant says nothing of the members that it has had to give up.
+        if ((layout->volume_state == VOL_OK || layout->volume_state == VOL_DEGRADED) &&
+            count_drives_in_state(layout, MEMBER_REBUILD) != 0)
+            load.touched_units |= unit_bit(unit);
     }
 
+    welcome_returned_drives(load);
     take_in_strangers(load);
+    if (!load.wrong_drive)
+        catch_up_drives(load.chosen, load.behind, load.drive_ris_data);
     const u64 units_that_lost_a_drive = load.wrong_drive ? 0 : mark_missing_drives();
     note_absent_drives();
     fail_unfit_replacements(load);
@@ -435,12 +498,7 @@ void apply_controller_settings()
 
 void finish_unit(load_state &load, unsigned unit)
 {
-    logical_data *layout = unit_cfg(unit);
-    if (!has_page83_data(layout)) {
-        generate_page83_data(layout->page_83_data, layout->configuration_signature);
-        load.changed = true;
-    }
-
+    const logical_data *layout = unit_cfg(unit);
     if (layout->volume_state == VOL_NOT_AVAILABLE && !overlaps_expanding_volumes(unit)) {
         update_logical_unit_state(unit);
         load.changed |= layout->volume_state != VOL_NOT_AVAILABLE;
@@ -478,7 +536,7 @@ void finish_interrupted_remap(const load_state &load)
 
 void bring_into_service(load_state &load, bool start_rebuild)
 {
-    complete_older_record();
+    complete_older_record(load);
     set_unsupported_configs();
     if (!dual_domain_supported)
         ris_clear_redundant_path_fields();
@@ -495,11 +553,11 @@ void bring_into_service(load_state &load, bool start_rebuild)
     cache.preserved_data_obsolete = preserved_cache_is_obsolete();
 
     ris_load_complete = true;
-    if (load.changed || drives_where(lacks_its_copy) != 0) {
-        update_dev_tbl_in_ris(ANY_DRIVE);
-        if (!load.wrong_drive)
-            save_ris();
-    }
+    update_dev_tbl_in_ris(ANY_DRIVE);
+    if (load.wrong_drive)
+        return;
+    if (load.changed || drives_where(lacks_its_copy) != 0)
+        save_ris();
     finish_interrupted_remap(load);
 }
 

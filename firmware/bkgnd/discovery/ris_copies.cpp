@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "firmware/bkgnd/discovery/load_config.h"
+#include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/metadata.h"
@@ -138,13 +139,6 @@ u32 indexes_with_serial_number(const ris *copy, unsigned drive)
            });
 }
 
-// The indexes that the copy's save was to go to.
-u32 indexes_in_service(const ris *copy)
-{
-    return configured_drives(copy) &
-           drives_where([&](unsigned index) { return copy->array_config.drive_status[index] != DRIVE_STATUS_MISSING; });
-}
-
 // Where the copy has this very drive in service, or ANY_DRIVE.
 unsigned index_by_serial_number(const ris *copy, unsigned drive, const drive_ris_entry &entry)
 {
@@ -157,38 +151,39 @@ unsigned index_by_serial_number(const ris *copy, unsigned drive, const drive_ris
     return indexes != 0 ? *bits_in(indexes) : ANY_DRIVE;
 }
 
-// Either `configuration_signature` or `page_83_data` may match: changing a volume's parameters gives it a new
-// signature, and importing it may give it a new identifier.
 bool have_a_volume_in_common(const ris *a, const ris *b)
 {
-    for (unsigned unit_of_a : units_in_use(a)) {
-        for (unsigned unit_of_b : units_in_use(b)) {
-            const logical_data &one = a->array_config.logical[unit_of_a].cfg;
-            const logical_data &other = b->array_config.logical[unit_of_b].cfg;
-            if (one.configuration_signature == other.configuration_signature ||
-                memcmp(one.page_83_data, other.page_83_data, sizeof one.page_83_data) == 0)
-                return true;
-        }
-    }
+    for (unsigned unit : units_in_use(a))
+        if (find_volume(b, a->array_config.logical[unit].cfg))
+            return true;
     return false;
 }
 
+// A record lists every drive that was there when it was saved, configured or not.
+bool has_met_the_drives_of(const ris *newer, const ris *copy)
+{
+    for (unsigned index : bits_in(indexes_in_service(copy))) {
+        const auto is_the_same = [&](const ris_device &other) {
+            return memcmp(other.identity, copy->disk.device[index].identity, sizeof other.identity) == 0;
+        };
+        if (std::none_of(newer->disk.device, newer->disk.device + MAX_DRIVES, is_the_same))
+            return false;
+    }
+    return true;
+}
+
+// A drive that has been taken into another configuration counts on from that one's number, which may just fit.
 bool is_one_save_older(const ris *copy, const ris *newer)
 {
-    return copy && save_count_of(copy) + 1 == save_count_of(newer);
+    return copy && save_count_of(copy) + 1 == save_count_of(newer) &&
+           (signature_of(copy) == signature_of(newer) || has_met_the_drives_of(newer, copy));
 }
 
 // The index under which the save of `newer` was meant to reach the drive next, or ANY_DRIVE when it wasn't. That save
-// may have changed the signature, so it takes more than the count to tell the drive from another controller's.
+// may have changed the signature and the indexes, so only the serial number tells.
 unsigned index_in_next_save(const ris *newer, unsigned drive, const drive_ris_entry &entry)
 {
-    if (!is_one_save_older(entry.copy, newer))
-        return ANY_DRIVE;
-    if (const unsigned index = index_by_serial_number(newer, drive, entry); index != ANY_DRIVE)
-        return index;
-
-    const bool related = signature_of(entry.copy) == signature_of(newer) || have_a_volume_in_common(entry.copy, newer);
-    return related && (indexes_in_service(newer) & drive_bit(entry.drive_id)) ? entry.drive_id : ANY_DRIVE;
+    return is_one_save_older(entry.copy, newer) ? index_by_serial_number(newer, drive, entry) : ANY_DRIVE;
 }
 
 // The copy that the save of `newer` was replacing when it was cut, or null when it wasn't: some drive has yet to get
@@ -219,28 +214,40 @@ unsigned index_of_newcomer(const ris *older, const ris *newer, unsigned drive, c
     return imported || for_new_volume ? index_by_serial_number(newer, drive, entry) : ANY_DRIVE;
 }
 
-// The drive belongs to the configuration of `newer` and has missed its last save, or many since it failed.
-bool has_fallen_behind(const ris *newer, unsigned drive, const drive_ris_entry &entry)
+// The drives with this signature belong to the configuration of `newer`, and have missed its last save, or many.
+bool has_fallen_behind(const ris *newer, u32 group, const drive_ris_entry *drives)
 {
-    return index_in_next_save(newer, drive, entry) != ANY_DRIVE ||
-           (save_count_of(entry.copy) < save_count_of(newer) && indexes_with_serial_number(newer, drive) != 0 &&
-            have_a_volume_in_common(entry.copy, newer));
+    for (unsigned drive : bits_in(newest_of(drives, group))) {
+        const ris *copy = drives[drive].copy;
+        if (save_count_of(copy) >= save_count_of(newer))
+            return false;
+        if (index_in_next_save(newer, drive, drives[drive]) != ANY_DRIVE)
+            return true;
+        for (unsigned unit : units_in_use(copy))
+            if (const volume_account other = find_volume(newer, copy->array_config.logical[unit].cfg))
+                if (is_later(other, {copy, unit}, drives))
+                    return true;
+    }
+
+    // An array that is being imported brings a count of its own, and knows nothing of the drives that were here.
+    return group == (group & drives_where([&](unsigned drive) {
+                         return drives[drive].copy && indexes_with_serial_number(newer, drive) != 0 &&
+                                have_a_volume_in_common(drives[drive].copy, newer);
+                     }));
 }
 
-// For when the NVRAM's signature doesn't decide. The signature that most drives carry wins, unless another drive's copy
-// shows that those drives have missed its saves.
-u32 drives_with_likeliest_signature(const drive_ris_entry *drives, u32 holders)
+// Neither the NVRAM nor a majority counts against a copy that shows them to be out of date.
+u32 follow_later_signatures(u32 group, u32 holders, const drive_ris_entry *drives)
 {
-    const auto same_signature = [&](unsigned drive) {
-        return drives_with_signature(drives, signature_of(drives[drive].copy));
-    };
-    const u32 majority = largest_group(holders, same_signature);
-
-    for (unsigned other : bits_in(holders & ~majority))
-        for (unsigned drive : bits_in(newest_of(drives, majority)))
-            if (has_fallen_behind(drives[other].copy, drive, drives[drive]))
-                return same_signature(other);
-    return majority;
+    for (u32 candidates = holders & ~group; candidates != 0;) {
+        const u32 other = drives_with_signature(drives, signature_of(drives[*bits_in(candidates)].copy));
+        candidates &= ~other;
+        if (has_fallen_behind(drives[*bits_in(newest_of(drives, other))].copy, group, drives)) {
+            group = other;
+            candidates = holders & ~group;
+        }
+    }
+    return group;
 }
 
 u32 selected_drive_ids(const drive_ris_entry *drives)
@@ -252,16 +259,33 @@ u32 selected_drive_ids(const drive_ris_entry *drives)
     return ids;
 }
 
-bool catch_up(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned index)
+// Returns the drive as a set, which is empty when it has no index or that is taken.
+u32 select(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned index)
 {
-    if (index == ANY_DRIVE || (selected_drive_ids(drives) & drive_bit(index)) ||
-        !repeat_save_for_drive(chosen, drive, index))
-        return false;
-
+    if (index == ANY_DRIVE || (selected_drive_ids(drives) & drive_bit(index)))
+        return 0;
     drives[drive] = {.selected = true, .drive_id = static_cast<u8>(index), .copy = chosen};
-    drive_was_configured.add(drive);
-    drive_params[drive].disk_has_RIS_present = true;
-    return true;
+    return drive_bit(drive);
+}
+
+// The drive has served a volume without a member on which `chosen` counts, so its count only looks one behind.
+bool has_gone_its_own_way(const ris *chosen, unsigned drive, const drive_ris_entry *drives)
+{
+    const ris *own = drives[drive].copy;
+    for (unsigned unit : units_in_use(own)) {
+        const volume_account ours = find_volume(chosen, own->array_config.logical[unit].cfg);
+        const u32 good = good_indexes({own, unit});
+        if (!ours || ours.layout().volume_state == VOL_FAILED || !(good & drive_bit(drives[drive].drive_id)) ||
+            !can_be_served_from(own->array_config.logical[unit].cfg, good))
+            continue;
+
+        const u32 lost = member_mask(&own->array_config.logical[unit].cfg) & ~good & ~indexes_in_service(own);
+        for (unsigned other = 0; other < MAX_DRIVES; other++)
+            if (drives[other].selected && (good_indexes(ours) & drive_bit(drives[other].drive_id)) &&
+                (indexes_with_serial_number(own, other) & lost))
+                return true;
+    }
+    return false;
 }
 
 }  // namespace
@@ -300,8 +324,10 @@ const ris *choose_configuration(drive_ris_entry *drives)
     u32 chosen = drives_with_signature(drives, remembered);
     if (chosen == 0) {
         UART_Print(0, "load_config() cfg sig in NVRAM (0x%X) does not match any drives\n", remembered);
-        chosen = drives_with_likeliest_signature(drives, holders);
+        chosen = largest_group(
+            holders, [&](unsigned drive) { return drives_with_signature(drives, signature_of(drives[drive].copy)); });
     }
+    chosen = follow_later_signatures(chosen, holders, drives);
     swapped_cables &= ~IMPORT_UNSUPPORTED_RECORD;
 
     chosen = largest_group(newest_of(drives, chosen), [&](unsigned drive) {
@@ -315,24 +341,33 @@ const ris *choose_configuration(drive_ris_entry *drives)
     return unique_drive_ids ? drives[*bits_in(chosen)].copy : nullptr;
 }
 
-bool catch_up_drives(const ris *chosen, drive_ris_entry *drives)
+drives_behind select_drives_behind(const ris *chosen, drive_ris_entry *drives)
 {
-    assert_may_wait_for_drives();
-    // Joining drives first and then the others, as save_ris() does: the power may fail during these writes too, and the
-    // next load must be able to tell.
-    bool written = false;
+    drives_behind behind{};
     if (const ris *older = copy_left_by_cut(chosen, drives))
         for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-            written |= catch_up(chosen, drives, drive, index_of_newcomer(older, chosen, drive, drives[drive]));
+            if (!has_gone_its_own_way(chosen, drive, drives))
+                behind.joining |= select(chosen, drives, drive, index_of_newcomer(older, chosen, drive, drives[drive]));
 
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         // A save overwrites the first copy first. If the second were left invalid, a loss of power at that moment would
         // leave this drive with none.
         if (drives[drive].selected && drives[drive].lacks_second_copy)
-            written |= repeat_save_for_drive(chosen, drive, drives[drive].drive_id);
-        written |= catch_up(chosen, drives, drive, index_in_next_save(chosen, drive, drives[drive]));
+            behind.others |= drive_bit(drive);
+        else if (!has_gone_its_own_way(chosen, drive, drives))
+            behind.others |= select(chosen, drives, drive, index_in_next_save(chosen, drive, drives[drive]));
     }
-    return written;
+    return behind;
+}
+
+void catch_up_drives(const ris *chosen, drives_behind behind, const drive_ris_entry *drives)
+{
+    assert_may_wait_for_drives();
+    // Joining drives first and then the others, as save_ris() does: the power may fail during these writes too, and the
+    // next load must be able to tell.
+    for (u32 group : {behind.joining, behind.others})
+        for (unsigned drive : bits_in(group))
+            repeat_save_for_drive(chosen, drive, drives[drive].drive_id);
 }
 
 bool consistent(const ris *a, const ris *b)

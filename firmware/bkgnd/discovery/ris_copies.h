@@ -26,9 +26,17 @@ void free_all_valid_ris_structures(ris_copy_set *copies);
 // Picks the configuration to run and selects the drives that hold it. Null when there is none.
 const ris *choose_configuration(drive_ris_entry *drives);
 
-// Task context. Writes the chosen copy to the drives that its save failed to reach in full, and selects them. True
-// when there were any.
-[[nodiscard]] bool catch_up_drives(const ris *chosen, drive_ris_entry *drives);
+// The drives that the chosen copy's save failed to reach in full.
+struct drives_behind {
+    u32 joining;
+    u32 others;
+};
+
+// Selects them, as if they held the chosen copy already.
+drives_behind select_drives_behind(const ris *chosen, drive_ris_entry *drives);
+
+// Task context. Writes it to them.
+void catch_up_drives(const ris *chosen, drives_behind behind, const drive_ris_entry *drives);
 
 // The two are the same configuration: they differ at most in the drive id.
 bool consistent(const ris *a, const ris *b);

@@ -6,6 +6,7 @@
 
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/discovery/load_config.h"
+#include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -71,37 +72,16 @@ void collect_needs(spare_plan &plan)
     }
 }
 
-bool has_lost_too_many_drives(const logical_data *layout)
+bool is_at_hand(unsigned drive)
 {
-    const unsigned drives = layout->physical_drive_count;
-    const unsigned positions = layout->primary_drive_count;
-    u32 absent_slots = 0;
-    u32 positions_with_data = 0;
-    for (unsigned slot = 0; slot < drives; slot++) {
-        if (drive_params[layout->occupant(slot)].drive_present)
-            positions_with_data |= drive_bit(slot % positions);
-        else
-            absent_slots |= drive_bit(slot);
-    }
-
-    switch (layout->fault_tolerance_mode) {
-    case FT_RAID0:
-    case FT_RAID1:
-    case FT_NWAY_MIRROR:
-        return count_bits(positions_with_data) < positions;
-    case FT_RAID4:
-    case FT_RAID5:
-        return count_bits(absent_slots) > drives - positions;
-    default:
-        return false;
-    }
+    return drive_params[drive].drive_present && !(drives_left_alone & drive_bit(drive));
 }
 
 // A spare that has gone together with its volumes may well come back with them.
 bool serves_a_live_volume(const spare_need &need)
 {
     for (unsigned unit : bits_in(need.units))
-        if (!is_down(unit_cfg(unit)->volume_state) && !has_lost_too_many_drives(unit_cfg(unit)))
+        if (!is_down(unit_cfg(unit)->volume_state) && can_be_served_from(*unit_cfg(unit), drives_where(is_at_hand)))
             return true;
     return false;
 }
@@ -118,11 +98,11 @@ void judge_spare(spare_plan &plan, unsigned spare)
     if (data_drive_in_any_unit(spare)) {
         set_spare(spare, need.units, false);
         plan.now_data_drives |= bit;
-    } else if (drive_params[spare].drive_present ? has_size_and_type(spare, need) : !serves_a_live_volume(need)) {
+    } else if (is_at_hand(spare) ? has_size_and_type(spare, need) : !serves_a_live_volume(need)) {
         plan.kept |= bit;
         plan.taken |= bit;
         return;
-    } else if (drive_params[spare].drive_present) {
+    } else if (is_at_hand(spare)) {
         plan.unfit |= bit;
     }
     plan.wanted |= bit;
@@ -130,7 +110,7 @@ void judge_spare(spare_plan &plan, unsigned spare)
 
 bool is_unused_drive(unsigned drive)
 {
-    return drive_params[drive].drive_present && is_device_raid_mode(drive) && !drive_in_unit(drive, ANY_UNIT) &&
+    return is_at_hand(drive) && is_device_raid_mode(drive) && !drive_in_unit(drive, ANY_UNIT) &&
            !drive_in_old_unit(drive, ANY_UNIT);
 }
 

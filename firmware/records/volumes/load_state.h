@@ -10,6 +10,10 @@ extern shared<u8> swapped_cables;
 extern shared<u8> more_swapped_cables;
 extern shared<u32> yet_more_swapped_cables;
 
+// Drives whose volumes could not be taken in. Whatever the record has at their indexes counts as absent, so nothing is
+// written to them. A drive leaves the set when it is pulled, or given to a volume by the host.
+extern shared<u32> drives_left_alone;
+
 // Until it is set, a drive's failure doesn't save the record.
 extern shared<bool> ris_load_complete;
 

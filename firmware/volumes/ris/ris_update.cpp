@@ -11,6 +11,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/performance_statistics.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/rtc.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
@@ -30,7 +31,7 @@ namespace {
 void update_device_entry(unsigned drive)
 {
     const drive_parms &params = drive_params[drive];
-    if (!params.drive_present && configured(drive))
+    if ((!params.drive_present || (drives_left_alone & drive_bit(drive))) && configured(drive))
         return;
 
     ris_device &entry = global_ris->disk.device[drive];

@@ -44,6 +44,7 @@
 #include "firmware/runtime/version.h"
 #include "firmware/volumes/raid/recovery/retry.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/ris_format.h"
 
 namespace tarvo {
@@ -309,8 +310,10 @@ snapshot take_snapshot()
     interrupts_off lock;
     stamp_live_record();
     copy_shared(save_ris_buffer, global_ris.get());
+    const u32 withheld = restore_dormant_volumes(save_ris_buffer);
 
-    snapshot taken{drives_where(takes_record), drives_where(has_left), global_ris->array_config.config_signature};
+    snapshot taken{drives_where(takes_record) & ~withheld, drives_where(has_left),
+                   global_ris->array_config.config_signature};
     for (unsigned unit : units_in_use())
         taken.unit_signature[unit] = unit_cfg(unit)->configuration_signature;
     return taken;
@@ -453,15 +456,13 @@ void save_ris_and_wait()
     wait_without_limit([] { return !save_ris_busy || threads_should_stop; });
 }
 
-bool repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id)
+void repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id)
 {
     copy_shared(save_ris_buffer, copy);
     ris_to_stored_form(save_ris_buffer);
     drive_id_buf[drive] = static_cast<u16>(drive_id);
-
-    const u32 written = write_copies(drive_bit(drive));
-    erase_old_area(written & drives_with_old_copy.mask());
-    return written != 0;
+    drive_params[drive].disk_has_RIS_present = true;
+    erase_old_area(write_copies(drive_bit(drive)) & drives_with_old_copy.mask());
 }
 
 }  // namespace tarvo

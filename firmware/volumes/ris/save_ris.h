@@ -33,7 +33,7 @@ void save_ris();
 void save_ris_and_wait();
 
 // For the load: gives a drive that missed the last save the copy which the others got then, under the index that the
-// copy knows it by. False when the drive didn't take it.
-[[nodiscard]] bool repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id);
+// copy knows it by. A drive that doesn't take it is failed.
+void repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id);
 
 }  // namespace tarvo

@@ -189,7 +189,7 @@ TEST(Roaming, AStrangerIsNotMistakenForAMemberThatMissedOneSave)
     EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
 }
 
-TEST(Roaming, VolumesThatWouldOverlapLeaveTheControllerEmptyAndTheDrivesUntouched)
+TEST(Roaming, AVisitorThatWouldOverlapIsLeftOutAndUntouched)
 {
     rig r({.disks = 3, .data_blocks = 1024});
     restart_with(r, {2});
@@ -198,10 +198,11 @@ TEST(Roaming, VolumesThatWouldOverlapLeaveTheControllerEmptyAndTheDrivesUntouche
     const filled_volume resident({.level = raid1, .drives = {0, 1}});
 
     restart_with(r, {0, 2});
-    EXPECT_TRUE(host::list_volumes().empty());
+    EXPECT_TRUE(resident.is_whole(VOL_DEGRADED));
     EXPECT_TRUE(host::identify_controller().import_errors & IMPORT_CONFIG_REJECTED);
 
     restart_with(r, {0, 1});
+    EXPECT_TRUE(reaches_state(0, VOL_OK));
     EXPECT_TRUE(resident.is_whole());
     restart_with(r, {2});
     EXPECT_TRUE(visitor.is_whole());

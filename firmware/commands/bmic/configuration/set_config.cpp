@@ -35,6 +35,7 @@
 #include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -52,6 +53,11 @@ bool may_configure(unsigned unit, const volume_geometry &geometry)
     if (state == VOL_RPI_ONGOING || state == VOL_RPI_PENDING) {
         UART_Print(0, "set_cfg: Set Config not available for volume state (U%02u, state=%s)!\n", unit,
                    volume_state_ascii(state));
+        return false;
+    }
+    if (expand_pending(unit) && state != VOL_FAILED) {
+        UART_Print(0, "set_cfg: Set Config not available for volume state (U%02u, state=%s)!\n", unit,
+                   volume_state_ascii(VOL_NEEDS_EXPAND));
         return false;
     }
     if (!check_overlapping_volumes(unit, geometry))
@@ -197,15 +203,18 @@ void enter_first_state(unsigned unit, bool rapid_parity_init)
 }
 
 // Returns whether the volume is a new one.
-bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry, bool was_queued)
 {
     interrupts_off lock;
     ris_array &array = global_ris->array_config;
     logical_data *layout = unit_cfg(unit);
-    const bool is_new = !keeps_layout(*layout, buffer, geometry);
+    const bool is_new = was_queued || !keeps_layout(*layout, buffer, geometry);
     const bool was_failed = layout->volume_state == VOL_FAILED;
     const u64 old_size = layout->blocks_on_volume;
 
+    end_dormancy(unit);
+    drives_left_alone &=
+        ~(is_new ? geometry.drive_map | geometry.spare_map : geometry.spare_map & ~layout->spare_assignment_map.mask());
     copy_shared(unit_old_cfg(unit), layout);
     array.config_signature = buffer.configuration_signature.get();
     array.configured_drive_count = static_cast<u8>(buffer.controller_physical_drive_count.get());
@@ -244,6 +253,8 @@ bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_g
     if (!may_configure(unit, geometry) || (!global_ris && !start_new_record()))
         return false;
 
+    // A volume that has failed in the queue doesn't lie in the layout that `cfg` has.
+    const bool was_queued = expand_pending(unit);
     expand_abort(unit, EXPAND_ENDED_BY_HOST);
     for (unsigned drive : bits_in(geometry.drive_map | geometry.spare_map)) {
         erase_abort(ANY_UNIT, drive, ERASE_CONFIGURATION_CHANGED);
@@ -254,7 +265,7 @@ bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_g
     log_zhl_event(ZHL_CONFIGURATION, ZHL_INFORMATION, "U%02u created using RAID %s", unit,
                   raid_level_ascii(buffer.level(), buffer.data_distribution_mode));
 
-    const bool is_new = write_unit(unit, buffer, geometry);
+    const bool is_new = write_unit(unit, buffer, geometry, was_queued);
     if (is_new && (buffer.rapid_parity_init & CONFIG_ONLINE_PARITY_INIT))
         RPI_handle_OPO_config_request(unit);
     configure_drive_cache(ANY_DRIVE, nullptr);
@@ -427,6 +438,7 @@ void clear_import_errors()
 
 void clear_forced_failure(unsigned unit)
 {
+    end_dormancy(unit);
     global_ris->ctlr.lost_cache_volume_map.remove(unit);
     global_ris->array_config.expand_stuff.failed_expand_volume_map.remove(unit);
 }

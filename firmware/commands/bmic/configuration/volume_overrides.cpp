@@ -13,6 +13,7 @@
 #include "firmware/records/drives/drive_address.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
@@ -26,7 +27,17 @@ namespace {
 // Whatever the drives hold is the volume's data from now on.
 void take_drives_as_they_are(unsigned unit)
 {
-    unit_cfg(unit)->replaced_marked_ok_map.clear();
+    logical_data *layout = unit_cfg(unit);
+    layout->replaced_marked_ok_map.clear();
+    recompute_state_accepting_replacements(unit);
+    if (layout->volume_state == VOL_FAILED)
+        return;
+
+    // The load keeps a member that had left earlier failed, so that it isn't believed too. Now it can be rebuilt.
+    for (unsigned drive : bits_in(member_mask(layout) & ~drives_left_alone))
+        if (drive_params[drive].drive_present && !drive_params[drive].offline &&
+            layout->drive_state[drive] == MEMBER_FAILED)
+            layout->set_member_state(drive, MEMBER_REBUILD);
     recompute_state_accepting_replacements(unit);
 }
 

@@ -33,6 +33,7 @@
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/raid/state/write_hold.h"
+#include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -110,6 +111,9 @@ bool fail_in_record(unsigned drive, failure_reason reason)
 {
     assert_interrupts_off();
     clear_dev_entry_in_ris(drive);
+    dormant_drive_left(drive);
+    drive_was_configured.remove(drive);
+    drives_left_alone &= ~drive_bit(drive);
     global_ris->array_config.drive_failure_reason[drive] = reason;
     rebuild_forget_progress(drive, nullptr);
 

@@ -11,6 +11,7 @@
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/runtime/tasks/task_control.h"
@@ -26,7 +27,7 @@ namespace {
 
 bool is_usable(unsigned drive)
 {
-    return drive_params[drive].drive_present && !drive_params[drive].offline;
+    return drive_params[drive].drive_present && !drive_params[drive].offline && !(drives_left_alone & drive_bit(drive));
 }
 
 // One spare can stand in for members of several volumes, as long as their areas on it are apart.

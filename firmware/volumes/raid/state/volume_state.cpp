@@ -24,6 +24,7 @@
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/write_hold.h"
+#include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/ris_update.h"
 
 namespace tarvo {
@@ -31,7 +32,7 @@ namespace {
 
 drive_status_code drive_status_of(unsigned drive)
 {
-    if (!drive_params[drive].drive_present)
+    if (!drive_params[drive].drive_present || (drives_left_alone & drive_bit(drive)))
         return DRIVE_STATUS_MISSING;
 
     unsigned units = 0, failed_in = 0;
@@ -83,11 +84,18 @@ bool is_starved(const logical_data *volume)
     return false;
 }
 
+// A failed volume gives up its spares, unless it may yet come back with what they hold.
+bool has_given_up(unsigned unit, const logical_data *volume)
+{
+    return volume->volume_state == VOL_FAILED && !is_dormant(unit) &&
+           !(volume->unit_flags & UNIT_FAILED_BY_REPLACEMENT);
+}
+
 bool substitute_can_go(const logical_data *volume, unsigned member, bool starved)
 {
     const member_state_code member_state = volume->drive_state[member];
     const member_state_code spare_state = volume->drive_state[volume->spare_map[member]];
-    if (volume->volume_state == VOL_FAILED || spare_state == MEMBER_FAILED)
+    if (spare_state == MEMBER_FAILED)
         return true;
 
     if (member_state == MEMBER_OK) {
@@ -99,7 +107,7 @@ bool substitute_can_go(const logical_data *volume, unsigned member, bool starved
     return member_state == MEMBER_REBUILD && spare_state != MEMBER_OK && !is_being_spared_out(member);
 }
 
-void review_substitutes(logical_data *volume)
+void review_substitutes(unsigned unit, logical_data *volume)
 {
     const bool starved = is_starved(volume);
     for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
@@ -107,7 +115,7 @@ void review_substitutes(logical_data *volume)
         if (volume->spare_map[member] == member)
             continue;
 
-        if (substitute_can_go(volume, member, starved))
+        if (has_given_up(unit, volume) || substitute_can_go(volume, member, starved))
             release_substitute(volume, member);
         else if (!(volume->more_unit_flags & UNIT_ROAMING_SPARES) && volume->drive_state[member] == MEMBER_REBUILD &&
                  is_being_spared_out(member) && can_mark_drive_failed(member))
@@ -162,7 +170,7 @@ volume_state_code with_running_work(unsigned unit, const logical_data *volume, v
 
 volume_state_code state_from_members(unsigned unit, logical_data *volume, bool *accepted)
 {
-    review_substitutes(volume);
+    review_substitutes(unit, volume);
     review_members(volume);
 
     *accepted = false;
@@ -189,7 +197,7 @@ void update_old_layout(unsigned unit)
     bool accepted;
     const volume_state_code state = state_from_members(unit, volume, &accepted);
     volume->set_volume_state(latch_failed_drives && accepted ? VOL_FAILED : state);
-    if (volume->volume_state == VOL_FAILED)
+    if (has_given_up(unit, volume))
         give_up_substitutes(volume);
 }
 
@@ -240,6 +248,8 @@ void update_current_layout(unsigned unit)
             state = VOL_FAILED;
             report_exchange = latch_failed_drives && accepted && !sldd[unit].media_exchanged;
         } else {
+            end_dormancy(unit);
+            volume->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
             tell_host_of_return(unit, state);
         }
     }
@@ -251,7 +261,7 @@ void update_current_layout(unsigned unit)
     change_volume_state(unit, state);
     if (report_exchange)
         _log_event(EVENT_MEDIA_EXCHANGED, unit);
-    if (state == VOL_FAILED)
+    if (has_given_up(unit, volume))
         give_up_substitutes(volume);
 }
 

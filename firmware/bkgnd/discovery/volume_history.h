@@ -1,0 +1,49 @@
+// Which of the drives' copies of the record knows the latest about a volume, and which drives hold its data.
+#pragma once
+#include "firmware/bkgnd/discovery/ris_copies.h"
+
+namespace tarvo {
+
+// What one copy says of one volume. Its drive numbers are that copy's indexes.
+struct volume_account {
+    const ris *copy;  // null: there is none
+    unsigned unit;
+
+    explicit operator bool() const { return copy; }
+    const logical_data &layout() const { return copy->array_config.logical[unit].cfg; }
+};
+
+// The sets are of the drives that are there now.
+struct volume_verdict {
+    volume_account latest;
+    u32 trusted;   // they hold the data that `latest` speaks of
+    u32 in_doubt;  // trusted, but the volume failed with them under I/O: the host has to accept them
+    u32 rivals;    // they hold an account that contradicts `latest`, and nobody can tell which is right
+    bool whole;    // every drive that `latest` counts on is trusted
+};
+
+// The copy's account of the volume, under whatever unit number. The copy may be null.
+volume_account find_volume(const ris *copy, const logical_data &volume);
+
+// The index under which the copy has this very drive as member or spare, or ANY_DRIVE.
+unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *drives);
+
+// The indexes that the copy's save was to go to.
+u32 indexes_in_service(const ris *copy);
+
+// The indexes that the account counts on to hold the volume's data.
+u32 good_indexes(volume_account account);
+
+// Whether the volume can be served from these indexes alone.
+bool can_be_served_from(const logical_data &layout, u32 indexes);
+
+// The volume's history has gone on from `b` to `a`.
+bool is_later(volume_account a, volume_account b, const drive_ris_entry *drives);
+
+// Weighs `first` against all other accounts of its volume. It is kept unless another is later.
+volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives);
+
+// A drive that the account was saved with has a copy without the volume: it has been deleted since.
+bool has_been_deleted(volume_account account, const drive_ris_entry *drives);
+
+}  // namespace tarvo

@@ -1,0 +1,303 @@
+// The start meets drives that have been apart: it serves the newest data or none, and spoils nothing that it refuses.
+#include "firmware/records/volumes/load_state.h"
+#include "firmware/records/volumes/ris.h"
+#include "tests/support/management_calls.h"
+#include "tests/support/travelling_disks.h"
+
+namespace tarvo::test {
+namespace {
+
+using enum host::raid_level;
+
+void pull_and_wait(travelling_disks &disks, unsigned bay)
+{
+    disks->pull(bay);
+    ASSERT_TRUE(eventually([&] { return !host::identify_drive(bay); }));
+}
+
+void accept_media(u8 unit)
+{
+    ASSERT_TRUE(eventually([&] { return host::sense_unit_status(unit).media_exchanged != 0; }));
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {unit})));
+    EXPECT_TRUE(ok(host::rescan()));
+}
+
+void save_the_record(u8 unit)
+{
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}), {unit})));
+}
+
+volume_state_code state_of(unsigned unit)
+{
+    return host::sense_unit_status(unit).unit_status;
+}
+
+TEST(NoOldData, TheNvramDoesNotOutvoteANewerRecord)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    disks.start("abc", OTHER_NVRAM);
+    pull_and_wait(disks, 1);
+    mirror.refill(2);
+    const filled_volume newer({.drives = {2}});
+
+    disks.start("abc");
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    EXPECT_TRUE(newer.is_whole());
+    for (char half : {'a', 'b'})
+        EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data));
+}
+
+TEST(NoOldData, AReplacedDriveIsNotMergedBackOverItsReplacement)
+{
+    for (const auto &[bays, machine] : {std::pair{"cba", machine_choice{}}, {"abc", NO_NVRAM}, {"ac", OTHER_NVRAM}}) {
+        travelling_disks disks;
+        disks.start("ab");
+        filled_volume single({.drives = {0}});
+        host::create_volume({.drives = {1}});
+        disks.start("ab", OTHER_NVRAM);
+        save_the_record(0);
+
+        disks.start("ab");
+        pull_and_wait(disks, 0);
+        disks->plug(0, disks['c']);
+        accept_media(0);
+        single.refill(2);
+        host::delete_volume(1);
+
+        disks.start(bays, machine);
+        EXPECT_TRUE(single.is_whole()) << bays;
+        disks.start("c");
+        EXPECT_TRUE(single.is_whole()) << bays;
+    }
+}
+
+TEST(NoOldData, HalvesThatEachWentOnAloneAreRefusedUntilOneIsTakenOut)
+{
+    for (const unsigned more_saves : {0, 1, 3}) {
+        travelling_disks disks;
+        disks.start("ab");
+        filled_volume mirror({.level = raid1, .drives = {0, 1}});
+        filled_volume stale = mirror;
+        pull_and_wait(disks, 1);
+        mirror.refill(2);
+        disks.start("b");
+        for (unsigned save = 0; save < more_saves; save++)
+            save_the_record(0);
+        disks.stop();
+
+        const auto before = disks.contents("ab");
+        for (const auto &[bays, machine] :
+             {std::pair{"ba", machine_choice{}}, {"ab", NO_NVRAM}, {"a.b", OTHER_NVRAM}}) {
+            disks.start(bays, machine);
+            EXPECT_EQ(state_of(0), VOL_WRONG_REPLACE);
+            EXPECT_FALSE(volume_holds(0, 0, stale.data));
+            msleep(5000);
+        }
+        disks.stop();
+        EXPECT_TRUE(disks.contents("ab") == before);
+
+        disks.start("a");
+        EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+    }
+}
+
+TEST(NoOldData, AnotherArraysDriveTellsThatAMirrorHalfIsStale)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    const filled_volume bystander({.drives = {2}});
+    pull_and_wait(disks, 1);
+    mirror.refill(2);
+
+    disks.start(".bc");
+    EXPECT_EQ(state_of(0), VOL_FAILED);
+    EXPECT_TRUE(bystander.is_whole());
+    disks.start("abc");
+    EXPECT_TRUE(volume_holds(0, 0, mirror.data));
+}
+
+TEST(ForgottenDisks, AVolumeThatTookNoWriteWithoutThemIsWholeWhenTheyAreBack)
+{
+    const struct {
+        host::raid_level level;
+        std::vector<unsigned> members;
+        std::vector<const char *> starts;  // 'z' holds another array, 'x' is blank
+    } cases[] = {
+        {raid0, {0, 1}, {"b"}},
+        {raid0, {0, 1}, {"axz", "xb", "z"}},
+        {raid0, {0, 1, 2}, {"zc", "azc", "bz"}},
+        {raid1, {0, 1}, {"z", "xz"}},
+        {raid1, {0, 1, 2, 3}, {"zac", "db"}},
+        {raid1_triple, {0, 1, 2}, {".z"}},
+        {raid5, {0, 1, 2, 3}, {"d", "zbxd", "ca"}},
+    };
+    for (const auto &absence : cases) {
+        SCOPED_TRACE(absence.starts[0]);
+        travelling_disks disks;
+        disks.start("abcdz");
+        const filled_volume volume({.level = absence.level, .drives = absence.members});
+        filled_volume other({.drives = {4}});
+
+        for (const std::string_view bays : absence.starts) {
+            disks.start(bays);
+            EXPECT_EQ(state_of(0), VOL_FAILED);
+            save_the_record(1);
+            if (state_of(1) == VOL_OK)
+                other.refill(bays.size() + 1);
+        }
+        disks.start("abcdz");
+        EXPECT_TRUE(volume.is_whole());
+        EXPECT_TRUE(other.is_whole());
+        EXPECT_TRUE(stored_record(disks['x']).is_blank());
+    }
+}
+
+TEST(ForgottenDisks, AVolumeKeepsTheSpareThatItLivesOnAndKnowsWhichMemberIsStale)
+{
+    travelling_disks disks;
+    disks.start("abcd");
+    filled_volume parity({.level = raid5, .drives = {0, 1, 2}, .spares = {3}});
+    pull_and_wait(disks, 0);
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    parity.refill(2);
+
+    for (const char *bays : {"d", "ad", "ac"}) {
+        disks.start(bays);
+        EXPECT_EQ(state_of(0), VOL_FAILED) << bays;
+        save_the_record(0);
+    }
+    disks.start("db");
+    EXPECT_TRUE(parity.is_whole(VOL_DEGRADED));
+}
+
+// The blank disk has become a member of the mirror, so the record no longer knows the one that it replaced.
+TEST(ForgottenDisks, OneWhosePlaceAnotherVolumeHasFilledIsAcceptedBack)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    const filled_volume striped({.drives = {0, 1}});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    for (int start = 0; start < 2; start++) {
+        disks.start("ax");
+        ASSERT_TRUE(reaches_state(1, VOL_OK));
+        EXPECT_EQ(state_of(0), VOL_FAILED);
+    }
+
+    disks.start("ab");
+    EXPECT_EQ(state_of(0), VOL_FAILED);
+    accept_media(0);
+    EXPECT_TRUE(striped.is_whole());
+    EXPECT_TRUE(volume_holds(1, 0, mirror.data));
+}
+
+TEST(ForgottenDisks, AcceptingAVolumeThatFailedUnderLoadBelievesOnlyThoseThatLeftLast)
+{
+    for (const auto &[level, members] : {std::pair{raid5, std::vector{0u, 1u, 2u}}, {raid1, {0, 1, 2, 3}}}) {
+        travelling_disks disks;
+        disks.start("abcd");
+        filled_volume volume({.level = level, .drives = members});
+        pull_and_wait(disks, 0);
+        volume.refill(2);
+        pull_and_wait(disks, 2);
+
+        for (int start = 0; start < 2; start++) {
+            disks.start("abcd");
+            EXPECT_EQ(state_of(0), VOL_FAILED);
+        }
+        accept_media(0);
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        disks.start("ab.d");
+        EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+    }
+}
+
+TEST(RefusedDisks, AGuestThatDoesNotFitCostsNobodyElseAndIsLeftAsItCame)
+{
+    for (const std::vector<unsigned> &spares : {std::vector<unsigned>{}, {4}}) {
+        travelling_disks disks;
+        disks.start("de", OTHER_NVRAM);
+        const filled_volume fits({.drives = {0, 1}, .offset = 512}, 7);
+        const filled_volume overlaps({.drives = {0}, .offset = 0}, 7);
+        disks.start("abc.f");
+        filled_volume parity({.level = raid5, .drives = {0, 1, 2}, .spares = spares});
+        if (!spares.empty())
+            pull_and_wait(disks, 4);
+        pull_and_wait(disks, 2);
+
+        const auto before = disks.contents("de");
+        disks.start("abd.e");
+        EXPECT_TRUE(host::identify_controller().import_errors & IMPORT_CONFIG_REJECTED);
+        EXPECT_EQ(host::list_volumes().size(), 1u);
+        parity.refill(2);
+        msleep(20'000);
+        EXPECT_TRUE(parity.is_whole(VOL_DEGRADED));
+        host::delete_volume(0);
+        disks.stop();
+        EXPECT_TRUE(disks.contents("de") == before);
+    }
+}
+
+TEST(RefusedDisks, BesideAPlainCopyOfAMemberNotEvenANewVolumeErasesThem)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    const filled_volume striped({.drives = {0, 1}});
+    disks.stop();
+    stored_record(disks['a']).write_both_copies(disks['c']);
+    const auto before = disks.contents("abc");
+
+    disks.start("abcd");
+    EXPECT_TRUE(host::list_volumes().empty());
+    host::create_volume({.drives = {3}});
+    disks.stop();
+    EXPECT_TRUE(disks.contents("abc") == before);
+
+    disks.start("ab");
+    EXPECT_TRUE(striped.is_whole());
+}
+
+TEST(Guests, AVolumeIsNotLostBecauseAnotherOnItsDrivesIsTakenInFirst)
+{
+    travelling_disks disks;
+    disks.start("bc", OTHER_NVRAM);
+    filled_volume single({.drives = {0}}, 7), striped({.drives = {0, 1}}, 7);
+    disks.start("a");
+    const filled_volume resident({.drives = {0}});
+
+    disks.start("ab");
+    disks.start("cab");
+    single.unit = 1, striped.unit = 2;
+    for (const filled_volume *volume : {&std::as_const(single), &std::as_const(striped), &resident})
+        EXPECT_TRUE(volume->is_whole());
+}
+
+TEST(QueuedVolume, IsNotChangedButCanBeDeleted)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    const filled_volume striped({.drives = {0, 1}});
+    disks.stop();
+    for (char name : {'a', 'b'}) {
+        stored_record record(disks[name]);
+        const size_t cfg = stored_record::cfg(0);
+        std::copy_n(&record.data[cfg], stored_record::CFG_BYTES, &record.data[cfg + stored_record::CFG_BYTES]);
+        record.set(stored_record::EXPANSION_COUNT, 1);
+        record.set(cfg + offsetof(logical_data, drive_map), 0x0100, 2);
+        record.seal();
+        record.write_both_copies(disks[name]);
+    }
+
+    disks.start("ab");
+    config_buffer buffer = host::sense_configuration(0);
+    buffer.operating_system = 7;
+    EXPECT_THROW(host::set_configuration(0, buffer), host::configuration_refused);
+    EXPECT_TRUE(striped.is_whole(VOL_NEEDS_EXPAND));
+    host::delete_volume(0);
+    EXPECT_TRUE(host::list_volumes().empty());
+}
+
+}  // namespace
+}  // namespace tarvo::test

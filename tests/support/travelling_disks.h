@@ -1,0 +1,74 @@
+// Disks that go from one machine to the next: to other bays, another board, another NVRAM.
+#pragma once
+#include <optional>
+
+#include "tests/support/scratch_folder.h"
+#include "tests/support/stored_record.h"
+
+namespace tarvo::test {
+
+struct machine_choice {
+    unsigned nvram = 0;  // 0 or 1
+    machine::board board = machine::board::split_6_4;
+    bool load = true;
+};
+
+constexpr machine_choice OTHER_NVRAM{.nvram = 1};
+constexpr machine_choice NO_NVRAM{.board = machine::board::lone_ahci6};
+
+class travelling_disks {
+public:
+    explicit travelling_disks(u64 seed = 0) : seed_(seed) {}
+
+    // Disks are named by letters, and are blank when first used.
+    machine::disk &operator[](char name)
+    {
+        constexpr u64 DATA_BLOCKS = 1024;
+        while (disks_.size() <= size_t(name - 'a'))
+            disks_.emplace_back(machine::disk_image::in_memory(DATA_BLOCKS + RESERVED_BLOCKS,
+                                                               "DISK-" + std::string(1, char('a' + disks_.size()))));
+        return disks_[name - 'a'];
+    }
+
+    // Stops the machine that runs, and starts one with these disks in its first bays. A '.' leaves a bay empty.
+    rig &start(std::string_view bays, machine_choice choice = {})
+    {
+        stop();
+        const std::string folder = nvrams_ / (std::to_string(choice.nvram) + "-" + std::to_string(int(choice.board)));
+        std::filesystem::create_directories(folder);
+        rig_.emplace(rig_options{.disks = 0,
+                                 .seed = seed_ * 1000 + starts_++,
+                                 .server = {.kind = choice.board, .nvram_folder = folder},
+                                 .load = false});
+        for (unsigned bay = 0; bay < bays.size(); bay++)
+            if (bays[bay] != '.')
+                rig_->plug(bay, (*this)[bays[bay]]);
+        if (choice.load)
+            rig_->load();
+        return *rig_;
+    }
+
+    void stop() { rig_.reset(); }
+    rig *operator->() { return &*rig_; }
+
+    // The records and the data, to see that nothing has been written.
+    std::vector<bytes> contents(std::string_view names)
+    {
+        std::vector<bytes> all;
+        for (char name : names) {
+            machine::disk &disk = (*this)[name];
+            all.push_back(stored_record(disk).data);
+            all.push_back(disk.peek(0, disk.blocks() - RESERVED_BLOCKS));
+        }
+        return all;
+    }
+
+private:
+    const u64 seed_;
+    u64 starts_ = 0;  // with one seed for all, the host would make up the same signatures on every machine
+    scratch_folder nvrams_;
+    std::deque<machine::disk> disks_;
+    std::optional<rig> rig_;
+};
+
+}  // namespace tarvo::test

@@ -1,0 +1,388 @@
+// Start after start with members absent, stale and in other bays, beside blank disks, on other boards and with other
+// NVRAMs. A volume gives its last acknowledged data or an error, and is served when all its newest members are there.
+#include <random>
+
+#include "tests/support/management_calls.h"
+#include "tests/support/travelling_disks.h"
+
+namespace tarvo::test {
+namespace {
+
+using host::raid_level;
+using disk_set = u32;  // bit 0 is disk 'a'
+
+constexpr unsigned DISKS = 10;
+constexpr unsigned STARTS = 24;
+constexpr u64 BLOCKS = 192;
+
+disk_set set_of(std::string_view bays)
+{
+    disk_set disks = 0;
+    for (char name : bays)
+        disks |= name == '.' ? 0 : 1u << (name - 'a');
+    return disks;
+}
+
+bytes identifier_of(unsigned unit)
+{
+    const identify_unit_reply reply = host::identify_unit(unit);
+    return {std::begin(reply.inquiry_vpd_page_83_id), std::end(reply.inquiry_vpd_page_83_id)};
+}
+
+bool is_served(volume_state_code state)
+{
+    return state == VOL_OK || state == VOL_DEGRADED || state == VOL_NEEDS_REBUILD || state == VOL_REBUILDING;
+}
+
+struct modelled_volume {
+    bytes identifier;
+    unsigned data_drives;
+    bytes data;          // as last acknowledged
+    disk_set newest;     // its members when it last ran
+    disk_set witnesses;  // those that have been there at every start that may have run it since
+    disk_set ever;
+    bool given_away = false;  // the place of a newest member has gone to another disk
+};
+
+class restart_run {
+public:
+    explicit restart_run(u64 seed) : dice_(seed), disks_(seed) {}
+
+    void run()
+    {
+        create_arrays();
+        for (unsigned start = 0; start < STARTS && !testing::Test::HasFailure(); start++) {
+            start_somewhere();
+            SCOPED_TRACE(story_);
+            check_volumes();
+            for (u64 deeds = pick(4); deeds > 0 && !refused() && !testing::Test::HasFailure(); deeds--)
+                do_something();
+            if (pick(2))
+                disks_->cut_power();
+        }
+    }
+
+    unsigned served = 0, not_served = 0;
+
+private:
+    u64 pick(u64 count) { return dice_() % count; }
+
+    // ---- The volumes.
+
+    void create(raid_level level, const std::vector<unsigned> &drives, const std::vector<unsigned> &spares, u64 offset)
+    {
+        const unsigned copies = level == raid_level::raid1 ? 2 : level == raid_level::raid1_triple ? 3 : 1;
+        const unsigned unit = host::create_volume({.level = level,
+                                                   .drives = drives,
+                                                   .strip_blocks = 16,
+                                                   .blocks = BLOCKS,
+                                                   .spares = spares,
+                                                   .offset = offset});
+        volumes_.push_back({identifier_of(unit), unsigned(drives.size() / copies - (level == raid_level::raid5))});
+        story_ += " +" + std::to_string(volumes_.size() - 1) + ":raid" + host::level_name(level) + "/";
+        for (unsigned drive : drives)
+            story_ += bays_[drive];
+        write(volumes_.back(), unit);
+    }
+
+    raid_level any_level_for(size_t drives)
+    {
+        for (;;) {
+            const raid_level level{int(pick(4))};
+            if (level == raid_level::raid0 || (level == raid_level::raid1   ? drives % 2 == 0
+                                               : level == raid_level::raid5 ? drives >= 3
+                                                                            : drives == 3))
+                return level;
+        }
+    }
+
+    void create_arrays()
+    {
+        bays_ = "abcdef....";
+        disks_.start(bays_);
+        const unsigned first = 2 + pick(3), second = 1 + pick(5 - first);
+        const std::vector<unsigned> spares(pick(2), 5);
+        for (const auto &[from, count] : {std::pair{0u, first}, {first, second}}) {
+            std::vector<unsigned> drives(count);
+            std::iota(drives.begin(), drives.end(), from);
+            for (u64 number = 0, volumes = 1 + (pick(3) == 0); number < volumes; number++) {
+                const raid_level level = any_level_for(count);
+                create(level, drives, level == raid_level::raid0 ? std::vector<unsigned>{} : spares, number * 256);
+            }
+        }
+    }
+
+    std::optional<host::volume_info> find(const modelled_volume &volume)
+    {
+        for (const host::volume_info &info : host::list_volumes())
+            if (identifier_of(info.unit) == volume.identifier)
+                return info;
+        return std::nullopt;
+    }
+
+    disk_set disks_in(const std::vector<unsigned> &drives)
+    {
+        disk_set disks = 0;
+        for (unsigned drive : drives)
+            if (drive < bays_.size())
+                disks |= set_of(bays_.substr(drive, 1));
+        return disks;
+    }
+
+    disk_set serving(const host::volume_info &info)
+    {
+        return (disks_in(info.members) | disks_in(info.active_spares)) & ~disks_in(info.failed_drives);
+    }
+
+    void note_members(modelled_volume &volume, const host::volume_info &info)
+    {
+        volume.witnesses = volume.newest = serving(info);
+        volume.ever |= volume.newest | disks_in(info.spares);
+        volume.given_away = false;
+    }
+
+    void write(modelled_volume &volume, unsigned unit)
+    {
+        volume.data = random_blocks(BLOCKS, dice_());
+        EXPECT_TRUE(ok(host::write_blocks(unit, 0, volume.data)));
+        note_members(volume, *host::find_volume(unit));
+    }
+
+    // Lets spares step in and rebuilds end, and notes who serves what then.
+    void settle()
+    {
+        msleep(300);
+        EXPECT_TRUE(eventually([] {
+            return std::ranges::none_of(host::list_volumes(), [](const host::volume_info &info) {
+                return info.state == VOL_NEEDS_REBUILD || info.state == VOL_REBUILDING;
+            });
+        }));
+
+        for (modelled_volume &volume : volumes_)
+            if (const auto info = find(volume); info && is_served(info->state))
+                note_members(volume, *info);
+        for (modelled_volume &volume : volumes_)
+            if (const auto info = find(volume); info && info->state == VOL_FAILED)
+                volume.given_away |= needed_by_others(volume) & serving(*info) & ~volume.newest;
+    }
+
+    disk_set needed_by_others(const modelled_volume &volume)
+    {
+        disk_set disks = 0;
+        for (const modelled_volume &other : volumes_)
+            if (const auto info = find(other); info && &other != &volume)
+                disks |= disks_in(info->spares) | (other.newest & set_of(bays_));
+        return disks;
+    }
+
+    bool refused()
+    {
+        return std::ranges::any_of(host::list_volumes(), [](const auto &it) { return it.state == VOL_WRONG_REPLACE; });
+    }
+
+    disk_set all_newest() const
+    {
+        disk_set disks = 0;
+        for (const modelled_volume &volume : volumes_)
+            disks |= volume.newest;
+        return disks;
+    }
+
+    // ---- The starts.
+
+    // Nobody can tell that former members are stale when none of the newest is beside them.
+    bool is_fair(disk_set present) const
+    {
+        return std::ranges::all_of(volumes_, [present](const modelled_volume &volume) {
+            return (present & volume.witnesses) || unsigned(std::popcount(present & volume.ever)) < volume.data_drives;
+        });
+    }
+
+    std::string deal_disks(unsigned bays)
+    {
+        std::string dealt = bays_;
+        const u64 absence = pick(3) * 25;
+        for (char name = 'a'; name < char('a' + DISKS); name++) {
+            const bool newest = all_newest() & set_of({&name, 1});
+            const size_t bay = dealt.find(name);
+            if (pick(100) < (newest ? absence : 70)) {
+                std::ranges::replace(dealt, name, '.');
+            } else if (bay == dealt.npos) {
+                const size_t free = dealt.find('.');
+                if (free != dealt.npos)
+                    dealt[free] = name;
+            }
+        }
+        if (dealt.find_first_not_of('.', bays) != dealt.npos || pick(4) == 0)
+            std::erase(dealt, '.');
+        if (dealt.find_first_not_of('.', bays) != dealt.npos)
+            return deal_disks(bays);
+        dealt.resize(bays, '.');
+        if (pick(3) == 0)
+            std::ranges::shuffle(dealt, dice_);
+        dealt.resize(DISKS, '.');
+        return is_fair(set_of(dealt)) ? dealt : deal_disks(bays);
+    }
+
+    void cut_the_load_short(machine_choice choice)
+    {
+        choice.load = false;
+        rig &r = disks_.start(bays_, choice);
+        std::atomic<int> writes_left = int(pick(5));
+        for (char name = 'a'; name < char('a' + DISKS); name++)
+            disks_[name].on_command([&](const machine::ata_command &command) {
+                const bool now = command.is_write() && command.blocks() >= stored_record::BLOCKS && writes_left-- == 0;
+                return now ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
+            });
+        const bool cut = r.run_until_power_cut([&] { r.load(); });
+        for (char name = 'a'; name < char('a' + DISKS); name++)
+            disks_[name].on_command({});
+
+        story_ += cut ? " cut" : " not cut";
+        if (!cut)
+            return settle();
+        for (modelled_volume &volume : volumes_) {
+            const disk_set present = set_of(bays_);
+            if (unsigned(std::popcount(present & volume.newest)) >= volume.data_drives && (present & volume.witnesses))
+                volume.witnesses &= present;
+            volume.given_away |= (volume.newest & ~present) && (present & ~volume.newest) &&
+                                 std::ranges::any_of(volumes_, [&](const modelled_volume &other) {
+                                     return &other != &volume && (other.ever & volume.ever);
+                                 });
+        }
+    }
+
+    void start_somewhere()
+    {
+        for (bool last = false; !last;) {
+            const machine_choice choice{unsigned(pick(4) == 0), machine::board(pick(3) == 0 ? pick(3) : 0)};
+            bays_ = deal_disks(machine::bays_of(choice.board));
+            story_ += "\n[" + bays_ + "] board " + std::to_string(int(choice.board)) + " NVRAM " +
+                      std::to_string(choice.nvram);
+            last = pick(6) != 0;
+            if (last)
+                disks_.start(bays_, choice);
+            else
+                cut_the_load_short(choice);
+        }
+    }
+
+    void check_volumes()
+    {
+        // A disk in the place of an absent member can look like the wrong one replaced, which holds everything back.
+        const disk_set present = set_of(bays_);
+        if (refused()) {
+            disk_set known = 0;
+            for (const modelled_volume &volume : volumes_)
+                known |= volume.given_away ? 0 : volume.newest;
+            EXPECT_TRUE((present & ~known) && (all_newest() & ~present)) << "refused without a cause";
+            return;
+        }
+
+        for (modelled_volume &volume : volumes_) {
+            SCOPED_TRACE(testing::Message() << "volume " << &volume - volumes_.data());
+            const auto info = find(volume);
+            const bool due = !(volume.newest & ~present) && !volume.given_away;
+            const bool is_there = info && is_served(info->state);
+            (is_there ? served : not_served)++;
+            if (is_there)
+                EXPECT_TRUE(volume_holds(info->unit, 0, volume.data));
+            else
+                EXPECT_FALSE(due) << "it is " << (info ? info->state_name() : "gone");
+        }
+        settle();
+    }
+
+    // ---- Between the starts.
+
+    bool survives_without(unsigned bay)
+    {
+        return std::ranges::none_of(host::list_volumes(), [&](const host::volume_info &info) {
+            const disk_set left = serving(info) & ~disks_in({bay});
+            const unsigned members = info.members.size();
+            return is_served(info.state) && left != serving(info) &&
+                   (info.level == raid_level::raid0 || unsigned(std::popcount(serving(info))) < members);
+        });
+    }
+
+    void pull_a_disk()
+    {
+        const unsigned bay = pick(DISKS);
+        if (bays_[bay] == '.' || !survives_without(bay))
+            return;
+        story_ += std::string(" pull ") + bays_[bay];
+        disks_->pull(bay);
+        bays_[bay] = '.';
+        EXPECT_TRUE(eventually([&] { return !host::identify_drive(bay); }));
+    }
+
+    void replace_a_member(const host::volume_info &info)
+    {
+        const char name = char('a' + pick(DISKS));
+        if (info.failed_drives.empty() || ((all_newest() | set_of(bays_)) & set_of({&name, 1})))
+            return;
+        const unsigned bay = info.failed_drives[0];
+        if (bay >= disks_->server().bays() || bays_[bay] != '.')
+            return;
+        story_ += std::string(" plug ") + name + "@" + std::to_string(bay);
+        disks_->plug(bay, disks_[name]);
+        bays_[bay] = name;
+        EXPECT_TRUE(eventually([&] { return host::identify_drive(bay).has_value(); }));
+    }
+
+    // This gives the configuration another signature.
+    void change_a_parameter(const host::volume_info &info)
+    {
+        config_buffer buffer = host::sense_configuration(info.unit);
+        buffer.configuration_signature = u32(dice_());
+        buffer.operating_system = u16(dice_());
+        story_ += " change";
+        if (info.state == VOL_OK && serving(info) == disks_in(info.members) && info.failed_drives.empty())
+            host::set_configuration(info.unit, buffer);
+    }
+
+    void do_something()
+    {
+        const size_t number = pick(volumes_.size());
+        const auto info = find(volumes_[number]);
+        const u64 deed = pick(5);
+        if (deed == 0) {
+            pull_a_disk();
+        } else if (deed == 1 && info) {
+            story_ += " save";
+            EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "x"}), {u8(info->unit)})));
+        } else if (deed == 2 && info && is_served(info->state)) {
+            change_a_parameter(*info);
+        } else if (info && is_served(info->state)) {
+            replace_a_member(*info);
+        }
+        settle();
+
+        for (modelled_volume &volume : volumes_)
+            if (const auto now = find(volume); now && is_served(now->state))
+                write(volume, now->unit);
+    }
+
+    std::mt19937_64 dice_;
+    travelling_disks disks_;
+    std::vector<modelled_volume> volumes_;
+    std::string bays_;
+    std::string story_;
+};
+
+TEST(RestartRun, SimulatedWithPowerCuts)
+{
+    unsigned served = 0, not_served = 0;
+    for (const u64 seed : seeds(6)) {
+        restart_run run(seed);
+        run.run();
+        ASSERT_FALSE(HasFailure()) << command_to_repeat(seed);
+        served += run.served;
+        not_served += run.not_served;
+    }
+    EXPECT_GT(served, 0u);
+    EXPECT_GT(not_served, 0u);
+}
+
+}  // namespace
+}  // namespace tarvo::test
