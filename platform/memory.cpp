@@ -14,6 +14,14 @@
 #include "platform/internal.h"
 #include "platform/log.h"
 
+#ifdef __SANITIZE_THREAD__
+extern "C" void AnnotateIgnoreWritesBegin(const char *file, int line);
+extern "C" void AnnotateIgnoreWritesEnd(const char *file, int line);
+#else
+static void AnnotateIgnoreWritesBegin(const char *, int) {}
+static void AnnotateIgnoreWritesEnd(const char *, int) {}
+#endif
+
 namespace tarvo {
 namespace {
 
@@ -338,6 +346,18 @@ void poison_memory(const void *start, size_t bytes)
 void unpoison_memory(const void *start, size_t bytes)
 {
     ASAN_UNPOISON_MEMORY_REGION(start, bytes);
+}
+
+tolerated_race::tolerated_race(bool possible) : possible_(possible)
+{
+    if (possible_)
+        AnnotateIgnoreWritesBegin(__FILE__, __LINE__);
+}
+
+tolerated_race::~tolerated_race()
+{
+    if (possible_)
+        AnnotateIgnoreWritesEnd(__FILE__, __LINE__);
 }
 
 void set_efi(bool enabled, u64 smbios)

@@ -62,6 +62,18 @@ memory_error check_memory_read(u64 address, size_t bytes);
 void poison_memory(const void *start, size_t bytes);
 void unpoison_memory(const void *start, size_t bytes);
 
+// The thread sanitizer, if it runs, overlooks what this thread writes meanwhile. Only for a race whose outcome is
+// known to be thrown away.
+class tolerated_race {
+public:
+    explicit tolerated_race(bool possible);
+    ~tolerated_race();
+    tolerated_race(const tolerated_race &) = delete;
+
+private:
+    const bool possible_;
+};
+
 // What the system firmware left behind.
 bool efi_enabled();
 u64 efi_smbios_address();

@@ -55,6 +55,17 @@ void handle_completing_non_blocking_surface_io(unsigned unit);
 // Completion tells of the end of a request to the old layout of an expanding unit, which the move may be waiting for.
 void expand_dequeue_req_for_old_cfg(logical_request *lreq);
 
+// ---- The cache.
+
+// A flush has ended whose blocks were written again meanwhile, so the copies of a mirror may differ there for now.
+void notify_new_dirt_cleared(unsigned unit, u64 block, u32 count);
+
+// The start has restored dirty lines: drops those of mirrors that the load has joined again. True when there were any.
+[[nodiscard]] bool check_invalidate_cache_for_remerged_units();
+
+// The start has found preserved data: takes an expansion's progress from it, and tells whether there was any.
+[[nodiscard]] bool expand_read_progress_from_cache();
+
 // ---- Health. Identification has a new drive's wear and age looked at, in task context.
 
 void check_drive_workload_page(unsigned drive);

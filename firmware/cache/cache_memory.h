@@ -35,7 +35,10 @@ bool is_read_cache_addr(u64 address);
 // memory and after an error in it. Those that write are also false, and write nothing, while the memory holds data that
 // was not taken over.
 
-// Makes the area that of the present configuration, disarmed.
+// Copies 32-bit words between an area of backed memory and a buffer. Of the rule for writers it knows nothing.
+[[nodiscard]] bool local_cache_move(u64 area, u32 byte_offset, void *buffer, u32 word_count, bool to_buffer);
+
+// Makes the area that of the present configuration.
 [[nodiscard]] bool initialize_cache_signatures();
 
 // The identity text is whole exactly while backup power is on.
@@ -44,5 +47,12 @@ bool is_read_cache_addr(u64 address);
 
 // The area belongs to the present configuration, or there is none.
 [[nodiscard]] bool configuration_sig_match();
+
+// The drives have had a save, the one with this count, that the memory hasn't seen: they have been used without it.
+// Also true when the area can't be read.
+bool cache_missed_a_save(u32 save_count);
+
+// The last run had backup power on, as far as the area can tell.
+bool area_was_armed();
 
 }  // namespace tarvo

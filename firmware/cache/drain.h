@@ -18,8 +18,7 @@ void invalidate_cache();
 void invalidate_cache_for_volume(u8 unit);
 void invalidate_cache_for_all_failed_volumes();
 
-// For a request that goes past the cache: waits until the drives have the dirty blocks of its range, and drops the
-// lines that a write will make old. False when lines of the range are stuck.
-[[nodiscard]] bool invalidate_cache_for_big_request(logical_request *lreq, u32 line_count);
+// Dirty data of the volume can't be written. Any context.
+bool volume_has_stuck_lines(unsigned unit);
 
 }  // namespace tarvo

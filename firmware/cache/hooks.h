@@ -17,8 +17,8 @@ void check_flush_prioritization_needed(logical_request *flush);
 
 // ---- Volumes.
 
-// The configuration has changed: builds the line tables, and tells whether it could.
-[[nodiscard]] bool initialize_cache(u16 read_MiB, u16 write_MiB, u32 uncached_low, u32 uncached_high);
+// The configuration has changed: builds the line tables for it, and tells whether it could.
+[[nodiscard]] bool initialize_cache_from_record();
 
 // A volume has come back with other disks: of its lines only the dirty blocks still hold.
 void drop_clean_blocks_of_volume(u8 unit);
@@ -34,11 +34,8 @@ bool check_inconsistency_expected_due_to_new_dirt(u8 unit, u64 block, u32 count)
 // The configuration has changed.
 [[nodiscard]] bool write_config_signature();
 
-// Each save of the record leaves its count there, unless data restored after a brown-out still waits to be taken over.
-// The second copies 32-bit words between an area of backed memory and a buffer, and tells whether it could.
-constexpr u32 CACHE_SAVE_COUNT_OFFSET = 52;
-bool check_fbwc_restore_brownout_state();
-[[nodiscard]] bool local_cache_move(u64 area, u32 byte_offset, void *buffer, u32 word_count, bool to_buffer);
+// Each save of the record leaves its count there, before the drives get it.
+void note_save_in_cache(u32 save_count);
 
 // The start of the controller's memory asks whether the cache's signature has outlived the loss of power.
 [[nodiscard]] bool check_cache_id();

@@ -1,12 +1,12 @@
 // Building the line tables for a configuration, sharing the write lines out, and lending memory to an expansion.
-// `initialize_cache` is in hooks.h.
 #pragma once
 #include "firmware/cache/hooks.h"
 
 namespace tarvo {
 
-// `initialize_cache` with what the record says.
-[[nodiscard]] bool initialize_cache_from_record();
+// Task context. Drains the cache and builds empty tables; the last two are the map of uncached volumes. False, and the
+// tables stay as they are, when the sizes don't fit the memory, no volume would be cached, or lines are stuck.
+[[nodiscard]] bool initialize_cache(u16 read_MiB, u16 write_MiB, u32 uncached_low, u32 uncached_high);
 
 // Once a second: each volume that is being written gets an equal share.
 void adjust_vol_max_write_cache_lines();

@@ -4,7 +4,7 @@
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/heartbeat.h"
 #include "firmware/board/hw/services/services.h"
-#include "firmware/cache/cache.h"
+#include "firmware/cache/flush/flush_task.h"
 #include "firmware/commands/parse/parse_task.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/ports/pal/pal_events.h"

@@ -9,7 +9,7 @@ constexpr u32 CACHE_LAYOUT_VERSION = 2;
 constexpr u32 CACHE_LAST_READABLE_LAYOUT = 100;
 constexpr u32 CACHE_IDENTITY_DISARMED = 0x99999999;
 
-struct [[gnu::packed]] cache_configuration_area {
+struct cache_configuration_area {
     le32 battery_status_word;
     le32 config_signature;
     char identity_text[40];  // whole while backup power is on; else it begins with CACHE_IDENTITY_DISARMED
@@ -22,7 +22,7 @@ static_assert(sizeof(cache_configuration_area) == 2048);
 static_assert(offsetof(cache_configuration_area, save_count) == 52);
 
 // One for each backed line, behind the configuration area. The key counts only while `dirty_bits` is not 0.
-struct [[gnu::packed]] status_entry {
+struct status_entry {
     le64 line_key;  // the unit above the tag
     le32 dirty_bits;
 };

@@ -12,6 +12,9 @@ struct [[gnu::packed]] sg_element {
 };
 static_assert(sizeof(sg_element) == 16);
 
+// The host is told to send no more than this with a command.
+constexpr unsigned HOST_SG_ELEMENTS = 32;
+
 // Requests carry this many elements in themselves. Longer lists come from the heap.
 constexpr unsigned INLINE_SG_ELEMENTS = 64;
 

@@ -47,13 +47,14 @@ enum spare_activation : u8 {
 // The low byte of inject_faults_buffer::error_types.
 using injected_errors = flag_set<struct injected_errors_tag, u8>;
 
+constexpr u32 AVERAGE_WEIGHT = 1024;
 constexpr u32 NO_BACKGROUND_UNIT = 0xFFFFFFFF;
 
 struct io_path_vars {
     // Host commands.
     pcie_transport_api_tbl transport;  // a copy of the active one
     shared<u32> cmds;                  // received and not yet completed
-    shared<u32> average_cmds;          // times 1024
+    shared<u32> average_cmds;          // times AVERAGE_WEIGHT
     shared<u32> logical_io_submitted;
     shared<u32> logical_io_completed;
     shared<u32> active_host_read_count;
@@ -126,5 +127,10 @@ struct io_path_vars {
 };
 
 extern io_path_vars IoPathVars;
+
+inline u32 average_host_queue_depth()
+{
+    return IoPathVars.average_cmds / AVERAGE_WEIGHT;
+}
 
 }  // namespace tarvo

@@ -130,6 +130,12 @@ void pms_calculate_physical_latency(const preq_struct *preq)
         log_preq(preq, now);
 }
 
+void pms_count(unsigned unit, shared<u32> pms_volume_data::*counter, u32 amount)
+{
+    if (IoPathVars.pms_running)
+        pms_record.VolumeData[unit].*counter += amount;
+}
+
 void pms_clear()
 {
     interrupts_off lock;

@@ -24,6 +24,9 @@ void pms_calculate_cmdlist_latency(const host_part *host);
 void pms_calculate_logical_latency(const logical_request *lreq);
 void pms_calculate_physical_latency(const preq_struct *preq);
 
+// Any context. Raises one of a volume's counters, if the statistics are running.
+void pms_count(unsigned unit, shared<u32> pms_volume_data::*counter, u32 amount = 1);
+
 void pms_clear();
 
 // When the volumes have changed.

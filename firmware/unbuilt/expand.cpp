@@ -68,4 +68,9 @@ bool drive_is_in_expanding_unit(unsigned)
     return false;
 }
 
+bool expand_read_progress_from_cache()
+{
+    return false;
+}
+
 }  // namespace tarvo

@@ -18,10 +18,6 @@ void MoveArray(const ris *chosen, const drive_ris_entry *drives, roamed_volumes 
 // After all roaming. True when the result contradicts itself: `global_ris` is then null again.
 [[nodiscard]] bool MoveCleanup();
 
-// For the cache's restart: drops the lines of volumes that were replaced by another branch of themselves. True when
-// dirty lines were among them.
-[[nodiscard]] bool check_invalidate_cache_for_remerged_units();
-
 bool volume_added();
 
 }  // namespace tarvo

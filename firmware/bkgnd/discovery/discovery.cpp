@@ -412,7 +412,6 @@ void start_back_end()
         return;
 
     cache_init(true);
-    cache.restart_in_progress = false;
     retrieve_startup_errors();
 }
 

@@ -506,15 +506,6 @@ void finish_unit(load_state &load, unsigned unit)
     update_spare_status(unit);
 }
 
-// The cache memory holds the `save_count` of the last save that it saw. If the drives have a higher one, they have been
-// used without this cache since, and its preserved writes are older than their data.
-bool preserved_cache_is_obsolete()
-{
-    u32 count;
-    return batteries_were_left_on && (!local_cache_move(wcxc_ram_start, CACHE_SAVE_COUNT_OFFSET, &count, 1, true) ||
-                                      count < global_ris->array_config.save_count);
-}
-
 bool lacks_its_copy(unsigned drive)
 {
     return is_present(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
@@ -550,7 +541,7 @@ void bring_into_service(load_state &load, bool start_rebuild)
         rebuild_needed = true;
     for (unsigned unit : units_in_use())
         finish_unit(load, unit);
-    cache.preserved_data_obsolete = preserved_cache_is_obsolete();
+    cache.preserved_data_obsolete = batteries_were_left_on && cache_missed_a_save(global_ris->array_config.save_count);
 
     ris_load_complete = true;
     update_dev_tbl_in_ris(ANY_DRIVE);

@@ -30,8 +30,6 @@ void surface_reinitialize(logical_data *volume);
 // The host write path: volumes that waited for a first write may be scanned now.
 void surface_notify_write_occurred();
 
-void notify_new_dirt_cleared(unsigned unit, u64 block, u32 count);
-
 // Task context: until no non-blocking iteration is outstanding.
 void wait_for_surface_stop();
 

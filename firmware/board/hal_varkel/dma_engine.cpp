@@ -246,8 +246,11 @@ void HAL_API_DMA_SimpleMove(u32 flags, u64 source, u64 destination, u32 bytes, d
 
 void HAL_API_DMA_MulticastMove(u32 flags, u64 source, u64 first, u64 second, u32 bytes, dma_status *record)
 {
-    HalDmaSoftMove(source, first, bytes, flags & DMA_XOR_FIRST);
-    HalDmaSoftMove(source, second, bytes, flags & DMA_XOR);
+    // The source of a copy may be a line that the host is writing into. Read twice, it could give a strip other bytes
+    // than its parity. Only the firmware's own buffers are XORed into two destinations.
+    const bool copied = !(flags & DMA_XOR_FIRST);
+    HalDmaSoftMove(source, first, bytes, !copied);
+    HalDmaSoftMove(copied ? first : source, second, bytes, flags & DMA_XOR);
     finish_dma_operation(record);
 }
 

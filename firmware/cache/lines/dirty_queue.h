@@ -7,8 +7,8 @@
 
 namespace tarvo {
 
-// Empties the queue.
-void DirtyQInit();
+// Empties the queue. `nodes` has one for each real line.
+void DirtyQInit(dirty_node *nodes);
 
 // Among the sorted lines; or at the end of the arrival order, wherever it was before.
 void DirtyQAdd(u32 line);

@@ -38,11 +38,12 @@ constexpr line_usage DMA_Rd{0x80};
 constexpr line_usage TOO_BUSY_TO_FLUSH = Locked | R_Lock | F_Lock | DMA_Wr;
 
 using line_flags = flag_set<struct line_flags_tag, u8>;
-constexpr line_flags FSkipped{0x01};  // its flush has been put off once
-constexpr line_flags Priority{0x02};  // a request waits for its flush
-constexpr line_flags NoNewWrt{0x04};  // it must not change until its flush has ended
-constexpr line_flags FRd_Pend{0x08};  // the gaps between its dirty blocks are being read
-constexpr line_flags F_Rd_Err{0x10};  // they couldn't be
+constexpr line_flags FSkipped{0x01};    // its flush has been put off once
+constexpr line_flags Priority{0x02};    // a request waits for its flush
+constexpr line_flags NoNewWrt{0x04};    // it must not change until its flush has ended
+constexpr line_flags FRd_Pend{0x08};    // the gaps between its dirty blocks are being read
+constexpr line_flags F_Rd_Err{0x10};    // they couldn't be
+constexpr line_flags RowInDoubt{0x40};  // a flush of it has failed or was cut off, so its row's parity may be wrong
 
 struct cache_line_entry {
     u64 tag;  // its first block / LINE_BLOCKS
@@ -72,7 +73,7 @@ struct cache_line_entry {
     u32 dq_prev;  // its own index while it is not queued in arrival order
     u32 dq_next;
     dirty_node *dq_node;
-    u8 waiters[CACHE_WAIT_KINDS];
+    u16 waiters[CACHE_WAIT_KINDS];
 };
 
 inline cache_line_entry &line_entry(u32 line)
@@ -83,6 +84,11 @@ inline cache_line_entry &line_entry(u32 line)
 inline line_usage &usage_of(u32 line)
 {
     return cache.cache_usage[line];
+}
+
+inline cache_volume_record &volume_of_line(u32 line)
+{
+    return cache.cache_volume[line_entry(line).unit];
 }
 
 // These three take NO_LINE too.

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "firmware/cache/cache.h"
+#include "firmware/cache/flush/flush_complete.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"

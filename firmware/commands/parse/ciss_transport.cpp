@@ -121,7 +121,7 @@ void HAL_CO_CISS_ConfigTableInit()
         .max_outstanding_commands = MAX_COMMAND_LISTS - 1,
         .bus_types = 0x200000,
         .driver_support = DRIVER_SUPPORT_DEFAULT,
-        .Max_SG_Elements = 32,
+        .Max_SG_Elements = HOST_SG_ELEMENTS,
         .capability_72 = 10,
         .capability_76 = 32,
         .capability_80 = 32,

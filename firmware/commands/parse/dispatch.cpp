@@ -3,7 +3,9 @@
 
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/gb/backup_power.h"
-#include "firmware/cache/cache.h"
+#include "firmware/cache/drain.h"
+#include "firmware/cache/flush/flush_complete.h"
+#include "firmware/cache/host/waits.h"
 #include "firmware/cache/status/preservation.h"
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/parse/read_write.h"
@@ -36,28 +38,10 @@ logical_request *take_retry()
     return IoPathVars.retries.pop_front();
 }
 
-void wait_for_cache_move(const logical_request *lreq)
-{
-    const dma_status &move = lreq->wcxc_transfer_status;
-    const auto warn = [=] {
-        sob_warning("RT: NO_WAIT DMA xfer still pending can't retry yet! cmd=0x%X lba=0x%lX\n", lreq->command,
-                    lreq->block);
-    };
-
-    // The DMA engine ends every move that it has begun.
-    wait_without_limit([&] { return !(move.flags & CACHE_DMA_NO_WAIT) || move.sequence_count == 0; }, warn);
-}
-
-bool flush_retries_wait()
-{
-    interrupts_off lock;
-    return !cache.Flush_Retry_Q.empty();
-}
-
 bool work_waits()
 {
     return !IoPathVars.retries.empty() || !IoPathVars.to_dispatch.empty() || background_logical_queued_for_parse ||
-           cache.retries_ready || flush_retries_wait();
+           cache.retries_ready;
 }
 
 }  // namespace
@@ -82,7 +66,6 @@ void dispatch_retries()
     assert_task_context();
     interrupts_on unlocked;
     while (logical_request *lreq = take_retry()) {
-        wait_for_cache_move(lreq);
         lreq->request_type &= ~(RT_OLD_LAYOUT | RT_CACHE_RETRY);
         lreq->request_type |= RT_BACKGROUND;
         execute_logical_request(lreq);
@@ -94,12 +77,14 @@ void dispatch_ready_logicals()
     assert_task_context();
     if (!IoPathVars.dispatch_needed)
         return;
+
+    // The host's requests go through the cache, which only the Parse task may enter.
+    if (current_task_id() != TASK_PARSE)
+        return request_dispatch_round();
     interrupts_on unlocked;
 
     if (!IoPathVars.retries.empty())
         dispatch_retries();
-    if (flush_retries_wait())
-        dispatch_flush_retries();
     if (cache.retries_ready)
         dispatch_cache_retries();
     if (!IoPathVars.to_dispatch.empty())
@@ -126,19 +111,17 @@ void Retry_SubmitRequest(logical_request *lreq)
 
     interrupts_off lock;
     lreq->status = STATUS_RECOVERED;
-    if (completes_as_flush(lreq->request_type)) {
-        total_flush_logical_retries++;
-        cache.Flush_Retry_Q.push_back(lreq);
-    } else {
-        // The next attempt counts itself among the reads or writes in flight again.
-        if (lreq->callback == write_thru_complete_cb || lreq->callback == host_read_complete_cb) {
-            lreq->callback(lreq, lreq->private_data, STATUS_RECOVERED);
-            lreq->callback = nullptr;
-            lreq->second_callback = nullptr;
-        }
-        total_logical_retries++;
-        IoPathVars.retries.push_back(lreq);
+    if (completes_as_flush(lreq->request_type))
+        return queue_flush_retry(lreq);
+
+    // The next attempt counts itself among the reads or writes in flight again.
+    if (lreq->callback == write_thru_complete_cb || lreq->callback == host_read_complete_cb) {
+        lreq->callback(lreq, lreq->private_data, STATUS_RECOVERED);
+        lreq->callback = nullptr;
+        lreq->second_callback = nullptr;
     }
+    total_logical_retries++;
+    IoPathVars.retries.push_back(lreq);
     request_dispatch_round();
 }
 

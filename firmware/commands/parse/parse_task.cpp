@@ -11,6 +11,7 @@
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/cache/cache.h"
+#include "firmware/cache/flush/flush_task.h"
 #include "firmware/commands/cli/line_reader.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
@@ -22,6 +23,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/memory_pools.h"
 #include "firmware/records/performance_statistics.h"
+#include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/logical_request.h"
 #include "firmware/records/start_flags.h"
 #include "firmware/runtime/console/cli.h"
@@ -41,13 +43,6 @@ shared<u32> alloc_logical_stall_count_2;
 
 namespace {
 
-// Intake leaves this many logical requests to the work that has to finish before any are freed.
-constexpr u32 LOGICALS_KEPT_FREE = 5;
-
-// With more flush writes than this under way, the Flush task needs no help from a pause in the intake.
-constexpr u32 FEW_FLUSH_WRITES = 15;
-
-constexpr u32 AVERAGE_WEIGHT = 1024;
 constexpr u32 BACKED_CACHE_WAIT_TICKS = 40 * TICKS_PER_SECOND;
 constexpr u32 CONSOLE_WAIT_TICKS = 5 * TICKS_PER_SECOND;
 
@@ -164,18 +159,6 @@ void wait_for_logical_requests()
                            [] { alloc_logical_stall_count_2++; });
 }
 
-void let_flush_run()
-{
-    if (!(cache.task_wait_status & CACHE_WAITING_FOR_LINES) || cache.flush_write_reqs_pending > FEW_FLUSH_WRITES)
-        return;
-
-    cache.flash_flush_total++;
-    cache.letting_flush_run = true;
-    OS_event_flags_set(EVENT_FLUSH);
-    OS_event_flags_get(EVENT_PARSE_CACHE_THROTTLE);
-    cache.letting_flush_run = false;
-}
-
 // What other contexts leave to this task, because it must not happen in the middle of a command.
 void between_commands()
 {
@@ -205,7 +188,7 @@ void serve_burst()
         if (threads_should_stop)
             return;
         between_commands();
-        let_flush_run();
+        let_flush_task_catch_up();
 
         if (const u64 now_ns = clock_ns(); now_ns - batch_start_ns > LONGEST_BATCH_NS) {
             batch.flush();

@@ -3,18 +3,23 @@
 
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/surface/surface.h"
-#include "firmware/cache/cache.h"
+#include "firmware/cache/drain.h"
+#include "firmware/cache/host/host_request.h"
+#include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/parse/pass_through.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/commands/scsi_targets/volume_commands.h"
 #include "firmware/drives/core/complete_task.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/requests/logical_request.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/raid/common/mapping.h"
 #include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/raid/common/raid_api.h"
@@ -22,15 +27,13 @@
 
 #include <algorithm>
 
-#include "firmware/runtime/tasks/task_control.h"
-
 namespace tarvo {
 namespace {
 
 constexpr u8 ASC_INCOMPATIBLE_MEDIUM = 0x30;
 
-// The cache's tags have no room for blocks from here on.
-constexpr u64 CACHEABLE_BLOCKS = u64{1} << 61;
+// A write has changed the zones, and its save has not ended. Changed under the global lock; every write reads it.
+shared<bool> zones_unsaved;
 
 bool is_from_host(const logical_request *lreq)
 {
@@ -97,18 +100,30 @@ volume_state_code state_for(const logical_request *lreq, const logical_data *ld)
 // ---- To the drives
 
 // Rebuild and surface analysis pass over what has never been written, so the drives learn of it before the data comes.
+// The Parse and the Flush task both write, and one may find a zone marked that the other is still saving.
 void note_write(const logical_request *lreq, logical_data *ld)
 {
     const u32 zones = ld->no_write_yet_zones ? map_lba_range_to_nwy_zones(ld, lreq->block, lreq->block_count) : 0;
-    if (!(zones & ld->no_write_yet_zones) && IoPathVars.volume_written && !ld->surface.wait_for_first_write)
+    const auto is_known = [&] {
+        return !(zones & ld->no_write_yet_zones) && IoPathVars.volume_written && !ld->surface.wait_for_first_write;
+    };
+    if (is_known() && !zones_unsaved)
         return;
 
+    // A save ends when the drives have answered or timed out.
+    interrupts_off lock;
+    wait_without_limit([] { return !zones_unsaved; });
+    if (is_known())
+        return;
+
+    zones_unsaved = true;
     ld->no_access_yet_zones &= ~zones;
     ld->no_write_yet_zones &= ~zones;
     if (IoPathVars.volume_written.exchange(1) == 0)
         ld->surface.starts_this_pass++;
     surface_notify_write_occurred();
     save_ris_and_wait();
+    zones_unsaved = false;
 }
 
 void note_read(const logical_request *lreq, logical_data *ld)
@@ -122,20 +137,6 @@ void note_read(const logical_request *lreq, logical_data *ld)
     ld->no_access_yet_zones &= ~zones;
     if (IoPathVars.volume_written)
         save_ris();
-}
-
-void count_in_flight(logical_request *lreq)
-{
-    const bool from_host = is_from_host(lreq);
-    if (!from_host && !(lreq->flags & LREQ_COUNTS_AS_HOST_IO))
-        return;
-
-    const bool write = is_write(lreq);
-    lreq->request_type |= write ? RT_COUNTED_WRITE : RT_COUNTED_READ;
-    ++(write ? IoPathVars.active_write_thru_count : IoPathVars.active_host_read_count);
-    ++IoPathVars.unit_io_count[lreq->unit];
-    if (from_host)
-        lreq->callback = write ? write_thru_complete_cb : host_read_complete_cb;
 }
 
 using mapper_routine = void (*)(logical_request *lreq, logical_data *ld);
@@ -153,12 +154,8 @@ handler_result send_to_drives(logical_request *lreq, logical_data *ld)
 {
     if (is_write(lreq)) {
         lreq->command = BMIC_WRITE;
-        if (ld->surface.control & SURFACE_WRITES_REFUSED)
-            return refuse(lreq, SENSE_DATA_PROTECT, ASC_WRITE_PROTECTED);
         note_write(lreq, ld);
     } else {
-        if (ld->surface.control & SURFACE_READS_REFUSED)
-            return refuse(lreq, SENSE_DATA_PROTECT, ASC_INCOMPATIBLE_MEDIUM);
         note_read(lreq, ld);
     }
 
@@ -177,57 +174,37 @@ void complete_for_cache(logical_request *lreq, cache_op_status result)
     if (!(result & CACHE_OP_FAILED))
         return cache_logical_complete(lreq);
 
-    const u16 move_flags = lreq->wcxc_transfer_status.flags;
     lreq->status = STATUS_FAILED;
-    sob_alert("Cache Request Failed, cache_op_status=0x%X CacheDMAStatus=0x%X\n", result.bits, move_flags);
-    if (move_flags & CACHE_DMA_NO_WAIT)
-        cache_logical_complete(lreq);
-    else
-        logical_request_complete(lreq);
+    sob_alert("Cache Request Failed, cache_op_status=0x%X CacheDMAStatus=0x%X\n", result.bits,
+              lreq->wcxc_transfer_status.flags.get());
+    logical_request_complete(lreq);
 }
 
-// The cache has taken the request, and may want a read fill or a write-through of its own sent in its place.
-void follow_cache(logical_request *lreq, logical_data *ld, cache_op_status result)
+void send_read_ahead(logical_request *read_ahead)
 {
-    logical_request *companion = result & CACHE_OP_USE_LINKED_REQUEST ? lreq->linked_request : nullptr;
-    if (result & CACHE_OP_COMPLETED)
-        complete_for_cache(lreq, result);
-    if (!companion)
-        return;
-
-    companion->volume = ld;
-    start_request_log_timer(companion);
-    if (send_to_drives(companion, ld) == HANDLER_FINISHED)
-        logical_request_complete(companion);
-}
-
-// A cache that is off can still hold dirty lines, which are newer than the drives' data and would later overwrite it.
-bool clear_dirty_lines(logical_request *lreq)
-{
-    if (DirtyQLength() == 0 && cache.flush_write_reqs_pending == 0 && cache.lines_perm_locked == 0)
-        return true;
-    return invalidate_cache_for_big_request(lreq, fill_lreq_cache_info(lreq));
+    start_request_log_timer(read_ahead);
+    if (send_to_drives(read_ahead, read_ahead->volume) == HANDLER_FINISHED)
+        logical_request_complete(read_ahead);
 }
 
 handler_result serve_host(logical_request *lreq, logical_data *ld)
 {
     if (!IoPathVars.host_io_seen)
         IoPathVars.host_io_seen = 1;
-    // A request that is executed again has been counted.
-    if (lreq->host.latency_sample && IoPathVars.pms_running && !lreq->request_type.has(RT_BACKGROUND))
+    if (lreq->host.latency_sample && IoPathVars.pms_running && !(lreq->request_type & RT_CACHE_RETRY))
         pms_count_logicals(lreq);
     serve_cache_invalidation(false);
 
-    if (cache.enabled && lreq->block + lreq->block_count < CACHEABLE_BLOCKS) {
-        if (const cache_op_status result = cache_process_host_request(lreq, ld)) {
-            follow_cache(lreq, ld, result);
-            return HANDLER_IN_FLIGHT;
-        }
-    } else if (!clear_dirty_lines(lreq)) {
-        lreq->status = STATUS_FAILED;
-        return HANDLER_FINISHED;
-    }
-    return send_to_drives(lreq, ld);
+    const cache_op_status result = cache_process_host_request(lreq);
+    if (result == CACHE_OP_BYPASSED)
+        return send_to_drives(lreq, ld);
+
+    logical_request *read_ahead = lreq->linked_request;
+    if (result & CACHE_OP_COMPLETED)
+        complete_for_cache(lreq, result);
+    if (result & CACHE_OP_USE_LINKED_REQUEST)
+        send_read_ahead(read_ahead);
+    return HANDLER_IN_FLIGHT;
 }
 
 }  // namespace
@@ -255,6 +232,11 @@ handler_result logical_read_write(logical_request *lreq)
     const volume_state_code state = state_for(lreq, ld);
     if (!state_allows_io(state))
         return refuse_in_state(lreq, ld->unit_flags & UNIT_EJECTED ? VOL_EJECTED : state);
+
+    // What the cache has acknowledged before the volume was protected is still written.
+    const surface_control_bits protection = is_write(lreq) ? SURFACE_WRITES_REFUSED : SURFACE_READS_REFUSED;
+    if (ld->surface.control.has(protection) && !lreq->request_type.has(RT_CACHE_FLUSH))
+        return refuse(lreq, SENSE_DATA_PROTECT, is_write(lreq) ? u8{ASC_WRITE_PROTECTED} : ASC_INCOMPATIBLE_MEDIUM);
 
     return is_from_host(lreq) ? serve_host(lreq, ld) : send_to_drives(lreq, ld);
 }

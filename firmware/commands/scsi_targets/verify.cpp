@@ -2,7 +2,7 @@
 #include "firmware/commands/scsi_targets/verify.h"
 
 #include "firmware/board/halapi/dma.h"
-#include "firmware/cache/cache.h"
+#include "firmware/cache/host/bypass.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/scsi_targets/replies.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
@@ -155,9 +155,9 @@ handler_result scsi_VerifyData(logical_request *lreq)
     if (has_unsupported_fields(lreq->cdb) || lreq->block_count > get_xrram_max_alloc_size_in_sectors() / 2)
         return scsi_refuse(lreq, ASC_INVALID_FIELD_IN_CDB);
 
-    // It is the drives that are to be verified, not the cache. Lines that could not be written stay in it, and
-    // what the drives hold is verified all the same.
-    (void)invalidate_cache_for_big_request(lreq, fill_lreq_cache_info(lreq));
+    // It is the drives that are to be verified, so they must have what the host has written.
+    if (!invalidate_cache_for_big_request(lreq))
+        return scsi_fail(lreq, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_WRITE_ERROR);
 
     logical_request *read = alloc_logical_request();
     const handler_result result = verify_blocks(lreq, read);

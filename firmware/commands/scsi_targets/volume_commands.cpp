@@ -1,6 +1,9 @@
 // Sense data for the states of a volume, unit attentions, and the volume commands that move no data.
 #include "firmware/commands/scsi_targets/volume_commands.h"
 
+#include "firmware/cache/drain.h"
+#include "firmware/cache/lines/dirty_queue.h"
+#include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/bmic/flush_cache.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
@@ -92,6 +95,16 @@ bool await_failure_of_gone_drive(unsigned drive, unsigned unit)
                unit_cfg(unit)->drive_state[drive] != MEMBER_FAILED && valid_unit_state_for_io(unit_cfg(unit));
     };
     return dispatch_until([&] { return !pending(); }, LIMIT_TICKS);
+}
+
+// Dirty lines are as safe as the media, unless the memory has no backup or a later flush will only move them into a
+// drive's own cache.
+bool posted_data_is_at_risk(unsigned unit)
+{
+    return write_back_lacks_backup() ||
+           drives_where([=](unsigned drive) {
+               return drive_in_unit(drive, unit) && drive_params[drive].write_cache_is_enabled;
+           }) != 0;
 }
 
 // A drive that was failed for its error no longer counts: the volume's state then tells what the error has cost.
@@ -190,12 +203,14 @@ handler_result scsi_StartUnit(logical_request *lreq)
     return bmic_flush_dirty_cache_buffers(lreq);
 }
 
-// Only the drives' caches are at risk when power fails, so the controller's own is left alone.
 handler_result scsi_SynchronizeCache(logical_request *lreq)
 {
     if (!volume_or_refuse(lreq))
         return HANDLER_FINISHED;
     wait_for_other_host_requests(lreq);
+    if (cache_holds_dirty_data() && posted_data_is_at_risk(lreq->unit) && !cease_cache_activity(false) &&
+        volume_has_stuck_lines(lreq->unit))
+        return scsi_fail(lreq, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_WRITE_ERROR);
     return synchronize_members(lreq);
 }
 

@@ -237,10 +237,6 @@ bool complete_special_request(logical_request *lreq)
             free_logical_request(lreq);
             return true;
         }
-        // The fill read more than the host asked for, and may have failed in the rest.
-        lreq->request_type &= ~RT_READ_FILL;
-        if (lreq->status & STATUS_FAILED)
-            lreq->status |= STATUS_RETRY;
     }
     return false;
 }
@@ -386,6 +382,20 @@ void cache_logical_complete_isr(logical_request *lreq)
 void cache_logical_complete(logical_request *lreq)
 {
     leave_cached_request(lreq, CACHE_DMA_FINISHED, CACHE_DMA_HOST_ANSWERED);
+}
+
+void count_in_flight(logical_request *lreq)
+{
+    const bool from_host = lreq->request_type.has(RT_HOST);
+    if (from_host ? lreq->callback != nullptr : !(lreq->flags & LREQ_COUNTS_AS_HOST_IO))
+        return;
+
+    const bool write = lreq->command != BMIC_READ;
+    lreq->request_type |= write ? RT_COUNTED_WRITE : RT_COUNTED_READ;
+    ++(write ? IoPathVars.active_write_thru_count : IoPathVars.active_host_read_count);
+    ++IoPathVars.unit_io_count[lreq->unit];
+    if (from_host)
+        lreq->callback = write ? write_thru_complete_cb : host_read_complete_cb;
 }
 
 callback_result write_thru_complete_cb(logical_request *lreq, void *, request_status)

@@ -7,6 +7,9 @@ namespace tarvo {
 
 constexpr unsigned MAX_LOGICAL_REQUESTS = 1053;
 
+// Intake and the Flush task leave this many to the work that has to finish before any are freed.
+constexpr u32 LOGICALS_KEPT_FREE = 5;
+
 // Taken at start-up by the hot-plug and the recovery code, and kept, so that their tasks never wait for the pool.
 extern logical_request *hot_logical;
 extern logical_request *recover_logical;

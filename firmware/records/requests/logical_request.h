@@ -34,28 +34,34 @@ enum callback_result : int {
 using logical_callback = callback_result (*)(logical_request *lreq, void *private_data, request_status status);
 
 constexpr unsigned MAX_REQUEST_CACHE_LINES = 68;
-constexpr unsigned MAX_CACHE_SG_ELEMENTS = 130;
 
-// The write cache's notes on a request.
+// What a read of the host was, while it reads a wider range to fill lines.
+struct host_range {
+    u64 block;
+    u32 block_count;
+    u32 sg_count;
+    sg_element *sg;
+    lreq_type request_type;
+};
+
+// The cache's notes on a request.
 struct cache_part {
     u64 cache_line;  // the tag of its first line
-    u16 cache_set;
     u8 line_offset;
     u8 cache_waits;  // bit n: it has had a wait of kind n
     u32 line_count;
-    u32 first_line_index;
     u32 blocking_line;
+    u32 looked_up;  // the entries of `cache_lines` that it holds locked
     u32 cache_lines[MAX_REQUEST_CACHE_LINES];
 
-    // The host's own range, while the request reads a wider one to fill lines.
-    u64 saved_block;
-    u32 saved_count;
-    u32 saved_line_count;
-    u8 saved_offset;
-    u32 fill_slot_index;
+    // Of a flush.
+    u32 first_line_index;
+    u32 flush_start_time;  // on the fine timer
 
-    dma_cdb move;
-    sg_element sg[MAX_CACHE_SG_ELEMENTS];
+    // Of a fill.
+    u32 fill_line_count;
+    host_range saved;
+    sg_element sg[MAX_REQUEST_CACHE_LINES];
 };
 
 // Owned by the path that holds it. It comes from the pool with whatever sanitize_logical_request doesn't clear.
@@ -102,7 +108,7 @@ struct logical_request {
     logical_request *previous;    // in that list
     logical_request *retry_link;  // in the retry list, or waiting for the cache
     logical_request *next_dispatch;
-    logical_request *linked_request;  // the read fill that the cache has taken over, or wants sent instead
+    logical_request *linked_request;  // the read-ahead that the cache wants sent; a read-ahead has itself
 
     dma_status wcxc_transfer_status;
 

@@ -229,12 +229,9 @@ void ris_track_configuration_change(u32 signature)
 
 void rebuild_cache_tables()
 {
-    const ris_controller &ctlr = global_ris->ctlr;
-
-    // The change of configuration stands without the tables: the volumes then go uncached.
-    if (ctlr.cache_flags & CACHE_FLAG_CONFIGURED)
-        (void)initialize_cache(ctlr.cache_read_MiB, ctlr.cache_write_MiB, ctlr.uncached_volume_map.word[0],
-                               ctlr.uncached_volume_map.word[1]);
+    // The change of configuration stands without new tables: the old ones serve on.
+    if (global_ris->ctlr.cache_flags & CACHE_FLAG_CONFIGURED)
+        (void)initialize_cache_from_record();
 }
 
 void resume_activity()

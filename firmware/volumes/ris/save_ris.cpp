@@ -12,7 +12,6 @@
 
 #include "firmware/board/hal_varkel/pci_identity.h"
 #include "firmware/board/halapi/nv_device.h"
-#include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/board/nvram/manufacturing.h"
 #include "firmware/board/nvram/nvram_access.h"
@@ -270,17 +269,12 @@ void erase_old_area(u32 drives)
 }
 
 // The count is kept in the cache memory too, and the load discards preserved data whose count is lower than the
-// drives'. While data from a brown-out is being restored the count is therefore not raised.
+// drives'.
 void raise_save_count()
 {
-    if (check_fbwc_restore_brownout_state() && get_battery_type() == BATTERY_TYPE_SUPERCAP)
-        return;
-
-    u32 count = ++global_ris->array_config.save_count;
-
-    // The drives get the record even if the cache memory does not take its count.
+    const u32 count = ++global_ris->array_config.save_count;
     if (wcxc_ram_size != 0 && !diag_data_retention_testing() && !diag_cache_memory_testing())
-        (void)local_cache_move(wcxc_ram_start, CACHE_SAVE_COUNT_OFFSET, &count, 1, false);
+        note_save_in_cache(count);
 }
 
 void stamp_live_record()

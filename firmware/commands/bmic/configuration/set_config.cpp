@@ -12,7 +12,8 @@
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/bkgnd/surface/surface.h"
-#include "firmware/cache/cache.h"
+#include "firmware/cache/drain.h"
+#include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/commands/bmic/configuration/config_validation.h"
 #include "firmware/commands/bmic/configuration/volume_commands.h"
 #include "firmware/commands/bmic/configuration/volume_identity.h"
@@ -309,7 +310,7 @@ bool delete_on_request(unsigned unit, u32 signature)
 // With host requests quiesced and background work suspended.
 bool set_configuration(unsigned unit, config_buffer &buffer)
 {
-    if (IoPathVars.abnormal_volume_state && DirtyQLength() != 0) {
+    if (IoPathVars.abnormal_volume_state && cache_holds_dirty_data()) {
         UART_Print(0, "Set Configuration failure: Abnormal volume state with dirty cache\n");
         return false;
     }

@@ -5,7 +5,7 @@
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/surface.h"
-#include "firmware/cache/cache.h"
+#include "firmware/cache/drain.h"
 #include "firmware/commands/bmic/configuration/config_validation.h"
 #include "firmware/commands/bmic/configuration/set_config.h"
 #include "firmware/commands/bmic/configuration/unit_numbers.h"
@@ -233,8 +233,10 @@ handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
     if (!is_valid(change))
         return finish_command(lreq, STATUS_INVALID);
 
-    // The change goes ahead even with lines that could not be written, which may be any volume's.
-    (void)quiesce_other_host_requests(lreq, true);
+    // Stuck lines of other volumes don't matter. Those of these would be missing from a copy, or be dropped.
+    if (!quiesce_other_host_requests(lreq, true) &&
+        (volume_has_stuck_lines(change.unit) || volume_has_stuck_lines(change.other)))
+        return finish_command(lreq, STATUS_INVALID);
     background_suspend();
     {
         interrupts_off lock;

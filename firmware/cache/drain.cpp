@@ -1,0 +1,165 @@
+// Getting cached data out of the way.
+#include "firmware/cache/drain.h"
+
+#include "firmware/cache/flush/flush_task.h"
+#include "firmware/cache/hooks.h"
+#include "firmware/cache/host/waits.h"
+#include "firmware/cache/lines/dirty_queue.h"
+#include "firmware/cache/lines/line_states.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
+#include "firmware/volumes/ris/dormant_volumes.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+namespace {
+
+constexpr u32 TRIES_FOR_STUCK_LINES = 3;
+
+bool is_idle(bool send_retries)
+{
+    return cache.read_ahead_reqs_pending == 0 && cache.flush_write_reqs_pending == 0 &&
+           cache.dma_requests_pending == 0 && DirtyQLength() == 0 && !(send_retries && cache_has_parked_requests());
+}
+
+// Fills and flushes end when their drives answer or time out. Any other task leaves the parked requests to Parse.
+void wait_until_idle(bool send_retries)
+{
+    const auto run_parked_requests = [=] {
+        if (send_retries && cache.retries_ready && current_task_id() == TASK_PARSE)
+            dispatch_cache_retries();
+    };
+    wait_without_limit([=] { return is_idle(send_retries) || threads_should_stop; }, run_parked_requests);
+}
+
+bool belongs_to(u32 line, u64 units)
+{
+    return line_entry(line).unit != NO_LINE_UNIT && (units & unit_bit(line_entry(line).unit));
+}
+
+bool any_line_of(u64 units, line_usage usage)
+{
+    for (u32 line = 0; line < cache.num_real_cache_lines; line++)
+        if (usage_of(line).has(usage) && belongs_to(line, units))
+            return true;
+    return false;
+}
+
+// The volumes take no more requests, or the Parse task is the caller: so no new ones come while this waits.
+void pre_invalidate_cache(u64 units)
+{
+    wait_without_limit([=] { return !any_line_of(units, R_Lock | F_Lock | DMA_Wr | DMA_Rd) || threads_should_stop; });
+}
+
+void invalidate_lines_of(u64 units)
+{
+    pre_invalidate_cache(units);
+    if (threads_should_stop)
+        return;
+
+    cache.cache_holds_data = false;
+    for (u32 line = 0; line < cache.total_cache_lines; line++) {
+        if (belongs_to(line, units)) {
+            invalidate_cache_line(line);
+            signal_waiting_requests(line, WAIT_FOR_FLUSH);
+        }
+        cache.cache_holds_data |= line_entry(line).V_bits != 0;
+    }
+    signal_write_lines_free();
+
+    // If that was the last dirty data, the task switches backup power off.
+    wake_flush_task();
+}
+
+// A dormant volume only lacks its drives, and will want its data when they are back.
+u64 failed_units()
+{
+    u64 units = 0;
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
+        if (volume_state_attributes(unit_cfg(unit)->volume_state).has(VOL_ATTR_DROP_CACHED_DATA) && !is_dormant(unit))
+            units |= unit_bit(unit);
+    return units;
+}
+
+// The drives learn of the loss before it happens, or after a power cut the volume could come back as if nothing had.
+void admit_loss(u64 units)
+{
+    bool changed = false;
+    for (unsigned unit : bits_in(units)) {
+        if (!unit_cfg(unit)->in_use() || !any_line_of(unit_bit(unit), Dirty_ | Stuck_))
+            continue;
+        sob_alert("U%02u has failed: its data in the write cache is dropped\n", unit);
+        global_ris->ctlr.lost_cache_volume_map.add(unit);
+        changed = true;
+    }
+    if (changed)
+        save_ris_and_wait();
+}
+
+}  // namespace
+
+bool cease_cache_activity(bool send_retries)
+{
+    assert_task_context();
+    if (!cache.tables_allocated)
+        return true;
+    UART_Print(0, "cease_cache_activity, send_retries=%u task_id=%d\n", send_retries, current_task_id());
+
+    interrupts_off lock;
+    cache.waiting_for_bufs_to_flush++;
+    wake_flush_task();
+    wait_until_idle(send_retries);
+    for (u32 tries = 0; tries < TRIES_FOR_STUCK_LINES && cache.lines_perm_locked != 0; tries++) {
+        if (send_retries)
+            invalidate_cache_for_all_failed_volumes();
+        reset_flush_errors();
+        wait_until_idle(send_retries);
+    }
+    cache.waiting_for_bufs_to_flush--;
+    return is_idle(send_retries) && cache.lines_perm_locked == 0;
+}
+
+bool invalidate_cache_pre_config()
+{
+    invalidate_cache_for_all_failed_volumes();
+    return cease_cache_activity(true);
+}
+
+void invalidate_cache()
+{
+    interrupts_off lock;
+    if (!cache.tables_allocated)
+        return;
+    for (u32 line = 0; line < cache.total_cache_lines; line++)
+        forget_line(line);
+    cache.cache_holds_data = false;
+}
+
+void invalidate_cache_for_volume(u8 unit)
+{
+    interrupts_off lock;
+    if (cache.tables_allocated)
+        invalidate_lines_of(unit_bit(unit));
+}
+
+// In an abnormal state the record can't be saved, and the volumes' states are not yet final.
+void invalidate_cache_for_all_failed_volumes()
+{
+    interrupts_off lock;
+    if (!cache.tables_allocated || !global_ris || IoPathVars.abnormal_volume_state)
+        return;
+    const u64 units = failed_units();
+    admit_loss(units);
+    invalidate_lines_of(units);
+}
+
+bool volume_has_stuck_lines(unsigned unit)
+{
+    interrupts_off lock;
+    return cache.lines_perm_locked != 0 && any_line_of(unit_bit(unit), Stuck_);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,159 @@
+// The Flush task, which writes dirty lines to the drives.
+//
+// It sleeps whenever it has nothing to send, and whatever could change that wakes it: a posted write, the end of a
+// flush, a request that waits, a drain. What changes with time alone it notices by not sleeping long while lines are
+// queued. It says that it sleeps in the same hold of the global lock in which it has looked at the queue.
+#include "firmware/cache/flush/flush_task.h"
+
+#include "firmware/cache/cache_memory.h"
+#include "firmware/cache/flush/flush_complete.h"
+#include "firmware/cache/flush/flush_order.h"
+#include "firmware/cache/flush/flush_request.h"
+#include "firmware/cache/host/waits.h"
+#include "firmware/cache/lines/dirty_queue.h"
+#include "firmware/cache/status/preservation.h"
+#include "firmware/commands/hooks.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/runtime/tasks/task_control.h"
+
+namespace tarvo {
+namespace {
+
+constexpr u32 IDLE_TICKS = 10 * TICKS_PER_SECOND;
+constexpr u32 HELD_BACK_TICKS = 10;
+
+// After putting so many flushes off, the task lets others have the global lock.
+constexpr u32 MOST_DEFERRALS = 128;
+
+// With more flushes than this in flight, a pause in the intake is of no help.
+constexpr u32 FEW_FLUSHES = 15;
+
+bool resting_briefly;  // under the global lock
+
+// Events count, so the flag is cleared with the one set that ends the wait.
+void let_parse_task_go_on()
+{
+    if (std::exchange(cache.letting_flush_run, false))
+        OS_event_flags_set(EVENT_PARSE_CACHE_THROTTLE);
+}
+
+void rest(u32 ticks)
+{
+    cache.flush_task_waiting = true;
+    resting_briefly = ticks == HELD_BACK_TICKS;
+    {
+        interrupts_on unlocked;
+        (void)OS_event_flags_get(EVENT_FLUSH, event_wait_ticks(ticks));  // the queue is looked at either way
+    }
+    cache.flush_task_waiting = false;
+}
+
+bool has_work()
+{
+    return DirtyQLength() != 0 || cache.flush_write_reqs_pending != 0;
+}
+
+// It may give the global lock up. Stuck lines may stay for long, and must hold up neither the first command nor the
+// background work.
+void finish_round()
+{
+    if (cache.lines_perm_locked != 0)
+        cache.power_up_flush = false;
+    else if (cache_board_present())
+        turn_batteries_off_if_cache_empty();
+}
+
+enum class [[nodiscard]] search_result{planned, nothing_now, look_again};
+
+search_result plan_next_flush()
+{
+    if (cache.restart_in_progress || IoPathVars.free_logicals <= LOGICALS_KEPT_FREE)
+        return search_result::nothing_now;
+
+    for (u32 deferrals = 0; deferrals < MOST_DEFERRALS; deferrals++) {
+        const flush_candidate candidate = DirtyQNext();
+        if (candidate.line == NO_LINE)
+            return search_result::nothing_now;
+        if (plan_flush(candidate))
+            return search_result::planned;
+    }
+
+    // The end of a flush wakes the task anyway.
+    return cache.flush_write_reqs_pending == 0 ? search_result::look_again : search_result::nothing_now;
+}
+
+// Null when the task is to go round again, after a rest if there is nothing to do.
+logical_request *next_flush()
+{
+    interrupts_off lock;
+    if (!cache.restart_in_progress && !has_work())
+        finish_round();
+
+    const bool lines_queued = DirtyQLength() != 0;
+    const search_result result = lines_queued ? plan_next_flush() : search_result::nothing_now;
+    logical_request *flush = result == search_result::planned ? alloc_logical_request_no_wait() : nullptr;
+    if (flush)
+        start_planned_flush(flush);
+    let_parse_task_go_on();
+
+    if (result == search_result::nothing_now && cache.Flush_Retry_Q.empty()) {
+        cache.flush_sleep_count_total += lines_queued;
+        rest(lines_queued ? HELD_BACK_TICKS : IDLE_TICKS);
+    }
+    return flush;
+}
+
+}  // namespace
+
+void Flush_Task()
+{
+    while (!thread_exit()) {
+        if (cache_memory_failed() && cache_holds_dirty_data())
+            fail_all_dirty_volumes();
+        dispatch_flush_retries();
+        if (logical_request *flush = next_flush()) {
+            describe_flush_data(flush);
+            execute_logical_request(flush);
+        }
+    }
+}
+
+void wake_flush_task()
+{
+    assert_interrupts_off();
+    if (std::exchange(cache.flush_task_waiting, false))
+        OS_event_flags_set(EVENT_FLUSH);
+}
+
+// While lines are queued the task rests only briefly, so a stream that it would leave alone need not wake it each time.
+void wake_flush_task_for(const cache_volume_record &volume)
+{
+    if (!resting_briefly || !stream_may_grow(volume))
+        wake_flush_task();
+}
+
+void let_flush_task_run()
+{
+    assert_in_task(TASK_PARSE);
+    interrupts_off lock;
+    if (threads_should_stop)
+        return;
+    cache.letting_flush_run = true;
+    wake_flush_task();
+
+    // The task answers after each look at the queue, whatever it has found.
+    interrupts_on unlocked;
+    OS_event_flags_get(EVENT_PARSE_CACHE_THROTTLE);
+}
+
+void let_flush_task_catch_up()
+{
+    if (!requests_wait_for_lines() || cache.flush_write_reqs_pending > FEW_FLUSHES)
+        return;
+    interrupts_off lock;
+    cache.flash_flush_total++;
+    let_flush_task_run();
+}
+
+}  // namespace tarvo

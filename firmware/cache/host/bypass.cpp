@@ -1,0 +1,122 @@
+// What keeps the cache and the drives in step when a request goes past the cache.
+//
+// No line may have a block valid that is older than a write which the host has been answered for. So a write drops its
+// blocks from the lines when it sets out and again when it ends, and marks them in the fills and flushes that are in
+// flight. In between `active_write_thru_count` keeps new fills and flush reads from starting. The write is counted
+// before the global lock is first given up, or the Flush task could read the blocks that it has just dropped.
+#include "firmware/cache/host/bypass.h"
+
+#include "firmware/cache/hooks.h"
+#include "firmware/cache/host/waits.h"
+#include "firmware/cache/lines/line_states.h"
+#include "firmware/cache/lines/request_lines.h"
+#include "firmware/drives/core/complete_task.h"
+#include "firmware/runtime/tasks/task_control.h"
+
+namespace tarvo {
+namespace {
+
+bool is_write(const logical_request *lreq)
+{
+    return lreq->command == BMIC_WRITE || lreq->command == BMIC_WRITE_TO_MEDIA;
+}
+
+u32 real_line_of(const logical_request *lreq, u32 index)
+{
+    const u32 line = find_line_in_set(lreq->cache.cache_line + index, lreq->unit);
+    return is_real_line(line) ? line : NO_LINE;
+}
+
+bool is_in_the_way(u32 line, u32 blocks)
+{
+    return line != NO_LINE && ((line_entry(line).D_bits & blocks) || line_entry(line).flags.has(FRd_Pend));
+}
+
+void drop_blocks(u32 line, u32 blocks)
+{
+    cache_line_entry &entry = line_entry(line);
+    entry.V_bits &= ~blocks;
+    if (usage_of(line).has(R_Lock))
+        entry.ND_bits |= blocks;
+    else if (entry.V_bits == 0)
+        invalidate_cache_line(line);
+}
+
+// The drives no longer hold what the line's clean blocks were read from.
+void keep_only_dirty_blocks(u32 line)
+{
+    cache_line_entry &entry = line_entry(line);
+    entry.V_bits = entry.D_bits;
+    if (usage_of(line).has(R_Lock | F_Lock))
+        entry.I_bits = ALL_BLOCKS;
+}
+
+}  // namespace
+
+bypass_outcome flush_dirty_blocks(logical_request *lreq, if_dirty choice)
+{
+    assert_interrupts_off();
+    if (choice == if_dirty::wait) {
+        unlock_cache_lines(lreq);
+        if (is_write(lreq))
+            count_in_flight(lreq);
+    }
+
+    bool tried_again = (lreq->request_type & RT_CACHE_RETRY) && (lreq->cache.cache_waits & 1 << WAIT_FOR_FLUSH);
+    for (u32 index = 0; index < lreq->cache.line_count; index++) {
+        const u32 blocks = blocks_in_line(lreq, index);
+        u32 line;
+        while (is_in_the_way(line = real_line_of(lreq, index), blocks)) {
+            if (usage_of(line).has(Stuck_)) {
+                if (std::exchange(tried_again, true))
+                    return bypass_outcome::stuck;
+                reset_flush_errors();
+            } else if (choice == if_dirty::give_up) {
+                lreq->cache.blocking_line = line;
+                return bypass_outcome::must_wait;
+            } else if (threads_should_stop) {
+                return bypass_outcome::stuck;
+            } else {
+                cache_inline_wait(lreq, line);
+            }
+        }
+        if (line != NO_LINE && is_write(lreq))
+            drop_blocks(line, blocks);
+    }
+
+    if (is_write(lreq))
+        count_in_flight(lreq);
+    return bypass_outcome::may_go;
+}
+
+bool invalidate_cache_for_big_request(logical_request *lreq)
+{
+    if (!cache.tables_allocated)
+        return true;
+    interrupts_off lock;
+    fill_lreq_cache_info(lreq);
+    return flush_dirty_blocks(lreq, if_dirty::wait) == bypass_outcome::may_go;
+}
+
+void cache_write_through_complete(logical_request *lreq)
+{
+    interrupts_off lock;
+    if (!cache.tables_allocated)
+        return;
+    const u32 count = fill_lreq_cache_info(lreq);
+    for (u32 index = 0; index < count; index++)
+        if (const u32 line = real_line_of(lreq, index); line != NO_LINE)
+            keep_only_dirty_blocks(line);
+}
+
+void drop_clean_blocks_of_volume(u8 unit)
+{
+    interrupts_off lock;
+    if (!cache.tables_allocated)
+        return;
+    for (u32 line = 0; line < cache.num_real_cache_lines; line++)
+        if (line_entry(line).unit == unit)
+            keep_only_dirty_blocks(line);
+}
+
+}  // namespace tarvo

@@ -1,0 +1,66 @@
+// The dirty maps in backed memory, from which the next start learns what the cache held.
+#include "firmware/cache/lines/status_area.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <span>
+
+#include "firmware/cache/lines/line_table.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
+
+namespace tarvo {
+namespace {
+
+std::span<status_entry> status_area()
+{
+    return {reinterpret_cast<status_entry *>(cache_meta_start + sizeof(cache_configuration_area)),
+            wcxc_ram_size / LINE_BYTES};
+}
+
+// The store reaches the memory after all earlier ones and before all later ones.
+void store_map_in_order(u32 line, u32 dirty_bits)
+{
+    assert_interrupts_off();
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    status_area()[line].dirty_bits = dirty_bits;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+}
+
+}  // namespace
+
+void store_line_key(u32 line)
+{
+    status_area()[line].line_key = u64{line_entry(line).unit} << LINE_KEY_UNIT_SHIFT | line_entry(line).tag;
+}
+
+void store_dirty_map(u32 line)
+{
+    const u32 arrived = usage_of(line).has(DMA_Wr) ? status_area()[line].dirty_bits.get() : ALL_BLOCKS;
+    store_map_in_order(line, line_entry(line).D_bits & arrived);
+}
+
+void clear_status_entry(u32 line)
+{
+    store_map_in_order(line, 0);
+    status_area()[line].line_key = 0;
+}
+
+status_entry read_status_entry(u32 line)
+{
+    return status_area()[line];
+}
+
+bool status_area_names_dirty_lines()
+{
+    return std::ranges::any_of(status_area(), [](const status_entry &entry) { return entry.dirty_bits != 0; });
+}
+
+void clear_status_area()
+{
+    interrupts_off lock;
+    for (u32 line = 0; line < status_area().size(); line++)
+        clear_status_entry(line);
+}
+
+}  // namespace tarvo
