@@ -150,6 +150,7 @@ void set_spares(unsigned unit, const std::vector<unsigned> &spares)
     buffer.controller_physical_drive_count = static_cast<u16>(count_bits(configured));
     buffer.big_spare_assignment_map[0] = buffer.extended_spare_assignment_map = to_mask(spares);
     buffer.configuration_signature = new_signature();
+    buffer.configuration_flags |= CONFIG_ALLOW_ABSENT_DRIVES;
     set_configuration(unit, buffer);
 }
 

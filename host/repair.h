@@ -22,7 +22,7 @@ std::vector<unsigned> outdated_members(const volume_info &volume);
 // Takes whatever the members of a FAILED volume hold as its data.
 void accept_media(unsigned unit);
 
-// Not for a volume that is down: the command would also bring it back.
+// Not for a volume that is down: the command would also bring it back. Members and spares may be absent.
 void set_spares(unsigned unit, const std::vector<unsigned> &spares);
 
 }  // namespace tarvo::host

@@ -1,10 +1,12 @@
 #include "host/status_text.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <initializer_list>
 #include <utility>
 
 #include "firmware/protocol/ciss.h"
+#include "firmware/protocol/devices/scsi.h"
 #include "platform/scsi.h"
 
 namespace tarvo::host {
@@ -29,7 +31,9 @@ const word_list SENSE_CODES = {{0x00, "no additional sense information"},
                                {0x0C, "write error"},
                                {0x11, "unrecovered read error"},
                                {0x14, "recorded entity not found"},
+                               {0x18, "data recovered with correction"},
                                {0x1A, "parameter list length error"},
+                               {0x1D, "the data differs"},
                                {0x20, "invalid command operation code"},
                                {0x21, "logical block address out of range"},
                                {0x24, "invalid field in CDB"},
@@ -39,12 +43,15 @@ const word_list SENSE_CODES = {{0x00, "no additional sense information"},
                                {0x28, "medium may have changed"},
                                {0x29, "power on or reset occurred"},
                                {0x2A, "parameters changed"},
+                               {0x30, "the volume may not be read"},
                                {0x39, "saving parameters not supported"},
                                {0x3A, "medium not present"},
                                {0x3E, "logical unit failure"},
                                {0x3F, "operating conditions have changed"},
                                {0x44, "internal target failure"},
-                               {0x5D, "failure prediction threshold exceeded"}};
+                               {0x5D, "failure prediction threshold exceeded"},
+                               {0x67, "a disk of the volume is not the one that belongs there"},
+                               {0x68, "logical unit not configured"}};
 
 const word_list HOST_BYTES = {{DID_OK, ""},
                               {DID_NO_CONNECT, "the device is gone, or the controller took the command for invalid"},
@@ -82,9 +89,35 @@ std::string word_for(u32 value, word_list words, const char *what)
     return text;
 }
 
+// The controller gives "unrecovered read error" for any failure that has no sense data of its own. Null when it is
+// true.
+const char *failure_of(u8 opcode)
+{
+    switch (opcode) {
+    case SCSI_READ_6:
+    case SCSI_READ_10:
+    case SCSI_READ_12:
+    case SCSI_READ_16:
+    case SCSI_VERIFY_6:
+    case SCSI_VERIFY_10:
+    case SCSI_VERIFY_12:
+    case SCSI_VERIFY_16:
+    case SCSI_ATA_PASS_THROUGH_12:
+    case SCSI_ATA_PASS_THROUGH_16:
+        return nullptr;
+    case SCSI_WRITE_6:
+    case SCSI_WRITE_10:
+    case SCSI_WRITE_12:
+    case SCSI_WRITE_16:
+        return "the data could not be written";
+    default:
+        return "the command could not be carried out";
+    }
+}
+
 }  // namespace
 
-std::string describe_scsi_status(u8 status, u32 sense_code)
+std::string describe_scsi_status(u8 opcode, u8 status, u32 sense_code)
 {
     if (status == 0 || sense_code == 0)
         return word_for(status, STATUSES, "status");
@@ -92,7 +125,13 @@ std::string describe_scsi_status(u8 status, u32 sense_code)
     const u8 key = sense_code >> 16, code = sense_code >> 8, qualifier = sense_code;
     char numbers[16];
     snprintf(numbers, sizeof(numbers), " (%X/%02X/%02X)", key, code, qualifier);
-    return word_for(key, SENSE_KEYS, "sense key") + ", " + word_for(code, SENSE_CODES, "code") + numbers;
+    if (const char *instead =
+            key == SENSE_MEDIUM_ERROR && code == ASC_UNRECOVERED_READ_ERROR ? failure_of(opcode) : nullptr)
+        return instead + std::string(numbers);
+
+    const auto known = std::ranges::find(SENSE_CODES, code, &word_list::value_type::first);
+    return word_for(key, SENSE_KEYS, "sense key") +
+           (known != SENSE_CODES.end() ? ", " + std::string(known->second) : "") + numbers;
 }
 
 std::string describe_host_byte(u8 host_byte)

@@ -57,8 +57,9 @@ const char *malformed(const command &what, size_t largest_transfer)
     return what.in_bytes + what.out.size() > largest_transfer ? "too much data for one command" : nullptr;
 }
 
-reply reply_of(const passthru_error_info &info)
+reply reply_of(const passthru_command &sent)
 {
+    const passthru_error_info &info = sent.error_info;
     reply answer;
     answer.command_status = info.CommandStatus;
     if (answer.command_status == CMD_SUCCESS)
@@ -69,9 +70,9 @@ reply reply_of(const passthru_error_info &info)
     answer.sense.assign(info.SenseData, info.SenseData + std::min<size_t>(info.SenseLength, sizeof(info.SenseData)));
     answer.error = describe_ciss_status(answer.command_status);
     if (answer.error.empty())
-        answer.error = describe_scsi_status(answer.status, answer.sense_code());
+        answer.error = describe_scsi_status(sent.Cdb[0], answer.status, answer.sense_code());
     else if (answer.sense_code())
-        answer.error += ": " + describe_scsi_status(SCSI_STATUS_CHECK_CONDITION, answer.sense_code());
+        answer.error += ": " + describe_scsi_status(sent.Cdb[0], SCSI_STATUS_CHECK_CONDITION, answer.sense_code());
     return answer;
 }
 
@@ -122,7 +123,7 @@ reply reply_of(const scsi_cmnd &command)
     answer.status = command.status();
     answer.residual = command.resid;
     answer.sense.assign(command.sense_buffer, command.sense_buffer + command.sense_length);
-    answer.error = describe_scsi_status(answer.status, answer.sense_code());
+    answer.error = describe_scsi_status(command.cmnd[0], answer.status, answer.sense_code());
     if (answer.error.empty())
         answer.error = describe_host_byte(answer.host_byte);
     return answer;
@@ -150,7 +151,7 @@ reply ciss(const lun_address &lun, const command &what)
 
     if (const int result = controller_ioctl(CISS_BIG_PASSTHRU, space, space.map(&request, sizeof(request))); result < 0)
         return refusal(result, describe_errno(result));
-    reply answer = reply_of(request.command.error_info);
+    reply answer = reply_of(request.command);
     if (what.in_bytes)
         keep_data(answer, buffer);
     return answer;
@@ -250,8 +251,10 @@ outcome transfer_blocks(unsigned unit, u64 first, u64 count, const block_source 
         if (result && !ended)
             result = {ended.error + ", in " + std::to_string(it.data.size() / BLOCK_BYTES) + " blocks at " +
                       std::to_string(first + it.done_before)};
-        if (result && sink)
-            result = sink(it.done_before * BLOCK_BYTES, it.data);
+        if (ended && sink) {
+            const outcome taken = sink(it.done_before * BLOCK_BYTES, it.data);
+            result = result ? taken : result;
+        }
     }
 
     for (piece &it : pieces) {

@@ -80,7 +80,7 @@ outcome write_blocks(unsigned unit, u64 block, std::span<const u8> data);
 outcome flush_volume(unsigned unit);
 
 // The same for data that isn't in memory: with a source it writes, without one it reads. The sink sees each piece
-// when its command has ended, in any order. Offsets count bytes from the first block.
+// that was read, when its command has ended, in any order. Offsets count bytes from the first block.
 using block_source = std::function<outcome(u64 offset, std::span<u8> room)>;
 using block_sink = std::function<outcome(u64 offset, std::span<const u8> data)>;
 outcome transfer_blocks(unsigned unit, u64 first, u64 count, const block_source &source, const block_sink &sink);

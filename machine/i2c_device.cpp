@@ -30,14 +30,16 @@ eeprom::eeprom(u8 on_bus, u8 at_address, eeprom_shape shape, std::span<const u8>
 
     file_ = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
     const ssize_t found = file_ < 0 ? -1 : pread(file_, contents_.data(), contents_.size(), 0);
-    if (found < 0) {
+
+    // The file gets all its room now, so that no later store finds the file system full. A short write sets no errno.
+    if (found >= 0)
+        errno = ENOSPC;
+    if (found < 0 || (found < shape.bytes && pwrite(file_, contents_.data(), shape.bytes, 0) != shape.bytes)) {
         const std::system_error failure(errno, std::generic_category(), path);
         if (file_ >= 0)
             close(file_);
         throw failure;
     }
-    if (found < shape.bytes)
-        store(0, std::vector(contents_));
 }
 
 eeprom::~eeprom()

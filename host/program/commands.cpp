@@ -11,9 +11,24 @@ void proc_command(call &it)
     require(read_proc_file(it.answer));
 }
 
+// The console has no status. For words that it doesn't know it says so, or lists what may follow those that it does.
+bool console_knew(const std::string &line, const std::string &answer)
+{
+    const auto says = [&](const char *text) { return answer.find(text) != answer.npos; };
+    words given(line);
+    given.take("LINE");
+    const bool listed_instead = says("Available Commands:") && !given.empty() && given.peek() != "help";
+    return !says("Unknown CLI command") && !says("Unrecognized command") && !listed_instead;
+}
+
 void console_command(call &it)
 {
-    require(run_console_line(it.arguments.take_rest("LINE"), it.answer));
+    const std::string line = it.arguments.take_rest("LINE");
+    require(run_console_line(line, it.answer));
+    if (!console_knew(line, it.answer))
+        throw user_error("the console has no such command; try 'console help'");
+    if (it.answer.find("CLI command is disallowed") != it.answer.npos)
+        throw user_error("the console can't run that command now");
 }
 
 void help_command(call &it)

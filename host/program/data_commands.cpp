@@ -1,6 +1,7 @@
 // The commands that move data: scsi, ciss, read and write.
 #include <cstring>
 #include <fcntl.h>
+#include <map>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -43,8 +44,12 @@ public:
             return;
         if (flock(descriptor_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
             throw user_error(path_ + ": in use by another tarvo");
-        if (ftruncate(descriptor_, 0) != 0)
-            require(failure());
+        require(cut_at(0));
+    }
+
+    outcome cut_at(u64 bytes)
+    {
+        return !S_ISREG(status_.st_mode) || ftruncate(descriptor_, bytes) == 0 ? outcome{} : failure();
     }
 
     outcome read_at(u64 offset, std::span<u8> room) const
@@ -159,6 +164,17 @@ void check_range(unsigned unit, u64 block, u64 count)
         throw user_error("out of range: " + volume_name(unit) + " has " + std::to_string(blocks) + " blocks");
 }
 
+// A volume that is down fails everything alike, and its state says more than the sense data.
+outcome explained(unsigned unit, const outcome &result)
+{
+    if (result || stop_requested())
+        return result;
+    const std::optional<volume_info> volume = find_volume(unit);
+    if (!volume || !is_down(*volume))
+        return result;
+    return {volume_name(unit) + " is " + volume->state_name() + " (see 'detail " + volume_name(unit) + "')"};
+}
+
 outcome show_share(progress_line &progress, u64 done_bytes, u64 blocks)
 {
     return progress.show(std::to_string(done_bytes / BLOCK_BYTES * 100 / blocks) + " %");
@@ -203,10 +219,23 @@ void read_command(call &it)
     target.empty_unless_locked();
     progress_line progress;
     u64 done_bytes = 0;
-    require(transfer_blocks(unit, block, count, nullptr, [&](u64 offset, std::span<const u8> data) {
-        const outcome stored = target.write_at(offset, data);
-        return stored ? show_share(progress, done_bytes += data.size(), count) : stored;
-    }));
+    std::map<u64, u64> stored_pieces;  // where each begins, and ends
+    const outcome result = transfer_blocks(unit, block, count, nullptr, [&](u64 offset, std::span<const u8> data) {
+        if (const outcome stored = target.write_at(offset, data); !stored)
+            return stored;
+        stored_pieces[offset] = offset + data.size();
+        return show_share(progress, done_bytes += data.size(), count);
+    });
+    if (result)
+        return;
+
+    // The pieces come in any order, and a hole between them would read as zeros that the volume doesn't hold.
+    u64 whole_bytes = 0;
+    while (stored_pieces.contains(whole_bytes))
+        whole_bytes = stored_pieces[whole_bytes];
+    require(target.cut_at(whole_bytes));
+    throw user_error(explained(unit, result).error + "; " + path + " has the first " +
+                     std::to_string(whole_bytes / BLOCK_BYTES) + " blocks");
 }
 
 void write_command(call &it)
@@ -221,7 +250,7 @@ void write_command(call &it)
     // Where the file ends inside a block, the rest of that block stays as it is.
     bytes last_block(BLOCK_BYTES);
     if (source.size() % BLOCK_BYTES)
-        require(read_blocks(unit, block + count - 1, last_block));
+        require(explained(unit, read_blocks(unit, block + count - 1, last_block)));
 
     progress_line progress;
     const auto fill = [&](u64 offset, std::span<u8> room) {
@@ -229,8 +258,8 @@ void write_command(call &it)
         const outcome loaded = source.read_at(offset, room.first(std::min<u64>(room.size(), source.size() - offset)));
         return loaded ? show_share(progress, offset, count) : loaded;
     };
-    require(transfer_blocks(unit, block, count, fill, nullptr));
-    require(flush_volume(unit));
+    require(explained(unit, transfer_blocks(unit, block, count, fill, nullptr)));
+    require(explained(unit, flush_volume(unit)));
 }
 
 }  // namespace tarvo::host

@@ -1,6 +1,7 @@
 #include "host/program/installation.h"
 
 #include <filesystem>
+#include <syslog.h>
 
 #include "firmware/base/limits.h"
 #include "host/console.h"
@@ -24,12 +25,9 @@ void check_image_size(const std::string &what, u64 bytes)
                          " MiB, of which the controller keeps " + std::to_string(METADATA_BLOCKS * BLOCK_BYTES / MiB));
 }
 
-void make_folder(const std::string &folder)
+std::string image_name(unsigned bay)
 {
-    std::error_code error;
-    fs::create_directories(folder, error);
-    if (error)
-        throw user_error(folder + ": " + error.message());
+    return std::to_string(bay) + ".img";
 }
 
 }  // namespace
@@ -38,10 +36,9 @@ installation::installation(const installation_options &options)
     : folder_(options.folder), bays_(machine::bays_of(options.board)), last_paths_(bays_.size())
 {
     insert_first_disks(options);
-    make_folder(folder_);
 
-    machine::server_options server{.kind = options.board, .nvram_folder = folder_};
-    if (options.fit_cache_module || machine::module_storage::exists_in(folder_))
+    machine::server_options server{.kind = options.board, .nvram_folder = folder_.path()};
+    if (options.fit_cache_module || machine::module_storage::exists_in(folder_.path()))
         server.cache_module = machine::cache_module_options{};
     try {
         server_.emplace(server);
@@ -53,9 +50,11 @@ installation::installation(const installation_options &options)
             server_->plug(bay, *bays_[bay]);
     }
 
-    route_kernel_log([this](int, std::string_view line) {
-        print_log_line(line);
-        if (announces_lockup(line))
+    folder_.divert_log_from_terminal();
+    route_kernel_log([this](int level, std::string_view line) {
+        const bool lockup = announces_lockup(line);
+        folder_.log(line, lockup || level <= LOG_CRIT);
+        if (lockup)
             locked_up_ = true;
     });
     server_->power_on();
@@ -75,15 +74,26 @@ void installation::insert_first_disks(const installation_options &options)
         throw user_error("this board takes at most " + std::to_string(bays_.size()) + " disks");
     for (unsigned bay = 0; bay < options.disks.size(); bay++)
         insert(bay, options.disks[bay], 0);
-    if (!options.disks.empty())
-        return;
+    if (options.disks.empty())
+        insert_images_of_folder(options.new_image_bytes);
+}
 
-    check_image_size("the size", options.new_image_bytes);
-    make_folder(folder_);
-    for (unsigned bay = 0; bay < bays_.size(); bay++) {
-        const std::string path = fs::path(folder_) / (std::to_string(bay) + ".img");
-        if (bay < DEFAULT_DISKS || fs::exists(path))
-            insert(bay, path, options.new_image_bytes);
+// A blank image in the place of one that has gone missing would be taken for a replacement, and rebuilt onto.
+void installation::insert_images_of_folder(u64 new_image_bytes)
+{
+    check_image_size("the size", new_image_bytes);
+    unsigned bays_in_use = 0;
+    for (unsigned bay = 0; bay < MAX_DRIVES; bay++) {
+        if (fs::exists(folder_.file(image_name(bay))))
+            bays_in_use = bay + 1;
+    }
+
+    for (unsigned bay = 0; bay < std::min<size_t>(std::max(bays_in_use, DEFAULT_DISKS), bays_.size()); bay++) {
+        const std::string path = last_paths_[bay] = folder_.file(image_name(bay));
+        if (bays_in_use == 0 || fs::exists(path))
+            insert(bay, path, bays_in_use == 0 ? new_image_bytes : 0);
+        else
+            fprintf(stderr, "%s is missing: %s is an empty bay.\n", path.c_str(), drive_name(bay).c_str());
     }
 }
 
@@ -169,13 +179,24 @@ void installation::plug(unsigned bay, std::string path)
     server_->plug(bay, *bays_[bay]);
 }
 
+std::string installation::take_image_errors()
+{
+    std::string text;
+    for (unsigned bay = 0; bay < bays_.size(); bay++) {
+        const std::string reason = bays_[bay] ? bays_[bay]->image().write_error() : "";
+        if (!reason.empty() && errors_told_.insert(bays_[bay]).second)
+            text += last_paths_[bay] + " can't be written: " + reason + "\n";
+    }
+    return text;
+}
+
 bool installation::holds_file(const std::string &path) const
 {
     std::error_code ignored;
     const fs::path file = fs::canonical(path, ignored);
     const bool has_our_name = file.extension() == ".nvram" || file.filename() == machine::MODULE_MEMORY_FILE ||
                               file.filename() == machine::MODULE_STATE_FILE;
-    return (has_our_name && fs::equivalent(file.parent_path(), folder_, ignored)) ||
+    return (has_our_name && fs::equivalent(file.parent_path(), folder_.path(), ignored)) ||
            std::ranges::any_of(disks_, [&](const machine::disk &it) { return it.image().is_file(path); });
 }
 

@@ -2,7 +2,9 @@
 #pragma once
 #include <atomic>
 #include <deque>
+#include <set>
 
+#include "host/program/folder.h"
 #include "machine/disk.h"
 #include "machine/server.h"
 
@@ -38,6 +40,9 @@ public:
     void pull(unsigned bay);
     void plug(unsigned bay, std::string path);  // an empty path: the image that was there last
 
+    // A line for each image that has failed a write, once. The controller only sees a disk that is broken.
+    std::string take_image_errors();
+
     // Whether writing to this file would destroy a disk, an NVRAM or the cache module.
     bool holds_file(const std::string &path) const;
 
@@ -46,13 +51,15 @@ private:
     machine::disk &disk_for(const std::string &path, u64 bytes_if_missing);
     void insert(unsigned bay, const std::string &path, u64 bytes_if_missing);
     void insert_first_disks(const installation_options &options);
+    void insert_images_of_folder(u64 new_image_bytes);
 
     scheduler scheduler_{scheduler_mode::real};
-    std::string folder_;
+    machine_folder folder_;
     std::deque<machine::disk> disks_;
     std::optional<machine::server> server_;
     std::vector<machine::disk *> bays_;
     std::vector<std::string> last_paths_;
+    std::set<const machine::disk *> errors_told_;
     std::atomic<bool> locked_up_{false};
 };
 

@@ -10,8 +10,9 @@ namespace {
 
 constexpr char USAGE[] =
     "usage: tarvo [--board 6-4|8|ahci6] [--disk FILE]... [--dir DIR] [--size SIZE] [--cache-module] [COMMAND]...\n"
-    "Disk n is drive n. Without --disk the images DIR/0.img... are used, and the first four are\n"
-    "made when missing (1G each, in ./disks). Without a COMMAND, commands come from standard input.\n"
+    "Disk n is drive n. Without --disk the images DIR/0.img... are used; in a folder that has none,\n"
+    "four are made (1G each, in ./disks). The first COMMAND that fails is the last. Without any,\n"
+    "commands come from standard input.\n"
     "--cache-module fits 256M of backed memory for write-back. It lives in DIR and stays fitted.\n";
 constexpr char LOCKED_UP[] = "the controller has locked up: only its console answers, and 'unload' resets the machine";
 constexpr u64 POLL_TICKS = HZ / 10;
@@ -136,31 +137,34 @@ private:
     std::vector<thread> stuck_;
 };
 
-bool run_and_report(command_runner &runner, const std::string &line)
+bool run_and_report(installation &machine, command_runner &runner, const std::string &line)
 {
     std::string answer;
     const outcome result = runner.run(line, answer);
     if (!answer.empty() && !answer.ends_with('\n'))
         answer += '\n';
+    answer += machine.take_image_errors();
     answer += result ? "ok\n" : "error: " + result.error + "\n";
 
     const bool delivered = fwrite(answer.data(), 1, answer.size(), stdout) == answer.size() && fflush(stdout) == 0;
     return result && delivered;
 }
 
-bool run_commands(command_runner &runner, const std::vector<std::string> &given)
+// A later command may count on an earlier one: a `write` on the volume that a `create` should have made.
+bool run_arguments(installation &machine, command_runner &runner, const std::vector<std::string> &lines)
+{
+    return std::ranges::all_of(
+        lines, [&](const std::string &line) { return !stop_requested() && run_and_report(machine, runner, line); });
+}
+
+bool run_input(installation &machine, command_runner &runner)
 {
     bool all_well = true;
-    for (const std::string &line : given)
-        all_well &= !stop_requested() && run_and_report(runner, line);
-    if (!given.empty())
-        return all_well;
-
     while (const std::optional<std::string> line = read_command_line()) {
         if (!words(*line).empty())
-            all_well &= run_and_report(runner, *line);
+            all_well &= run_and_report(machine, runner, *line);
     }
-    return all_well;
+    return all_well && !stop_requested();
 }
 
 bool run_program(const invocation &wanted)
@@ -174,7 +178,8 @@ bool run_program(const invocation &wanted)
     std::string nothing;
 
     require(runner.run("load", nothing));
-    const bool all_well = run_commands(runner, wanted.commands);
+    const bool all_well =
+        wanted.commands.empty() ? run_input(machine, runner) : run_arguments(machine, runner, wanted.commands);
     if (module_loaded())
         require(runner.run("unload", nothing));
     return all_well && take_kernel_faults().empty();

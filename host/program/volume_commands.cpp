@@ -164,6 +164,10 @@ void spare_command(call &it)
         if (!has(spares, active))
             throw user_error(drive_name(active) + " stands in for a member, and must stay a spare until that is back");
     }
+    for (const unsigned spare : spares) {
+        if (!identify_drive(spare))
+            throw user_error("there is no disk in service in " + drive_name(spare));
+    }
     if (!forced)
         refuse_foreign_disks(spares);
     configure_or_explain([&] { set_spares(volume.unit, spares); });

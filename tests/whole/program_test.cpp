@@ -1,4 +1,5 @@
 // The program as a user meets it: started from a shell, in a folder of its own.
+#include <fcntl.h>
 #include <fstream>
 #include <regex>
 #include <sstream>
@@ -32,6 +33,19 @@ std::string beside_us(const char *name)
     return fs::path(host::module_path()).replace_filename(name);
 }
 
+testing::AssertionResult matches(const std::string &text, const std::string &pattern)
+{
+    if (std::regex_search(text, std::regex(pattern)))
+        return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "no /" << pattern << "/ in:\n" << text;
+}
+
+// Any number of whole lines, as few as will do.
+const std::string LINES = "(.*\n)*?";
+
+// Commands, each with the pattern of its answer.
+using dialogue = std::vector<std::pair<std::string, std::string>>;
+
 class Program : public testing::Test {
 protected:
     Program() { fs::create_symlink(beside_us("tarvo"), folder / "run"); }
@@ -44,15 +58,20 @@ protected:
         return {WEXITSTATUS(status), text_of(folder / ".out"), text_of(folder / ".err")};
     }
 
+    shell_result expect_dialogue(const std::string &call, const dialogue &commands)
+    {
+        std::string input, pattern;
+        for (const auto &[command, answer] : commands) {
+            input += command + "\n";
+            pattern += answer + "\n";
+        }
+        const shell_result result = shell(call, input);
+        EXPECT_TRUE(matches(result.out, "^" + pattern + "$"));
+        return result;
+    }
+
     scratch_folder folder;
 };
-
-testing::AssertionResult matches(const std::string &text, const std::string &pattern)
-{
-    if (std::regex_search(text, std::regex(pattern)))
-        return testing::AssertionSuccess();
-    return testing::AssertionFailure() << "no /" << pattern << "/ in:\n" << text;
-}
 
 // One line typed at the shell, with what is typed into it and what it shows.
 struct readme_step {
@@ -100,6 +119,8 @@ TEST_F(Program, ABadCallIsRefusedWithItsReasonAndHarmsNoImage)
         {"./run --disk a.img --disk same.img help", "named twice"},
         {"flock a.img ./run --disk a.img help", "in use by another tarvo"},
         {"mkdir -p odd/local.nvram && ./run --dir odd --disk a.img help", "local.nvram: Is a directory"},
+        {"mkdir taken && flock taken ./run --dir taken --disk a.img help", "taken: in use by another tarvo"},
+        {"ulimit -f 1; ./run --dir full --disk a.img help", "nvram: (File too large|No space left)"},
         {"./run --board 12 help", "unknown board"},
         {"./run --size 1M help", "too small"},
         {"./run --size lots help", "not a size"},
@@ -118,13 +139,20 @@ TEST_F(Program, ABadCallIsRefusedWithItsReasonAndHarmsNoImage)
 
 TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
 {
-    const std::pair<const char *, const char *> commands[] = {
+    const dialogue commands = {
         {"create 0 0 blocks=2048", "U00\nok"},
         {"frobnicate", "error: unknown command .*"},
         {"create 7 1 2", "error: LEVEL .*"},
         {"create 5 1 2", "error: .*RAID 5 needs at least three disks"},
         {"create 1 1 9", "error: .*no disk in service in D009"},
         {"create 1 1 2 strip=3", "error: .*no strips of that size"},
+        {"create 1 1 2 blocks=999999", "error: .*not that much room on these disks"},
+        {"create 1 1 2 spare=0", "error: .*D000 can't be a member of one volume and a spare of another"},
+        {"spare U00 3", "error: .*RAID 0 has no use for a spare"},
+        {"accept U00", "error: U00 is OK, not FAILED"},
+        {"console frobnicate", ".*\nerror: the console has no such command.*"},
+        {"console ris frobnicate", "(.*\n)+?error: the console has no such command.*"},
+        {"scsi controller 27 5 0 0 0 0 e0 0 0 0", "status 02\n.*\n.*\nerror: the command could not be carried out.*"},
         {"read U00 0 1 disks/1.img", "error: .* is an image of this machine.*"},
         {"read U00 0 1 disks/local.nvram", "error: .* is an image of this machine.*"},
         {"read U00 2048 1 data", "error: out of range.*"},
@@ -141,21 +169,14 @@ TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
         {"pull 7", "error: there is no disk in D007"},
         {"plug 5 disks/0.img", "error: .*named twice.*"},
         {"damage 0 5", "ok"},
-        {"read U00 0 8 data", "error: medium error.*"},
+        {"read U00 0 8 data", "error: medium error.*data has the first 0 blocks"},
         {"unload", "ok"},
         {"devices", "error: .*not loaded.*"},
         {"load", "ok"},
         {"delete U00", "ok"},
         {"delete U00", "error: there is no volume U00"},
     };
-    std::string input, pattern;
-    for (const auto &[command, answer] : commands) {
-        input += command + std::string("\n");
-        pattern += answer + std::string("\n");
-    }
-
-    const shell_result result = shell("./run --size 40M", input);
-    EXPECT_TRUE(matches(result.out, "^" + pattern + "$"));
+    const shell_result result = expect_dialogue("./run --size 40M", commands);
     EXPECT_EQ(result.status, 1);
     EXPECT_EQ(fs::file_size(folder / "disks/1.img"), 40 * MiB);
 }
@@ -173,7 +194,7 @@ TEST_F(Program, ASignalUnloadsTheModuleInOrderAndAKillLosesNothingThatWasWritten
                 line=
             done
             kill -$signal $COPROC_PID
-            wait
+            wait $COPROC_PID && exit 4
             ./run --dir $signal 'read U00 3 586 back' && cmp -n 300000 data back || exit 3
         done
         grep -c 'free_os_resources: exiting' TERM.log KILL.log)");
@@ -201,6 +222,109 @@ TEST_F(Program, PlugEndsWhenTheVolumeHasTakenTheDiskBack)
     EXPECT_TRUE(matches(result.out, "^.* DEGRADED .*failed=D001\n.* (OK|NEEDS_REBUILD|REBUILDING) .*\n$"));
 }
 
+TEST_F(Program, ArgumentsStopAtTheFirstFailure)
+{
+    const shell_result result = shell(R"(
+        head -c 512 /dev/urandom >old && head -c 512 /dev/urandom >new
+        ./run --size 40M 'create 0 0' 'write U00 0 old' 'create 1 0 1' 'write U00 0 new' && exit 2
+        ./run 'read U00 0 1 back' && cmp old back)");
+    EXPECT_EQ(result.status, 0) << result.out;
+}
+
+TEST_F(Program, AtATerminalOnlyWhatIsAlarmingIsShownOfTheLog)
+{
+    const int terminal = posix_openpt(O_RDWR | O_NOCTTY | O_NONBLOCK);
+    ASSERT_TRUE(terminal >= 0 && grantpt(terminal) == 0 && unlockpt(terminal) == 0);
+    shell("./run --size 40M 'scsi controller dd 0 0 0 0 0' 2>" + std::string(ptsname(terminal)));
+
+    std::string shown(4096, '\0');
+    shown.resize(std::max<ssize_t>(read(terminal, shown.data(), shown.size()), 0));
+    close(terminal);
+    EXPECT_TRUE(matches(shown, "^The kernel log goes to disks/kernel.log.\r\n"));
+    EXPECT_TRUE(matches(shown, "LOCKUP: code="));
+    EXPECT_FALSE(matches(shown, "driver version"));
+    EXPECT_TRUE(matches(text_of(folder / "disks/kernel.log"), "driver version"));
+}
+
+// The disks come back in the order that tempts to accept the old data.
+TEST_F(Program, AFailedVolumeComesBackWithoutTheDiskThatLeftFirst)
+{
+    ASSERT_EQ(shell("head -c 1M /dev/urandom >old && head -c 1M /dev/urandom >new").status, 0);
+    expect_dialogue("./run --size 40M", {
+                                            {"create 5 0 1 2", "U00\nok"},
+                                            {"write U00 0 old", "ok"},
+                                            {"pull 1", "ok"},
+                                            {"detail U00", "state +DEGRADED\n" + LINES + "member +D001 missing\n" +
+                                                               LINES + "to do +Plug .* D001.*\nok"},
+                                            {"write U00 0 new", "ok"},
+                                            {"pull 2", "ok"},
+                                            {"wait U00 OK", "error: U00 is FAILED.*"},
+                                            {"write U00 0 old", "error: U00 is FAILED.*"},
+                                            {"accept U00", "error: too few disks.*"},
+                                            {"plug 1", "ok"},
+                                            {"plug 2", "ok"},
+                                            {"spare U00 3", "error: U00 is FAILED.*"},
+                                            {"unload", "ok"},
+                                            {"load", "ok"},
+                                            {"accept U00", "error: pull D001 first.*"},
+                                            {"pull 1", "ok"},
+                                            {"accept U00", "ok"},
+                                            {"spare U00 3", "ok"},
+                                            {"wait U00 OK 60", "ok"},
+                                            {"detail U00", LINES + "spare +D003 OK, in place of D001\n" + LINES + "ok"},
+                                            {"spare U00 none", "error: D003 stands in for a member.*"},
+                                            {"read U00 0 2048 back", "ok"},
+                                        });
+    EXPECT_EQ(shell("cmp new back").status, 0);
+}
+
+TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
+{
+    ASSERT_EQ(shell(R"(
+        ./run --dir other --size 40M 'create 5 0 1 2' && ./run --size 40M 'create 1 0 1' || exit
+        mv other/2.img disks/2.img && rm disks/3.img && truncate -s 36M small.img)")
+                  .status,
+              0);
+    const shell_result result = expect_dialogue(
+        "./run",
+        {
+            {"create 0 2", "error: D002 holds a configuration .*"},
+            {"pull 1", "ok"},
+            {"plug 1 small.img", "error: the controller refuses the disk: it is too small.*"},
+            {"devices", LINES + "D001 .* refused .*too small.*\nD002 .* foreign .*\nok"},
+            {"detail 1", "state +refused\nimage +small.img\n" + LINES + "why +it is too small.*\nto do .*\nok"},
+            {"create 0 2 force", "U01\nok"},
+        });
+    EXPECT_TRUE(matches(result.err, "disks/3.img is missing: D003 is an empty bay"));
+    EXPECT_FALSE(fs::exists(folder / "disks/3.img"));
+}
+
+// The limit on the size of files lies below the images' metadata.
+TEST_F(Program, AnImageThatCannotBeWrittenIsNamedWithTheReason)
+{
+    const shell_result result = shell(R"(
+        coproc { exec ./run --size 40M; }
+        exec 3<&${COPROC[0]}
+        echo proc >&${COPROC[1]}
+        until [ "$line" = ok ]; do read -r line <&3 || exit 2; done
+        prlimit --pid $COPROC_PID --fsize=1048576
+        echo 'create 0 0' >&${COPROC[1]}
+        exec {COPROC[1]}>&-
+        cat <&3)");
+    EXPECT_TRUE(matches(result.out, "disks/0.img can't be written: File too large\n"));
+    EXPECT_TRUE(matches(result.out, "\nerror: the configuration could not be saved on D000"));
+}
+
+TEST_F(Program, AFailedReadLeavesOnlyBlocksThatWereRead)
+{
+    const shell_result result = shell(R"(
+        head -c 12M /dev/urandom >data
+        ./run --size 48M 'create 0 0' 'write U00 0 data' 'damage 0 12000' 'read U00 0 24576 back' && exit 2
+        size=$(stat -c %s back)
+        [ $size -gt 0 ] && [ $size -le $((12000 * 512)) ] && cmp -n $size data back)");
+    EXPECT_EQ(result.status, 0) << result.out;
+}
+
 TEST_F(Program, AVolumeThatWasMadeByATypedCommandCanBeUsedAtOnce)
 {
     const shell_result result = shell(R"(
@@ -213,8 +337,8 @@ TEST_F(Program, AVolumeThatWasMadeByATypedCommandCanBeUsedAtOnce)
 
 TEST_F(Program, AfterALockUpTheConsoleAnswersAndTheMachineCanBeReset)
 {
-    const shell_result result = shell("./run --size 40M 'scsi controller dd 0 0 0 0 0 0 0 0 0 0 0' devices "
-                                      "'console uart counters' unload load 'create 0 0'");
+    const shell_result result = shell("./run --size 40M", "scsi controller dd 0 0 0 0 0 0 0 0 0 0 0\ndevices\n"
+                                                          "console uart counters\nunload\nload\ncreate 0 0\n");
 
     // The driver may learn of the lock-up a moment before the log tells the program, and then it is the one to refuse.
     const std::string refusal = "error: .*(locked up|has stopped).*\n";

@@ -1,0 +1,32 @@
+// The folder in which a machine keeps its NVRAMs, its kernel log and, unless others are named, its disks.
+#pragma once
+#include <cstdio>
+#include <string>
+#include <string_view>
+
+namespace tarvo::host {
+
+// What can't be done is thrown as a user_error.
+class machine_folder {
+public:
+    // Makes it if need be, and keeps every other program out of it.
+    explicit machine_folder(std::string path);
+    ~machine_folder();
+    machine_folder(const machine_folder &) = delete;
+
+    const std::string &path() const { return path_; }
+    std::string file(const std::string &name) const;
+
+    // When standard error is a terminal, the log goes to a file from now on, and a line says so.
+    void divert_log_from_terminal();
+
+    // Any thread. What is `alarming` reaches standard error in any case.
+    void log(std::string_view line, bool alarming) const;
+
+private:
+    std::string path_;
+    int lock_ = -1;
+    FILE *log_ = nullptr;
+};
+
+}  // namespace tarvo::host
