@@ -382,6 +382,7 @@ void serve_requests_to_background()
 {
     if (i2c_writes_pending.total_count != 0)
         process_deferred_i2c_writes();
+    serve_cache_status_request();
     check_for_obel_command();
     serve_predicted_failures();
     service_spare_drives_spinup();

@@ -60,6 +60,9 @@ void expand_dequeue_req_for_old_cfg(logical_request *lreq);
 // A flush has ended whose blocks were written again meanwhile, so the copies of a mirror may differ there for now.
 void notify_new_dirt_cleared(unsigned unit, u64 block, u32 count);
 
+// The cache has looked at its state anew: recomputes whether an expansion may start.
+void expand_update_status();
+
 // The start has restored dirty lines: drops those of mirrors that the load has joined again. True when there were any.
 [[nodiscard]] bool check_invalidate_cache_for_remerged_units();
 

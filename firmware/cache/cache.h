@@ -11,14 +11,3 @@
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/cache/tables.h"
 #include "firmware/records/cache_state.h"
-
-namespace tarvo {
-
-extern u32 cli_cache_watch_interval;
-
-// The host's flush command. False when dirty data is left.
-[[nodiscard]] bool flush_write_cache(bool disable);
-
-void cli_cache_watch();
-
-}  // namespace tarvo

@@ -34,6 +34,7 @@
 #include "firmware/commands/cli/board/local_nvram_console.h"
 #include "firmware/commands/cli/board/mode_console.h"
 #include "firmware/commands/cli/board/sensor_console.h"
+#include "firmware/commands/cli/cache/cache_console.h"
 #include "firmware/commands/cli/commands.h"
 #include "firmware/commands/cli/drives/drive_console.h"
 #include "firmware/commands/cli/drives/phy_console.h"
@@ -235,6 +236,7 @@ void start_engines_and_cache()
         UART_Print(0, "FAILED: DMAXOR Controller Initialization (rtn=0x%08x)\n\n", status);
     else
         UART_Print(0, "PASSED: DMAXOR Initialization\n");
+    backup_controller_cli_init();
     sg_init();
     board_set_marketing_restrictions(cache_module_size_MiB());
 

@@ -6,6 +6,7 @@
 #include "firmware/bkgnd/heartbeat.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/commands/cli/board/sensor_console.h"
+#include "firmware/commands/cli/cache/cache_console.h"
 #include "firmware/commands/cli/drives/device_report.h"
 #include "firmware/commands/cli/drives/drive_console.h"
 #include "firmware/commands/cli/memory_commands.h"
@@ -71,6 +72,9 @@ void cli_show_init()
         {"devices", without_arguments<display_discovered_device_info>, "Show discovered device info"},
         {"dev_paths", without_arguments<show_pal_device_paths>, "Show device path information"},
         {"bkgnd", cli_show_bkgnd, "Show info on bkgnd task"},
+        {"cache", cache_cli_show, "Show cache"},
+        {"cache_check", cli_show_cache_check, "Check the cache"},
+        {"cache_table", cli_show_cache_table, "Show cache table"},
         {"mem_info", without_arguments<MEM_Info>, "Show memory info"},
         {"chkblk", cli_show_chkblk, "Show media error log"},
         {"lreq_pool", without_arguments<show_logical_request_pool>, "Show logical request pool"},

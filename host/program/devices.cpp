@@ -2,6 +2,7 @@
 #include "firmware/protocol/bmic/identify_controller_reply.h"
 #include "firmware/protocol/bmic/import_reports.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "host/program/cache_report.h"
 #include "host/program/commands.h"
 #include "host/program/detail.h"
 #include "host/program/wording.h"
@@ -63,6 +64,7 @@ const std::vector<drive_remark> DRIVE_REMARKS = {
 };
 
 const std::vector<table_note> NOTES = {
+    cache_note,
     import_note,
     attention_note,
 };

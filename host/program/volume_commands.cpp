@@ -2,6 +2,7 @@
 #include "firmware/base/limits.h"
 #include "host/console.h"
 #include "host/management.h"
+#include "host/program/cache_report.h"
 #include "host/program/commands.h"
 #include "host/program/detail.h"
 #include "host/program/terminal.h"
@@ -132,6 +133,8 @@ void create_command(call &it)
     configure_or_explain([&] { unit = create_volume(request); });
     require_saved(drives, ", so " + volume_name(unit) + " is " + existing_volume(unit).state_name());
     it.answer = volume_name(unit) + "\n";
+    if (forced || list_volumes().size() == 1)
+        configure_first_cache(forced);
     if (!is_scsi_device(unit))
         throw user_error("the volume exists, but the driver has not made it a SCSI device");
 }

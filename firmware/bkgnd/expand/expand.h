@@ -20,9 +20,6 @@ void restart_expand();
 // Background task: one step.
 void expand();
 
-// Recomputes expand_needed and expand_disable_code.
-void expand_update_status();
-
 // Takes the unit out of the queue.
 constexpr u8 EXPAND_ENDED_BY_HOST = 4;
 constexpr u8 EXPAND_PROGRESS_LOST = 2;

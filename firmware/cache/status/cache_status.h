@@ -1,5 +1,7 @@
 // Whether the cache is on, and if not, why.
 #pragma once
+#include <optional>
+
 #include "firmware/protocol/bmic/cache_status.h"
 
 namespace tarvo {
@@ -11,7 +13,7 @@ void update_cache_status();
 // Any context, and it keeps the global lock.
 void request_cache_status_update();
 
-// The background task: does what that has left over, and asks the backup hardware when its time has come.
+// The background task: on every pass for what that has left over and for a running erase, and now and then.
 void serve_cache_status_request();
 void check_batteries();
 
@@ -19,19 +21,17 @@ void check_batteries();
 void config_disable_cache_temporarily();
 void config_reenable_cache();
 
-struct cache_condition {
-    cache_disable_code code;
-    cache_status_bits status;
-};
+// The code that the configuration record has saved. Any context.
+std::optional<u16> saved_disable_code();
 
-// With `report_saved`, a cache that is on reports a code that is still saved. Any context.
-cache_condition get_cache_status(bool report_saved);
-
-// The host has allowed write-back whether or not the memory can be preserved. Any context, like the next two.
+// The host has allowed write-back whether or not the memory can be preserved. Any context, like all that follow.
 bool allow_caching_despite_fbwc_state();
 
 // So posted writes may be lost with the power.
 bool write_back_lacks_backup();
+
+// The memory or its backup has failed.
+bool cache_permanently_disabled();
 
 // The cache's memory is not fit to carry an expansion.
 bool cache_problem();

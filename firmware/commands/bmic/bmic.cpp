@@ -10,6 +10,7 @@
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/health/drive_test.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
+#include "firmware/commands/bmic/cache_commands.h"
 #include "firmware/commands/bmic/configuration/layout_map.h"
 #include "firmware/commands/bmic/configuration/surface_status.h"
 #include "firmware/commands/bmic/configuration/volume_commands.h"

@@ -1,4 +1,4 @@
-// The controller's parameters and the settings of its cache, as management tools read and change them.
+// The controller's parameters, as management tools read and change them.
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/records/requests/handler_result.h"
@@ -7,7 +7,5 @@ namespace tarvo {
 
 handler_result bmic_set_controller_parameters(logical_request *lreq);
 handler_result bmic_sense_controller_parameters(logical_request *lreq);
-handler_result bmic_set_cache_configuration(logical_request *lreq);
-handler_result bmic_sense_cache_status(logical_request *lreq);
 
 }  // namespace tarvo

@@ -8,10 +8,12 @@
 #include "firmware/bkgnd/processes.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/board/board.h"
+#include "firmware/board/hw/cache_module.h"
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/cache/cache.h"
 #include "firmware/cache/flush/flush_task.h"
+#include "firmware/cache/status/preservation.h"
 #include "firmware/commands/cli/line_reader.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
@@ -89,17 +91,26 @@ void finish_start_up()
     parse_ready_to_accept_cmd = 1;
 }
 
+// The flash isn't erased while it holds data that has nowhere to go yet, and the host mustn't wait for that.
 bool backed_cache_is_busy()
 {
-    return (cache.power_up_flush || gb_erase_needed() || gb_erase_started()) && !cache.wrong_configuration_signature &&
-           global_ris;
+    if (!global_ris || cache.wrong_configuration_signature || cache.bkgnd_using_cache_ram)
+        return false;
+    return cache.power_up_flush || gb_erase_started() || (gb_erase_needed() && cache.lines_perm_locked == 0);
+}
+
+void look_at_flash_erase()
+{
+    if (flash_erase_is_running())
+        check_batteries();
 }
 
 void first_command_init()
 {
     UART_Print(0, "Starting first command initialization\n");
 
-    if (!wait_until([] { return !gb_is_cache_pic() || !backed_cache_is_busy(); }, BACKED_CACHE_WAIT_TICKS))
+    if (!wait_until([] { return !cache_module_fbwc_solution() || !backed_cache_is_busy(); }, BACKED_CACHE_WAIT_TICKS,
+                    look_at_flash_erase))
         UART_Print(0, "first_command_init: FBWC - Timeout. power_up_flush 0x%X, erase_flash_memory 0x%X\n ",
                    cache.power_up_flush.get(), gb_get_erase_status());
 

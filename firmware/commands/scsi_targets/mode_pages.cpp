@@ -2,6 +2,8 @@
 #include "firmware/commands/scsi_targets/mode_pages.h"
 
 #include "firmware/cache/cache.h"
+#include "firmware/cache/cache_memory.h"
+#include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/scsi_targets/replies.h"
 #include "firmware/drives/core/sg.h"
 #include "firmware/records/volumes/ris.h"
@@ -109,8 +111,10 @@ struct disk_geometry_page {
 };
 
 constexpr u8 READ_CACHE_DISABLED = 0x01;
+constexpr u8 WRITE_CACHE_ENABLED = 0x04;
 
-// A write is acknowledged only once it is safe, so the host is never told of a write cache that it should flush.
+// A write is acknowledged only once it is safe, so the host is told of a write cache that it should flush only when
+// it has allowed write-back without backup power.
 struct caching_page {
     u8 code = MODE_PAGE_CACHING;
     u8 length = sizeof(caching_page) - PAGE_HEADER_BYTES;
@@ -145,7 +149,10 @@ void build_mode_page4(mode_reply &reply, const logical_data *volume)
 
 void build_mode_page8(mode_reply &reply, const logical_data *volume)
 {
-    reply.append(caching_page{.flags = cache.enabled ? u8{0} : READ_CACHE_DISABLED});
+    caching_page page{.flags = cache.enabled ? u8{0} : READ_CACHE_DISABLED};
+    if (cache_board_present() && allow_caching_despite_fbwc_state())
+        page.flags |= WRITE_CACHE_ENABLED;
+    reply.append(page);
 }
 
 void build_mode_pageA(mode_reply &reply, const logical_data *volume)

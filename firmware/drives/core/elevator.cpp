@@ -34,7 +34,7 @@ struct latency_setting {
     const char *description;
 };
 
-constexpr latency_setting latency_settings[] = {
+constexpr latency_setting latency_settings[ELEVATOR_LATENCY_SETTINGS] = {
     {200000, "2s cutoff - Throughput"},         {25000, "250ms cutoff - Throughput"},
     {10000, "100ms cutoff - Middle"},           {5000, "50ms cutoff - Middle"},
     {3000, "30ms cutoff - Latency preference"}, {1000, "10ms cutoff - Latency preference"},

@@ -18,7 +18,7 @@ extern shared<u32> prioritized_lp_reqs_lock_wait;
 
 void elevator_init();
 
-// Applies one of the latency settings 0 to 5.
+constexpr u32 ELEVATOR_LATENCY_SETTINGS = 6;
 void update_elevator(u32 setting);
 
 // Sends a request to its `actual_drive` now or later. It is no longer the caller's.

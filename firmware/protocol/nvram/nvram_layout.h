@@ -172,7 +172,8 @@ struct cache_nvram_image {
     le16 ram_drive_number;
     u8 diags_data_retention_reboots;
     u8 mated_controller;
-    u8 reserved[10];
+    u8 loss_not_reported;  // a backup or a restore has failed, and no host has asked since
+    u8 reserved[9];
     u8 checksum[2];  // the second makes all bytes up to it sum to 0
     u8 write_protected[128];
 };

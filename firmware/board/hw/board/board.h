@@ -77,6 +77,7 @@ u32 board_set_i2c_backplane_bus_nums(u8 *buses, u32 *count);
 // ---- Features.
 constexpr u32 RESTRICT_PARITY_NEEDS_WRITE_CACHE = 0x002;
 constexpr u32 RESTRICT_PARITY_NEEDS_512_MIB = 0x004;
+constexpr u32 RESTRICT_NO_CACHE_SETTINGS = 0x080;
 constexpr u32 RESTRICT_NO_ADVANCED_LEVELS = 0x100;
 u32 board_set_marketing_restrictions(u32 restrictions);
 u32 board_get_marketing_restrictions();

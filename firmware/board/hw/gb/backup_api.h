@@ -61,6 +61,7 @@ struct backup_api {
     hal_status (*format_flash)();
     bool (*read_register)(u8 which, u8 *value);
     void (*recheck_hardware)();
+    void (*loss_reported)();
     void (*forget_failed_backup)();
 };
 

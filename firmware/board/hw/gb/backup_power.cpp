@@ -172,6 +172,7 @@ void gb_set_restore_energy_source_present(bool present) { call(pic_api().set_res
 hal_status gb_format_flash() { return call_or(HAL_FAILED, pic_api().format_flash); }
 bool gb_read_pic_register(u8 which, u8 *value) { return call_or(false, pic_api().read_register, which, value); }
 void gb_recheck_hardware() { call(pic_api().recheck_hardware); }
+void gb_loss_has_been_reported() { call(pic_api().loss_reported); }
 void gb_forget_failed_backup() { call(pic_api().forget_failed_backup); }
 
 bool gb_hw_error() { return is_set(GB_FLAG_HW_ERROR); }

@@ -62,6 +62,9 @@ hal_status gb_clear_pic_reg_bit(u8 which, u8 mask);
 // Withdraws the hardware error if the microcontroller answers and is idle now, and looks for its source again.
 void gb_recheck_hardware();
 
+// The host has been told of a failed backup or restore. After the next start it counts as a previous error.
+void gb_loss_has_been_reported();
+
 // The host has accepted what a failed backup or restore has cost.
 void gb_forget_failed_backup();
 

@@ -9,6 +9,7 @@
 #include "firmware/board/hw/gb/pic_registers.h"
 #include "firmware/board/hw/gb/pic_start.h"
 #include "firmware/board/hw/gb/pic_update.h"
+#include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/records/cache_state.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -139,13 +140,21 @@ void gb_pic_recheck_hardware()
     gb_pic_recheck_in_dialogue();
 }
 
-void gb_pic_forget_failed_backup()
+void gb_pic_loss_reported()
 {
     const pic_dialogue dialogue;
+    if (interrupts_off lock; !std::exchange(cache_nvram_contents.loss_not_reported, 0))
+        return;
 
-    // Or the next start with the power kept would find the same backup failed again.
-    if (pic.transfer_failed && !is_given_up() && !gb_pic_clear_fcd_brn_bdtf_bits())
-        pic.hardware_error = true;
+    // Or a start with the power kept would find the same backup failed again. An alert says if the bit stays.
+    if (pic.transfer_failed && !is_given_up())
+        (void)gb_pic_clear_fcd_brn_bdtf_bits();
+    cache_nvram_write();
+}
+
+void gb_pic_forget_failed_backup()
+{
+    gb_pic_loss_reported();
     pic.backup_error = pic.restore_error = pic.transfer_failed = false;
     pic.previous_errors = 0;
 }
@@ -302,6 +311,7 @@ void gb_pic_api_init(backup_api *api)
             .format_flash = HAL_API_FBWC_Flash_Format,
             .read_register = gb_pic_read_pic_register,
             .recheck_hardware = gb_pic_recheck_hardware,
+            .loss_reported = gb_pic_loss_reported,
             .forget_failed_backup = gb_pic_forget_failed_backup};
 }
 

@@ -4,10 +4,12 @@
 // end. Whatever a failed backup or restore has left in it may look quite right, and must never reach a drive.
 #include "firmware/board/hw/gb/pic_start.h"
 
+#include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/cache_module.h"
 #include "firmware/board/hw/gb/pic_display.h"
 #include "firmware/board/hw/gb/pic_flash_memory.h"
 #include "firmware/board/hw/gb/pic_registers.h"
+#include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
@@ -132,8 +134,12 @@ void examine_power_events(const pic_status &status, const fbwc_flash_status &fla
         gb_pic_display_all_regs();
 }
 
-hal_status give_up(pic_silence why, const char *message)
+// Without the microcontroller's word the memory isn't believed. The flash still tells whether that is a loss.
+hal_status give_up(const fbwc_flash_status &flash, pic_silence why, const char *message)
 {
+    pic.backup_error = flash.fbwc_status & FLASH_BACKUP_FAILED;
+    pic.restore_error = flash.fbwc_status & FLASH_RESTORED;
+    pic.transfer_failed = pic.backup_error || pic.restore_error;
     pic.hardware_error = HAL_batt_status_broke = true;
     pic.silence = why;
     sob_alert("FAILED: FBWC - %s\n", message);
@@ -158,13 +164,50 @@ bool take_flash_status(fbwc_flash_status *flash)
     return true;
 }
 
+// The saved code brings a failure back at every start. It is news to the host only until the host has seen it.
+void remember_loss()
+{
+    {
+        interrupts_off lock;
+        cache_nvram_contents.loss_not_reported |= pic.backup_error || pic.restore_error;
+        if (!cache_nvram_contents.loss_not_reported) {
+            pic.previous_errors = GB_PREVIOUS_BACKUP_ERROR | GB_PREVIOUS_RESTORE_ERROR;
+            return;
+        }
+    }
+    cache_nvram_write();
+}
+
+hal_status examine_module(const fbwc_flash_status &flash)
+{
+    pic_status status;
+    if (!gb_pic_verify_pic_loaded_image())
+        return give_up(flash, PIC_NOT_RESPONDING | PIC_IN_BOOTLOADER, "PIC device stuck in bootloader.");
+    if (!pic_read_status(&status))
+        return give_up(flash, PIC_NOT_RESPONDING, "PIC device not responding.");
+
+    pic.source_present = !(status.status_3 & PIC_NO_SOURCE);
+    examine_power_events(status, flash);
+    gb_pic_display_status();
+    return HAL_OK;
+}
+
+bool flash_has_been_used()
+{
+    fbwc_flash_status flash;
+    return board_supports_data_preservation() && HAL_API_FBWC_Flash_GetStatus(&flash) == HAL_OK &&
+           flash.fbwc_status & (FLASH_BACKUP_FAILED | FLASH_RESTORED | FLASH_ERASE_NEEDED);
+}
+
 }  // namespace
 
 hal_status HAL_API_Batt_Init(u32 *type, bool *left_on, u8 *minimum_good)
 {
     constexpr u8 VERSION_UNKNOWN = 255;
     pic.version = VERSION_UNKNOWN;
-    if (!module_can_be_backed_up(type, left_on, minimum_good))
+
+    // An SPD that can't be read any more is no reason to throw away what the module has preserved.
+    if (!module_can_be_backed_up(type, left_on, minimum_good) && !flash_has_been_used())
         return HAL_OK;
 
     fbwc_flash_status flash{};
@@ -176,18 +219,11 @@ hal_status HAL_API_Batt_Init(u32 *type, bool *left_on, u8 *minimum_good)
     *type = BATTERY_TYPE_SUPERCAP;
     UART_Print(0, "\nCache module detected, type=0x%X\n", cache_module_type());
 
-    pic_status status;
-    if (!gb_pic_verify_pic_loaded_image())
-        return give_up(PIC_NOT_RESPONDING | PIC_IN_BOOTLOADER, "PIC device stuck in bootloader.");
-    if (!pic_read_status(&status))
-        return give_up(PIC_NOT_RESPONDING, "PIC device not responding.");
-
-    pic.source_present = !(status.status_3 & PIC_NO_SOURCE);
-    examine_power_events(status, flash);
+    const hal_status status = examine_module(flash);
+    remember_loss();
     if (pic.event != pic_event::none)
         *left_on = true;
-    gb_pic_display_status();
-    return HAL_OK;
+    return status;
 }
 
 }  // namespace tarvo

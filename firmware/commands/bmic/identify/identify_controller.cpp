@@ -61,7 +61,6 @@ constexpr u8 SELF_TEST_MEMORY_FAILED = 0x02;
 constexpr u32 CAPABILITY_NO_CACHE_RAM = 0x04000000;
 constexpr u32 CAPABILITY_BOARD_STATE = 0x08000000;
 constexpr u32 CONTROL_SINGLE_PHYS = 0x10;
-constexpr u32 CONTROL_RESTRICTED = 0x80;  // the same bit as in the board's restrictions
 
 constexpr u16 PCI_COMMAND_PARITY_RESPONSE = 0x40;
 
@@ -130,7 +129,7 @@ void describe_capabilities(identify_controller_reply &reply)
     reply.capabilities = CAPABILITIES | bit_if(board_get_state() == 1, CAPABILITY_BOARD_STATE);
     reply.led_and_phy_control = LED_AND_PHY_CONTROL | bit_if(encryption_led <= 2, encryption_led) |
                                 bit_if(board_supports_right_phy_ena_dis(), CONTROL_SINGLE_PHYS) |
-                                (board_get_marketing_restrictions() & CONTROL_RESTRICTED);
+                                (board_get_marketing_restrictions() & RESTRICT_NO_CACHE_SETTINGS);
     reply.sw_raid_feature_flags = sw_raid_feature_flags.get();
     reply.encryption_status = enc_get_idctrl_status();
     reply.controller_mode = static_cast<u8>(get_ctrlr_mode());

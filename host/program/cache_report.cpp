@@ -1,0 +1,96 @@
+// What the program does with the cache, and says of it.
+#include "host/program/cache_report.h"
+
+#include "host/cache.h"
+#include "host/program/wording.h"
+#include "host/program/words.h"
+
+namespace tarvo::host {
+namespace {
+
+const char *reason_text(u16 code)
+{
+    switch (code) {
+    case DISABLE_BY_HOST:
+        return "the host has asked for that";
+    case DISABLE_BUSY:
+        return "it is being emptied";
+    case DISABLE_EXPANDING:
+        return "an expansion uses its memory";
+    case DISABLE_SUPERCAP_CHARGING:
+        return "the super-capacitor is charging";
+    case DISABLE_FLASH_ERASING:
+        return "the backup flash is being erased";
+    case DISABLE_RAM_READ_ERROR:
+    case DISABLE_RAM_WRITE_ERROR:
+    case DISABLE_TOO_MANY_BAD_LINES:
+        return "its memory is faulty";
+    case DISABLE_SOURCE_REMOVED:
+    case DISABLE_NO_SUPERCAP:
+        return "no super-capacitor can be found";
+    case DISABLE_BACKUP_FAILED:
+        return "a backup has failed";
+    case DISABLE_RESTORE_FAILED:
+        return "a restore has failed";
+    case DISABLE_BACKUP_HARDWARE_ERROR:
+        return "the backup hardware has failed";
+    case DISABLE_CHARGE_ERROR:
+        return "the super-capacitor doesn't charge";
+    default:
+        return "the controller gives no reason that this program knows";
+    }
+}
+
+std::string state_text(const cache_status_reply &cache)
+{
+    if (holds_foreign_data(cache))
+        return "off: it holds writes to disks that aren't here, until they are back or 'create' is forced";
+    if (cache.settings.disable_flag)
+        return "off: it is not configured";
+    if (!is_on(cache))
+        return std::string("off: ") + reason_text(cache.disable_code) + " (code " + std::to_string(cache.disable_code) +
+               ")";
+    if (cache.settings.mbytes_for_write_cache == 0)
+        return "on for reads; write-back is off: there is no cache module";
+    return "on with write-back";
+}
+
+std::string troubles(const cache_status_reply &cache)
+{
+    const cache_status_bits status = status_of(cache);
+    std::string text;
+    if (status.has(CACHE_STATUS_DATA_LOST_BY_ERROR | CACHE_STATUS_DATA_LOST_WITH_POWER))
+        text += "Writes that the cache held at the last stop are lost.\n";
+    if (status.has(CACHE_STATUS_OBSOLETE_DATA_DISCARDED))
+        text += "Writes that the cache held were given up: their disks have been used without it.\n";
+    if (status.has(CACHE_STATUS_LINES_STUCK))
+        text += "The cache holds writes that their volume doesn't take.\n";
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
+        if (cache.extended_cache_failure_map >> unit & 1)
+            text += volume_name(unit) + " has lost writes that were in the cache when it failed.\n";
+    }
+    return text;
+}
+
+}  // namespace
+
+void configure_first_cache(bool forced)
+{
+    const cache_status_reply cache = sense_cache();
+    if (holds_foreign_data(cache) ? forced : cache.settings.disable_flag && cache.total_memory_size != 0)
+        set_cache();
+}
+
+std::string cache_note()
+{
+    const cache_status_reply cache = sense_cache();
+    if (cache.total_memory_size == 0)
+        return "There is no cache memory.\n";
+
+    std::string text = "The cache of " + std::to_string(cache.total_memory_size) + " MiB is " + state_text(cache);
+    if (cache.module_size != 0 && !cache.settings.disable_flag)
+        text += "; " + std::to_string(dirty_cache_lines() * CACHE_LINE_BLOCKS * BLOCK_BYTES / KiB) + " KiB are dirty";
+    return text + ".\n" + troubles(cache);
+}
+
+}  // namespace tarvo::host
