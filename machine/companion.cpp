@@ -272,7 +272,7 @@ void companion::set_outputs(u32 value)
     state_.outputs = value;
     if (value & RESET_MULTIPLEXER)
         multiplexer_->channels = 0;
-    if (value & bit_of(held_bus_))
+    if (value & bit_of(held_bus_) && !held_for_good_)
         held_pulses_ = 0;
     for (const auto &device : devices_)
         if (value & bit_of(device->bus))
@@ -443,11 +443,12 @@ void companion::misbehave(i2c_place place, i2c_fault fault)
     device_at(place).deaf_until_ns = 0;
 }
 
-void companion::hold_data_line(unsigned pulses, u8 bus)
+void companion::hold_data_line(unsigned pulses, u8 bus, bool for_good)
 {
     std::lock_guard guard(lock_);
     held_pulses_ = pulses;
     held_bus_ = bus;
+    held_for_good_ = for_good;
 }
 
 }  // namespace tarvo::machine

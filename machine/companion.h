@@ -65,8 +65,9 @@ public:
     // Replaces the device's last fault: an empty one cures it.
     void misbehave(i2c_place place, i2c_fault fault);
 
-    // Something pulls the data line low until it has seen so many clock pulses, or its bus is reset.
-    void hold_data_line(unsigned pulses, u8 bus = 0);
+    // Something pulls the data line low until it has seen so many clock pulses, or its bus is reset. A line
+    // that is held `for_good` stays low through a reset too. 0 pulses let go of it.
+    void hold_data_line(unsigned pulses, u8 bus = 0, bool for_good = false);
 
 private:
     // What the end of a command brings.
@@ -118,6 +119,7 @@ private:
     bool powered_ = true;
     unsigned held_pulses_ = 0;
     u8 held_bus_ = 0;
+    bool held_for_good_ = false;
     std::function<void(i2c_place)> page_hook_;
 
     // Runs only once a device has been told to be slow.

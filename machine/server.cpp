@@ -47,6 +47,11 @@ server::server(server_options options) : options_(std::move(options))
     if (options_.kind != board::lone_ahci6) {
         companion_ = std::make_unique<companion>(options_.nvram_folder);
         pci_plug(*companion_, 1, devfn(0, 0));
+        for (unsigned first = 0; first < bays(); first += BAYS_PER_BACKPLANE) {
+            const unsigned backplane = first / BAYS_PER_BACKPLANE;
+            fit_backplane(*companion_, backplane, std::min(bays() - first, BAYS_PER_BACKPLANE),
+                          options_.backplanes[backplane]);
+        }
     }
     if (options_.cache_module) {
         module_ = std::make_unique<cache_module>(*options_.cache_module, options_.nvram_folder, companion_.get());
@@ -70,13 +75,38 @@ ahci_adapter &server::add_adapter(pci_device_id id, unsigned ports, u8 devfn)
     return adapter;
 }
 
+bool server::has_backplane_controller(unsigned bay)
+{
+    return companion_ && companion_->has(backplane_controller_place(bay / BAYS_PER_BACKPLANE));
+}
+
+void server::tell_backplane(unsigned bay, bool filled)
+{
+    if (!has_backplane_controller(bay))
+        return;
+    const u8 bit = 1 << bay % BAYS_PER_BACKPLANE;
+    companion_->with<backplane_controller>(backplane_controller_place(bay / BAYS_PER_BACKPLANE), [=](auto &controller) {
+        controller.filled = filled ? controller.filled | bit : controller.filled & ~bit;
+    });
+}
+
+std::optional<u8> server::leds(unsigned bay)
+{
+    if (!has_backplane_controller(bay))
+        return std::nullopt;
+    return companion_->with<backplane_controller>(backplane_controller_place(bay / BAYS_PER_BACKPLANE),
+                                                  [=](auto &it) { return it.leds[bay % BAYS_PER_BACKPLANE]; });
+}
+
 void server::plug(unsigned bay, sata_device &device)
 {
+    tell_backplane(bay, true);
     sockets_.at(bay).adapter->plug(sockets_[bay].port, device);
 }
 
 sata_device *server::pull(unsigned bay)
 {
+    tell_backplane(bay, false);
     return sockets_.at(bay).adapter->pull(sockets_[bay].port);
 }
 

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "machine/ahci_adapter.h"
+#include "machine/backplane.h"
 #include "machine/cache_module/cache_module.h"
 #include "machine/companion.h"
 #include "machine/management_processor.h"
@@ -30,6 +31,8 @@ struct server_options {
     bool msi = true;
     bool msix = false;
     ahci_traits adapters;
+
+    std::array<backplane_options, MAX_BACKPLANES> backplanes;  // of the boards with the controller function
 };
 
 class server {
@@ -42,6 +45,12 @@ public:
     void plug(unsigned bay, sata_device &device);
     sata_device *pull(unsigned bay);
     sata_device *device(unsigned bay);
+
+    // A disk that never gets a link: only the backplane sees it. pull() takes it out.
+    void plug_dead_disk(unsigned bay) { tell_backplane(bay, true); }
+
+    // What the bay shows, as its backplane's register has it. Nothing for a bay without LEDs.
+    std::optional<u8> leds(unsigned bay);
 
     // Null on a board without the controller function.
     companion *controller_function() { return companion_.get(); }
@@ -64,6 +73,8 @@ private:
     };
 
     ahci_adapter &add_adapter(pci_device_id id, unsigned ports, u8 devfn);
+    bool has_backplane_controller(unsigned bay);
+    void tell_backplane(unsigned bay, bool filled);
 
     server_options options_;
     std::unique_ptr<cache_module> module_;  // outlives the companion, whose bus has its devices

@@ -39,6 +39,7 @@ struct task_struct {
 
     // Real mode.
     std::atomic<u32> token{0};
+    std::atomic<u64> deadline_ns{0};        // of its latest sleep
     std::vector<task_struct *> owed_wakes;  // only the context itself uses it
     pthread_t thread{};
     bool joinable = false;
@@ -66,6 +67,14 @@ class interrupt_scope {
 public:
     interrupt_scope();
     ~interrupt_scope();
+};
+
+// Within its scope the real clock jumps to the next deadline whenever every context sleeps, as the simulated one always
+// does. The wall clock is not touched.
+class idle_time_skipped {
+public:
+    idle_time_skipped();
+    ~idle_time_skipped();
 };
 
 // Uptime does not start at 0, which much software takes for "never".

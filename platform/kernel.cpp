@@ -94,6 +94,13 @@ std::string set_parameters(const module_descriptor &module, const module_paramet
     return "";
 }
 
+// The module waits for seconds while its devices come out of reset, and no person should have to wait with it.
+int run_init(const module_descriptor &module)
+{
+    const idle_time_skipped scope;
+    return module.init();
+}
+
 }  // namespace
 
 kernel_service::kernel_service(audit_routine audit, forget_routine forget)
@@ -150,7 +157,7 @@ std::string load_module(const module_descriptor &module, const module_parameters
     }
 
     loaded_module = &module;
-    const int result = module.init();
+    const int result = run_init(module);
     if (result == 0)
         return "";
     const std::string leftovers = audit_and_drop_module();

@@ -33,6 +33,11 @@ enum token_state : u32 { NO_TOKEN, TOKEN, SLEEPING };
 bool simulated;
 u64 host_clock_at_start_ns;
 
+// See idle_time_skipped. While time may be skipped, contexts go to sleep under the lock.
+std::atomic<bool> skipping_idle_time;
+std::atomic<u64> skipped_ns;
+leaf_lock skip_lock;
+
 leaf_lock contexts_lock;
 std::deque<task_struct> contexts;
 std::vector<task_struct *> unreaped;
@@ -117,14 +122,59 @@ bool take_simulated(spinlock_t *lock)
     return true;
 }
 
+// Needs contexts_lock held.
+void wake_sleepers_due_by(u64 time_ns)
+{
+    for (task_struct *context : unreaped) {
+        u32 asleep = SLEEPING;
+        if (context->deadline_ns.load(std::memory_order_relaxed) <= time_ns &&
+            context->token.compare_exchange_strong(asleep, TOKEN))
+            futex_wake(&context->token);
+    }
+}
+
+// Needs skip_lock held: nobody falls asleep meanwhile, so one who is seen asleep has not just woken another.
+void skip_to_next_deadline()
+{
+    std::lock_guard guard(contexts_lock);
+    u64 next_ns = NO_DEADLINE;
+    for (const task_struct *context : unreaped) {
+        if (!context->started || context->finished)
+            continue;
+        if (context->token != SLEEPING)
+            return;
+        next_ns = std::min(next_ns, context->deadline_ns.load(std::memory_order_relaxed));
+    }
+
+    const u64 now_ns = clock_ns();
+    if (next_ns == NO_DEADLINE)
+        return;
+    skipped_ns += next_ns - std::min(next_ns, now_ns);
+    wake_sleepers_due_by(std::max(next_ns, now_ns));
+}
+
+// False when a token has come first.
+bool fall_asleep(u64 deadline_ns)
+{
+    u32 expected = NO_TOKEN;
+    current->deadline_ns.store(deadline_ns, std::memory_order_relaxed);
+    if (!skipping_idle_time.load(std::memory_order_relaxed))
+        return current->token.compare_exchange_strong(expected, SLEEPING);
+
+    std::lock_guard guard(skip_lock);
+    const bool asleep = current->token.compare_exchange_strong(expected, SLEEPING);
+    if (asleep && skipping_idle_time)
+        skip_to_next_deadline();
+    return asleep;
+}
+
 void park_without_dying(u64 deadline_ns)
 {
     if (simulated)
         return simulation::park(deadline_ns);
 
     pay_owed_wakes();
-    u32 expected = NO_TOKEN;
-    if (current->token.compare_exchange_strong(expected, SLEEPING)) {
+    if (fall_asleep(deadline_ns)) {
         const u64 now = deadline_ns == NO_DEADLINE ? 0 : clock_ns();
         if (deadline_ns > now)
             futex_wait(&current->token, SLEEPING, deadline_ns - now);
@@ -200,6 +250,7 @@ scheduler::scheduler(scheduler_mode mode, u64 seed)
         panic("a scheduler is running already");
 
     host_clock_at_start_ns = host_clock_ns();
+    skipped_ns = 0;
     random_numbers.seed(seed);
 
     // The first context stands outside the machine: nothing that happens to the kernel kills it.
@@ -450,9 +501,25 @@ void preemption_point()
 u64 clock_ns()
 {
     if (!simulated)
-        return host_clock_ns() - host_clock_at_start_ns + CLOCK_START_NS;
+        return host_clock_ns() - host_clock_at_start_ns + CLOCK_START_NS + skipped_ns;
     simulation::step();
     return simulation::now_ns();
+}
+
+idle_time_skipped::idle_time_skipped()
+{
+    skipping_idle_time = !simulated;
+}
+
+// Those who sleep on have told the system a time that the skips have made too long.
+idle_time_skipped::~idle_time_skipped()
+{
+    if (simulated)
+        return;
+    std::lock_guard skip_guard(skip_lock);
+    skipping_idle_time = false;
+    std::lock_guard guard(contexts_lock);
+    wake_sleepers_due_by(NO_DEADLINE - 1);
 }
 
 void park(u64 deadline_ns, const char *reason)

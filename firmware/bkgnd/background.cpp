@@ -1,6 +1,7 @@
 // The background task's loop, its choice of one step a pass, and the handshake that pauses it.
 #include "firmware/bkgnd/background.h"
 
+#include "firmware/bkgnd/bays/led_pass.h"
 #include "firmware/bkgnd/chores.h"
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/drive_firmware/drive_firmware.h"
@@ -61,6 +62,9 @@ constexpr u32 MONITOR_AFTER_ERRORS_TICKS = 5 * TICKS_PER_MINUTE;
 
 u32 consecutive_iterations_without_relinquish;
 u32 last_second_time;
+
+// Under the global lock. The host's pause is the one before the adapters are stopped.
+bool paused_for_stop;
 
 struct {
     bool waiting;
@@ -125,13 +129,23 @@ bool acknowledge_pauses()
     background_paused = background_pause.get();
     host_background_paused = host_background_pause.get();
     disabled_background_paused = IoPathVars.driver_disabled.get();
+    paused_for_stop &= host_background_paused != 0;
     return background_paused || host_background_paused || disabled_background_paused || cache.power_up_flush;
+}
+
+// The host may keep its pause up for as long as it likes, and a drive that fails meanwhile still has to show it.
+bool leds_go_on_in_pause()
+{
+    interrupts_off lock;
+    return !background_paused && !disabled_background_paused && !paused_for_stop;
 }
 
 // A host request that waits for the chunk being moved would wait for the whole pause.
 bool paused_pass()
 {
     rebuild_quiesce_cancel_for_pause();
+    if (leds_go_on_in_pause())
+        serve_drive_leds();
     if (!host_waiting_on_expanding_stripe || disabled_background_paused)
         return false;
     expand();
@@ -328,6 +342,15 @@ void host_background_suspend()
         host_background_pause = 1;
     }
     wait_for_pause(host_background_paused);
+}
+
+void host_background_pause_for_stop()
+{
+    interrupts_off lock;
+    host_background_pause = 1;
+    // In an earlier pause the task may be writing LEDs at this moment, so it has to acknowledge again.
+    if (!std::exchange(paused_for_stop, true))
+        host_background_paused = 0;
 }
 
 bool release_hot_plug_events()

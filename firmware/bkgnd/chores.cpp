@@ -4,10 +4,11 @@
 #include <algorithm>
 
 #include "firmware/bkgnd/background.h"
+#include "firmware/bkgnd/bays/bay_checks.h"
+#include "firmware/bkgnd/bays/led_pass.h"
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/fault_injection.h"
 #include "firmware/bkgnd/health/drive_health.h"
-#include "firmware/bkgnd/health/drive_test.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
 #include "firmware/board/hal_varkel/i2c.h"
@@ -264,6 +265,8 @@ bool check_enclosure_alarms(u32 now)
     for (unsigned box = 0; box < MAX_BOXES; box++)
         polled |= poll_temperatures_in_box(box, now);
     check_drive_install_state();
+    for (unsigned box = 0; box < MAX_BOXES; box++)
+        rewrite_lost_leds(box);
     ses_send_drive_temp_data();
     last_check_alarm_pages = now;
     return polled;
@@ -398,14 +401,12 @@ void do_background_chores(u32 now)
     cache_nvram_update();
 
     poll_one_self_test();
-    expire_blinking(now);
     if (call_inject_fault_task)
         inject_fault_from_bkgnd_task();
     (void)update_logical_unit_redundant_path_flags(false, ANY_UNIT);  // unforced, it asks for the save itself
 
     const bool temperature_polled = ask_drives_and_enclosures(now);
-    if (led_update_needed)
-        update_drive_leds(ALL_DRIVE_LEDS);
+    serve_drive_leds();
     if (!IoPathVars.all_connectors_hba && logical_io_count() == 0)
         check_media_errors();
     look_after_each_drive(now, temperature_polled);

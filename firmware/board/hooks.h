@@ -29,6 +29,7 @@ const char *board_get_connector_name(u32 connector, bool external);
 void board_connector_name_to_qv_format(void *two_characters, const char *name);
 
 bool board_reports_switch_connector_instead_of_board_connector();
+bool board_reports_switch_group_instead_of_box_on_port();
 
 // Writes the details and the text of a cable event.
 void mancab_fill_async_event_info(event_notify_record *event, u32 detail, u32 connector);

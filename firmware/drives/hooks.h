@@ -73,10 +73,13 @@ pal_status PAL_CO_SendAdapterRequest(preq_struct *preq);
 // box and bay.
 void initialize_sas_enclosures();
 
-// The board has reset the bus that the LEDs hang on, so they are written again. Any context, with or without the global
-// lock.
+// The board has restarted its I2C engine, or anybody has changed a drive's state: asks the background task to bring the
+// LEDs up to date. Any context, with or without the global lock.
 constexpr u32 ALL_DRIVE_LEDS = 0xFFFF;
 void update_drive_leds(u32 drive);
+
+// The reset has put out every LED on that bus.
+void backplane_bus_was_reset(u8 bus);
 
 // The event log names the connector of the device that an event is about: eight characters that need not be
 // terminated, or null. A path above 3 means the active one.

@@ -468,7 +468,7 @@ void wait_for_vx_start()
 
 void stop_background_ios()
 {
-    host_background_pause = 1;
+    host_background_pause_for_stop();
     if (cease_cache_activity(false))
         UART_Print(0, "stop_background_ios: cache flush succeeded!\n");
     else

@@ -49,6 +49,7 @@ enum failure_reason : u8 {
     FAIL_WITHOUT_SELF_TEST = 57,
     FAIL_MEDIA_RETEST_WRITE = 58,
     FAIL_BACKGROUND_TEST = 59,
+    FAIL_NO_LINK = 67,  // it is seated in its bay, but its link has never come up
     FAIL_UNSPECIFIED = 127,
 
     // A drive that is offline, not failed, carries one of these three.

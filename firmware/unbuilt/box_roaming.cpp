@@ -11,11 +11,4 @@ void GetDriveMoveMapFromBoxMvmnt(drive_ris_entry *drives)
         drives[drive].box_move_source = drive;
 }
 
-bool UpdateBoxMove()
-{
-    return false;
-}
-
-void update_box_tbl_in_ris(unsigned box) {}
-
 }  // namespace tarvo

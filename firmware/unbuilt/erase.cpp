@@ -61,6 +61,11 @@ handler_result bmic_erase_sense(logical_request *lreq)
     return scsi_invalid_command(lreq);
 }
 
+bool drive_being_erased(unsigned)
+{
+    return false;
+}
+
 bool drive_is_being_overwritten(unsigned)
 {
     return false;

@@ -51,6 +51,8 @@ const command_row COMMANDS[] = {
     {"ciss", "LUN CDB [in BYTES|out FILE]", "the same to a LUN address of 16 hex digits", ciss_command},
     {"pull", "DRIVE", "takes a disk out", pull_command},
     {"plug", "DRIVE [FILE]", "puts it back, or another one in", plug_command},
+    {"bays", "", "what the LEDs of the bays show", bays_command, true},
+    {"locate", "DRIVE [SECONDS]", "lights its bay", locate_command},
     {"damage", "DRIVE BLOCK [COUNT]|failing", "makes blocks unreadable, or a disk predict its failure", damage_command,
      true},
     {"wait", "VOLUME STATE [SECONDS]", "until the volume is OK, DEGRADED, REBUILDING, ...", wait_command},

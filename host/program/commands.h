@@ -48,5 +48,7 @@ void wait_command(call &);
 void pull_command(call &);
 void plug_command(call &);
 void damage_command(call &);
+void bays_command(call &);
+void locate_command(call &);
 
 }  // namespace tarvo::host

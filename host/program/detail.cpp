@@ -216,6 +216,7 @@ const volume_section VOLUME_SECTIONS[] = {
 
 const drive_section DRIVE_SECTIONS[] = {
     describe_disk,
+    describe_place,
     describe_health,
     describe_trouble,
 };

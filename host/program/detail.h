@@ -28,6 +28,8 @@ using controller_section = void (*)(device_report &);
 using volume_section = void (*)(device_report &, const volume_info &);
 using drive_section = void (*)(device_report &, unsigned drive);
 
+void describe_place(device_report &report, unsigned drive);
+
 // ---- Sections of `devices`. Each gives an empty text when it has nothing to say.
 
 // Words such as "rebuilt=40%" for the end of a row.

@@ -35,6 +35,7 @@ public:
     void reset();
 
     bool has_disk_in(unsigned bay) const { return bay < bays_.size() && bays_[bay]; }
+    machine::server &server() { return *server_; }
     machine::disk &disk_in(unsigned bay);
     const std::string &image_in(unsigned bay) const { return last_paths_.at(bay); }
     void pull(unsigned bay);

@@ -31,6 +31,7 @@ const failure_row FAILURES[] = {
     {{FAIL_ADAPTER}, "its adapter failed"},
     {{FAIL_PREDICTED, FAIL_WITHOUT_SELF_TEST}, "it predicted its own failure"},
     {{FAIL_BACKGROUND_TEST}, "it failed a test"},
+    {{FAIL_NO_LINK}, "its link never came up"},
     {{OFFLINE_FOR_ERASE, FAIL_AFTER_ERASE}, "it was taken out of service to be erased"},
     {{FAIL_TOO_SMALL_AT_LOAD, FAIL_TOO_SMALL_AT_HOT_PLUG, OFFLINE_TOO_SMALL},
      "it is too small for the volumes of its bay",

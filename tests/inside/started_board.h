@@ -9,7 +9,7 @@ inline void with_started_board(const std::function<void(rig &, machine::companio
                                const std::function<void(machine::companion &)> &prepare = {})
 {
     in_own_process([&] {
-        rig r({.disks = 0, .load = false});
+        rig r({.disks = 0, .server = without_backplanes(), .load = false});
         machine::companion &board = *r.server().controller_function();
         if (prepare)
             prepare(board);

@@ -101,6 +101,14 @@ private:
     wait_queue_head_t power_watchers_;
 };
 
+// For tests that use the buses or the box records themselves.
+inline machine::server_options without_backplanes()
+{
+    machine::server_options options;
+    options.backplanes.fill({.fitted = false});
+    return options;
+}
+
 // Polls, and tells whether the condition came true in time.
 [[nodiscard]] bool eventually(const std::function<bool()> &condition, double seconds = 120);
 

@@ -10,10 +10,4 @@ void HandleMissingBox(drive_ris_entry *drives);
 // Fills `box_move_source` of every entry.
 void GetDriveMoveMapFromBoxMvmnt(drive_ris_entry *drives);
 
-// After all roaming. True when the record changed.
-[[nodiscard]] bool UpdateBoxMove();
-
-// Rewrites one entry of the record's box table, or with RIS_BOXES all of them.
-void update_box_tbl_in_ris(unsigned box);
-
 }  // namespace tarvo

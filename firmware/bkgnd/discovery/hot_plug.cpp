@@ -21,6 +21,7 @@
 #include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/encl/drive_leds.h"
+#include "firmware/drives/encl/enclosures.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
 #include "firmware/drives/encl/led_state.h"
 #include "firmware/drives/encl/ses.h"
@@ -54,7 +55,6 @@ namespace tarvo {
 
 preq_struct *hot_request;
 u8 *hot_plug_vc_registers;
-u8 *hot_plug_tully_pic_registers;
 u8 *hot_plug_tray_data;
 shared<u32> hot_plug_spinup_drive = MAX_DRIVES;
 
@@ -204,7 +204,7 @@ void enter_into_bay(unsigned drive)
     if (!is_in_server(drive) || (params.box_index != NO_BOX && server_bays_use_ses())) {
         if (!zoning_is_on())
             ses_update_enclosure_drive_presentmap(drive, ENCLOSURE_DEVICE_ADDED);
-    } else if (params.box_index != NO_BOX && isI2Cbackplane()) {
+    } else if (backplane_of_drive(drive)) {
         i2c_update_enclosure_drive_presentmap(drive, ENCLOSURE_DEVICE_ADDED);
     } else {
         // Without a backplane to ask, a drive's bay follows from its phy.
@@ -228,17 +228,9 @@ unsigned move_to_own_index(unsigned arrived_at, u8 bay_of_that_index)
         drive_params[arrived_at].phys_bay_in_box = bay_of_that_index;
         drive_params[arrived_at].drive_installed = 0;
         sanitize_drive_params_entry(arrived_at, false);
+        hot_plug_spinup_drive = drive;
     }
     return drive;
-}
-
-void note_carrier(unsigned drive)
-{
-    const carrier_state state = drive_params[drive].authentic_qv_vexal_carrier;
-    if (state == CARRIER_NOT_AUTHENTIC || state == CARRIER_NOT_ANSWERING)
-        _log_event(EVENT_DRIVE_NOT_AUTHENTIC, drive, state, configured(drive), spared(drive), drive_bay_word(drive));
-    else
-        save_vexal_carrier_tray_data(drive, FAIL_NONE, TRAY_SAVE_INSTALLED);
 }
 
 void count_insertion_into_bay(unsigned drive)
@@ -253,6 +245,7 @@ void count_insertion_into_bay(unsigned drive)
         return;
     }
 
+    interrupts_off lock;
     const box_record &box = sas_enclosure[box_index];
     const u8 slot = is_in_server(drive) || zoning_is_on() ? bay : params.ses_array_elem_index.get();
     if (box.present && box.bay_hotplug_cnt && slot >= 1 && slot <= box.bay_count)
@@ -283,6 +276,8 @@ unsigned place_end_device(unsigned arrived_at)
     take_box_of_expander(arrived_at);
     if (is_disk_bay_device(arrived_at))
         enter_into_bay(arrived_at);
+    else
+        drive_params[arrived_at].drive_installed = 0;
 
     const unsigned drive = move_to_own_index(arrived_at, bay);
 
@@ -297,15 +292,18 @@ unsigned place_end_device(unsigned arrived_at)
 
 void handle_drive_hot_plug(unsigned arrived_at)
 {
+    // From here on the bay is not to show fault: neither for this drive, nor still for one that had no link.
+    hot_plug_spinup_drive = arrived_at;
+    update_drive_leds(arrived_at);
     wait_until_settled(arrived_at);
     const unsigned drive = place_end_device(arrived_at);
     drive_parms &params = drive_params[drive];
     if (is_ssp_initiator_mode()) {
+        hot_plug_spinup_drive = MAX_DRIVES;
         _log_event(EVENT_DRIVE_INSERTED, drive, 0, 0, drive_bay_word(drive));
         return;
     }
 
-    hot_plug_spinup_drive = drive;
     const u8 type = params.inquiry_data.peripheral;
     if (params.init_failure_reason == FAIL_NONE &&
         (type == SCSI_TYPE_DISK || type == SCSI_TYPE_TAPE || type == SCSI_TYPE_OPTICAL))
@@ -442,12 +440,12 @@ void take_out_of_bay(unsigned drive)
 {
     drive_parms &params = drive_params[drive];
 
-    if (is_in_server(drive) && params.box_index == NO_BOX)
-        params.drive_installed = 0;
-    else if (!is_in_server(drive) || server_bays_use_ses())
+    if (!is_in_server(drive) || (params.box_index != NO_BOX && server_bays_use_ses()))
         ses_update_enclosure_drive_presentmap(drive, ENCLOSURE_DEVICE_REMOVED);
-    else if (isI2Cbackplane())
+    else if (backplane_of_drive(drive))
         i2c_update_enclosure_drive_presentmap(drive, ENCLOSURE_DEVICE_REMOVED);
+    else
+        params.drive_installed = 0;
 }
 
 void forget_key_names(drive_parms &params)
@@ -487,7 +485,6 @@ void hot_plug_init()
     xrram_desc *never_freed;
     hot_plug_buffer = XRRAM_Alloc(HOT_PLUG_BUFFER_SECTORS, &never_freed);
     hot_plug_vc_registers = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, CARRIER_REGISTER_BYTES);
-    hot_plug_tully_pic_registers = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, CARRIER_REGISTER_BYTES);
     hot_plug_tray_data = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, TRAY_DATA_BYTES);
     hot_logical = alloc_logical_request();
     hot_request = get_physical_from_logical(hot_logical);

@@ -13,6 +13,7 @@
 
 #include "firmware/bkgnd/discovery/array_roaming.h"
 #include "firmware/bkgnd/discovery/box_roaming.h"
+#include "firmware/bkgnd/discovery/box_table.h"
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/discovery/drive_roaming.h"
 #include "firmware/bkgnd/discovery/spare_roaming.h"

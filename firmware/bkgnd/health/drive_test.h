@@ -7,9 +7,6 @@ namespace tarvo {
 
 extern shared<u8> drive_test_needed;
 
-// Background task. Ends the blinking and the tests when their time is up.
-void expire_blinking(u32 now);
-
 // Background task: one cycle of the requested tests.
 void background_drive_test();
 

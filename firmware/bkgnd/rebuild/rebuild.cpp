@@ -574,7 +574,7 @@ void rebuild()
             end_rebuild(status);
             return;
         }
-    } while (OS_time_get() - start <= STEP_TICKS || rebuild_quiesce_window_open());
+    } while ((OS_time_get() - start <= STEP_TICKS && !led_update_needed) || rebuild_quiesce_window_open());
     save_progress_now_and_then();
 }
 

@@ -4,6 +4,7 @@
 #include "firmware/board/hal_varkel/i2c.h"
 #include "firmware/board/hal_varkel/i2c_engine.h"
 #include "firmware/board/nvram/bootstrap_nvram.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
@@ -35,6 +36,13 @@ constexpr u32 GPIO_SETTLE_MS = 5;
 
 constexpr u8 MUX_NO_CHANNEL = 0;
 constexpr u32 COMMAND_TIMEOUT_TICKS = 500;
+
+// A backplane is given up much sooner than a device of the board itself: while its transfer hangs, so does every write
+// of the NVRAM, and with that every change of the configuration. SMBus lets a device hold the clock for 35 ms.
+constexpr u32 BACKPLANE_TIMEOUT_TICKS = 10;
+
+// Under the engine mutex.
+u8 selected_bus = I2C_BUS_MAIN;
 
 // Events count, and one can be left over from a command that was given up or from a shutdown's wake-up of all tasks.
 // This tells the event of the running command from those.
@@ -72,11 +80,22 @@ void kzt_i2c_hard_reset(hal_device *hal)
 void kzt_i2c_select_bus_stub(hal_device *hal, u8 bus) {}
 void kzt_i2c_reset_bus_stub(hal_device *hal, u8 bus, u32 duration_ms) {}
 
+// A backplane that holds its bus holds the main one too. The multiplexer's reset parts them, and a short one of the
+// backplane may make it let go.
+void shake_off_backplane()
+{
+    pulse_gpio(&gen_hal_reg, GPIO_RESET_MUX | bit_of_bus(selected_bus), GPIO_SETTLE_MS);
+    backplane_bus_was_reset(selected_bus);
+}
+
 void kzt_i2c_select_channel(u8 channel)
 {
     constexpr unsigned TRIES = 3;
-    if (!detect_fenn_i2c_device_api(I2C_ADDRESS_MUX))
+    if (!detect_fenn_i2c_device_api(I2C_ADDRESS_MUX)) {
+        if (hal_i2c_backplane_selected())
+            shake_off_backplane();
         return;
+    }
 
     u32 returnCnt = 0;
     for (unsigned i = 0; i < TRIES && returnCnt != 1; i++)
@@ -184,6 +203,25 @@ bool call(const shared<Operation> &slot, Arguments... arguments)
     return operation != nullptr;
 }
 
+bool wait_for_interrupt(u32 limit_ticks)
+{
+    os_status result;
+    do
+        result = OS_event_flags_get(EVENT_I2C_TRANSFER, event_wait_ticks(limit_ticks));
+    while (result == OS_SUCCESS && !command_interrupted && OS_started);
+    return command_interrupted;
+}
+
+// False when the command has ended and only its interrupt is late, as it may be on a busy host.
+bool give_up_running_command()
+{
+    if ((OS_ReadRegisterUlong(gen_hal_reg.host_int_status) & KZT_KZR_I2C_INT) ||
+        OS_ReadRegisterUlong(gen_hal_reg.host_int_enable) == KZT_KZR_INTERRUPT_DISABLE)
+        return false;
+    OS_WriteRegisterUlong(gen_hal_reg.host_int_enable, KZT_KZR_INTERRUPT_DISABLE);
+    return true;
+}
+
 template <typename... Fields>
 void clear(shared<Fields> &...fields)
 {
@@ -245,7 +283,9 @@ void kzt_i2c_reset_mux(u8 invert)
 
 void hal_i2c_select_bus(u8 bus)
 {
-    if (call(gen_hal_reg.select_bus, bus))
+    const bool possible = call(gen_hal_reg.select_bus, bus);
+    selected_bus = bus;
+    if (possible)
         return;
     UART_Print(0, "i2c bus selection not initialized!\n");
     DBGBREAKPOINT();
@@ -255,6 +295,7 @@ void hal_i2c_reset_bus(u8 bus, u32 duration_ms)
 {
     if (!call(gen_hal_reg.reset_bus, bus, duration_ms))
         UART_Print(0, "i2c bus reset not initialized!\n");
+    backplane_bus_was_reset(bus);
 }
 
 void hal_i2c_hard_reset()
@@ -271,12 +312,18 @@ os_status hal_i2c_event_get()
 {
     command_interrupted = false;
     call(gen_hal_reg.enable_interrupts);
-    os_status result;
-    do
-        result = OS_event_flags_get(EVENT_I2C_TRANSFER, event_wait_ticks(COMMAND_TIMEOUT_TICKS));
-    while (result == OS_SUCCESS && !command_interrupted && OS_started);
+    const bool impatient = hal_i2c_backplane_selected();
+    bool finished = impatient && wait_for_interrupt(BACKPLANE_TIMEOUT_TICKS);
+    if (impatient && !finished && give_up_running_command())
+        return OS_TIMED_OUT;
+    finished = finished || wait_for_interrupt(COMMAND_TIMEOUT_TICKS);
     call(gen_hal_reg.disable_interrupts);
-    return command_interrupted ? OS_SUCCESS : OS_TIMED_OUT;
+    return finished ? OS_SUCCESS : OS_TIMED_OUT;
+}
+
+bool hal_i2c_backplane_selected()
+{
+    return bit_of_bus(selected_bus) != 0;
 }
 
 void hal_i2c_event_set()

@@ -52,6 +52,7 @@ void hal_i2c_select_bus(u8 bus);
 void hal_i2c_reset_bus(u8 bus, u32 duration_ms);
 void hal_i2c_hard_reset();
 void hal_i2c_update_topology();
+bool hal_i2c_backplane_selected();
 
 // Waits for the engine to finish its command: OS_SUCCESS or OS_TIMED_OUT.
 os_status hal_i2c_event_get();

@@ -426,6 +426,9 @@ bool detect_fenn_i2c_device_api(u8 address)
             continue;
 
         UART_Print(0, "\nDETECT ACK TIMEOUT\n");
+        // The recovery takes many seconds, for which the NVRAMs could not be reached. Leaving the bus is enough.
+        if (hal_i2c_backplane_selected())
+            break;
         if (attempt == 0)
             i2c_reset_engine(e, address);
         else

@@ -1,4 +1,4 @@
-// The management commands for the diagnostic options and the inventory of backplanes.
+// The management commands for the diagnostic options.
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/records/requests/handler_result.h"
@@ -7,6 +7,5 @@ namespace tarvo {
 
 handler_result bmic_debug_set_diags_options(logical_request *lreq);
 handler_result bmic_debug_sense_diags_options(logical_request *lreq);
-handler_result bmic_get_non_expander_bp_inventory(logical_request *lreq);
 
 }  // namespace tarvo

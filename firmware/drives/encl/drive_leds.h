@@ -1,36 +1,32 @@
-// The LEDs of the drive bays, and the blinking by which an operator finds a drive.
+// Asking for the LEDs of the bays to be brought up to date, and the blinking by which an operator finds a drive.
+//
+// A backplane or a shelf may be slow or hang, so nobody writes LEDs himself. He marks the drives, in any context and
+// with or without the global lock, and the background task does the rest (bkgnd/bays/led_pass.h).
 #pragma once
-#include "firmware/base/limits.h"
 #include "firmware/base/shared.h"
 #include "firmware/drives/hooks.h"
+#include "firmware/protocol/bmic/blink_record.h"
 
 namespace tarvo {
 
-constexpr u8 BLINK_LOCATE = 0x01;
-
-// Also the data of the two blink commands. Changed under the global lock.
-struct blink_record {
-    u32 duration;  // in ticks; 0 when nothing blinks
-    u32 elapsed;
-    u8 basic_map[MAX_DRIVES];
-    u8 reserved[224];
-    u16 extended_map_offset;
-    u16 extended_map_count;
-    u32 reply_length;
-    u32 reply_map_offset;
-    u8 drive[MAX_DRIVES];
-};
-static_assert(sizeof(blink_record) == 308 && offsetof(blink_record, drive) == 276);
-
+// Both are used under the global lock.
 extern blink_record *blink_data;
+extern u32 blink_start_time;
+
+// At the start, before any box is built.
 void encl_init();
 
-// Asks the background task to call update_drive_leds(ALL_DRIVE_LEDS), which clears it.
+// Some drive is marked.
 extern shared<u8> led_update_needed;
 
-// Any context, with or without the global lock.
+// Marks every drive that is present.
 void update_drive_leds_in_background();
 
-void ses_drive_locate_led();
+// Marks every bay of the box, the empty ones too. The second does so only if the box has `leds_lost`.
+void rewrite_box_leds(u32 box);
+void rewrite_lost_leds(u32 box);
+
+// After a change of the blink record: marks every drive that is in its bay, whether it works or not.
+void update_locate_leds();
 
 }  // namespace tarvo

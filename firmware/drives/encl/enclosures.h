@@ -1,18 +1,17 @@
-// Builds the box records from the devices that were found, and watches over their cabling and their drives.
+// Builds the box records from the devices that were found. Task context.
 #pragma once
 #include "firmware/drives/hooks.h"
 #include "firmware/records/drives/boxes.h"
 
 namespace tarvo {
 
-// Frees what the boxes own and zeroes them, before a device scan.
+// Frees what the boxes own and empties them, before a device scan.
 void clear_sas_enclosures();
 
-bool SAS_cabling_is_valid();
+// For a drive that has been found in its bay: reports a carrier that is not authentic, or writes into one that is.
+void note_carrier(unsigned drive);
 
-// Chores of the background task.
+bool SAS_cabling_is_valid();
 void update_box_cabling_status();
-void check_drive_install_state();
-void enclosure_drive_overheated_check(u32 box);
 
 }  // namespace tarvo

@@ -201,7 +201,7 @@ struct PALExpInfo {
     u64 BoxID;
     u8 MappedPhyCount;  // 0: PhyToIndex is not valid yet
     u8 BoxIndex;
-    u8 ConnFormat;
+    u8 ConnFormat;  // of a switch: its group, which some boards show in place of a box number
     expander_chip_flags ChipFlags;
     u8 EnclosureKind;
 };

@@ -26,6 +26,13 @@ void drive_init()
     }
 }
 
+bool disk_has_link(unsigned drive)
+{
+    const PALDeviceInfo &device = pal_device(drive);
+    return drive_params[drive].drive_present ||
+           (device.DevPresStatus && is_sas_or_sata(device) && !drive_params[drive].non_disk_device_present);
+}
+
 u32 drive_bay_word(unsigned drive)
 {
     return event_bay_word(drive_params[drive].box_index, drive_params[drive].phys_bay_in_box);

@@ -15,6 +15,9 @@ inline bool device_is_present(unsigned drive)
     return drive_params[drive].drive_present || drive_params[drive].non_disk_device_present;
 }
 
+// The port layer has a disk at the index, though perhaps one that has failed or was refused.
+bool disk_has_link(unsigned drive);
+
 // Box and bay, as events carry them.
 u32 drive_bay_word(unsigned drive);
 

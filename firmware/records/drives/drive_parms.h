@@ -34,7 +34,12 @@ static_assert(sizeof(drive_inquiry) == 60 && offsetof(drive_inquiry, vendor_spec
 constexpr unsigned SEP_LOG_BYTE = 52 - offsetof(drive_inquiry, vendor_specific);
 constexpr unsigned SEP_FEATURE_BYTE = 54 - offsetof(drive_inquiry, vendor_specific);
 enum : u8 { SEP_LOG_OFFERED = 0x01, SEP_LOG_WITHHELD = 0x02 };
-enum : u8 { SEP_FEATURE_MULTIPLE_IO_MODULES = 0x01, SEP_FEATURE_CARRIERS = 0x04 };
+enum : u8 {
+    SEP_FEATURE_MULTIPLE_IO_MODULES = 0x01,
+    SEP_FEATURE_MULTIPLE_PROCESSES = 0x02,
+    SEP_FEATURE_CARRIERS = 0x04,
+    SEP_FEATURE_BACKPLANE_CONTROLLER = 0x20,
+};
 
 constexpr u32 RPM_SOLID_STATE = 1;
 constexpr u32 RPM_PER_K = 995;  // so that a nominal 10,000 that is a little slow still counts as 10K
@@ -116,13 +121,19 @@ using led_control_flags = flag_set<struct led_control_flags_tag, u8>;
 constexpr led_control_flags LED_CONTROL_FAULT{0x01};
 constexpr led_control_flags LED_CONTROL_PRDFAIL{0x02};
 constexpr led_control_flags LED_CONTROL_IDENTIFY{0x08};
-constexpr led_control_flags LED_CONTROL_REBUILD{0x40};
+constexpr led_control_flags LED_CONTROL_REBUILD{0x40};  // the top three bits hold this or one of the next two
+constexpr led_control_flags LED_CONTROL_MEMBER{0x80};
 constexpr led_control_flags LED_CONTROL_NOT_A_MEMBER{0xA0};
 
 // The two pattern words of the LEDs.
 using led_pattern = flag_set<struct led_pattern_tag, u32>;
 constexpr led_pattern LED_PATTERN_INITIAL{0x01};
 constexpr led_pattern LED_PATTERN_ONLINE{0x02};
+constexpr led_pattern LED_PATTERN_SPARE{0x20};
+constexpr led_pattern LED_PATTERN_FAILED{0x40};
+constexpr led_pattern LED_PATTERN_LOCATE{0x100};
+constexpr led_pattern LED_PATTERN_PREDICTED_FAILURE{0x200};
+constexpr led_pattern LED_PATTERN_FAULT{0x400};
 
 // A drive's `authentic_qv_vexal_carrier`.
 enum carrier_state : u8 {

@@ -57,7 +57,7 @@ event_port port_of_box(u64 box_index)
 
 u8 number_of_box(u64 box_index)
 {
-    return box_index <= MAX_BOXES ? sas_enclosure[box_index].box_on_port : 0;
+    return box_index <= MAX_BOXES ? sas_enclosure[box_index].box_on_port.get() : 0;
 }
 
 // The port and box are those of the drive's box.

@@ -16,4 +16,7 @@ bool is_erase_needed();
 // The drive itself is being erased, with a pattern.
 bool drive_is_being_overwritten(unsigned drive);
 
+// The drive is being erased, or a volume that it belongs to and that has not failed.
+bool drive_being_erased(unsigned drive);
+
 }  // namespace tarvo

@@ -22,6 +22,11 @@ bool drive_in_old_unit(unsigned drive, unsigned unit);
 // The drive is assigned as a spare, whether it stands in for a member or not.
 bool spare_for_unit(unsigned drive, unsigned unit);
 
+inline bool spared(unsigned drive)
+{
+    return spare_for_unit(drive, ANY_UNIT);
+}
+
 // Member or spare of any volume, before or after its expansion.
 bool configured(unsigned drive);
 

@@ -168,7 +168,7 @@ TEST(I2c, ACarrierBusThatHangsIsResetAndLeavesTheMainBusUsable)
 
         u8 byte;
         EXPECT_EQ(HAL_API_I2C_Read(I2C_DEV_BOOTSTRAP, &byte, 256, 1), 1u);
-        EXPECT_TRUE(r.logged("whatFixedIt?=5"));
+        EXPECT_FALSE(r.logged("Enter i2c_reset_engine"));
         EXPECT_EQ(read(place, 0, 8), some_bytes(8, 1));
     });
 }

@@ -166,7 +166,7 @@ std::vector<example> examples(const std::string &port)
 TEST(EventTexts, HaveTheirParametersInTheTextAndTheFields)
 {
     in_own_process([] {
-        rig r({.disks = 3, .data_blocks = 1024});
+        rig r({.disks = 3, .data_blocks = 1024, .server = without_backplanes()});
         box_record &box = sas_enclosure[1];
         strcpy(box.connector_name, "P4E");
         box.box_on_port = 3;

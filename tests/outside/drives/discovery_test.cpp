@@ -26,11 +26,14 @@ TEST(Discovery, EveryDiskOfEachBoardIsIdentifiedAndListedInItsBay)
 
         for (unsigned bay = 0; bay < bays; bay++) {
             const machine::disk &disk = r.disk(bay);
-            const std::string connector = bay < 8 ? std::to_string(1 + bay / 4) : std::to_string(bay - 5);
+            const bool in_box = r.server().controller_function();
+            const std::string connector = std::to_string(1 + bay / 4);
+            const unsigned bay_number = (in_box ? bay % 4 : bay) + 1;
             char line[128];
             snprintf(line, sizeof(line),
-                     "D%03u p0|0x1 [??]P%sI:00:%02u,HDD  ATA     ,MODEL %-10u,TV01    ,%-20s,RAID ,SFF,NCQ,07K\n", bay,
-                     connector.c_str(), bay + 1, bay, disk.serial_number().c_str());
+                     "D%03u p0|0x1 [%s]P%sI:%02u:%02u,HDD  ATA     ,MODEL %-10u,TV01    ,%-20s,RAID ,SFF,NCQ,07K\n",
+                     bay, in_box ? ("0" + std::to_string(bay / 4)).c_str() : "??", connector.c_str(),
+                     in_box ? 1 + bay / 4 : 0, bay_number, bay, disk.serial_number().c_str());
             EXPECT_PRED2(contains, report, line);
 
             const identify_physical_drive_reply drive = drive_identity(bay);
@@ -39,7 +42,7 @@ TEST(Discovery, EveryDiskOfEachBoardIsIdentifiedAndListedInItsBay)
             EXPECT_EQ(drive.total_blocks, disk.blocks());
             EXPECT_EQ(drive.record_block, disk.blocks() - RESERVED_BLOCKS + 2048);
             EXPECT_EQ(text_of(drive.phys_connector), connector + "I");
-            EXPECT_EQ(drive.phys_bay_in_box, bay + 1);
+            EXPECT_EQ(drive.phys_bay_in_box, bay_number);
             EXPECT_EQ(drive.far_side_phys[0], bay);
         }
     }
@@ -76,7 +79,7 @@ TEST(Discovery, WhatADiskSaysOfItselfReachesTheHost)
     EXPECT_EQ(controller.maps.non_disk, 0b100u);
 
     const std::string report = r.console("show devices");
-    for (const char *part : {",NCQ,07K,PBS=4KiB\n", ",SSD  ATA     ,FLASH ", "P1I:00:03,CDVD "})
+    for (const char *part : {",NCQ,07K,PBS=4KiB\n", ",SSD  ATA     ,FLASH ", "P1I:01:03,CDVD "})
         EXPECT_PRED2(contains, report, part);
     r.unload();
     r.pull(2);

@@ -83,8 +83,8 @@ TEST(HotPlug, ExchangedDisksTakeTheIndexOfTheirBayAndOtherDrivesDoNotNotice)
         EXPECT_EQ(take_events(EVENT_DRIVE_REMOVED).size(), 2u);
         EXPECT_EQ(controller_identity().drive_present_map, 0b11111u);
         const std::string report = r.console("show devices");
-        EXPECT_PRED2(contains, report, "D003 p0|0x1 [??]P1I:00:04,SSD  ATA     ,ANOTHER MAKE ");
-        EXPECT_PRED2(contains, report, "D004 p0|0x1 [??]P2I:00:05,HDD  ATA     ,TARVO IMAGE DISK");
+        EXPECT_PRED2(contains, report, "D003 p0|0x1 [00]P1I:01:04,SSD  ATA     ,ANOTHER MAKE ");
+        EXPECT_PRED2(contains, report, "D004 p0|0x1 [01]P2I:02:01,HDD  ATA     ,TARVO IMAGE DISK");
         EXPECT_EQ(host::find_volume(0)->state, VOL_OK);
         for (unsigned member = 0; member < 3; member++)
             EXPECT_EQ(drive_identity(member).last_failure_reason, 0);

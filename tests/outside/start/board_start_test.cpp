@@ -77,7 +77,7 @@ TEST(BoardStart, NoInterruptOfTheI2cEngineIsMissed)
             set_failure_hook([](std::string_view call) { return call == "pci_enable_msix"; });
         r.load();
 
-        EXPECT_TRUE(r.logged("3 total i2c devices were discovered"));
+        EXPECT_TRUE(r.logged("9 total i2c devices were discovered"));
         EXPECT_TRUE(r.logged("PASSED: I2C Initialization"));
         EXPECT_TRUE(r.logged("lanes=4 rate=5.0 GT/s (2000 MB/sec)"));
         EXPECT_FALSE(r.logged("timed out"));

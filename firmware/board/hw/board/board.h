@@ -86,7 +86,6 @@ void board_set_state(u32 state);
 bool board_requires_host_to_configure_SAS_phys();
 bool board_requires_SAS_phys_to_remain_enabled();
 bool board_has_external_ports_routed_via_midplane();
-bool board_reports_switch_group_instead_of_box_on_port();
 bool board_is_in_storage_blade();
 bool board_is_merlo_mezz();
 bool board_supports_right_phy_ena_dis();

@@ -5,7 +5,7 @@
 
 #include "firmware/base/arithmetic.h"
 #include "firmware/bkgnd/background.h"
-#include "firmware/bkgnd/discovery/box_roaming.h"
+#include "firmware/bkgnd/discovery/box_table.h"
 #include "firmware/bkgnd/discovery/load_config.h"
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/expand/expand.h"

@@ -96,7 +96,7 @@ void describe_location_without_box(drive_reply &reply, unsigned drive)
     board_connector_name_to_qv_format(reply.phys_connector, connector);
     if (is_behind_expander(path) && !(device.Flags & (DEV_FLAG_DIRECT_ATTACHED | DEV_FLAG_BEHIND_ONBOARD_EXPANDER))) {
         const u8 box_above = drive_params[path.ParentDevIndex].box_index;
-        reply.phys_box_on_port = 1 + (box_above < MAX_BOXES ? sas_enclosure[box_above].box_on_port : 0);
+        reply.phys_box_on_port = 1 + (box_above < MAX_BOXES ? sas_enclosure[box_above].box_on_port.get() : 0);
     }
 }
 
@@ -189,7 +189,8 @@ void describe_path(drive_reply &reply, unsigned drive, unsigned number)
     if (board_reports_switch_connector_instead_of_board_connector() && !(device.Flags & DEV_FLAG_SWITCH_EXPANDER))
         name = switch_connector_of(&path);
     if (!name)
-        name = board_get_connector_name(path.connector_number, device.External);
+        name = backplane_of_drive(drive) ? get_connector_name_for_device(drive, number)
+                                         : board_get_connector_name(path.connector_number, device.External);
 
     board_connector_name_to_qv_format(reply.path_connector[number], name);
     if (name)

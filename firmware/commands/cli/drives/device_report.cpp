@@ -448,7 +448,8 @@ void print_device_number(unsigned device)
 
     const char *name = is_behind_expander(path) && board_reports_switch_connector_instead_of_board_connector()
                            ? get_switch_connector_name(path.ParentDevIndex, path.connector_number)
-                           : board_get_connector_name(path.connector_number, entry.External);
+                       : backplane_of_drive(device) ? get_connector_name_for_device(device, PAL_ACTIVE_PATH)
+                                                    : board_get_connector_name(path.connector_number, entry.External);
     UART_Print(0, "%.*s:%02u:%02u,", CONNECTOR_NAME_BYTES, name ? name : "   ",
                box < MAX_BOXES ? get_box_number_for_device(device, PAL_ACTIVE_PATH) : 0, bay);
 }

@@ -200,7 +200,11 @@ const char *get_connector_name_for_device(unsigned device, unsigned path_number)
     if (device >= MAX_DRIVES)
         return nullptr;
 
+    // A backplane that takes several of the board's connectors goes by the name of the first.
     interrupts_off lock;
+    if (const box_record *box = backplane_of_drive(device); box && drive_params[device].box_index != NO_BOX)
+        return box->connector_name;
+
     PALDeviceInfo &entry = pal_device(device);
     const pal_dev_path_info &path = path_number < PAL_MAX_PATHS ? entry.Path[path_number] : active_path(entry);
     if (path.ParentDevIndex >= PAL_MAX_DEVICES || !board_reports_switch_connector_instead_of_board_connector())

@@ -53,7 +53,6 @@ preq_struct *ure_physical_block_request;
 u8 *ure_recovery_phys_block_buffer;
 u8 *err_task_vc_registers;
 u8 *err_task_tray_data;
-u8 *err_task_tully_pic_registers;
 u8 recover_status;
 shared<preq_struct *> active_recover_request;
 shared<u32> active_recover_start_time;
@@ -64,7 +63,6 @@ namespace {
 
 constexpr u32 SMALL_BUFFER_BLOCKS = 6;
 constexpr size_t CARRIER_REGISTER_BYTES = 48;
-constexpr size_t BACKPLANE_REGISTER_BYTES = 48;
 constexpr size_t TRAY_DATA_BYTES = 250;
 
 // Once the task has been busy for this long, it repairs no more than it must: hosts wait for what is in its queue.
@@ -440,7 +438,6 @@ void error_handling_init()
 
     err_task_vc_registers = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, CARRIER_REGISTER_BYTES);
     err_task_tray_data = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, TRAY_DATA_BYTES);
-    err_task_tully_pic_registers = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, BACKPLANE_REGISTER_BYTES);
 }
 
 void Error_Task()

@@ -27,7 +27,6 @@ extern u8 *ure_recovery_phys_block_buffer;  // PHYSICAL_BLOCK_BUFFER_BLOCKS
 // For the drive-carrier and backplane code when it runs in this task.
 extern u8 *err_task_vc_registers;
 extern u8 *err_task_tray_data;
-extern u8 *err_task_tully_pic_registers;
 
 // Cleared for each request. A level sets the bit when regeneration met an unreadable block on another member.
 constexpr u8 RECOVER_MET_UNREADABLE_BLOCK = 0x01;

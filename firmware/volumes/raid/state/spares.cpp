@@ -321,9 +321,4 @@ bool inactive_spare(unsigned drive)
     return spared(drive) && !drive_in_unit(drive, ANY_UNIT) && !drive_in_old_unit(drive, ANY_UNIT);
 }
 
-bool spared(unsigned drive)
-{
-    return spare_for_unit(drive, ANY_UNIT);
-}
-
 }  // namespace tarvo

@@ -48,6 +48,5 @@ unsigned spare_to_replaced_drive(const logical_data *volume, unsigned drive);
 
 // The drive is a spare, and nothing else.
 bool inactive_spare(unsigned drive);
-bool spared(unsigned drive);
 
 }  // namespace tarvo

@@ -1,0 +1,215 @@
+#include "firmware/bkgnd/bays/bay_checks.h"
+
+#include <algorithm>
+
+#include "firmware/drives/encl/carrier/carrier_box.h"
+#include "firmware/drives/encl/drive_leds.h"
+#include "firmware/drives/encl/i2c_backplane/backplane.h"
+#include "firmware/drives/encl/i2c_backplane/tully.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/events/event_notifier.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/rtc.h"
+#include "firmware/volumes/ris/ris_update.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+namespace {
+
+// A disk that has just been pushed in gets this long for its link.
+constexpr u32 LINK_PATIENCE_TICKS = 30 * TICKS_PER_SECOND;
+
+constexpr u32 CARRIER_ADDRESS_REGISTER = 0;
+constexpr u16 TEMPERATURE_NORMAL_AGAIN = 2;
+
+// When a bay was first seen filled without a link, or 0.
+u32 da_install_transition_time[MAX_DRIVES];
+
+// False, and nothing is done, when the link has come after all.
+bool drive_not_installed(u32 index, u32 drive, u8 bay)
+{
+    const box_record &box = sas_enclosure[index];
+    {
+        interrupts_off lock;
+        if (pal_device(drive).DevPresStatus)
+            return false;
+        UART_Print(0, "Found drive installed but no SAS link: Connector=%*.8s box= %d bay= %d drive= D%03u\n",
+                   int{sizeof box.connector_name}, box.connector_name, box.box_on_port.get(), bay, drive);
+        drive_params[drive].drive_installed = 1;
+        drive_params[drive].init_failure_reason = FAIL_NO_LINK;
+        if (global_ris) {
+            clear_dev_entry_in_ris(drive);
+            global_ris->array_config.drive_failure_reason[drive] = FAIL_NO_LINK;
+        }
+    }
+
+    _log_event(EVENT_DRIVE_FAILED, drive, FAIL_NO_LINK, configured(drive), spared(drive),
+               event_bay_word(static_cast<u8>(index), bay));
+    if (global_ris)
+        save_ris();
+    update_drive_leds(drive);
+    return true;
+}
+
+// ---- Backplanes
+
+bool is_detected(const box_record &box, u32 drive)
+{
+    return box.i2c_detected_map & drive_bit(drive);
+}
+
+void forget_bay(box_record &box, u32 drive)
+{
+    box.i2c_detected_map &= ~u64{drive_bit(drive)};
+    da_install_transition_time[drive] = 0;
+}
+
+// For a bay that is filled. The first look starts the clock, and the one that says yes stops it.
+bool has_waited_for_link(u32 drive)
+{
+    u32 &since = da_install_transition_time[drive];
+    if (since != 0 && OS_time_get() - since > LINK_PATIENCE_TICKS) {
+        since = 0;
+        return true;
+    }
+    if (since == 0)
+        since = OS_time_get();
+    return false;
+}
+
+void put_out_fault_of_pulled_disk(u32 drive)
+{
+    interrupts_off lock;
+    if (pal_device(drive).DevPresStatus)
+        return;
+    drive_params[drive].drive_installed = 0;
+    update_drive_leds(drive);
+}
+
+void check_bay_of_controller(u32 index, u32 drive, bool filled)
+{
+    box_record &box = sas_enclosure[index];
+    const drive_parms &params = drive_params[drive];
+    if (pal_device(drive).DevPresStatus)
+        return forget_bay(box, drive);
+
+    tully_place_drive(drive);
+    if (!filled || params.phys_bay_in_box == 0) {
+        if (is_detected(box, drive))
+            put_out_fault_of_pulled_disk(drive);
+        forget_bay(box, drive);
+    } else if (params.drive_installed) {
+        tully_check_for_new_dead_drive(drive);
+    } else if (is_detected(box, drive) || has_waited_for_link(drive)) {
+        box.i2c_detected_map |= drive_bit(drive);
+        drive_not_installed(index, drive, params.phys_bay_in_box);
+    }
+}
+
+void look_for_carrier(u32 index, u32 drive)
+{
+    box_record &box = sas_enclosure[index];
+    drive_parms &params = drive_params[drive];
+    const u8 handle = i2c_box_index_bay_to_handle(index, params.phys_bay_in_box);
+    if (handle == NO_BACKPLANE_HANDLE) {
+        sob_error("%s: bad handle from i2c_box_index_bay_to_handle: box_index = %d i = %u drive = D%03u bay = %d\n",
+                  "i2c_find_drive_installed_but_no_link", index, drive - box.first_bay_index, drive,
+                  params.phys_bay_in_box.get());
+    } else if (!read_backplane_register(handle, CARRIER_ADDRESS_REGISTER)) {
+        forget_bay(box, drive);
+    } else if (has_waited_for_link(drive) && vc_authenticate_without_drive(drive, handle)) {
+        params.phys_bay_in_box = get_i2c_bay_numbering(handle);
+        params.box_index = static_cast<u8>(index);
+        box.i2c_detected_map |= drive_bit(drive);
+    }
+}
+
+void check_bay_with_carrier(u32 index, u32 drive)
+{
+    box_record &box = sas_enclosure[index];
+    const drive_parms &params = drive_params[drive];
+    if (pal_device(drive).DevPresStatus)
+        return forget_bay(box, drive);
+
+    if (params.drive_installed || params.phys_bay_in_box == 0)
+        da_install_transition_time[drive] = 0;
+    else if (!is_detected(box, drive))
+        look_for_carrier(index, drive);
+
+    if (params.authentic_qv_vexal_carrier != CARRIER_AUTHENTIC || !is_detected(box, drive))
+        return;
+    if (params.drive_installed)
+        vc_check_for_new_dead_drive(drive);
+    else if (drive_not_installed(index, drive, params.phys_bay_in_box))
+        save_vexal_carrier_tray_data(drive, FAIL_NO_LINK, TRAY_SAVE_FAILURE);
+}
+
+void i2c_check_drive_install_state(u32 index)
+{
+    const box_record &box = sas_enclosure[index];
+    const u32 first = box.first_bay_index;
+    if (box.leds_lost || box.tully_pic_in_bootloader)
+        return;
+
+    if (box.protocol == BOX_I2C_CARRIERS) {
+        for (u32 bay = 0; bay < box.bay_count; bay++)
+            check_bay_with_carrier(index, first + bay);
+        return;
+    }
+
+    const std::optional<u8> filled =
+        read_backplane_register(tully_signal_group_to_handle_map[index], TULLY_INSTALL_REGISTER);
+    for (u32 bay = 0; bay < box.bay_count; bay++) {
+        if (filled)
+            check_bay_of_controller(index, first + bay, *filled >> bay & 1);
+        else
+            da_install_transition_time[first + bay] = 0;
+    }
+}
+
+bool holds_overheated_drive(const box_record &box)
+{
+    const unsigned end = std::min<unsigned>(box.first_bay_index + box.bay_count, MAX_DRIVES);
+    for (unsigned drive = box.first_bay_index; drive < end; drive++)
+        if (drive_params[drive].drive_present && drive_params[drive].overheated)
+            return true;
+    return false;
+}
+
+}  // namespace
+
+void check_drive_install_state()
+{
+    if (!rtc_initialized())
+        return;
+    for (u32 index = 0; index < MAX_BOXES; index++)
+        if (const box_record *box = present_box(index); box && box->is_backplane())
+            i2c_check_drive_install_state(index);
+}
+
+void enclosure_drive_overheated_check(u32 index)
+{
+    interrupts_off lock;
+    box_record &box = sas_enclosure[index];
+    if (!box.alarm_data)
+        return;
+    sas_local_alarm_data &alarms = *box.alarm_data;
+
+    const bool was_overheated = box.flags.has(BOX_DRIVE_OVERHEATED);
+    const bool overheated = holds_overheated_drive(box);
+    box.flags.set(BOX_DRIVE_OVERHEATED, overheated);
+
+    if (overheated && !(alarms.alarm_status & ALARM_TEMPERATURE) && !(alarms.temp_status & TEMPERATURE_CRITICAL)) {
+        alarms.alarm_status |= ALARM_TEMPERATURE;
+        alarms.temp_status |= TEMPERATURE_CRITICAL;
+        alarms.count(COUNT_TEMPERATURE_ALARMS);
+        _log_event(EVENT_BOX_TEMPERATURE, 0, 0, index);
+    } else if (!overheated && was_overheated && !(box.flags & BOX_TEMPERATURE_ALARM)) {
+        alarms.alarm_status &= ~ALARM_TEMPERATURE;
+        alarms.temp_status &= ~TEMPERATURE_CRITICAL;
+        _log_event(EVENT_BOX_TEMPERATURE.with_detail(TEMPERATURE_NORMAL_AGAIN), 0, 0, index);
+    }
+}
+
+}  // namespace tarvo

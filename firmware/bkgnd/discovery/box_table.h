@@ -1,0 +1,20 @@
+// The configuration record's table of the boxes that it was written with.
+#pragma once
+#include "firmware/records/volumes/ris.h"
+
+namespace tarvo {
+
+// The index that the shelf of this entry has now, or MAX_BOXES when it isn't there.
+u32 regd_box_in_current_tbl(const ris_box &entry);
+
+// The boxes that the load has found replaced by others in the same place.
+extern u32 replaced_box_map;
+
+// At the end of the load: brings the table, and the places of absent members, up to date. True when that has to be
+// saved.
+[[nodiscard]] bool UpdateBoxMove();
+
+// Rewrites one entry, or with RIS_BOXES all of them.
+void update_box_tbl_in_ris(unsigned box);
+
+}  // namespace tarvo

@@ -1,0 +1,65 @@
+#include "firmware/drives/encl/enclosures.h"
+
+#include "firmware/drives/encl/box_parts.h"
+#include "firmware/drives/encl/drive_leds.h"
+#include "firmware/drives/encl/i2c_backplane/backplane.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive.h"
+#include "firmware/records/events/event_notifier.h"
+#include "firmware/records/volumes/membership.h"
+
+namespace tarvo {
+namespace {
+
+// Until a backplane claims it, a drive's bay follows from its phy.
+void take_drives_out_of_boxes()
+{
+    for (u32 drive = 0; drive < PALMGR.MaxDirectAttachDevices; drive++) {
+        drive_params[drive].box_index = NO_BOX;
+        drive_params[drive].phys_bay_in_box = static_cast<u8>(drive + 1);
+    }
+    for (u32 drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
+        const PALDeviceInfo &device = pal_device(drive);
+        if (device.DevPresStatus && device.External && (device.Flags & DEV_FLAG_DIRECT_ATTACHED)) {
+            drive_params[drive].box_index = NO_BOX;
+            drive_params[drive].phys_bay_in_box = 0;
+        }
+    }
+}
+
+}  // namespace
+
+void clear_sas_enclosures()
+{
+    for (box_record &box : sas_enclosure)
+        free_box(box);
+}
+
+void initialize_sas_enclosures()
+{
+    clear_sas_enclosures();
+    take_drives_out_of_boxes();
+    init_i2c_enclosure();
+
+    for (u32 drive = 0; drive < PALMGR.MaxDirectAttachDevices; drive++)
+        if (drive_params[drive].drive_present && drive_params[drive].box_index == NO_BOX)
+            drive_params[drive].drive_installed = 1;
+    update_box_cabling_status();
+
+    for (u32 drive = 0; drive < MAX_DRIVES; drive++)
+        if (drive_params[drive].drive_installed)
+            note_carrier(drive);
+    for (u32 box = 0; box < MAX_BOXES; box++)
+        rewrite_box_leds(box);
+}
+
+void note_carrier(unsigned drive)
+{
+    const carrier_state state = drive_params[drive].authentic_qv_vexal_carrier;
+    if (state == CARRIER_NOT_AUTHENTIC || state == CARRIER_NOT_ANSWERING)
+        _log_event(EVENT_DRIVE_NOT_AUTHENTIC, drive, state, configured(drive), spared(drive), drive_bay_word(drive));
+    else
+        save_vexal_carrier_tray_data(drive, FAIL_NONE, TRAY_SAVE_INSTALLED);
+}
+
+}  // namespace tarvo
