@@ -53,13 +53,13 @@ std::string member_state(installation &machine, const volume_info &volume, const
                          unsigned drive)
 {
     const bool failed = has(volume.failed_drives, drive), stale = has(volume.drives_to_rebuild, drive);
-    if (failed && stale)
-        return "another disk than the one that belongs here";
+    if (has(wrong_members(volume), drive))
+        return "wrong: its disk doesn't belong with the others";
     if (failed && !machine.has_disk_in(drive))
         return "missing";
     if (failed) {
         const std::string state = disk_state(drive, {volume});
-        return state == "settling" ? state : state + ": " + failure_text(last_failure_of(drive));
+        return state == "settling" || state == "stale" ? state : state + ": " + failure_text(last_failure_of(drive));
     }
     if (stale)
         return "to be rebuilt";
@@ -153,12 +153,12 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
 
 void advise_on_state(device_report &report, const volume_info &volume)
 {
-    const std::vector<unsigned> wrong = to_list(to_mask(volume.failed_drives) & to_mask(volume.drives_to_rebuild));
     if (volume.state == VOL_FAILED)
         advise_on_failed_volume(report, volume);
     else if (volume.state == VOL_WRONG_REPLACE)
-        report.advise("A good disk was replaced instead of the failed one: put the disk that was in " +
-                      drive_list(wrong) + " back, and start again.");
+        report.advise("If " + drive_list(wrong_members(volume)) +
+                      " was replaced instead of the failed disk, put the old one back. If two halves of a mirror "
+                      "have been used apart, take out the one that you don't want. Then start again.");
     else if (const std::vector<unsigned> lost = lost_members(volume); !lost.empty())
         report.advise("Plug a working disk into " + drive_list(lost) + ", or name one with 'spare " +
                       volume_name(volume.unit) + " DRIVE': the rebuild starts by itself.");

@@ -49,10 +49,16 @@ void configure_or_explain(const std::function<void()> &configure)
     }
 }
 
-// The next save would overwrite that configuration, which may be all that tells where somebody's data lies.
-void refuse_foreign_disks(const std::vector<unsigned> &drives)
+// The next save would overwrite what the controller found and could not take, which may be all that tells where
+// somebody's data lies.
+void protect_untaken_configurations(const std::vector<unsigned> &drives)
 {
     const std::vector<volume_info> volumes = list_volumes();
+    for (const volume_info &volume : volumes) {
+        if (volume.state == VOL_WRONG_REPLACE)
+            throw user_error(volume_name(volume.unit) + " is WRONG_REPLACE, and any change would be saved over what " +
+                             "its disks hold; add 'force' to do it all the same");
+    }
     for (const unsigned drive : drives) {
         if (disk_state(drive, volumes) == "foreign")
             throw user_error(drive_name(drive) + " holds a configuration that the controller has not taken; " +
@@ -127,7 +133,7 @@ void create_command(call &it)
 
     const std::vector<unsigned> drives = to_list(to_mask(request.drives) | to_mask(request.spares));
     if (!forced)
-        refuse_foreign_disks(drives);
+        protect_untaken_configurations(drives);
 
     unsigned unit = 0;
     configure_or_explain([&] { unit = create_volume(request); });
@@ -172,7 +178,7 @@ void spare_command(call &it)
             throw user_error("there is no disk in service in " + drive_name(spare));
     }
     if (!forced)
-        refuse_foreign_disks(spares);
+        protect_untaken_configurations(spares);
     configure_or_explain([&] { set_spares(volume.unit, spares); });
     require_saved(spares, "");
 }

@@ -104,8 +104,15 @@ std::string size_text(u64 blocks)
     return text;
 }
 
+std::vector<unsigned> wrong_members(const volume_info &volume)
+{
+    return to_list(to_mask(volume.failed_drives) & to_mask(volume.drives_to_rebuild));
+}
+
 const char *role_in(unsigned drive, const std::vector<volume_info> &volumes)
 {
+    if (std::ranges::any_of(volumes, [=](const volume_info &it) { return has(wrong_members(it), drive); }))
+        return "wrong";
     const std::pair<std::vector<unsigned> volume_info::*, const char *> roles[] = {
         {&volume_info::failed_drives, "failed"}, {&volume_info::drives_to_rebuild, "stale"},
         {&volume_info::members, "member"},       {&volume_info::active_spares, "active-spare"},
@@ -122,6 +129,10 @@ std::string disk_state(unsigned drive, const std::vector<volume_info> &volumes)
 {
     if (identify_drive(drive)) {
         const char *role = role_in(drive, volumes);
+
+        // A volume goes on counting a member as failed that has come back with old data.
+        if (role && role == std::string_view("failed"))
+            return "stale";
         return role ? role : carries_configuration(drive) ? "foreign" : "free";
     }
 

@@ -10,6 +10,9 @@ bool has(const std::vector<unsigned> &drives, unsigned drive);
 std::string drive_list(const std::vector<unsigned> &drives);  // "D000,D003"
 std::string size_text(u64 blocks);                            // "2.9GiB"
 
+// Those whose disks are the reason for WRONG_REPLACE.
+std::vector<unsigned> wrong_members(const volume_info &volume);
+
 // What a drive is to these volumes: "member", "spare", "stale", ... Null when it is nothing to them.
 const char *role_in(unsigned drive, const std::vector<volume_info> &volumes);
 

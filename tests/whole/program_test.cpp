@@ -299,6 +299,15 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
     EXPECT_FALSE(fs::exists(folder / "disks/3.img"));
 }
 
+TEST_F(Program, NothingIsCreatedBesideHalvesOfAMirrorThatWereUsedApart)
+{
+    const shell_result result = shell(R"(
+        ./run --size 40M 'create 1 0 1' && mv disks/1.img one && ./run proc && mv disks/0.img zero || exit 2
+        mv one disks/1.img && ./run proc && mv zero disks/0.img || exit 2
+        ./run 'detail U00' 'create 0 2')");
+    EXPECT_TRUE(matches(result.out, "\nto do +.*halves of a mirror.*\nok\nerror: U00 is WRONG_REPLACE.*\n$"));
+}
+
 // The limit on the size of files lies below the images' metadata.
 TEST_F(Program, AnImageThatCannotBeWrittenIsNamedWithTheReason)
 {
