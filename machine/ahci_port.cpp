@@ -103,6 +103,8 @@ constexpr u64 SERVICE_SPREAD_NS = 300 * NS_PER_US;
 constexpr u64 SHORTEST_DELAY_NS = 50 * NS_PER_US;
 constexpr u64 LONGEST_DELAY_NS = 250 * NS_PER_US;
 
+constexpr u64 LONE_COMMANDS_OF_A_QUIET_PORT = 16;
+
 ata_command decode(const command_table &table)
 {
     const u8 *fis = table.fis;
@@ -599,6 +601,7 @@ void ahci_port::issue(unsigned slot)
     }
     const u64 service_ns =
         device_->delay_ns() + (is_simulated() ? SHORTEST_SERVICE_NS + random_below(SERVICE_SPREAD_NS) : 0);
+    lone_commands_ = jobs_.empty() && worker_idle_ ? lone_commands_ + 1 : 0;
     jobs_.push_back({command, slot, table_address, header->regions, (header->flags & HEADER_WRITE) != 0,
                      service_ns ? clock_ns() + service_ns : 0});
     wake_worker();
@@ -608,6 +611,7 @@ void ahci_port::issue(unsigned slot)
 
 void ahci_port::work()
 {
+    const std::function<bool()> quick_work = [this] { return work_at_doorbell(); };
     job next;
     for (;;) {
         ahci_adapter::guard guard(adapter_);
@@ -628,7 +632,39 @@ void ahci_port::work()
             worker_idle_ = true;
             next_due_ns = std::min(next_due_ns, stage_ends_ns_);
             guard.unlock();
-            park(next_due_ns, "a command");
+            if (next_due_ns == NO_DEADLINE)
+                park_and_lend(quick_work, "a command");
+            else
+                park(next_due_ns, "a command");
+        }
+    }
+}
+
+// Whoever has issued commands to an idle port serves those that take less time than waking the worker would.
+bool ahci_port::work_at_doorbell()
+{
+    for (;;) {
+        ahci_adapter::guard guard(adapter_);
+        if (stopping_ || stage_ends_ns_ != NO_DEADLINE)
+            return false;
+
+        sata_device *device = device_;
+        if (!jobs_.empty()) {
+            if (jobs_.front().due_ns ||
+                !device->answers_at_once(jobs_.front().command, lone_commands_ >= LONE_COMMANDS_OF_A_QUIET_PORT))
+                return false;
+            job next = std::move(jobs_.front());
+            jobs_.erase(jobs_.begin());
+            const u64 generation = generation_;
+            guard.unlock();
+            next.fault_known = true;
+            run(next, *device, generation);
+        } else if (!unacknowledged_.empty()) {
+            guard.unlock();
+            acknowledge(*device);
+        } else {
+            worker_idle_ = true;
+            return true;
         }
     }
 }

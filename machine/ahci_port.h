@@ -98,6 +98,7 @@ private:
     void fail_queue(const ata_result &result, int tag);
 
     void work();
+    bool work_at_doorbell();
     bool acknowledgement_is_due() const;
     bool take_due_job(job &next, u64 &next_due_ns);
     void run(job &next, sata_device &device, u64 generation);
@@ -122,7 +123,8 @@ private:
     sector queue_error_log_{};
     std::vector<job> jobs_;
     std::vector<finished_job> unacknowledged_;
-    u64 generation_ = 0;  // counts the times that all commands were abandoned
+    u64 generation_ = 0;     // counts the times that all commands were abandoned
+    u64 lone_commands_ = 0;  // in a row that found the device idle
     bool worker_idle_ = false;
     bool stopping_ = false;
 
@@ -130,7 +132,7 @@ private:
     leaf_lock transfer_lock_;
     std::vector<iovec> memory_;
 
-    // The worker's own.
+    // The worker's own, or of whoever works in its place.
     u64 first_finished_ns_ = 0;  // of those that are unacknowledged
     bool sync_owed_ = false;
     bool syncs_are_slow_ = true;

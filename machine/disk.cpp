@@ -285,6 +285,20 @@ ata_result disk::execute(const ata_command &command, dma_list memory, u32 only_b
     }
 }
 
+bool disk::answers_at_once(const ata_command &command, bool alone) const
+{
+    if ((!command.is_read() && !command.is_write()) || command.blocks() > SHORT_TRANSFER_BLOCKS)
+        return false;
+    std::lock_guard guard(lock_);
+    if (has_hook())
+        return false;
+    if (command.is_read())
+        return image_.lies_in_memory() || image_.is_cached(command.lba, command.blocks());
+
+    // A command has several writes, which under load are done sooner by the ports' threads, side by side.
+    return alone && image_.lies_in_memory();
+}
+
 bool disk::in_range(const ata_command &command) const
 {
     return command.lba + command.blocks() <= blocks();

@@ -50,6 +50,7 @@ public:
     unsigned queue_depth() const override { return traits_.queues_commands ? traits_.queue_depth : 0; }
     bool reads_logs_with(u8 opcode) const override;
     ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) override;
+    bool answers_at_once(const ata_command &command, bool alone) const override;
     bool sync() override;
     void lose_power() override;
 

@@ -5,9 +5,11 @@
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 #include <utility>
@@ -100,7 +102,7 @@ disk_image disk_image::in_memory(u64 blocks, std::string serial_number)
     disk_image image(memfd_create("disk", MFD_CLOEXEC | MFD_ALLOW_SEALING), blocks);
     if (image.file_ < 0 || ftruncate(image.file_, blocks * SECTOR_BYTES) != 0)
         panic("can't make a disk in memory: %s", strerror(errno));
-    image.in_memory_ = true;
+    image.in_memory_ = image.lies_in_memory_ = true;
     image.serial_number_ = std::move(serial_number);
     return image;
 }
@@ -121,6 +123,9 @@ std::optional<disk_image> disk_image::open(const std::string &path, u64 bytes_if
     if (flock(image.file_, LOCK_EX | LOCK_NB) != 0)
         return refuse(errno == EWOULDBLOCK ? "in use by another tarvo" : strerror(errno));
 
+    struct statfs file_system;
+    image.lies_in_memory_ = fstatfs(image.file_, &file_system) == 0 && file_system.f_type == TMPFS_MAGIC;
+
     // Noted down, the serial number also survives a move to another file system.
     image.blocks_ = status.st_size / SECTOR_BYTES;
     image.serial_number_ = image.note("serial");
@@ -133,7 +138,7 @@ std::optional<disk_image> disk_image::open(const std::string &path, u64 bytes_if
 
 disk_image::disk_image(disk_image &&other) noexcept
     : file_(std::exchange(other.file_, -1)), blocks_(other.blocks_), in_memory_(other.in_memory_),
-      serial_number_(std::move(other.serial_number_))
+      lies_in_memory_(other.lies_in_memory_), serial_number_(std::move(other.serial_number_))
 {}
 
 disk_image::~disk_image()
@@ -149,6 +154,14 @@ bool disk_image::is_file(const std::string &path) const
            ours.st_ino == theirs.st_ino;
 }
 
+bool disk_image::is_cached(u64 block, u32 count) const
+{
+    u8 scratch[SHORT_TRANSFER_BLOCKS * SECTOR_BYTES];
+    const iovec memory{scratch, count * SECTOR_BYTES};
+    return memory.iov_len <= sizeof scratch &&
+           preadv2(file_, &memory, 1, block * SECTOR_BYTES, RWF_NOWAIT) == ssize_t(memory.iov_len);
+}
+
 bool disk_image::read(u64 block, std::span<const iovec> memory) const
 {
     return transfer_all(file_, block * SECTOR_BYTES, memory, preadv);
@@ -161,7 +174,7 @@ bool disk_image::write(u64 block, std::span<const iovec> memory)
 
 bool disk_image::sync()
 {
-    return note_if_failed(fdatasync(file_) == 0);
+    return lies_in_memory_ || note_if_failed(fdatasync(file_) == 0);
 }
 
 bool disk_image::note_if_failed(bool written)

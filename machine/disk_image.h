@@ -9,6 +9,9 @@
 
 namespace tarvo::machine {
 
+// Longer transfers are left to the ports' threads, which work side by side.
+constexpr u32 SHORT_TRANSFER_BLOCKS = 32;
+
 class disk_image {
 public:
     // A sparse image that lives as long as the object.
@@ -24,7 +27,11 @@ public:
     u64 blocks() const { return blocks_; }
     const std::string &serial_number() const { return serial_number_; }
     int descriptor() const { return file_; }
+    bool lies_in_memory() const { return lies_in_memory_; }  // also a file on tmpfs
     bool is_file(const std::string &path) const;
+
+    // Whether the system has the blocks of a short transfer in its cache, so that reading them would not wait.
+    bool is_cached(u64 block, u32 count) const;
 
     // The whole of `memory`, or false.
     bool read(u64 block, std::span<const iovec> memory) const;
@@ -47,6 +54,7 @@ private:
     int write_errno_ = 0;
     u64 blocks_;
     bool in_memory_ = false;
+    bool lies_in_memory_ = false;
     std::string serial_number_;
 };
 

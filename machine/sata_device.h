@@ -129,6 +129,10 @@ public:
     virtual bool reads_logs_with(u8 /* opcode */) const { return false; }
     virtual ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) = 0;
 
+    // Whether the command, and the sync after it, is short and waits for nothing: for no hook and no storage.
+    // `alone`: the device has been getting one command at a time.
+    virtual bool answers_at_once(const ata_command &, bool /* alone */) const { return false; }
+
     // Makes all that has been written last. False when the storage can't.
     virtual bool sync() { return true; }
 
@@ -140,6 +144,8 @@ public:
     u64 delay_ns() const { return __atomic_load_n(&delay_ns_, __ATOMIC_RELAXED); }
 
 protected:
+    bool has_hook() const { return hook_ != nullptr; }  // needs lock_ held
+
     mutable leaf_lock lock_;
 
 private:

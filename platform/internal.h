@@ -18,6 +18,15 @@ enum class context_role { software, hardware, module };
 
 struct fiber;
 
+// What parking.cpp remembers of a context. Only the context itself uses it.
+struct parking_habits {
+    std::vector<task_struct *> owed_wakes;
+    std::vector<task_struct *> borrowed;  // sleepers whose quick work it has yet to run
+    task_struct *standing_in_for = nullptr;
+    bool last_wait_was_short = false;
+    unsigned waits_before_next_spin = 0;
+};
+
 struct task_struct {
     std::string name;
     context_role role = context_role::software;
@@ -39,8 +48,9 @@ struct task_struct {
 
     // Real mode.
     std::atomic<u32> token{0};
-    std::atomic<u64> deadline_ns{0};        // of its latest sleep
-    std::vector<task_struct *> owed_wakes;  // only the context itself uses it
+    std::atomic<u64> deadline_ns{0};                    // of its latest sleep
+    const std::function<bool()> *quick_work = nullptr;  // what it lends while it sleeps
+    parking_habits parking;
     pthread_t thread{};
     bool joinable = false;
 
@@ -79,6 +89,31 @@ public:
 
 // Uptime does not start at 0, which much software takes for "never".
 constexpr u64 CLOCK_START_NS = 100 * NS_PER_SECOND;
+
+// ---- Parking in real mode. `self` is the calling context.
+
+timespec as_timespec(u64 ns);
+void futex_wait(void *word, u32 expected, u64 limit_ns);
+void futex_wake(void *word);
+
+namespace parking {
+
+// By how much idle_time_skipped has put the clock ahead.
+extern std::atomic<u64> skipped_ns;
+
+void park(task_struct *self, u64 deadline_ns);
+void unpark(task_struct *self, task_struct *sleeper);
+
+// Wakes whom the context owes a wake, and those whose work it has borrowed and not begun.
+void pay_owed_wakes(task_struct *self);
+
+// The same, but runs the borrowed work itself. No lock may be held.
+void run_borrowed_work(task_struct *self);
+
+// For a context that was killed in the middle of borrowed work.
+void abandon_borrowed_work(task_struct *self);
+
+}  // namespace parking
 
 // ---- The simulated scheduler.
 

@@ -1,4 +1,5 @@
-// Interrupt lines. Each one that a function raises is served by a context of its own.
+// Interrupt lines. Each one that a function raises is served by a context of its own, or by the thread of the module
+// whose own doing raised it, as soon as that has its interrupts on.
 #include <cerrno>
 #include <map>
 #include <mutex>
@@ -40,9 +41,14 @@ int run_handler(unsigned irq, irq_line &line)
 void serve(unsigned irq, irq_line &line)
 {
     line.function->interrupt_context = current_context();
+    const std::function<bool()> take_interrupt = [irq, &line] {
+        if (!line.stopping && line.function->interrupt_asserted())
+            run_handler(irq, line);
+        return !line.stopping && !line.function->interrupt_asserted();
+    };
     while (!line.stopping) {
         if (!line.function->interrupt_asserted())
-            park(NO_DEADLINE, "its interrupt");
+            park_and_lend(take_interrupt, "its interrupt");
         else if (run_handler(irq, line) == IRQ_NONE)
             park(clock_ns() + UNCLAIMED_BACKOFF_NS, "its interrupt");
         preemption_point();

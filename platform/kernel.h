@@ -54,6 +54,12 @@ private:
     task_struct *context_ = nullptr;
 };
 
+// Parks without a deadline, for a context whose work often takes less time than waking its thread would. In real mode
+// a thread of the module that unparks it within a wake_batch leaves it asleep, and runs `quick_work` in its place when
+// the batch is flushed: that is how a processor takes an interrupt. `quick_work` must not sleep, never runs beside the
+// context itself, and returns false when it has left something for which the context has to wake after all.
+void park_and_lend(const std::function<bool()> &quick_work, const char *reason);
+
 // Boots the kernel on the machine that is plugged in.
 void kernel_start();
 

@@ -32,7 +32,7 @@ public:
     std::array<u32, BARS> window_bytes{};
     std::array<pci_resource, BARS> memory_windows{};
 
-    // The interrupt is a level, on the function's first vector. The handler runs in a context of its own, never
+    // The interrupt is a level, on the function's first vector. The handler runs in interrupt context, never
     // inside this call, which may be made under a leaf_lock or a spinlock.
     void set_interrupt(bool asserted);
     bool interrupt_asserted() const { return asserted_; }

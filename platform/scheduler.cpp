@@ -4,10 +4,8 @@
 #include <cstring>
 #include <ctime>
 #include <deque>
-#include <linux/futex.h>
 #include <mutex>
 #include <random>
-#include <sys/syscall.h>
 #include <unistd.h>
 #include <utility>
 
@@ -25,18 +23,13 @@ struct context_killed {};
 constexpr u64 KILL_POLL_NS = 20 * NS_PER_MS;
 constexpr u64 HALT_POLL_NS = 100 * NS_PER_US;
 constexpr int SPINS_BEFORE_SLEEPING = 400;
+constexpr u64 LONGEST_BATCH_NS = 100 * NS_PER_US;
 constexpr u64 LONGEST_BUSY_DELAY_US = 20;
 
 enum lock_state : u32 { FREE, TAKEN, CONTENDED };
-enum token_state : u32 { NO_TOKEN, TOKEN, SLEEPING };
 
 bool simulated;
 u64 host_clock_at_start_ns;
-
-// See idle_time_skipped. While time may be skipped, contexts go to sleep under the lock.
-std::atomic<bool> skipping_idle_time;
-std::atomic<u64> skipped_ns;
-leaf_lock skip_lock;
 
 leaf_lock contexts_lock;
 std::deque<task_struct> contexts;
@@ -53,31 +46,6 @@ u64 host_clock_ns()
     timespec now;
     clock_gettime(CLOCK_MONOTONIC, &now);
     return now.tv_sec * NS_PER_SECOND + now.tv_nsec;
-}
-
-timespec as_timespec(u64 ns)
-{
-    return {static_cast<time_t>(ns / NS_PER_SECOND), static_cast<long>(ns % NS_PER_SECOND)};
-}
-
-void futex_wait(void *word, u32 expected, u64 limit_ns)
-{
-    const timespec limit = as_timespec(limit_ns);
-    syscall(SYS_futex, word, FUTEX_WAIT_PRIVATE, expected, limit_ns == NO_DEADLINE ? nullptr : &limit);
-}
-
-void futex_wake(void *word)
-{
-    syscall(SYS_futex, word, FUTEX_WAKE_PRIVATE, 1);
-}
-
-// Waking a thread takes the system microseconds. With interrupts off that would hold up all who wait for the same
-// locks, so such wakes are owed until the interrupts are on again, or the context waits.
-void pay_owed_wakes()
-{
-    for (task_struct *sleeper : current->owed_wakes)
-        futex_wake(&sleeper->token);
-    current->owed_wakes.clear();
 }
 
 bool try_take(u32 *state)
@@ -98,7 +66,7 @@ bool take_contended(u32 *state, const std::atomic<bool> *give_up)
     while (__atomic_exchange_n(state, CONTENDED, __ATOMIC_ACQUIRE) != FREE) {
         if (give_up && *give_up)
             return false;
-        pay_owed_wakes();
+        parking::pay_owed_wakes(current);
         futex_wait(state, CONTENDED, give_up ? KILL_POLL_NS : NO_DEADLINE);
     }
     return true;
@@ -122,70 +90,18 @@ bool take_simulated(spinlock_t *lock)
     return true;
 }
 
-// Needs contexts_lock held.
-void wake_sleepers_due_by(u64 time_ns)
-{
-    for (task_struct *context : unreaped) {
-        u32 asleep = SLEEPING;
-        if (context->deadline_ns.load(std::memory_order_relaxed) <= time_ns &&
-            context->token.compare_exchange_strong(asleep, TOKEN))
-            futex_wake(&context->token);
-    }
-}
-
-// Needs skip_lock held: nobody falls asleep meanwhile, so one who is seen asleep has not just woken another.
-void skip_to_next_deadline()
-{
-    std::lock_guard guard(contexts_lock);
-    u64 next_ns = NO_DEADLINE;
-    for (const task_struct *context : unreaped) {
-        if (!context->started || context->finished)
-            continue;
-        if (context->token != SLEEPING)
-            return;
-        next_ns = std::min(next_ns, context->deadline_ns.load(std::memory_order_relaxed));
-    }
-
-    const u64 now_ns = clock_ns();
-    if (next_ns == NO_DEADLINE)
-        return;
-    skipped_ns += next_ns - std::min(next_ns, now_ns);
-    wake_sleepers_due_by(std::max(next_ns, now_ns));
-}
-
-// False when a token has come first.
-bool fall_asleep(u64 deadline_ns)
-{
-    u32 expected = NO_TOKEN;
-    current->deadline_ns.store(deadline_ns, std::memory_order_relaxed);
-    if (!skipping_idle_time.load(std::memory_order_relaxed))
-        return current->token.compare_exchange_strong(expected, SLEEPING);
-
-    std::lock_guard guard(skip_lock);
-    const bool asleep = current->token.compare_exchange_strong(expected, SLEEPING);
-    if (asleep && skipping_idle_time)
-        skip_to_next_deadline();
-    return asleep;
-}
-
 void park_without_dying(u64 deadline_ns)
 {
     if (simulated)
         return simulation::park(deadline_ns);
-
-    pay_owed_wakes();
-    if (fall_asleep(deadline_ns)) {
-        const u64 now = deadline_ns == NO_DEADLINE ? 0 : clock_ns();
-        if (deadline_ns > now)
-            futex_wait(&current->token, SLEEPING, deadline_ns - now);
-    }
-    current->token.exchange(NO_TOKEN);
+    parking::park(current, deadline_ns);
 }
 
 // A killed context goes on until it notices, and may meanwhile use what lies on another's stack. So none unwinds before
 // all have halted.
 void halt_until_all_have()
 {
+    parking::abandon_borrowed_work(current);
     current->halted = true;
     while (!victims_may_unwind)
         park_without_dying(NO_DEADLINE);
@@ -250,7 +166,7 @@ scheduler::scheduler(scheduler_mode mode, u64 seed)
         panic("a scheduler is running already");
 
     host_clock_at_start_ns = host_clock_ns();
-    skipped_ns = 0;
+    parking::skipped_ns = 0;
     random_numbers.seed(seed);
 
     // The first context stands outside the machine: nothing that happens to the kernel kills it.
@@ -478,7 +394,8 @@ interrupt_scope::interrupt_scope()
 interrupt_scope::~interrupt_scope()
 {
     current->in_interrupt = false;
-    pay_owed_wakes();
+    if (!current->wake_batches)
+        parking::pay_owed_wakes(current);
     if (current->spinlocks_held && !current->killed)
         kernel_fault("%s returned with a spinlock held", current->name.c_str());
 }
@@ -501,25 +418,9 @@ void preemption_point()
 u64 clock_ns()
 {
     if (!simulated)
-        return host_clock_ns() - host_clock_at_start_ns + CLOCK_START_NS + skipped_ns;
+        return host_clock_ns() - host_clock_at_start_ns + CLOCK_START_NS + parking::skipped_ns;
     simulation::step();
     return simulation::now_ns();
-}
-
-idle_time_skipped::idle_time_skipped()
-{
-    skipping_idle_time = !simulated;
-}
-
-// Those who sleep on have told the system a time that the skips have made too long.
-idle_time_skipped::~idle_time_skipped()
-{
-    if (simulated)
-        return;
-    std::lock_guard skip_guard(skip_lock);
-    skipping_idle_time = false;
-    std::lock_guard guard(contexts_lock);
-    wake_sleepers_due_by(NO_DEADLINE - 1);
 }
 
 void park(u64 deadline_ns, const char *reason)
@@ -535,12 +436,14 @@ void unpark(task_struct *context)
 {
     if (simulated)
         return simulation::unpark(context);
-    if (context->token.exchange(TOKEN) != SLEEPING)
-        return;
-    if ((irqs_disabled() || current->wake_batches) && !current->killed)
-        current->owed_wakes.push_back(context);
-    else
-        futex_wake(&context->token);
+    parking::unpark(current, context);
+}
+
+void park_and_lend(const std::function<bool()> &quick_work, const char *reason)
+{
+    current->quick_work = &quick_work;
+    park(NO_DEADLINE, reason);
+    current->quick_work = nullptr;
 }
 
 wake_batch::wake_batch()
@@ -548,15 +451,27 @@ wake_batch::wake_batch()
     current->wake_batches++;
 }
 
-wake_batch::~wake_batch()
+wake_batch::~wake_batch() noexcept(false)
 {
-    if (--current->wake_batches == 0 && !irqs_disabled())
+    if (current->wake_batches == 1 && !irqs_disabled())
         flush();
+    current->wake_batches--;
 }
 
 void wake_batch::flush()
 {
-    pay_owed_wakes();
+    if (irqs_disabled() || current->killed)
+        parking::pay_owed_wakes(current);
+    else
+        parking::run_borrowed_work(current);
+}
+
+void wake_batch::flush_when_old()
+{
+    if (clock_ns() - flushed_ns_ <= LONGEST_BATCH_NS)
+        return;
+    flush();
+    flushed_ns_ = clock_ns();
 }
 
 void sleep_ns(u64 duration_ns)
@@ -573,7 +488,7 @@ void udelay(u64 microseconds)
     if (simulated) {
         simulation::delay(microseconds * NS_PER_US);
     } else {
-        pay_owed_wakes();
+        parking::pay_owed_wakes(current);
         const u64 deadline = clock_ns() + microseconds * NS_PER_US;
         const timespec duration = as_timespec(microseconds * NS_PER_US);
         if (microseconds > LONGEST_BUSY_DELAY_US)
@@ -632,7 +547,7 @@ void spin_unlock(spinlock_t *lock)
     if (!simulated) {
         release(&lock->state);
         if (!irqs_disabled() && !current->wake_batches)
-            pay_owed_wakes();
+            parking::pay_owed_wakes(current);
         return;
     }
 

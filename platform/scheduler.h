@@ -33,10 +33,16 @@ void unpark(task_struct *context);
 class wake_batch {
 public:
     wake_batch();
-    ~wake_batch();
+    ~wake_batch() noexcept(false);  // the context may be killed in work that it has borrowed
     wake_batch(const wake_batch &) = delete;
 
     void flush();
+
+    // For a loop that may go on for long: flushes when that was last done more than a tenth of a millisecond ago.
+    void flush_when_old();
+
+private:
+    u64 flushed_ns_ = clock_ns();
 };
 
 void sleep_ns(u64 duration_ns);

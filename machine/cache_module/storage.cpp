@@ -114,7 +114,8 @@ std::span<u8> module_storage::memory() const
 
 bool module_storage::write_record()
 {
-    return pwrite(state_file_.number, &record_, sizeof(record_), 0) == sizeof(record_);
+    const state_record record = record_;  // optimising, the compiler takes the member for its first field
+    return pwrite(state_file_.number, &record, sizeof(record), 0) == sizeof(record);
 }
 
 void module_storage::store(const backup_state &state)

@@ -182,9 +182,7 @@ void between_commands()
 void serve_burst()
 {
     // Small commands reach the drives together; after a long one the drives shouldn't be kept waiting.
-    constexpr u64 LONGEST_BATCH_NS = 100 * NS_PER_US;
     wake_batch batch;
-    u64 batch_start_ns = clock_ns();
 
     while (!threads_should_stop) {
         wait_for_logical_requests();
@@ -200,11 +198,7 @@ void serve_burst()
             return;
         between_commands();
         let_flush_task_catch_up();
-
-        if (const u64 now_ns = clock_ns(); now_ns - batch_start_ns > LONGEST_BATCH_NS) {
-            batch.flush();
-            batch_start_ns = now_ns;
-        }
+        batch.flush_when_old();
     }
 }
 

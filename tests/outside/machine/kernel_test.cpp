@@ -85,6 +85,57 @@ TEST(Kernel, NoWakeUpIsLostAndASeedRepeatsItsRun)
     EXPECT_EQ(orders.size(), 8u);
 }
 
+// Threads of the module do a sleeper's work for it, leave some of it to the sleeper, and are killed in the middle.
+TEST(Kernel, LentWorkIsDoneOnceAndNeverBesideItsOwner)
+{
+    constexpr unsigned GIVERS = 3, PIECES = 20000;
+    bare_kernel kernel(scheduler_mode::real);
+    std::atomic<unsigned> waiting = 0, at_work = 0, done = 0, done_by_others = 0;
+    std::atomic<bool> stuck = false;
+
+    const auto work = [&](bool by_owner) {
+        EXPECT_EQ(at_work++, 0u);
+        const unsigned pieces = waiting.exchange(0);
+        done += pieces;
+        done_by_others += by_owner ? 0 : pieces;
+        at_work--;
+    };
+    const thread owner("owner", [&] {
+        const std::function<bool()> quick_work = [&] {
+            while (stuck)
+                udelay(1);
+            return waiting % 7 != 3 && (work(false), true);
+        };
+        for (;; park_and_lend(quick_work, "work"))
+            work(true);
+    });
+    std::function<void()> give = [&] {
+        for (unsigned piece = 0; piece < PIECES; piece++) {
+            const wake_batch batch;
+            waiting++;
+            unpark(owner.context());
+            if (piece % 64 == 0)
+                sleep_ns(NS_PER_US);
+        }
+    };
+    const auto start_giver = [&] {
+        const auto entry = [](void *body) { return (*static_cast<std::function<void()> *>(body))(), 0; };
+        wake_up_process(vmklnx_kthread_create(entry, &give, "giver"));
+    };
+
+    for (unsigned giver = 0; giver < GIVERS; giver++)
+        start_giver();
+    EXPECT_TRUE(eventually([&] { return done == GIVERS * PIECES; }, 60)) << done;
+    EXPECT_GT(done_by_others, 0u);
+
+    stuck = true;
+    start_giver();
+    msleep(50);
+    kernel_crash();
+    EXPECT_TRUE(owner.finished());
+    kernel_start();
+}
+
 TEST(Kernel, TimersFireInOrderAndADeletedOneDoesNot)
 {
     bare_kernel kernel;
