@@ -88,14 +88,19 @@ TEST(SynchronizeCache, SucceedsOnlyIfTheDrivesHaveFlushed)
             const bytes data = random_blocks(64, 1);
             ASSERT_TRUE(ok(host::write_blocks(unit, 0, data)));
             const u64 offset = host::find_volume(unit)->offset;
+            std::atomic<bool> flush_seen = false;
             r.disk(1).on_command([&](const machine::ata_command &command) {
-                const bool fails = !flush_works && command.opcode == machine::ata::FLUSH_CACHE_EXT;
+                const bool flushes = command.opcode == machine::ata::FLUSH_CACHE_EXT;
+                const bool fails = flushes && !flush_works;
+                flush_seen = flush_seen || flushes;
                 return machine::fault{fails ? machine::fault::abort : machine::fault::none};
             });
             EXPECT_EQ(bool(host::flush_volume(unit)), flush_works);
+            EXPECT_TRUE(flush_seen);
 
+            // What was not flushed may have reached the disk or not.
             r.cut_power();
-            EXPECT_EQ(r.disk(1).peek(offset, 32) == part_of(data, 32 * 512, 32 * 512), flush_works);
+            EXPECT_TRUE(!flush_works || r.disk(1).peek(offset, 32) == part_of(data, 32 * 512, 32 * 512));
         });
     }
 }

@@ -154,6 +154,25 @@ TEST(HostResets, ASlowDiskOrASlowAdapterIsWaitedFor)
     }
 }
 
+TEST(HostResets, AnAdapterThatNeverStopsKeepsItsBuffers)
+{
+    rig r({.disks = 1, .server = {.adapters = {.engine_stop_ns = 3600 * NS_PER_SECOND}}});
+    const unsigned unit = visible_volume({.drives = {0}});
+    r.expect_lockup();
+    r.disk(0).answer_late(600 * NS_PER_SECOND);
+
+    std::atomic<bool> answered = false;
+    EXPECT_TRUE(r.run_until_power_cut([&] {
+        const thread writer("writer", [&] {
+            (void)host::write_blocks(unit, 0, random_blocks(1, 1));  // it must not end at all
+            answered = true;
+        });
+        EXPECT_TRUE(r.wait_for_log("Port A0 does not stop"));
+        EXPECT_FALSE(answered);
+        r.cut_power();
+    }));
+}
+
 TEST(HostResets, ADiskThatIsExchangedDuringOurResetIsNotTakenForTheMember)
 {
     rig r({.disks = 2, .server = {.adapters = {.link_silence_ns = 200 * NS_PER_MS}}});
