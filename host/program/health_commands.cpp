@@ -92,8 +92,7 @@ void events_command(call &it)
 {
     it.arguments.expect_end();
     for (const event_notify_record &event : kept_events())
-        it.answer += std::to_string(event.sequence) + "  " +
-                     std::string(event.text, strnlen(event.text, sizeof(event.text))) + "\n";
+        it.answer += std::string(event.text, strnlen(event.text, sizeof(event.text))) + "\n";
 }
 
 }  // namespace tarvo::host

@@ -91,6 +91,7 @@ TEST(DriveHistory, SurvivesARestartAndFollowsItsDiskToAnotherBay)
         ASSERT_TRUE(v.reaches(VOL_DEGRADED));
         EXPECT_EQ(monitor(1, MONITOR_SAVED, MONITOR_REPLY).sense_code(), 0x053A00u);
         v.plug(4, v.disk(1));
+        let_seconds_pass(15);
         v.plug(1, v.new_disk());
         ASSERT_TRUE(v.reaches(VOL_OK));
         let_seconds_pass(30);
