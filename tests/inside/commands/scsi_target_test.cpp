@@ -84,6 +84,7 @@ TEST(SynchronizeCache, SucceedsOnlyIfTheDrivesHaveFlushed)
             const unsigned unit = host::create_volume({.drives = {0, 1}, .strip_blocks = 32});
             ASSERT_TRUE(ok(host::rescan()));
             ASSERT_TRUE(r.disk(1).write_cache_enabled());
+            msleep(1000);  // the first monitor pass flushes the disks too
 
             const bytes data = random_blocks(64, 1);
             ASSERT_TRUE(ok(host::write_blocks(unit, 0, data)));

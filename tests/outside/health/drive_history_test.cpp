@@ -14,7 +14,6 @@ monitor_reply counters(unsigned drive, monitor_copy copy = MONITOR_SAVED)
     return host::drive_counters(drive, copy).value();
 }
 
-// The log also has what a disk refused while it was identified.
 long read_errors_logged(unsigned drive)
 {
     return std::ranges::count(host::drive_errors(drive).log, SCSI_READ_10, &drive_error_entry::scsi_operation);
@@ -85,7 +84,7 @@ TEST(DriveHistory, SurvivesARestartAndFollowsItsDiskToAnotherBay)
         v.reload();
         has_the_history(1);
         EXPECT_EQ(counters(1, MONITOR_LIVE).rd_errs_hard, 0u);
-        EXPECT_EQ(counters(0).rd_errs_hard, 0u);
+        EXPECT_EQ(counters(0).bus_faults + host::drive_errors(0).errors_logged, 0u) << "a healthy disk";
 
         v.pull(1);
         ASSERT_TRUE(v.reaches(VOL_DEGRADED));

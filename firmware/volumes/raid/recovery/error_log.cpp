@@ -86,9 +86,12 @@ bool same(const drive_error_entry &a, const drive_error_entry &b)
     return std::memcmp(&a, &b, sizeof(a)) == 0;
 }
 
-// A tool that asks for more than there is makes no error.
-bool is_harmless_underrun(const preq_struct *preq)
+// A tool that asks for more than there is makes no error. Nor does the firmware, which reads only the head of INQUIRY
+// data at first, to learn its length.
+bool is_harmless_misfit(const preq_struct *preq)
 {
+    if (preq->originator_code == ORIG_INTERNAL_COMMAND && preq->cdb[0] == SCSI_INQUIRY)
+        return preq->iop_error == IOP_DATA_UNDERRUN || preq->iop_error == IOP_DATA_OVERRUN;
     return preq->iop_error == IOP_DATA_UNDERRUN && preq->originator_code == ORIG_PASS_THROUGH &&
            !is_read_command(preq) && !is_write_command(preq);
 }
@@ -122,7 +125,7 @@ bool describe(const preq_struct *preq, drive_error_entry *entry)
 {
     const sense_info sense = get_sense_info(preq);
     const bool has_status = preq->iop_error == IOP_SCSI_STATUS;
-    if (preq->iop_error == IOP_GOOD || is_harmless_underrun(preq) || (has_status && is_expected_answer(preq, sense)))
+    if (preq->iop_error == IOP_GOOD || is_harmless_misfit(preq) || (has_status && is_expected_answer(preq, sense)))
         return false;
 
     u64 block = sense.information;
@@ -251,7 +254,7 @@ void retrieve_startup_errors()
 
 void monitor_stats(preq_struct *failed)
 {
-    if (failed->actual_drive >= MAX_DRIVES || is_harmless_underrun(failed))
+    if (failed->actual_drive >= MAX_DRIVES || is_harmless_misfit(failed))
         return;
 
     switch (failed->iop_error) {
