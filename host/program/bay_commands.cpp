@@ -27,7 +27,7 @@ std::string leds_text(bay_leds leds)
     std::string text;
     for (const auto &[led, name] : NAMES)
         if (leds & led)
-            text += (text.empty() ? "" : "+") + std::string(name);
+            text += (text.empty() ? "" : ",") + std::string(name);
     return text.empty() ? "dark" : text;
 }
 
