@@ -47,7 +47,7 @@ std::vector<u8> nvram_contents(unsigned bays, const backplane_options &options)
     image[ID + 1] = options.id & 0xFF;
     image[ALL_BAYS] = image[BAYS + options.alternate_address] = image[port] = options.bay_count.value_or(bays);
     std::ranges::copy(NAME, &image[NAME_AT]);
-    image[KIND] = options.type;
+    image[KIND] = options.type.value();
     std::copy_n(options.bay_numbers.begin(), bays, &image[port + PORT_BAY_NUMBERS]);
     image.back() = options.bad_checksum - std::accumulate(image.begin(), image.end(), 0);
     return image;
@@ -65,13 +65,19 @@ i2c_place backplane_controller_place(unsigned backplane)
     return {0xC0, static_cast<u8>(FIRST_BUS + backplane)};
 }
 
+i2c_place carrier_place(unsigned bay, bool alternate)
+{
+    const unsigned position = bay % BAYS_PER_BACKPLANE + (alternate ? BAYS_PER_BACKPLANE : 0);
+    return {static_cast<u8>(0xD0 + 2 * position), static_cast<u8>(FIRST_BUS + bay / BAYS_PER_BACKPLANE)};
+}
+
 void fit_backplane(companion &board, unsigned backplane, unsigned bays, const backplane_options &options)
 {
     if (!options.fitted)
         return;
     board.add_eeprom(backplane_nvram_place(backplane, options.alternate_address), NVRAM_SHAPE,
                      nvram_contents(bays, options));
-    if (!options.has_controller)
+    if (!options.has_controller || options.type == BACKPLANE_FOR_CARRIERS)
         return;
 
     const i2c_place place = backplane_controller_place(backplane);

@@ -18,6 +18,11 @@ constexpr unsigned MAX_BACKPLANES = 3;
 // Backplane n has the bays from 4n on.
 i2c_place backplane_nvram_place(unsigned backplane, bool alternate = false);
 i2c_place backplane_controller_place(unsigned backplane);
+i2c_place carrier_place(unsigned bay, bool alternate = false);
+
+// With the first, each disk brings the LEDs along in its carrier.
+constexpr u8 BACKPLANE_FOR_CARRIERS = 1;
+constexpr u8 BACKPLANE_WITH_MICROCONTROLLER = 2;
 
 // What is left empty is as the board is built.
 struct backplane_options {
@@ -25,7 +30,7 @@ struct backplane_options {
 
     bool alternate_address = false;  // the NVRAM answers at 0xA2
     u16 id = 0x0120;
-    u8 type = 2;
+    std::optional<u8> type;
     std::optional<u8> bay_count;
     std::array<u8, BAYS_PER_BACKPLANE> bay_numbers = {1, 2, 3, 4};
     bool bad_checksum = false;

@@ -49,6 +49,9 @@ server::server(server_options options) : options_(std::move(options))
         pci_plug(*companion_, 1, devfn(0, 0));
         for (unsigned first = 0; first < bays(); first += BAYS_PER_BACKPLANE) {
             const unsigned backplane = first / BAYS_PER_BACKPLANE;
+            std::optional<u8> &type = options_.backplanes[backplane].type;
+            type = type.value_or(options_.kind == board::eight_port ? BACKPLANE_FOR_CARRIERS
+                                                                    : BACKPLANE_WITH_MICROCONTROLLER);
             fit_backplane(*companion_, backplane, std::min(bays() - first, BAYS_PER_BACKPLANE),
                           options_.backplanes[backplane]);
         }
@@ -90,8 +93,50 @@ void server::tell_backplane(unsigned bay, bool filled)
     });
 }
 
+carrier &server::carrier_of(const sata_device *device)
+{
+    std::lock_guard guard(carriers_lock_);
+    return carriers_.try_emplace(device).first->second;
+}
+
+void server::change_carrier(const sata_device &device, carrier_traits traits)
+{
+    std::lock_guard guard(carriers_lock_);
+    carriers_.erase(&device);
+    carriers_.try_emplace(&device, traits);
+}
+
+// Nothing for a bay that takes bare disks.
+std::optional<i2c_place> server::place_for_carrier(unsigned bay) const
+{
+    const backplane_options &backplane = options_.backplanes.at(bay / BAYS_PER_BACKPLANE);
+    if (!companion_ || !backplane.fitted || backplane.type != BACKPLANE_FOR_CARRIERS)
+        return std::nullopt;
+    return carrier_place(bay, backplane.alternate_address);
+}
+
+void server::fill_bay(unsigned bay, const sata_device *device)
+{
+    empty_bay(bay);
+    tell_backplane(bay, true);
+    const unsigned backplane = bay / BAYS_PER_BACKPLANE;
+    if (const std::optional<i2c_place> place = place_for_carrier(bay))
+        companion_->add<seated_carrier>(*place, carrier_of(device),
+                                        options_.backplanes[backplane].box_number.value_or(backplane + 1));
+}
+
+void server::empty_bay(unsigned bay)
+{
+    tell_backplane(bay, false);
+    if (const std::optional<i2c_place> place = place_for_carrier(bay); place && companion_->has(*place))
+        companion_->remove(*place);
+}
+
 std::optional<u8> server::leds(unsigned bay)
 {
+    if (const std::optional<i2c_place> place = place_for_carrier(bay))
+        return companion_->has(*place) ? companion_->with<seated_carrier>(*place, [](auto &it) { return it.leds(); })
+                                       : 0;
     if (!has_backplane_controller(bay))
         return std::nullopt;
     return companion_->with<backplane_controller>(backplane_controller_place(bay / BAYS_PER_BACKPLANE),
@@ -100,13 +145,13 @@ std::optional<u8> server::leds(unsigned bay)
 
 void server::plug(unsigned bay, sata_device &device)
 {
-    tell_backplane(bay, true);
+    fill_bay(bay, &device);
     sockets_.at(bay).adapter->plug(sockets_[bay].port, device);
 }
 
 sata_device *server::pull(unsigned bay)
 {
-    tell_backplane(bay, false);
+    empty_bay(bay);
     return sockets_.at(bay).adapter->pull(sockets_[bay].port);
 }
 

@@ -1,5 +1,6 @@
 // The whole machine: a board's PCI functions, the bays behind them, and the system firmware. It needs a scheduler.
 #pragma once
+#include <map>
 #include <memory>
 #include <optional>
 
@@ -7,6 +8,7 @@
 #include "machine/backplane.h"
 #include "machine/cache_module/cache_module.h"
 #include "machine/companion.h"
+#include "machine/drive_carrier.h"
 #include "machine/management_processor.h"
 #include "machine/system_firmware.h"
 
@@ -14,7 +16,7 @@ namespace tarvo::machine {
 
 enum class board {
     split_6_4,   // the controller function, a 6-port and a 4-port AHCI function
-    eight_port,  // the controller function and an 8-port AHCI function
+    eight_port,  // the controller function and an 8-port AHCI function; its disks are in carriers
     lone_ahci6,  // a 6-port AHCI function and nothing else
 };
 
@@ -47,9 +49,13 @@ public:
     sata_device *device(unsigned bay);
 
     // A disk that never gets a link: only the backplane sees it. pull() takes it out.
-    void plug_dead_disk(unsigned bay) { tell_backplane(bay, true); }
+    void plug_dead_disk(unsigned bay) { fill_bay(bay, nullptr); }
 
-    // What the bay shows, as its backplane's register has it. Nothing for a bay without LEDs.
+    // A device gets a genuine carrier when it first needs one, and keeps it. It can be given another while it is out.
+    carrier &carrier_of(const sata_device *device);
+    void change_carrier(const sata_device &device, carrier_traits traits);
+
+    // What the bay shows, as its backplane's or its carrier's register has it. Nothing for a bay without LEDs.
     std::optional<u8> leds(unsigned bay);
 
     // Null on a board without the controller function.
@@ -75,9 +81,14 @@ private:
     ahci_adapter &add_adapter(pci_device_id id, unsigned ports, u8 devfn);
     bool has_backplane_controller(unsigned bay);
     void tell_backplane(unsigned bay, bool filled);
+    std::optional<i2c_place> place_for_carrier(unsigned bay) const;
+    void fill_bay(unsigned bay, const sata_device *device);
+    void empty_bay(unsigned bay);
 
     server_options options_;
-    std::unique_ptr<cache_module> module_;  // outlives the companion, whose bus has its devices
+    leaf_lock carriers_lock_;
+    std::map<const sata_device *, carrier> carriers_;  // that of a dead disk under null
+    std::unique_ptr<cache_module> module_;             // outlives the companion, whose bus has its devices
     std::unique_ptr<companion> companion_;
     std::deque<ahci_adapter> adapters_;
     std::vector<socket> sockets_;

@@ -24,6 +24,7 @@
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/drive/sanitize.h"
+#include "firmware/drives/encl/carrier/tray_save.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/ses.h"
 #include "firmware/ports/pal/links/phy_settings.h"
@@ -144,8 +145,10 @@ bool leds_go_on_in_pause()
 bool paused_pass()
 {
     rebuild_quiesce_cancel_for_pause();
-    if (leds_go_on_in_pause())
+    if (leds_go_on_in_pause()) {
+        write_noted_tray_records();
         serve_drive_leds();
+    }
     if (!host_waiting_on_expanding_stripe || disabled_background_paused)
         return false;
     expand();

@@ -24,6 +24,7 @@
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/internal_command.h"
 #include "firmware/drives/drive/link_errors.h"
+#include "firmware/drives/encl/carrier/tray_save.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/enclosures.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
@@ -406,6 +407,7 @@ void do_background_chores(u32 now)
     (void)update_logical_unit_redundant_path_flags(false, ANY_UNIT);  // unforced, it asks for the save itself
 
     const bool temperature_polled = ask_drives_and_enclosures(now);
+    write_noted_tray_records();
     serve_drive_leds();
     if (!IoPathVars.all_connectors_hba && logical_io_count() == 0)
         check_media_errors();

@@ -2,6 +2,7 @@
 #pragma once
 #include <numeric>
 
+#include "firmware/protocol/bmic/box_replies.h"
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/events.h"
@@ -43,6 +44,13 @@ inline host::reply renumber(const std::vector<std::pair<u8, u8>> &new_and_old)
     const host::reply answer = host::bmic_write(BMIC_REORDER_UNITS, bytes_of(request));
     EXPECT_TRUE(ok(host::rescan()));
     return answer;
+}
+
+inline subsystem_reply sense_subsystem()
+{
+    const host::reply answer = host::bmic_read(BMIC_SENSE_SUBSYS, sizeof(subsystem_reply));
+    EXPECT_TRUE(ok(answer));
+    return answer.as<subsystem_reply>();
 }
 
 inline host::reply notify_on_event(u32 options)

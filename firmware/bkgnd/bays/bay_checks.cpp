@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "firmware/drives/encl/carrier/carrier_box.h"
+#include "firmware/drives/encl/carrier/tray_save.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
 #include "firmware/drives/encl/i2c_backplane/tully.h"
+#include "firmware/protocol/devices/carrier.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/volumes/membership.h"
@@ -20,7 +22,6 @@ namespace {
 // A disk that has just been pushed in gets this long for its link.
 constexpr u32 LINK_PATIENCE_TICKS = 30 * TICKS_PER_SECOND;
 
-constexpr u32 CARRIER_ADDRESS_REGISTER = 0;
 constexpr u16 TEMPERATURE_NORMAL_AGAIN = 2;
 
 // When a bay was first seen filled without a link, or 0.
@@ -116,11 +117,9 @@ void look_for_carrier(u32 index, u32 drive)
         sob_error("%s: bad handle from i2c_box_index_bay_to_handle: box_index = %d i = %u drive = D%03u bay = %d\n",
                   "i2c_find_drive_installed_but_no_link", index, drive - box.first_bay_index, drive,
                   params.phys_bay_in_box.get());
-    } else if (!read_backplane_register(handle, CARRIER_ADDRESS_REGISTER)) {
+    } else if (!read_backplane_register(handle, VC_I2C_ADDRESS_REG)) {
         forget_bay(box, drive);
     } else if (has_waited_for_link(drive) && vc_authenticate_without_drive(drive, handle)) {
-        params.phys_bay_in_box = get_i2c_bay_numbering(handle);
-        params.box_index = static_cast<u8>(index);
         box.i2c_detected_map |= drive_bit(drive);
     }
 }

@@ -54,14 +54,9 @@
 namespace tarvo {
 
 preq_struct *hot_request;
-u8 *hot_plug_vc_registers;
-u8 *hot_plug_tray_data;
 shared<u32> hot_plug_spinup_drive = MAX_DRIVES;
 
 namespace {
-
-constexpr size_t CARRIER_REGISTER_BYTES = 48;
-constexpr size_t TRAY_DATA_BYTES = 250;
 
 // A drive is left alone for this long after its link has come up.
 constexpr u32 SETTLE_TICKS = 1000;
@@ -484,8 +479,6 @@ void hot_plug_init()
 {
     xrram_desc *never_freed;
     hot_plug_buffer = XRRAM_Alloc(HOT_PLUG_BUFFER_SECTORS, &never_freed);
-    hot_plug_vc_registers = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, CARRIER_REGISTER_BYTES);
-    hot_plug_tray_data = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, TRAY_DATA_BYTES);
     hot_logical = alloc_logical_request();
     hot_request = get_physical_from_logical(hot_logical);
 }

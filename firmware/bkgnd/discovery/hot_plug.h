@@ -9,8 +9,6 @@ namespace tarvo {
 
 // These belong to the PAL_EVENT task, as hot_logical does.
 extern preq_struct *hot_request;
-extern u8 *hot_plug_vc_registers;
-extern u8 *hot_plug_tray_data;
 
 // The drive that is being brought up, or MAX_DRIVES.
 extern shared<u32> hot_plug_spinup_drive;

@@ -115,8 +115,10 @@ u32 write_in_pages(const i2c_entry *entry, const i2c_request &request)
             chunk = std::min(chunk, page - offset % page);
         const u32 written = fenn_i2c_write_api(entry, offset, chunk, request.source + done);
 
-        // An EEPROM that drops out of a page may have stored none of it, whatever it has acknowledged.
-        if (written == 0 || (written != chunk && entry->device_type == I2C_TYPE_MEMORY)) {
+        // An EEPROM that drops out of a page may have stored none of it, whatever it has acknowledged. A carrier
+        // can't be given the rest either: its tray runs on beyond register 255, where an offset would wrap to its LEDs.
+        const bool resumes = entry->device_type != I2C_TYPE_MEMORY && !is_valid_vexal_carrier_bus(entry->bus);
+        if (written == 0 || (written != chunk && !resumes)) {
             UART_Print(0, "i2c_err: bad write to device 0x%x\n", entry->address);
             break;
         }

@@ -4,6 +4,8 @@
 #include <cstring>
 
 #include "firmware/board/nvram/cache_nvram.h"
+#include "firmware/commands/cli/bays/backplane_console.h"
+#include "firmware/commands/cli/bays/carrier_console.h"
 #include "firmware/commands/cli/board/board_console.h"
 #include "firmware/commands/cli/board/cable_console.h"
 #include "firmware/commands/cli/command_sets.h"
@@ -132,6 +134,8 @@ void cli_init()
     pal_cli_init();
     cache_nvram_cli_init();
     cli_test_init();
+    cli_tully_test_init();
+    cli_vc_test_init();
     health_console_init();
 }
 

@@ -1,6 +1,7 @@
 #include "firmware/drives/encl/enclosures.h"
 
 #include "firmware/drives/encl/box_parts.h"
+#include "firmware/drives/encl/carrier/tray_save.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
 #include "firmware/records/drives/device_table.h"

@@ -1,6 +1,7 @@
 // Checked arguments of console commands.
 #include "firmware/runtime/console/arguments.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstring>
 
@@ -56,6 +57,11 @@ std::optional<u64> cli_number(const char *text, u64 least, u64 most, const char 
 {
     const u64 value = aton(text);
     return cli_in_range(value, least, most, what) ? std::optional(value) : std::nullopt;
+}
+
+u32 cli_u32(const char *text)
+{
+    return static_cast<u32>(std::min<u64>(aton(text), UINT32_MAX));
 }
 
 std::optional<unsigned> cli_drive(const char *text)

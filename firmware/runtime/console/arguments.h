@@ -28,6 +28,9 @@ PRINTF_LIKE(1, 2) cli_result cli_refuse(const char *format, ...);
 [[nodiscard]] bool cli_in_range(u64 value, u64 least, u64 most, const char *what);
 [[nodiscard]] std::optional<u64> cli_number(const char *text, u64 least, u64 most, const char *what);
 
+// Refuses nothing, but a number beyond 32 bits comes out as the largest, and not as some small one.
+[[nodiscard]] u32 cli_u32(const char *text);
+
 // Below MAX_DRIVES and MAX_UNITS, and so safe as an index. Whether the drive or the volume exists is not asked.
 [[nodiscard]] std::optional<unsigned> cli_drive(const char *text);
 [[nodiscard]] std::optional<unsigned> cli_unit(const char *text);

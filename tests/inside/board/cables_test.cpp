@@ -82,12 +82,7 @@ struct cable_board {
         EXPECT_EQ(cpld.interrupt | cpld.alarmed, 0u);
     }
 
-    host_cable_record as_the_host_sees_it()
-    {
-        host_cable_record record = {};
-        fill_bmic_sense_subsystem_info_cable_data(cable_group, &record);
-        return record;
-    }
+    host_cable_record as_the_host_sees_it() { return sense_subsystem().cable[0]; }
 
     // The rate that the connector's phys were last turned on with; 0 when they are off.
     u8 phy_rate()

@@ -167,6 +167,12 @@ struct monitored_board {
     machine::companion &bus = *r.server().controller_function();
 };
 
+std::tuple<int, int, int> temperatures_for_host()
+{
+    const subsystem_reply reply = sense_subsystem();
+    return {reply.board_temperature, reply.cache_module_temperature, reply.capacitor_temperature};
+}
+
 TEST(SensorMonitoring, ReportsACreepOnceItIsConfirmedAndAJumpAtOnce)
 {
     in_own_process([] {
@@ -193,6 +199,7 @@ TEST(SensorMonitoring, ReportsACreepOnceItIsConfirmedAndAJumpAtOnce)
                 }
             }
         }
+        EXPECT_EQ(temperatures_for_host(), std::tuple(62, 40, 30));
         EXPECT_EQ(sensor_maximum(MODULE_SENSOR), 75);
         EXPECT_EQ(board.published(MODULE_SENSOR).caution_threshold, 80u);
     });
@@ -237,6 +244,7 @@ TEST(SensorMonitoring, ShowsAChipThatDoesntAnswerAsFailedAndGoesOnWithTheOthers)
             EXPECT_EQ(board.published(CAPACITOR_SENSOR).reading, 0u);
         }
         EXPECT_GE(sensor_read_fail_count(CAPACITOR_SENSOR), 3u);
+        EXPECT_EQ(temperatures_for_host(), std::tuple(61, 57, 0));
         EXPECT_TRUE(answers("show temperature", "Failed reading emc_1053_int:3:Bottom sensor"));
         EXPECT_EQ(board.events(), "");
 

@@ -1,5 +1,5 @@
 // The services, and what the boards say of the sensors and cables that they don't have.
-#include "tests/support/rig.h"
+#include "tests/support/management_calls.h"
 
 namespace tarvo::test {
 namespace {
@@ -16,6 +16,10 @@ TEST(Sensors, NoBoardHasAnyNorACable)
 {
     for (const auto kind : {machine::board::split_6_4, machine::board::eight_port, machine::board::lone_ahci6}) {
         rig r({.disks = 0, .server = {.kind = kind}});
+        const subsystem_reply reply = sense_subsystem();
+        EXPECT_EQ(reply.board_temperature | reply.cache_module_temperature | reply.capacitor_temperature, 0);
+        EXPECT_EQ(reply.total_power, 0xFFFFFFFF);
+        EXPECT_EQ(reply.external_connectors | reply.cable[0].state, 0u);
         EXPECT_TRUE(answers(r, "sensor show_info all", "Sensor Count:0\n"));
         EXPECT_TRUE(answers(r, "sensor show_info 0", "Not a valid index"));
         EXPECT_TRUE(answers(r, "show temperature 0", "Not a valid index"));

@@ -31,9 +31,10 @@ TEST(Discovery, EveryDiskOfEachBoardIsIdentifiedAndListedInItsBay)
             const unsigned bay_number = (in_box ? bay % 4 : bay) + 1;
             char line[128];
             snprintf(line, sizeof(line),
-                     "D%03u p0|0x1 [%s]P%sI:%02u:%02u,HDD  ATA     ,MODEL %-10u,TV01    ,%-20s,RAID ,SFF,NCQ,07K\n",
+                     "D%03u p0|0x1 [%s]P%sI:%02u:%02u,HDD  ATA     ,MODEL %-10u,TV01    ,%-20s,RAID ,SFF,NCQ,07K%s\n",
                      bay, in_box ? ("0" + std::to_string(bay / 4)).c_str() : "??", connector.c_str(),
-                     in_box ? 1 + bay / 4 : 0, bay_number, bay, disk.serial_number().c_str());
+                     in_box ? 1 + bay / 4 : 0, bay_number, bay, disk.serial_number().c_str(),
+                     bays == 8 ? ",VCFW=16,VCTYPE=3" : "");
             EXPECT_PRED2(contains, report, line);
 
             const identify_physical_drive_reply drive = drive_identity(bay);

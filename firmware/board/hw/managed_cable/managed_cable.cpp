@@ -43,6 +43,11 @@ constexpr nv_device cable_device(u8 group)
             .signal_group = group};
 }
 
+const cable_record *cable_numbered(u32 number)
+{
+    return number < MANCAB_MAX_EXT_PORTS && cables[number].device ? &cables[number] : nullptr;
+}
+
 // A transfer sleeps, so the work is done on a copy, which is stored back under the lock.
 cable_record copy_of(const cable_record &cable)
 {
@@ -370,16 +375,16 @@ cable_record *cable_info_for_connector(u32 index)
 cable_type managed_cable_type(u32 connector_number)
 {
     interrupts_off lock;
-    const bool known = connector_number < MANCAB_MAX_EXT_PORTS && cables[connector_number].device;
-    return known ? cables[connector_number].type : CABLE_NONE;
+    const cable_record *cable = cable_numbered(connector_number);
+    return cable ? cable->type : CABLE_NONE;
 }
 
 // ---- Telling the host and the console.
 
-void fill_bmic_sense_subsystem_info_cable_data(u32 index, host_cable_record *out)
+void fill_bmic_sense_subsystem_info_cable_data(u32 connector_number, host_cable_record *out)
 {
     interrupts_off lock;
-    const cable_record *cable = cable_info_for_connector(index);
+    const cable_record *cable = cable_numbered(connector_number);
     if (!cable || !board_is_managed_cable_supported())
         return;
 

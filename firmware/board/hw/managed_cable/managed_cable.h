@@ -48,11 +48,10 @@ hal_status get_managed_cable_data(u32 index);
 bool check_valid_cable_index(u32 index);
 cable_record *cable_info_for_connector(u32 index);  // null when there is none
 
-// For the phys, which know a connector by its number among the external ones.
+// The phys and the host know a connector by its number among the external ones instead. The second leaves `out` alone
+// unless the board manages a cable there.
 cable_type managed_cable_type(u32 connector_number);
-
-// Leaves `out` alone unless the board manages a cable there.
-void fill_bmic_sense_subsystem_info_cable_data(u32 index, host_cable_record *out);
+void fill_bmic_sense_subsystem_info_cable_data(u32 connector_number, host_cable_record *out);
 
 void display_managed_cable_info();
 

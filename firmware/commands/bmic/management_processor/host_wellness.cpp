@@ -12,7 +12,7 @@
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/drives/drive/metadata.h"
-#include "firmware/drives/encl/i2c_backplane/backplane.h"
+#include "firmware/drives/encl/carrier/tray_save.h"
 #include "firmware/drives/encl/ses.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/logical_pool.h"

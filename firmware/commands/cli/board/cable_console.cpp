@@ -13,7 +13,6 @@
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/dump.h"
-#include "firmware/runtime/console/numbers.h"
 
 namespace tarvo {
 namespace {
@@ -28,12 +27,11 @@ bool begins_with(const char *word, const char *start)
     return strncmp(word, start, strlen(start)) == 0;
 }
 
-// A number beyond 32 bits must not come out as a small one.
 std::optional<u32> value_of(const char *name, words arguments)
 {
     for (const char *word : arguments)
         if (begins_with(word, name))
-            return static_cast<u32>(std::min<u64>(aton(word + strlen(name)), UINT32_MAX));
+            return cli_u32(word + strlen(name));
     return std::nullopt;
 }
 

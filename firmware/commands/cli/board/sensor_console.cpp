@@ -9,22 +9,15 @@
 #include "firmware/board/hw/services/monitoring_table.h"
 #include "firmware/board/hw/services/services.h"
 #include "firmware/runtime/console/arguments.h"
-#include "firmware/runtime/console/numbers.h"
 
 namespace tarvo {
 namespace {
-
-// So that a number beyond 32 bits doesn't come out as a small one.
-u32 saturated(u64 number)
-{
-    return static_cast<u32>(std::min<u64>(number, UINT32_MAX));
-}
 
 // ---- Sensors.
 
 std::optional<u32> sensor_named(const char *text)
 {
-    const u32 index = saturated(aton(text));
+    const u32 index = cli_u32(text);
     if (text[0] >= '0' && text[0] <= '9' && sensor_index_is_valid(index))
         return index;
     UART_Print(0, "Not a valid index\n");
@@ -78,7 +71,7 @@ std::optional<service_id> service_named(const char *command, int argc, char **ar
         UART_Print(0, "   Usage: services %s <service id>\n", command);
         return std::nullopt;
     }
-    if (const u32 index = saturated(aton(argv[0])); index < SERVICE_COUNT)
+    if (const u32 index = cli_u32(argv[0]); index < SERVICE_COUNT)
         return service_id{index};
     UART_Print(0, "Unsupported service index %s\n", argv[0]);
     return std::nullopt;
@@ -92,9 +85,9 @@ cli_result cli_service_start(int argc, char **argv)
     if (cli_check_invalid_mode())
         return cli_result::refused;
 
-    const u32 index = saturated(aton(argv[0]));
-    const u32 seconds = argc > 1 ? saturated(aton(argv[1])) : 0;
-    const le32 period = argc > 2 ? saturated(aton(argv[2])) : MONITORING_TABLE_DEFAULT_SECONDS;
+    const u32 index = cli_u32(argv[0]);
+    const u32 seconds = argc > 1 ? cli_u32(argv[1]) : 0;
+    const le32 period = argc > 2 ? cli_u32(argv[2]) : MONITORING_TABLE_DEFAULT_SECONDS;
     const bool has_period = index == SERVICE_MONITORING_TABLE;
 
     UART_Print(0, "Starting service %u with time:%us, ", index, seconds);
@@ -104,7 +97,8 @@ cli_result cli_service_start(int argc, char **argv)
         UART_Print(0, " run_ticks: %u\n", period.get());
     else
         UART_Print(0, "NULL\n");
-    service_start(index, &period, has_period ? sizeof period : 0, saturated(u64{seconds} * MS_PER_SECOND));
+    service_start(index, &period, has_period ? sizeof period : 0,
+                  std::min(seconds, UINT32_MAX / MS_PER_SECOND) * MS_PER_SECOND);
     return cli_result::done;
 }
 

@@ -5,17 +5,13 @@
 
 namespace tarvo {
 
-// What a genuine carrier answers to a challenge. Both have 16 bytes.
-void set_authen_data(u8 key_index, const u8 *challenge, const u8 *response);
-void set_default_authen_data();
-
 // Gives the drives of a box that has just been described their bays, and authenticates their carriers.
 void init_vc_enclosure(u32 first_drive, u32 group, u32 box);
 
 // `change` is an enclosure_change.
 void vc_update_enclosure_drive_presentmap(u32 drive, u32 change);
 
-// False when a carrier that should be there has not taken them: its whole box is then left alone for a minute.
+// False when the carrier hangs: its whole box is then left alone for a minute.
 [[nodiscard]] bool vexal_carrier_set_led_state(u32 drive, bay_leds leds);
 
 // For a carrier whose disk has no link. True when it is authentic, and then the drive has its handle and its versions.

@@ -9,6 +9,7 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/nvram/bootstrap_nvram.h"
 #include "firmware/drives/encl/box_parts.h"
+#include "firmware/drives/encl/carrier/carrier_authentication.h"
 #include "firmware/drives/encl/carrier/carrier_box.h"
 #include "firmware/drives/encl/i2c_backplane/tully.h"
 #include "firmware/drives/encl/led_state.h"

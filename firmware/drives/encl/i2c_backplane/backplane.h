@@ -2,7 +2,6 @@
 // and has the drive indexes from 4g on. Task context.
 #pragma once
 #include "firmware/drives/encl/i2c_backplane/backplane_bus.h"
-#include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/drive_parms.h"
 
@@ -47,17 +46,5 @@ void i2c_led_set(u32 drive);
 void i2c_update_enclosure_drive_presentmap(u32 drive, u32 change);
 
 void display_da_backplane_info();
-
-enum tray_save_reason : u32 { TRAY_SAVE_FAILURE = 1, TRAY_SAVE_PREDICTED_FAILURE = 2, TRAY_SAVE_INSTALLED = 4 };
-
-// Writes the drive's record into its carrier, if that is authentic.
-void save_vexal_carrier_tray_data(u32 drive, failure_reason reason, u32 save_reason);
-
-// The same for every drive, when the server's serial number has changed.
-inline void save_smtd_all_drives()
-{
-    for (u32 drive = 0; drive < MAX_DRIVES; drive++)
-        save_vexal_carrier_tray_data(drive, FAIL_NONE, TRAY_SAVE_INSTALLED);
-}
 
 }  // namespace tarvo

@@ -51,8 +51,6 @@ u32 recovery_read_buffer_size;
 u8 *recovery_non_xor_buffer;
 preq_struct *ure_physical_block_request;
 u8 *ure_recovery_phys_block_buffer;
-u8 *err_task_vc_registers;
-u8 *err_task_tray_data;
 u8 recover_status;
 shared<preq_struct *> active_recover_request;
 shared<u32> active_recover_start_time;
@@ -62,8 +60,6 @@ shared<u32> recover_requests_total;
 namespace {
 
 constexpr u32 SMALL_BUFFER_BLOCKS = 6;
-constexpr size_t CARRIER_REGISTER_BYTES = 48;
-constexpr size_t TRAY_DATA_BYTES = 250;
 
 // Once the task has been busy for this long, it repairs no more than it must: hosts wait for what is in its queue.
 constexpr u32 LEISURE_TICKS = 5 * TICKS_PER_SECOND;
@@ -435,9 +431,6 @@ void error_handling_init()
     recovery_buffer_address = keep_transfer_memory(RECOVERY_BUFFER_BLOCKS);
     ure_recovery_phys_block_buffer = keep_transfer_memory(PHYSICAL_BLOCK_BUFFER_BLOCKS);
     recovery_non_xor_buffer = keep_transfer_memory(SMALL_BUFFER_BLOCKS);
-
-    err_task_vc_registers = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, CARRIER_REGISTER_BYTES);
-    err_task_tray_data = mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, TRAY_DATA_BYTES);
 }
 
 void Error_Task()

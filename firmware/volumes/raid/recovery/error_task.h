@@ -24,10 +24,6 @@ extern u8 *recovery_non_xor_buffer;  // 6 blocks, for small commands
 extern preq_struct *ure_physical_block_request;
 extern u8 *ure_recovery_phys_block_buffer;  // PHYSICAL_BLOCK_BUFFER_BLOCKS
 
-// For the drive-carrier and backplane code when it runs in this task.
-extern u8 *err_task_vc_registers;
-extern u8 *err_task_tray_data;
-
 // Cleared for each request. A level sets the bit when regeneration met an unreadable block on another member.
 constexpr u8 RECOVER_MET_UNREADABLE_BLOCK = 0x01;
 extern u8 recover_status;
