@@ -214,7 +214,7 @@ TEST(TrayRecords, OfADiskWithoutALinkHaveItsBayAndTheTime)
 TEST(Carriers, ThatHangHoldUpNeitherAFailureNorTheHostsWrites)
 {
     for (const u64 seed : seeds(2)) {
-        // From the moment that the first member refuses every write until the second does, and 100 more are done.
+        // What the host's writes take while two members in turn refuse them and are failed.
         const auto time_ms = [seed](bool hanging) {
             carrier_rig r(genuine_carriers(3), seed);
             filled_volume volume({.level = raid1_triple, .drives = {0, 1, 2}});

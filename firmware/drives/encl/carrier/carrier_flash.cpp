@@ -4,7 +4,6 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "firmware/board/hal_varkel/i2c.h"
 #include "firmware/drives/encl/carrier/carrier_access.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
@@ -120,25 +119,6 @@ bool enter_bootloader(u32 handle)
            fail("PIC did not enter bootloader mode. handle = %u\n", handle);
 }
 
-bool send_records(u32 handle, std::string_view records)
-{
-    hex_image_reader reader(records, HEX_END_OF_CARRIER_IMAGE);
-    hex_record record = *reader.next();
-
-    sob_info("%s: Start sending flash data.\n", FLASH);
-    I2C_Dev_State_Update(handle, record.bytes, PIC_FLASH_PORT, true);
-    while (!reader.is_closed() && send_hex_record(handle, record, FLASH) == record.length)
-        record = *reader.next();
-    I2C_Dev_State_Update(handle, record.bytes, PIC_FLASH_PORT, false);
-
-    if (!reader.is_closed())
-        return fail_transfer("PIC Failure writing program data", handle, 0);
-    if (const u32 moved = send_closing_hex_record(handle, record); moved != record.length)
-        return fail_transfer("PIC Failure writing last data", handle, moved);
-    sob_info("%s: End sending flash data. handle = %u\n", FLASH, handle);
-    return true;
-}
-
 bool application_starts(u32 handle)
 {
     OS_sleep(APPLICATION_START_TICKS);
@@ -171,7 +151,8 @@ bool vexal_carrier_flash(u32 handle, std::string_view image, bool force)
         return false;
     if (runs && !force && carrier.version >= version)
         return true;
-    return (!runs || enter_bootloader(handle)) && send_records(handle, records) && application_starts(handle);
+    return (!runs || enter_bootloader(handle)) && send_hex_image(handle, records, HEX_END_OF_CARRIER_IMAGE, FLASH) &&
+           application_starts(handle);
 }
 
 bool online_vexal_carrier_flash(u32 drive, std::string_view image)

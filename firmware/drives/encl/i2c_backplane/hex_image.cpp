@@ -4,8 +4,10 @@
 #include <charconv>
 
 #include "firmware/base/checksum.h"
+#include "firmware/board/hal_varkel/i2c.h"
 #include "firmware/drives/encl/i2c_backplane/backplane_bus.h"
 #include "firmware/protocol/devices/backplane.h"
+#include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
@@ -39,6 +41,29 @@ bool starts_application(const hex_record &record)
 {
     return record.length >= FRAME_BYTES && record.type == HEX_DATA &&
            load_be16(record.bytes + ADDRESS_BYTE) == PIC_APPLICATION_ADDRESS;
+}
+
+u32 send_hex_record(u32 handle, const hex_record &record, const char *caller)
+{
+    for (unsigned attempt = 0; attempt < RECORD_ATTEMPTS; attempt++) {
+        if (i2c_backplane_write_device(handle, PIC_FLASH_PORT, record.length, record.bytes) != record.length)
+            continue;
+        const std::optional<u8> answer = read_backplane_register(handle, PIC_FLASH_PORT);
+        if (answer == PIC_RECORD_ACCEPTED)
+            return record.length;
+        if (answer)
+            sob_alert("%s: temp=0x%02x\n", caller, *answer);
+    }
+    return 0;
+}
+
+// It gets no answer.
+u32 send_closing_hex_record(u32 handle, const hex_record &record)
+{
+    u32 written = 0;
+    for (unsigned attempt = 0; attempt < RECORD_ATTEMPTS && written != record.length; attempt++)
+        written = i2c_backplane_write_device(handle, PIC_FLASH_PORT, record.length, record.bytes);
+    return written;
 }
 
 }  // namespace
@@ -123,26 +148,28 @@ u32 send_pic_bootloader_key(u32 handle, u32 key_register)
     return 1;
 }
 
-u32 send_hex_record(u32 handle, const hex_record &record, const char *caller)
+bool send_hex_image(u32 handle, std::string_view text, u8 closing_type, const char *caller)
 {
-    for (unsigned attempt = 0; attempt < RECORD_ATTEMPTS; attempt++) {
-        if (i2c_backplane_write_device(handle, PIC_FLASH_PORT, record.length, record.bytes) != record.length)
-            continue;
-        const std::optional<u8> answer = read_backplane_register(handle, PIC_FLASH_PORT);
-        if (answer == PIC_RECORD_ACCEPTED)
-            return record.length;
-        if (answer)
-            sob_alert("%s: temp=0x%02x\n", caller, *answer);
-    }
-    return 0;
-}
+    hex_image_reader reader(text, closing_type);
+    hex_record record = *reader.next();
 
-u32 send_closing_hex_record(u32 handle, const hex_record &record)
-{
-    u32 written = 0;
-    for (unsigned attempt = 0; attempt < RECORD_ATTEMPTS && written != record.length; attempt++)
-        written = i2c_backplane_write_device(handle, PIC_FLASH_PORT, record.length, record.bytes);
-    return written;
+    sob_info("%s: Start sending flash data.\n", caller);
+    I2C_Dev_State_Update(handle, record.bytes, PIC_FLASH_PORT, true);
+    while (!reader.is_closed() && send_hex_record(handle, record, caller) == record.length)
+        record = *reader.next();
+    I2C_Dev_State_Update(handle, record.bytes, PIC_FLASH_PORT, false);
+
+    if (!reader.is_closed()) {
+        sob_error("%s: PIC Failure writing program data. handle = %u status = 0x%08X\n", caller, handle, 0);
+        dump_hex(record.bytes, record.length, DUMP_OFFSETS);
+        return false;
+    }
+    if (const u32 status = send_closing_hex_record(handle, record); status != record.length) {
+        sob_error("%s: PIC Failure writing last data. handle = %u status = 0x%08X\n", caller, handle, status);
+        return false;
+    }
+    sob_info("%s: End sending flash data. handle = %u\n", caller, handle);
+    return true;
 }
 
 }  // namespace tarvo

@@ -50,10 +50,9 @@ enum class hex_image_state { whole, no_first_record, damaged };
 // A boot loader erases the application at the first record, so an image is read to its end before anything is sent.
 [[nodiscard]] hex_image_state check_hex_image(std::string_view text, u8 closing_type);
 
-// Task context; these give up the global lock. They return the result of their last transfer: 1 is the key's success,
-// and the record's length a record's. The closing record gets no answer. `caller` begins the messages.
+// Task context; these give up the global lock. The first returns the result of its last transfer: 1 is success. The
+// second takes an image that is whole, and begins its messages with `caller`.
 [[nodiscard]] u32 send_pic_bootloader_key(u32 handle, u32 key_register);
-[[nodiscard]] u32 send_hex_record(u32 handle, const hex_record &record, const char *caller);
-[[nodiscard]] u32 send_closing_hex_record(u32 handle, const hex_record &record);
+[[nodiscard]] bool send_hex_image(u32 handle, std::string_view text, u8 closing_type, const char *caller);
 
 }  // namespace tarvo

@@ -2,11 +2,9 @@
 
 #include <cstring>
 
-#include "firmware/board/hal_varkel/i2c.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
 #include "firmware/drives/encl/i2c_backplane/hex_image.h"
 #include "firmware/drives/encl/i2c_backplane/tully.h"
-#include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
@@ -90,30 +88,6 @@ bool enter_bootloader(u32 handle)
     return false;
 }
 
-bool send_records(u32 handle, std::string_view records)
-{
-    hex_image_reader reader(records, HEX_END_OF_FILE);
-    hex_record record = *reader.next();
-
-    sob_info("%s: Start sending flash data.\n", FLASH);
-    I2C_Dev_State_Update(handle, record.bytes, PIC_FLASH_PORT, true);
-    while (!reader.is_closed() && send_hex_record(handle, record, FLASH) == record.length)
-        record = *reader.next();
-    I2C_Dev_State_Update(handle, record.bytes, PIC_FLASH_PORT, false);
-
-    if (!reader.is_closed()) {
-        sob_error("%s: PIC Failure writing program data. handle = %u status = 0x%08X\n", FLASH, handle, 0);
-        dump_hex(record.bytes, record.length, DUMP_OFFSETS);
-        return false;
-    }
-    if (const u32 status = send_closing_hex_record(handle, record); status != record.length) {
-        sob_error("%s: PIC Failure writing last data. handle = %u status = 0x%08X\n", FLASH, handle, status);
-        return false;
-    }
-    sob_info("%s: End sending flash data. handle = %u\n", FLASH, handle);
-    return true;
-}
-
 bool application_starts(u32 handle, u32 group)
 {
     OS_sleep(APPLICATION_START_TICKS);
@@ -170,7 +144,7 @@ bool tully_backplane_pic_flash(u32 handle, std::string_view image, bool force)
 
     const u32 group = i2c_backplane_devices.devices[handle].signal_group;
     sas_enclosure[group].tully_pic_in_bootloader = 1;
-    return send_records(handle, records) && application_starts(handle, group);
+    return send_hex_image(handle, records, HEX_END_OF_FILE, FLASH) && application_starts(handle, group);
 }
 
 }  // namespace tarvo
