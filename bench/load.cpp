@@ -1,6 +1,7 @@
 #include "bench/load.h"
 
 #include "firmware/base/limits.h"
+#include "host/cache.h"
 #include "host/dma_buffer.h"
 
 namespace tarvo::bench {
@@ -62,8 +63,10 @@ void await_state(unsigned unit, volume_state_code state)
 
 unsigned create(raid_level level, std::vector<unsigned> drives)
 {
-    return host::create_volume(
-        {.level = level, .drives = std::move(drives), .strip_blocks = STRIP_BYTES / BLOCK_BYTES});
+    const unsigned unit =
+        host::create_volume({.level = level, .drives = std::move(drives), .strip_blocks = STRIP_BYTES / BLOCK_BYTES});
+    host::set_cache();
+    return unit;
 }
 
 }  // namespace tarvo::bench

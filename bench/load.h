@@ -20,6 +20,7 @@ void require(const host::outcome &result);
 void await(const std::function<bool()> &condition);
 void await_state(unsigned unit, volume_state_code state);
 
+// The cache is on afterwards.
 unsigned create(raid_level level, std::vector<unsigned> drives);
 
 // Keeps `depth` commands outstanding; `block_of` places each.

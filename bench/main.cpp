@@ -5,6 +5,7 @@
 #include <unistd.h>
 #include <utility>
 
+#include "bench/cache_rows.h"
 #include "bench/load.h"
 #include "bench/small_commands.h"
 #include "bench/statistics.h"
@@ -183,6 +184,8 @@ void controller_rows(const disk_list &disks)
     }
     if (wanted("small"))
         small_command_rows(disks);
+    if (wanted("cache"))
+        read_cache_rows(disks);
     if (wanted("statistics"))
         statistics_rows();
     printf("\n%.2f s from the start to the first command, with %.0f MiB of memory in use\n", start_seconds, resident);
@@ -211,6 +214,8 @@ void run()
         disk_model_rows(*disks[0]);
     }
     controller_rows(disks);
+    if (wanted("write-back"))
+        write_back_rows(disks);
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "firmware/bkgnd/health/monitor_pass.h"
 #include "firmware/bkgnd/health/performance_sampling.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
-#include "firmware/cache/cache.h"
+#include "firmware/cache/tables.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/reset_recovery.h"
 #include "firmware/drives/core/timeouts.h"

@@ -49,7 +49,7 @@ void volume_ledger::write(u64 block, u64 count)
     const std::vector<block_state> before(&blocks_[block], &blocks_[block] + count);
     for (u64 i = 0; i < count; i++) {
         blocks_[block + i].newest++;
-        blocks_[block + i].being_written = true;
+        blocks_[block + i].being_written = blocks_[block + i].maybe_dirty = true;
     }
     guard.unlock();
     for (u64 i = 0; i < count; i++)
@@ -115,16 +115,24 @@ void volume_ledger::flush()
     }
 }
 
-void volume_ledger::note_power_cut(bool drive_caches_on)
+void volume_ledger::note_power_cut(circumstances cut)
 {
     for (size_t block = 0; block < blocks_.size(); block++) {
         block_state &state = blocks_[block];
-        if (volume.level == host::raid_level::raid5 &&
-            (state.being_written || (drive_caches_on && state.oldest != state.flushed)))
+        const bool torn = (state.being_written && !cut.all_posted) || (state.maybe_dirty && cut.restore_hampered) ||
+                          (cut.drive_caches_on && (state.being_written || state.oldest != state.flushed));
+        if (volume.level == host::raid_level::raid5 && torn)
             torn_rows_.insert(block / row_blocks());
-        state.oldest = state.flushed;
+        if (cut.drive_caches_on)
+            state.oldest = state.flushed;
         state.in_use = state.being_written = false;
     }
+}
+
+void volume_ledger::note_cache_drained()
+{
+    for (block_state &state : blocks_)
+        state.maybe_dirty = false;
 }
 
 void volume_ledger::forget_mended_rows(const std::function<machine::disk *(unsigned)> &disk_of)

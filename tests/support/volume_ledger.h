@@ -23,9 +23,16 @@ public:
     void read(u64 block, u64 count);
     void flush();
 
-    // With no thread running. Whatever was not flushed may be there or not. With the drives' caches on, all of that
-    // was still being written.
-    void note_power_cut(bool drive_caches_on);
+    // What was going on when the power went.
+    struct circumstances {
+        bool drive_caches_on;   // whatever was not flushed may be there or not, and all of it was still being written
+        bool all_posted;        // no write went past the cache module, so the restore mends every row that was cut
+        bool restore_hampered;  // but for a lost member or block, in any row that the module may have held
+    };
+
+    // With no thread running.
+    void note_power_cut(circumstances cut);
+    void note_cache_drained();
 
     // RAID 5 has one limit: a row that was being written when the power went may have wrong parity, and what is then
     // regenerated from it is wrong too. The first forgets the rows whose parity has been put right since; the others
@@ -44,6 +51,7 @@ private:
         u32 excuses = 0;
         bool in_use = false;
         bool being_written = false;
+        bool maybe_dirty = false;
     };
 
     bool claim(u64 block, u64 count);

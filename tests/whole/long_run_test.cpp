@@ -1,12 +1,14 @@
 // Everything at once: volumes of every level under reads, writes and flushes from many threads, while disks are
 // pulled and put back, sectors go bad, volumes come and go, the module is reloaded and the power is cut. No mishap
-// goes beyond what its volume tolerates, so no command may fail and no byte be wrong.
+// goes beyond what its volume tolerates, so no command may fail and no byte be wrong. Most seeds have the cache on and
+// change its settings meanwhile, and a third have a cache module that is smaller than their volumes.
 #include <list>
 #include <numeric>
 #include <random>
 
 #include "firmware/records/volumes/ris.h"
 #include "platform/log.h"
+#include "tests/support/cache_traffic.h"
 #include "tests/support/stored_record.h"
 #include "tests/support/volume_ledger.h"
 
@@ -16,8 +18,7 @@ namespace {
 using host::raid_level;
 
 constexpr unsigned BAYS = 10;
-constexpr u64 DATA_BLOCKS = 4096;
-constexpr u64 BLOCKS_PER_MEMBER = 1024;  // of one volume
+constexpr u64 VOLUMES_PER_DISK = 4;
 
 struct run_plan {
     scheduler_mode mode;
@@ -41,7 +42,12 @@ struct drive_group {
 class long_run {
 public:
     long_run(const run_plan &plan, u64 seed)
-        : plan_(plan), dice_(seed), rig_({.disks = BAYS, .data_blocks = DATA_BLOCKS, .seed = seed, .mode = plan.mode})
+        : plan_(plan), dice_(seed), has_module_(seed % 3 == 0), uses_cache_(has_module_ || seed % 4 != 0),
+          rig_({.disks = BAYS,
+                .data_blocks = VOLUMES_PER_DISK * blocks_per_member_,
+                .seed = seed,
+                .mode = plan.mode,
+                .server = has_module_ ? SMALL_MODULE : machine::server_options{}})
     {
         for (unsigned bay = 0; bay < BAYS; bay++)
             disks_.push_back(&rig_.disk(bay));
@@ -50,12 +56,18 @@ public:
     void run()
     {
         form_groups();
+        host::set_cache({.on = uses_cache_});
         if (drive_caches_on_)
             use_drive_caches();
         for (unsigned round = 0; round < plan_.rounds && !testing::Test::HasFailure(); round++) {
             play_round();
             between_rounds();
         }
+
+        // The last reads come from the disks.
+        if (testing::Test::HasFailure())
+            return;
+        host::flush_cache(true);
 
         // What the rebuilds wrote shows only when another member is gone.
         for (drive_group &group : groups_) {
@@ -120,6 +132,13 @@ private:
         ledger.write(anywhere % (ledger.volume.blocks / row - 1) * row, 2 * row);
     }
 
+    // It is read ahead of, or fills the module, and meets the other threads' reads and writes on its way.
+    static void stream(volume_ledger &ledger, u64 block, u64 step, bool writes)
+    {
+        for (u64 commands = 0; commands < 12 && block + step <= ledger.volume.blocks; commands++, block += step)
+            writes ? ledger.write(block, step) : ledger.read(block, step);
+    }
+
     void work(const std::vector<volume_ledger *> &volumes, u64 seed, const std::atomic<bool> &mishap_over) const
     {
         std::mt19937_64 dice(seed);
@@ -132,6 +151,10 @@ private:
                 ledger.flush();
             else if (choice == 1 && ledger.volume.level == raid_level::raid5)
                 write_two_rows(ledger, dice());
+            else if (choice == 2 && has_module_)
+                stream(ledger, block, 1 + dice() % 200, true);
+            else if (choice > 13)
+                stream(ledger, block, 1 + dice() % 40, false);
             else if (choice < 9)
                 ledger.write(block, count);
             else
@@ -158,7 +181,7 @@ private:
         const unsigned unit = host::create_volume({.level = group.level,
                                                    .drives = group.drives,
                                                    .strip_blocks = 16u << below(5),
-                                                   .blocks = BLOCKS_PER_MEMBER * data_drives});
+                                                   .blocks = blocks_per_member_ * data_drives});
         tell("created U" + std::to_string(unit) + " of RAID " + level_name(group.level));
         group.volumes.emplace_back(*host::find_volume(unit), ++volumes_made_);
     }
@@ -177,7 +200,7 @@ private:
     void damage(drive_group &group)
     {
         for (u64 count = 1 + below(3); count > 0; count--) {
-            const u64 block = group.volumes.front().volume.offset + below(BLOCKS_PER_MEMBER);
+            const u64 block = group.volumes.front().volume.offset + below(blocks_per_member_);
             tell("damaging block " + std::to_string(block) + " of D" + std::to_string(group.weak_drive));
             group.bad_blocks.push_back(block);
             group.volumes.front().note_block_lost(block);
@@ -243,6 +266,43 @@ private:
         }
     }
 
+    // ---- The cache.
+
+    host::cache_request some_settings()
+    {
+        constexpr cache_cfg_bits NEVER = CACHE_CFG_WITHOUT_BACKUP_POWER;
+        if (one_in(2))
+            return {};
+        return {.uncached_units = one_in(3) ? below(1024) : 0,
+                .cache_cfg_flags = u8(below(256) & below(256) & ~NEVER.bits),
+                .more_cache_cfg_flags = u32(below(0x8000) & below(0x8000))};
+    }
+
+    void change_settings(const host::cache_request &settings, u64 off_ns)
+    try {
+        tell("switching the cache off and on");
+        off_ns % 2 ? host::flush_cache(true) : host::set_cache({.on = false});
+        sleep_ns(off_ns);
+        host::set_cache(settings);
+    } catch (const host::management_error &problem) {
+        ADD_FAILURE() << problem.what();
+    }
+
+    // The other tunings let some writes through.
+    bool every_write_is_posted() const
+    {
+        constexpr cache_cfg_bits SOME_GO_THROUGH = CACHE_CFG_NEVER_WAIT_FOR_LINES | CACHE_CFG_POST_ONLY_STREAMS;
+        const cache_status_reply cache = host::sense_cache();
+        return has_module_ && host::is_on(cache) && cache.extended_cache_disabled_unit_map == 0 &&
+               !(cache.settings.cache_cfg_flags & SOME_GO_THROUGH.bits);
+    }
+
+    void note_cache_drained()
+    {
+        for (drive_group &group : groups_)
+            std::ranges::for_each(group.volumes, &volume_ledger::note_cache_drained);
+    }
+
     // ---- Rounds.
 
     void play_round()
@@ -264,11 +324,18 @@ private:
         const u64 usual_length_ns = plan_.operations * 500 * NS_PER_US;
         const u64 mishap_ns = below(usual_length_ns);
         const u64 cut_ns = plan_.power_cuts && one_in(3) ? mishap_ns + below(usual_length_ns << below(4)) : 0;
+        const bool settings_change = uses_cache_ && one_in(4);
+        const bool all_posted = !settings_change && every_write_is_posted();
         const bool was_cut = rig_.run_until_power_cut([&] {
             std::atomic<bool> mishap_over{false};
             std::vector<thread> threads;
             for (unsigned i = 0; i < plan_.threads; i++)
                 threads.emplace_back("load", [&, seed = dice_()] { work(volumes, seed, mishap_over); });
+            if (settings_change)
+                threads.emplace_back("settings", [&, settings = some_settings(), pause_ns = below(usual_length_ns)] {
+                    sleep_ns(pause_ns);
+                    change_settings(settings, pause_ns / 3);
+                });
             if (cut_ns)
                 threads.emplace_back("power cut",
                                      [&] { sleep_ns(cut_ns), tell("cutting the power"), rig_.cut_power(); });
@@ -282,16 +349,17 @@ private:
             mishap_over = true;
         });
         if (was_cut)
-            recover_from_power_cut();
+            recover_from_power_cut(all_posted);
     }
 
-    void recover_from_power_cut()
+    void recover_from_power_cut(bool all_posted)
     {
         std::set<unsigned> known_units;
         for (drive_group &group : groups_) {
             for (volume_ledger &ledger : group.volumes) {
                 known_units.insert(ledger.volume.unit);
-                ledger.note_power_cut(drive_caches_on_);
+                ledger.note_power_cut(
+                    {drive_caches_on_, all_posted, has_module_ && (group.needs_rebuild || !group.bad_blocks.empty())});
                 if (group.needs_rebuild)
                     ledger.note_member_lost();
                 for (const u64 block : group.bad_blocks)
@@ -303,6 +371,7 @@ private:
                 plug(group, false);
         }
         rig_.restart();
+        note_cache_drained();
 
         // One that was being created or deleted may be there or not.
         for (const host::volume_info &volume : host::list_volumes()) {
@@ -315,9 +384,11 @@ private:
 
     void between_rounds()
     {
+        EXPECT_TRUE(cache_is_consistent(rig_));
         if (one_in(6)) {
             tell("reloading");
             rig_.reload();
+            note_cache_drained();
         }
         if (plan_.mode == scheduler_mode::simulated && one_in(4))
             sleep_ns(below(10 * NS_PER_SECOND));
@@ -333,6 +404,9 @@ private:
     const run_plan plan_;
     std::mt19937_64 dice_;
     const bool drive_caches_on_ = one_in(2);
+    const bool has_module_;
+    const bool uses_cache_;
+    const u64 blocks_per_member_ = has_module_ ? 3072 : 1024;  // of one volume
     rig rig_;
     std::vector<machine::disk *> disks_;  // by bay, also while pulled
     std::deque<drive_group> groups_;
@@ -364,6 +438,11 @@ INSTANTIATE_TEST_SUITE_P(Shares, LongRun, testing::Range(0u, SHARES));
 TEST(RealThreads, LongRun)
 {
     run_seeds({scheduler_mode::real, 24, 12, 40, false}, seeds(1));
+}
+
+TEST(RealThreads, LongRunWithACacheModule)
+{
+    run_seeds({scheduler_mode::real, 12, 12, 40, false}, {3 * seeds(1)[0]});
 }
 
 }  // namespace

@@ -201,6 +201,25 @@ TEST_F(Program, ASignalUnloadsTheModuleInOrderAndAKillLosesNothingThatWasWritten
     EXPECT_EQ(result.out, "ok\nok\nTERM.log:1\nKILL.log:0\n") << result.err;
 }
 
+// The settings have the cache hold its dirty lines, so the kill finds the data nowhere else.
+TEST_F(Program, AKillLosesNothingThatOnlyTheCacheModuleHad)
+{
+    const shell_result result = shell(R"(
+        head -c 307200 /dev/urandom >data
+        { head -c 29 /dev/zero; printf '\4\0\0'; } >settings
+        coproc { exec ./run --cache-module --size 40M; }
+        for command in 'create 1 0 1' 'scsi controller 27 0 0 0 0 0 c0 0 20 0 out settings' 'write U00 0 data'; do
+            echo "$command" >&${COPROC[1]}
+            until [ "$line" = ok ]; do read -r line <&${COPROC[0]} && [[ $line != error* ]] || exit 2; done
+            line=
+        done
+        kill -KILL $COPROC_PID
+        wait $COPROC_PID
+        cmp -s -n 512 data disks/0.img && exit 3
+        ./run 'read U00 0 600 back' && cmp data back && cmp -n 307200 data disks/0.img && cmp -n 307200 data disks/1.img)");
+    EXPECT_EQ(result.status, 0) << result.out;
+}
+
 TEST_F(Program, ASignalEndsACommandThatWaitsForAnEvent)
 {
     const shell_result result = shell(R"(

@@ -10,7 +10,7 @@
 #include "firmware/board/hw/board/pci_link.h"
 #include "firmware/board/nvram/bootstrap_nvram.h"
 #include "firmware/board/nvram/local_nvram.h"
-#include "firmware/cache/cache.h"
+#include "firmware/cache/restart.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/queue_drive_request.h"
 #include "firmware/drives/drive/drive_bandwidth.h"

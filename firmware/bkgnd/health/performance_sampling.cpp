@@ -1,9 +1,10 @@
 // Samples the queues and the free resources for the performance statistics.
 #include "firmware/bkgnd/health/performance_sampling.h"
 
-#include "firmware/cache/cache.h"
+#include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/line_table.h"
 #include "firmware/drives/core/stripe_lock.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/runtime/resource/memory.h"

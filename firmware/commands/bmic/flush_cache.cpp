@@ -3,7 +3,6 @@
 
 #include "firmware/board/hal_varkel/i2c.h"
 #include "firmware/board/hw/services/services.h"
-#include "firmware/cache/cache.h"
 #include "firmware/cache/status/cache_control.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <span>
 
-#include "firmware/cache/cache.h"
 #include "firmware/cache/flush/flush_complete.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/commands/parse/ciss_transport.h"

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "firmware/board/hal_varkel/hal.h"
-#include "firmware/cache/cache.h"
 #include "firmware/cache/status/cache_check.h"
 #include "firmware/commands/cli/command_sets.h"
 #include "firmware/records/io_path.h"

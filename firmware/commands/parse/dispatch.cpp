@@ -10,6 +10,7 @@
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/parse/read_write.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/commands/scsi_targets/volume_commands.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_request.h"
@@ -25,10 +26,17 @@ shared<u32> total_logical_retries;
 
 namespace {
 
+bool is_flush_behind_write(const logical_request *lreq)
+{
+    return lreq->command == BMIC_FLUSH_CACHE && lreq->request_type.has(RT_COUNTED_WRITE);
+}
+
 handler_result run_handler(logical_request *lreq)
 {
     if (!is_scsi_command(lreq->request_type))
         return execute_bmic_request(lreq);
+    if (is_flush_behind_write(lreq))
+        return synchronize_members(lreq);
     return bmic_command_is_read_or_write(lreq->command) ? logical_read_write(lreq) : execute_scsi_request(lreq);
 }
 

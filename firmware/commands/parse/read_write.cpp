@@ -12,6 +12,7 @@
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/commands/scsi_targets/volume_commands.h"
 #include "firmware/drives/core/complete_task.h"
+#include "firmware/drives/drive/drive_cache.h"
 #include "firmware/records/cache_state.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
@@ -153,7 +154,8 @@ mapper_routine mapper_of(const logical_data *ld)
 handler_result send_to_drives(logical_request *lreq, logical_data *ld)
 {
     if (is_write(lreq)) {
-        lreq->command = BMIC_WRITE;
+        if (std::exchange(lreq->command, BMIC_WRITE) == BMIC_WRITE_TO_MEDIA && unit_has_drive_caches_on(lreq->unit))
+            lreq->request_type |= RT_FORCED_TO_MEDIA;
         note_write(lreq, ld);
     } else {
         note_read(lreq, ld);

@@ -1,11 +1,11 @@
 // The mode pages of a volume.
 #include "firmware/commands/scsi_targets/mode_pages.h"
 
-#include "firmware/cache/cache.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/scsi_targets/replies.h"
 #include "firmware/drives/core/sg.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/volumes/ris.h"
 
 #include <algorithm>

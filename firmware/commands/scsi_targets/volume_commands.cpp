@@ -101,11 +101,10 @@ bool await_failure_of_gone_drive(unsigned drive, unsigned unit)
 // drive's own cache.
 bool posted_data_is_at_risk(unsigned unit)
 {
-    return write_back_lacks_backup() ||
-           drives_where([=](unsigned drive) {
-               return drive_in_unit(drive, unit) && drive_params[drive].write_cache_is_enabled;
-           }) != 0;
+    return write_back_lacks_backup() || unit_has_drive_caches_on(unit);
 }
+
+}  // namespace
 
 // A drive that was failed for its error no longer counts: the volume's state then tells what the error has cost.
 handler_result synchronize_members(logical_request *lreq)
@@ -132,8 +131,6 @@ handler_result synchronize_members(logical_request *lreq)
         return scsi_fail(lreq, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_WRITE_ERROR);
     return HANDLER_FINISHED;
 }
-
-}  // namespace
 
 void build_volume_state_specific_sense_data(logical_request *lreq, volume_state_code volume_state)
 {

@@ -23,4 +23,7 @@ handler_result scsi_SynchronizeCache(logical_request *lreq);
 handler_result scsi_ReserveUnit(logical_request *lreq);
 handler_result scsi_ReleaseUnit(logical_request *lreq);
 
+// Parse task. Has the drives of the request's volume flush their own caches.
+handler_result synchronize_members(logical_request *lreq);
+
 }  // namespace tarvo

@@ -270,6 +270,17 @@ void record_latency(const logical_request *lreq)
         pms_calculate_logical_latency(lreq);
 }
 
+// The adapters can't ask for a write to go past a drive's cache. So the Parse task gets the request back as a command
+// to flush them.
+void have_drives_flushed(logical_request *lreq)
+{
+    lreq->request_type &= ~RT_FORCED_TO_MEDIA;
+    lreq->callback = nullptr;
+    lreq->command = BMIC_FLUSH_CACHE;
+    queue_logical_for_dispatch(lreq);
+    request_dispatch_round();
+}
+
 // Returns the next request of its chain, if it heads one.
 logical_request *complete_one(logical_request *lreq)
 {
@@ -290,6 +301,10 @@ logical_request *complete_one(logical_request *lreq)
     run_second_callback(lreq);
     if (!run_callback(lreq))
         return nullptr;
+    if (lreq->request_type.has(RT_FORCED_TO_MEDIA) && !status_failed(lreq->status)) {
+        have_drives_flushed(lreq);
+        return nullptr;
+    }
     if (lreq->host.parent)
         host_transport_notify_completion(&lreq->host);
 

@@ -204,6 +204,13 @@ void allow_drive_caches()
         configure_drive_cache(MAX_DRIVES, nullptr);
 }
 
+bool unit_has_drive_caches_on(unsigned unit)
+{
+    return drives_where([=](unsigned drive) {
+               return drive_params[drive].write_cache_is_enabled && drive_in_unit(drive, unit);
+           }) != 0;
+}
+
 void update_drive_cache_for_drives_in_unit(unsigned unit)
 {
     assert_task_context();

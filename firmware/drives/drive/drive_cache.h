@@ -17,6 +17,7 @@ extern shared<u8> monitor_tamvex_queue_depth_usage;
 // Task context. Applies the rules to a drive, or to all for MAX_DRIVES. Takes a buffer of its own when given none.
 void configure_drive_cache(unsigned drive, void *buffer);
 bool safe_to_enable_drive_cache(unsigned drive);
+bool unit_has_drive_caches_on(unsigned unit);
 
 // Task context. The first flushes all caches and keeps them off whatever the rules say, until the second is called.
 // False when a member or spare may still have something in its cache.

@@ -7,7 +7,6 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/hw/cache_module.h"
-#include "firmware/cache/cache.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/records/drives/device_table.h"

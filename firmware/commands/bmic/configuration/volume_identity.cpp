@@ -8,7 +8,7 @@
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/board/nvram/manufacturing.h"
-#include "firmware/cache/cache.h"
+#include "firmware/cache/drain.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/rtos_lin/rtos.h"

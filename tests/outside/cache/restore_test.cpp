@@ -1,0 +1,235 @@
+// Posted writes and a loss of power: all of them come back, and none is ever written where it doesn't belong.
+#include "firmware/protocol/cache_areas.h"
+#include "tests/support/cache_traffic.h"
+#include "tests/support/driver_calls.h"
+#include "tests/support/guarded_volume.h"
+#include "tests/support/management_calls.h"
+#include "tests/support/stored_record.h"
+
+namespace tarvo::test {
+namespace {
+
+using enum host::raid_level;
+
+// Cuts the power in the middle of the disks' write with this number, of which only a part arrives.
+void cut_at_write(guarded_volume &volume, u64 number)
+{
+    const auto seen = std::make_shared<std::atomic<u64>>(0);
+    for (unsigned disk = 0; disk < volume.shape.drives; disk++)
+        volume.on_data_command(volume.disk(disk), [=, &volume](const machine::ata_command &command, unsigned) {
+            if (!command.is_write() || (*seen)++ != number)
+                return machine::fault{};
+            return machine::fault{.only_blocks = command.blocks() / 2, .after = [&volume] { volume.cut_power(); }};
+        });
+}
+
+void forget_hooks(guarded_volume &volume)
+{
+    for (unsigned disk = 0; disk < volume.shape.drives; disk++)
+        volume.disk(disk).on_command(nullptr);
+}
+
+void post_here_and_there(guarded_volume &volume)
+{
+    for (int i = 0; i < 40; i++)
+        ASSERT_TRUE(volume.write(volume.pick(volume.blocks() - 40), 1 + volume.pick(40)));
+}
+
+using PowerCut = layout_test;
+INSTANTIATE_TEST_SUITE_P(Levels, PowerCut, testing::Values(RAID0, RAID1, RAID10, TRIPLE_MIRROR, RAID5),
+                         testing::PrintToStringParamName());
+
+TEST_P(PowerCut, AtAnyMomentAndAgainDuringTheRestoreLosesNoAnsweredWriteAndLeavesNoRowTorn)
+{
+    const u64 seed = seeds(1)[0];
+    guarded_volume volume(GetParam(), {.seed = seed, .server = SMALL_MODULE});
+    host::set_cache();
+
+    unsigned restores_cut = 0;
+    for (int round = 0; round < 4 && !HasFailure(); round++) {
+        const bool in_a_flush = round % 2 == 0;
+        if (in_a_flush)
+            cut_at_write(volume, volume.pick(60));
+        ASSERT_TRUE(volume.run_until_power_cut([&] {
+            volume.start_load();
+            volume.hurry_load(2000);
+            sleep_ns(in_a_flush ? 60 * NS_PER_SECOND : volume.pick(10 * NS_PER_MS));
+            volume.cut_power();
+        }));
+        forget_hooks(volume);
+
+        if (round >= 2) {
+            volume.restart(false);
+            cut_at_write(volume, volume.pick(2));
+            restores_cut += volume.run_until_power_cut([&] { volume.load(), msleep(100); });
+            forget_hooks(volume);
+        }
+
+        // The redundancy is looked at before the host has repeated anything.
+        volume.restart();
+        const u64 start = clock_ns();
+        EXPECT_TRUE(volume.reaches(VOL_OK, 0.1));
+        EXPECT_LT(clock_ns() - start, NS_PER_SECOND);
+        EXPECT_TRUE(volume.is_redundant()) << "round " << round;
+
+        volume.boot();
+        host::flush_cache(true);
+        EXPECT_TRUE(volume.reads_back()) << "round " << round;
+        host::flush_cache(false);
+        ASSERT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
+    }
+    EXPECT_NE(restores_cut, 0u);
+}
+
+using Restore = layout_test;
+INSTANTIATE_TEST_SUITE_P(Levels, Restore, testing::Values(RAID1, RAID5), testing::PrintToStringParamName());
+
+TEST_P(Restore, AMemberThatFailsDuringItLosesNothingEvenAfterAnotherCut)
+{
+    guarded_volume volume(GetParam(), {.server = SMALL_MODULE});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    post_here_and_there(volume);
+    volume.restart(false);
+
+    volume.on_data_command(volume.disk(1), [&](const machine::ata_command &, unsigned number) {
+        if (number == 4)
+            volume.pull(1);
+        return machine::fault{};
+    });
+    volume.load();
+    ASSERT_TRUE(volume.reaches(VOL_DEGRADED));
+    forget_hooks(volume);
+
+    // The member that comes back has missed most of the restore.
+    volume.cut_power();
+    volume.plug(1, volume.disk(1));
+    volume.restart();
+    EXPECT_TRUE(volume.reads_back());
+    ASSERT_TRUE(volume.reaches(VOL_OK));
+    EXPECT_TRUE(volume.is_redundant());
+}
+
+TEST(DrivesCachesOn, WhatSynchronizeCacheOrFuaHasAnsweredOutlivesThePower)
+{
+    rig r({.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE});
+    filled_volume volume({.drives = {0, 1}});
+    host::set_cache();
+    turn_drive_caches_on(r, 2);
+    ASSERT_TRUE(r.disk(0).write_cache_enabled());
+
+    // Given time, the Flush task would move the data into the drives' caches and forget it.
+    for (unsigned disk : {0, 1})
+        r.disk(disk).answer_late(5 * NS_PER_MS);
+    volume.refill(2);
+    host::command forced{cdb_10(SCSI_WRITE_10, 0, 20), 0, random_blocks(20, 3)};
+    forced.cdb[1] = 0x08;
+    ASSERT_TRUE(ok(host::scsi(volume.unit, forced)));
+    std::ranges::copy(forced.out, volume.data.begin());
+    msleep(3000);
+
+    r.restart();
+    EXPECT_TRUE(volume.is_whole());
+}
+
+// The power has gone while the module held the only copy of `posted`.
+class PreservedData : public testing::Test {
+protected:
+    PreservedData()
+    {
+        host::set_cache(HOLDING_DIRTY_LINES);
+        EXPECT_TRUE(ok(host::write_blocks(volume.unit, 0, posted)));
+        r.restart(false);
+        EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), volume.data));
+    }
+
+    void exchange_disk(machine::disk *disk)
+    {
+        r.restart(false);
+        if (r.server().device(0))
+            r.pull(0);
+        if (disk)
+            r.plug(0, *disk);
+        r.load();
+    }
+
+    std::span<status_entry> status_area()
+    {
+        return {reinterpret_cast<status_entry *>(&r.server().module()->memory()[sizeof(cache_configuration_area)]),
+                512};
+    }
+
+    rig r{{.disks = 1, .data_blocks = 1024, .server = SMALL_MODULE}};
+    filled_volume volume{{.drives = {0}}};
+    const bytes posted = random_blocks(384, 7);
+};
+
+TEST_F(PreservedData, WaitsForItsDisksAndIsNeverWrittenToOthers)
+{
+    exchange_disk(nullptr);
+    r.reload();
+
+    machine::disk &stranger = r.new_disk();
+    exchange_disk(&stranger);
+    const filled_volume theirs({.drives = {0}}, 9);
+    for (const bool orderly : {true, false, false}) {
+        orderly ? r.reload() : r.restart();
+        EXPECT_TRUE(theirs.is_whole());
+        EXPECT_FALSE(host::is_on(host::sense_cache()));
+    }
+
+    exchange_disk(&r.disk(0));
+    EXPECT_TRUE(volume_holds(volume.unit, 0, posted));
+    EXPECT_TRUE(same_blocks(stranger.peek(0, 384), theirs.data));
+}
+
+TEST_F(PreservedData, IsGoneForGoodOnceTheHostHasConfiguredTheCacheForOtherDisks)
+{
+    exchange_disk(&r.new_disk());
+    filled_volume theirs({.drives = {0}}, 9);
+    host::set_cache(HOLDING_DIRTY_LINES);
+
+    // A single dirty line has the memory preserved again.
+    ASSERT_TRUE(ok(host::write_blocks(theirs.unit, 0, blocks_of(theirs.data, 0, 1))));
+    r.restart();
+    EXPECT_TRUE(theirs.is_whole());
+}
+
+TEST_F(PreservedData, IsNeverWrittenOverWhatTheDisksHaveGotElsewhere)
+{
+    stored_record record(r.disk(0));
+    record.set(stored_record::SAVE_COUNT, record.get(stored_record::SAVE_COUNT, 4) + 1, 4);
+    record.seal();
+    record.write_both_copies(r.disk(0));
+
+    r.load();
+    EXPECT_TRUE(host::status_of(host::sense_cache()).has(CACHE_STATUS_OBSOLETE_DATA_DISCARDED));
+    r.restart();
+    EXPECT_TRUE(volume.is_whole());
+}
+
+using BadStatusEntry = testing::WithParamInterface<std::tuple<u64, u32, const char *>>;
+class Corrupted : public PreservedData, public BadStatusEntry {};
+INSTANTIATE_TEST_SUITE_P(Entries, Corrupted,
+                         testing::Values(std::tuple{u64{64} << LINE_KEY_UNIT_SHIFT, 1u, "invalid status"},
+                                         std::tuple{u64{1} << LINE_KEY_UNIT_SHIFT, 1u, "invalid status"},
+                                         std::tuple{u64{384 / 32}, 0x80000000u, "invalid status"},
+                                         std::tuple{u64{3}, 1u, "duplicate tag"}),
+                         [](const auto &param_info) { return std::to_string(param_info.index); });
+
+TEST_P(Corrupted, AStatusEntryStopsTheControllerBeforeAnyLineIsWritten)
+{
+    const auto &[key, dirty_bits, message] = GetParam();
+    status_area().back() = {key, dirty_bits};
+    r.expect_lockup();
+    ASSERT_TRUE(r.run_until_power_cut([&] {
+        const thread loader("loader", [&] { (void)load_module_under_test({}); });
+        EXPECT_TRUE(r.wait_for_log(std::string("load_cache_status: ") + message));
+        msleep(2000);
+        r.cut_power();
+    }));
+    EXPECT_TRUE(r.logged("Lockup") || r.logged("LOCKUP"));
+    EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), volume.data));
+}
+
+}  // namespace
+}  // namespace tarvo::test

@@ -1,0 +1,249 @@
+// Posted writes while the power stays on: they are answered at once, reach the disks whole, and are never given up
+// in silence.
+#include <regex>
+
+#include "host/repair.h"
+#include "tests/support/cache_traffic.h"
+#include "tests/support/driver_calls.h"
+#include "tests/support/guarded_volume.h"
+#include "tests/support/management_calls.h"
+
+namespace tarvo::test {
+namespace {
+
+using enum host::raid_level;
+
+constexpr u64 MODULE_BLOCKS = 8 * MiB / BLOCK_BYTES;
+
+double seconds_of(const std::function<void()> &work)
+{
+    const u64 start = clock_ns();
+    work();
+    return double(clock_ns() - start) / NS_PER_SECOND;
+}
+
+// New data that the disks don't have yet.
+void post(filled_volume &volume, u64 seed)
+{
+    volume.data = random_blocks(volume.data.size() / BLOCK_BYTES, seed);
+    ASSERT_TRUE(ok(host::write_blocks(volume.unit, 0, volume.data)));
+    ASSERT_NE(host::dirty_cache_lines(), 0u);
+}
+
+using WriteBack = testing::TestWithParam<volume_shape>;
+INSTANTIATE_TEST_SUITE_P(Levels, WriteBack, testing::ValuesIn(EVERY_SHAPE), testing::PrintToStringParamName());
+
+TEST_P(WriteBack, WritesAreAnsweredBeforeTheDisksHaveThemAndEndUpWholeHoweverTheyAreRewritten)
+{
+    const volume_shape &shape = GetParam();
+    rig r({.disks = shape.drives, .data_blocks = 2048, .seed = seeds(1)[0], .server = SMALL_MODULE, .traits = {}});
+    volume_model model(r, shape.request(1536, 16));
+    host::set_cache();
+
+    // The first write has the record saved, which the second need not wait for.
+    model.write(0, 1);
+    msleep(2000);
+    for (unsigned disk = 0; disk < shape.drives; disk++)
+        r.disk(disk).answer_late(50 * NS_PER_MS);
+    EXPECT_LT(seconds_of([&] { model.write(100, 40); }), 0.01);
+    for (unsigned disk = 0; disk < shape.drives; disk++)
+        r.disk(disk).answer_late(200 * NS_PER_US);
+
+    // A stream is left alone for a while, in case it goes on.
+    for (u64 block = 200; block < 600; block += 2)
+        model.write(block, 2);
+    msleep(2000);
+    EXPECT_TRUE(model.disks_agree());
+
+    const host::cache_request tunings[] = {
+        {},
+        {.cache_cfg_flags = CACHE_CFG_NO_DIRECT_PARITY_WRITES.bits,
+         .more_cache_cfg_flags =
+             (FLUSH_AVOID_LOCKED_STRIPES | FLUSH_STOP_BEFORE_FRAGMENTS | FLUSH_SWEEP_BY_LINES).bits},
+        {.cache_cfg_flags = (CACHE_CFG_DIRECT_PARITY_WRITES | CACHE_CFG_POST_ONLY_STREAMS).bits,
+         .more_cache_cfg_flags = (FLUSH_NO_READS | FLUSH_NO_WIDENING | FLUSH_IN_ARRIVAL_ORDER).bits},
+    };
+    for (u64 seed = 1; const host::cache_request &tuning : tunings) {
+        host::set_cache(tuning);
+        model.run({.seed = seed++, .commands = 120, .longest = 60, .write_percent = 70});
+        host::flush_cache(true);
+        ASSERT_TRUE(model.disks_agree()) << "tuning " << seed - 2;
+    }
+    EXPECT_TRUE(cache_is_consistent(r));
+}
+
+TEST(WriteBackLimits, WithAllLinesDirtyWritesWaitAndABusyVolumeStarvesNoOther)
+{
+    rig r({.disks = 5, .data_blocks = 16384, .server = SMALL_MODULE, .traits = {}});
+    volume_model busy(r, {.level = raid5, .drives = {0, 1, 2, 3}, .strip_blocks = 64, .alter = never_scan});
+    filled_volume quiet({.drives = {4}, .blocks = 2048});
+    host::set_cache();
+    for (unsigned disk = 0; disk < 4; disk++)
+        r.disk(disk).answer_late(10 * NS_PER_MS);
+
+    std::atomic<bool> done{false};
+    const u64 start = clock_ns();
+    double longest_wait = 0;
+    {
+        const thread flood("flood", [&] {
+            busy.run({.commands = 700, .threads = 2, .depth = 30, .longest = 64, .write_percent = 100});
+            done = true;
+        });
+        for (u64 seed = 0; !done; seed++, msleep(300)) {
+            quiet.data = random_blocks(2048, seed);
+            longest_wait = std::max(
+                longest_wait, seconds_of([&] { EXPECT_TRUE(ok(host::write_blocks(quiet.unit, 0, quiet.data))); }));
+        }
+    }
+    EXPECT_LT(longest_wait, double(clock_ns() - start) / NS_PER_SECOND / 5);
+
+    const std::string shown = r.console("show cache");
+    EXPECT_TRUE(std::regex_search(shown, std::regex(R"(retry_wait_total *\[ *3\])")))
+        << "no write ever waited for lines\n"
+        << shown;
+    host::flush_cache(true);
+    EXPECT_TRUE(busy.disks_agree());
+    EXPECT_TRUE(quiet.is_whole());
+}
+
+TEST(WriteBackLimits, SmallSequentialWritesReachRaid5AsFullStripes)
+{
+    constexpr u64 BLOCKS = 2 * MODULE_BLOCKS / 768 * 768;
+    rig r({.disks = 4, .server = SMALL_MODULE, .traits = {}});
+    volume_model model(r, {.level = raid5, .drives = {0, 1, 2, 3}, .blocks = BLOCKS, .alter = never_scan});
+    host::set_cache();
+    {
+        const disk_traffic traffic(r, 4);
+        for (u64 block = 0; block < BLOCKS; block += 8)
+            model.write(block, 8);
+        host::flush_cache();
+        EXPECT_LT(traffic.reads.blocks, BLOCKS / 10);
+        EXPECT_LT(traffic.writes.blocks, BLOCKS * 4 / 3 * 105 / 100);
+    }
+    EXPECT_TRUE(model.disks_agree());
+}
+
+TEST(WriteBackLimits, AProtectedVolumeRefusesAtOnce)
+{
+    rig r({.disks = 1, .server = SMALL_MODULE});
+    filled_volume volume({.drives = {0}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    post(volume, 2);
+
+    config_buffer buffer = host::sense_configuration(volume.unit);
+    buffer.surface_analysis_control = SURFACE_WRITES_REFUSED;
+    host::set_configuration(volume.unit, buffer);
+    EXPECT_EQ(host::scsi(volume.unit, {cdb_10(SCSI_WRITE_10, 0, 1), 0, random_blocks(1, 3)}).sense_code(), 0x072700u);
+    EXPECT_EQ(host::dirty_cache_lines(), 0u);
+    EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), volume.data));
+}
+
+TEST(Draining, WhateverNeedsTheDataOnTheDisksGetsItThereWithoutIdleWaiting)
+{
+    rig r({.disks = 4, .data_blocks = 1024, .server = SMALL_MODULE});
+    filled_volume volume({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    const filled_volume doomed({.drives = {2}});
+    const filled_volume bystander({.drives = {3}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+
+    const std::pair<const char *, std::function<void()>> commands[] = {
+        {"FLUSH_CACHE", [] { host::flush_cache(); }},
+        {"VERIFY", [] { EXPECT_TRUE(ok(host::scsi(0, {cdb_10(SCSI_VERIFY_10, 0, 384)}))); }},
+        {"a deletion", [&] { host::delete_volume(doomed.unit); }},
+        {"renumbering",
+         [] {
+             EXPECT_TRUE(ok(renumber({{1, 2}, {2, 1}})));
+         }},
+        {"the unload", [&] { r.unload(); }},
+        {"a split", [] { EXPECT_TRUE(ok(change_mirror(0, 5, SPLIT_MIRROR, FT_RAID0, 0b01))); }},
+    };
+    for (u64 seed = 10; const auto &[name, command] : commands) {
+        post(volume, seed++);
+        EXPECT_LT(seconds_of(command), 2.0) << name;
+        for (unsigned disk : {0, 1})
+            EXPECT_TRUE(same_blocks(r.disk(disk).peek(0, 384), volume.data)) << name;
+        if (name == std::string_view("the unload"))
+            r.load();
+    }
+}
+
+using DirtyLines = layout_test;
+INSTANTIATE_TEST_SUITE_P(Levels, DirtyLines, REDUNDANT_LAYOUTS);
+
+TEST_P(DirtyLines, AMemberThatFailsAndIsRebuiltMeanwhileLosesNothing)
+{
+    for (const u64 seed : seeds(2)) {
+        SCOPED_TRACE(command_to_repeat(seed));
+        guarded_volume volume(GetParam(),
+                              {.seed = seed, .spares = 1, .blocks_per_drive = 4096, .server = SMALL_MODULE});
+        host::set_cache(seed % 2 ? HOLDING_DIRTY_LINES : host::cache_request{});
+        volume.start_load();
+        volume.run_load(60);
+        volume.hurry_load(300);
+        volume.pull(volume.pick(volume.shape.drives));
+        ASSERT_TRUE(volume.reaches_state_with_spare());
+        volume.run_load(30);
+        volume.stop_load();
+
+        host::flush_cache(true);
+        EXPECT_TRUE(volume.is_redundant());
+        EXPECT_TRUE(volume.reads_back());
+    }
+}
+
+// A volume whose only disk has left while the cache held data for it, beside one that is well.
+class StuckLines : public testing::Test {
+protected:
+    StuckLines()
+    {
+        host::set_cache(HOLDING_DIRTY_LINES);
+        post(volume, 2);
+        r.pull(0);
+        EXPECT_TRUE(reaches_state(volume.unit, VOL_FAILED));
+        EXPECT_THROW(host::flush_cache(), host::management_error);
+    }
+
+    static bool are_reported() { return host::status_of(host::sense_cache()).has(CACHE_STATUS_LINES_STUCK); }
+
+    void bring_volume_back()
+    {
+        r.plug(0, r.disk(0));
+        ASSERT_TRUE(eventually([] { return host::identify_drive(0).has_value(); }));
+        host::accept_media(volume.unit);
+        host::flush_cache();
+    }
+
+    rig r{{.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE}};
+    filled_volume volume{{.drives = {0}}};
+    filled_volume well{{.drives = {1}}};
+};
+
+TEST_F(StuckLines, OutlastAnUnloadAndAPowerCutAndAreWrittenWhenTheVolumeIsBack)
+{
+    EXPECT_TRUE(are_reported());
+    r.reload();
+    r.restart();
+    EXPECT_LT(seconds_of([&] { well.refill(3); }), 1.0);
+    EXPECT_TRUE(eventually(are_reported));
+    EXPECT_TRUE(well.is_whole());
+
+    bring_volume_back();
+    EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), volume.data));
+    EXPECT_FALSE(host::sense_unit_status(volume.unit).cache_data_lost);
+    EXPECT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
+    EXPECT_FALSE(are_reported());
+}
+
+TEST_F(StuckLines, WhenTheyHaveToBeDroppedTheVolumeSaysSo)
+{
+    host::set_cache();
+    EXPECT_FALSE(are_reported());
+    r.plug(0, r.disk(0));
+    r.restart();
+    EXPECT_EQ(host::find_volume(volume.unit)->state, VOL_FAILED);
+    EXPECT_TRUE(host::sense_unit_status(volume.unit).cache_data_lost);
+    EXPECT_FALSE(host::sense_unit_status(well.unit).cache_data_lost);
+}
+
+}  // namespace
+}  // namespace tarvo::test
