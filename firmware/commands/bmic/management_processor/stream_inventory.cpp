@@ -42,7 +42,8 @@ bool lockup_processed;
 template <size_t Bytes>
 void set_text(char (&field)[Bytes], const char *text, size_t most = Bytes - 1)
 {
-    memcpy(field, text, strnlen(text, std::min(most, Bytes)));
+    for (size_t i = 0; i < std::min(most, Bytes) && text[i] != 0; i++)
+        field[i] = text[i];
 }
 
 template <size_t Bytes>
