@@ -29,7 +29,7 @@ TEST(Discovery, EveryDiskOfEachBoardIsIdentifiedAndListedInItsBay)
             const bool in_box = r.server().controller_function();
             const std::string connector = std::to_string(1 + bay / 4);
             const unsigned bay_number = (in_box ? bay % 4 : bay) + 1;
-            char line[128];
+            char line[256];
             snprintf(line, sizeof(line),
                      "D%03u p0|0x1 [%s]P%sI:%02u:%02u,HDD  ATA     ,MODEL %-10u,TV01    ,%-20s,RAID ,SFF,NCQ,07K%s\n",
                      bay, in_box ? ("0" + std::to_string(bay / 4)).c_str() : "??", connector.c_str(),
