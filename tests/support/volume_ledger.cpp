@@ -100,6 +100,14 @@ void volume_ledger::check(u64 block, std::span<const u8> data, const block_state
                   << " of block " << found.block << " of volume " << found.identity;
 }
 
+void volume_ledger::expect_possible(u64 block, std::span<const u8> data)
+{
+    std::unique_lock guard(lock_);
+    const block_state state = blocks_.at(block);
+    guard.unlock();
+    check(block, data, state);
+}
+
 void volume_ledger::flush()
 {
     std::unique_lock guard(lock_);

@@ -23,6 +23,9 @@ public:
     void read(u64 block, u64 count);
     void flush();
 
+    // Any thread. Fails the test unless a read of the block could rightly return this.
+    void expect_possible(u64 block, std::span<const u8> data);
+
     // What was going on when the power went.
     struct circumstances {
         bool drive_caches_on;   // whatever was not flushed may be there or not, and all of it was still being written

@@ -2,10 +2,12 @@
 // pulled and put back, sectors go bad, volumes come and go, the module is reloaded and the power is cut. No mishap
 // goes beyond what its volume tolerates, so no command may fail and no byte be wrong. Most seeds have the cache on and
 // change its settings meanwhile, and a third have a cache module that is smaller than their volumes.
+#include <cstring>
 #include <list>
 #include <numeric>
 #include <random>
 
+#include "firmware/protocol/cache_areas.h"
 #include "firmware/records/volumes/ris.h"
 #include "platform/log.h"
 #include "tests/support/cache_traffic.h"
@@ -51,6 +53,10 @@ public:
     {
         for (unsigned bay = 0; bay < BAYS; bay++)
             disks_.push_back(&rig_.disk(bay));
+
+        // Otherwise a line would be clean again before anything could happen to it.
+        for (machine::disk *disk : disks_)
+            disk->answer_late(has_module_ ? below(NS_PER_MS) : 0);
     }
 
     void run()
@@ -139,7 +145,7 @@ private:
             writes ? ledger.write(block, step) : ledger.read(block, step);
     }
 
-    void work(const std::vector<volume_ledger *> &volumes, u64 seed, const std::atomic<bool> &mishap_over) const
+    void work(const std::vector<volume_ledger *> &volumes, u64 seed, const std::atomic<bool> &mishap_over)
     {
         std::mt19937_64 dice(seed);
         for (unsigned done = 0; (done < plan_.operations || !mishap_over) && !testing::Test::HasFailure(); done++) {
@@ -147,6 +153,7 @@ private:
             const u64 count = 1 + dice() % (dice() % 8 ? 24 : 400);
             const u64 block = dice() % (ledger.volume.blocks - count + 1);
             const u64 choice = dice() % 16;
+            operations_begun_++;
             if (choice == 0)
                 ledger.flush();
             else if (choice == 1 && ledger.volume.level == raid_level::raid5)
@@ -297,6 +304,33 @@ private:
                !(cache.settings.cache_cfg_flags & SOME_GO_THROUGH.bits);
     }
 
+    // The power can go only a few times in a run, but it could at any moment: the first block that a line's
+    // stored map newly calls dirty must be there already. Simulated runs only, where nothing moves while this looks.
+    void watch_module(const std::vector<volume_ledger *> &volumes, u64 last_operation)
+    {
+        constexpr u64 LINE = host::CACHE_LINE_BLOCKS;
+        const std::span<u8> memory = rig_.server().module()->memory();
+        const std::span entries(reinterpret_cast<const status_entry *>(&memory[sizeof(cache_configuration_area)]),
+                                memory.size() / BLOCK_BYTES / LINE);
+        std::vector<status_entry> seen(entries.begin(), entries.end());
+
+        for (; operations_begun_ < last_operation && !testing::Test::HasFailure(); sleep_ns(20 * NS_PER_US)) {
+            if (memcmp(seen.data(), entries.data(), entries.size_bytes()) == 0)
+                continue;
+            for (size_t line = 0; line < entries.size(); line++) {
+                if (memcmp(&seen[line], &entries[line], sizeof(status_entry)) == 0)
+                    continue;
+                const u64 key = entries[line].line_key;
+                const u32 fresh = entries[line].dirty_bits & ~std::exchange(seen[line], entries[line]).dirty_bits;
+                const auto ledger = std::ranges::find(volumes, key >> LINE_KEY_UNIT_SHIFT,
+                                                      [](const volume_ledger *it) { return it->volume.unit; });
+                if (const u64 block = std::countl_zero(fresh); fresh != 0 && ledger != volumes.end())
+                    (*ledger)->expect_possible(u32(key) * LINE + block,
+                                               memory.subspan((line * LINE + block) * BLOCK_BYTES, BLOCK_BYTES));
+            }
+        }
+    }
+
     void note_cache_drained()
     {
         for (drive_group &group : groups_)
@@ -304,6 +338,13 @@ private:
     }
 
     // ---- Rounds.
+
+    // Posted writes take so little time that a cut by the clock would hardly ever meet one.
+    void await_operation(u64 number) const
+    {
+        while (operations_begun_ <= number && !testing::Test::HasFailure())
+            sleep_ns(10 * NS_PER_US);
+    }
 
     void play_round()
     {
@@ -323,7 +364,11 @@ private:
 
         const u64 usual_length_ns = plan_.operations * 500 * NS_PER_US;
         const u64 mishap_ns = below(usual_length_ns);
-        const u64 cut_ns = plan_.power_cuts && one_in(3) ? mishap_ns + below(usual_length_ns << below(4)) : 0;
+        const bool cuts = plan_.power_cuts && one_in(has_module_ ? 2 : 3);
+        const u64 cut_ns = mishap_ns + below(usual_length_ns << below(4));
+        const u64 last_operation = operations_begun_ + plan_.threads * plan_.operations;
+        const u64 cut_operation = last_operation - 1 - below(plan_.threads * plan_.operations);
+        const bool cuts_into_posting = has_module_ && !one_in(3);
         const bool settings_change = uses_cache_ && one_in(4);
         const bool all_posted = !settings_change && every_write_is_posted();
         const bool was_cut = rig_.run_until_power_cut([&] {
@@ -331,14 +376,19 @@ private:
             std::vector<thread> threads;
             for (unsigned i = 0; i < plan_.threads; i++)
                 threads.emplace_back("load", [&, seed = dice_()] { work(volumes, seed, mishap_over); });
+            if (has_module_ && plan_.mode == scheduler_mode::simulated)
+                threads.emplace_back("watcher", [&] { watch_module(volumes, last_operation); });
             if (settings_change)
                 threads.emplace_back("settings", [&, settings = some_settings(), pause_ns = below(usual_length_ns)] {
                     sleep_ns(pause_ns);
                     change_settings(settings, pause_ns / 3);
                 });
-            if (cut_ns)
-                threads.emplace_back("power cut",
-                                     [&] { sleep_ns(cut_ns), tell("cutting the power"), rig_.cut_power(); });
+            if (cuts)
+                threads.emplace_back("power cut", [&] {
+                    cuts_into_posting ? await_operation(cut_operation) : sleep_ns(cut_ns);
+                    tell("cutting the power");
+                    rig_.cut_power();
+                });
 
             sleep_ns(mishap_ns);
             try {
@@ -411,6 +461,7 @@ private:
     std::vector<machine::disk *> disks_;  // by bay, also while pulled
     std::deque<drive_group> groups_;
     u32 volumes_made_ = 0;
+    std::atomic<u64> operations_begun_{0};
 };
 
 void run_seeds(const run_plan &plan, const std::vector<u64> &seeds)

@@ -19,6 +19,8 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
 namespace {
@@ -58,6 +60,21 @@ struct flush_plan {
 flush_plan plan;
 
 // ---- One line.
+
+// If the queue and the table disagree, whatever the line holds must not reach the drives.
+bool is_really_dirty(u32 line)
+{
+    const unsigned usage = usage_of(line).bits;
+    const u32 dirty = line_entry(line).D_bits;
+    if (!usage_of(line).has(Dirty_))
+        UART_Print(0, "DQNext clean line! cache_usage[0x%X]=0x%X, dirty_bits=0x%X\n", line, usage, dirty);
+    else if (dirty == 0)
+        UART_Print(0, "Attempting to flush a clean line?! idx=0x%X usg=0x%X dbits=0x%X\n", line, usage, dirty);
+    else
+        return true;
+    LOCKUP(LU_REQ_INVALID_INTERNAL, 0, nullptr);
+    return false;
+}
 
 block_run first_run(u32 blocks)
 {
@@ -259,7 +276,8 @@ void describe_gaps(logical_request *read)
 bool plan_flush(flush_candidate candidate)
 {
     assert_interrupts_off();
-    DEBUG_ASSERT(usage_of(candidate.line).has(Dirty_) && line_entry(candidate.line).D_bits != 0);
+    if (!is_really_dirty(candidate.line))
+        return false;
     plan.unit = line_entry(candidate.line).unit;
     plan.options = global_ris->ctlr.more_cache_cfg_flags;
     plan.write_through_in_flight = IoPathVars.active_write_thru_count != 0;
