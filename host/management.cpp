@@ -106,7 +106,7 @@ u16 redundant_drives(raid_level level, size_t drives)
     }
 }
 
-config_buffer describe_volume(const volume_request &request, const std::vector<volume_info> &others)
+config_buffer describe_beside(const volume_request &request, const std::vector<volume_info> &others)
 {
     const u32 members = to_mask(request.drives);
     const u32 spares = to_mask(request.spares);
@@ -257,6 +257,12 @@ std::optional<volume_info> find_volume(unsigned unit)
     if (status.unit_status == VOL_REBUILDING && status.blocks_left_to_recover != 0 &&
         status.drive_rebuilding < MAX_DRIVES)
         volume.rebuild_percent = status.drive_rebuild_percentage[status.drive_rebuilding];
+
+    // It has its new size when its expansion has ended.
+    if (config.configuration_flags & CONFIG_EXPANSION_QUEUED)
+        volume.blocks = identify_unit(unit).block_count;
+    if (status.unit_status == VOL_EXPANDING && status.blocks_left_to_recover <= volume.blocks)
+        volume.expand_percent = unsigned((volume.blocks - status.blocks_left_to_recover) * 100 / volume.blocks);
     return volume;
 }
 
@@ -285,7 +291,7 @@ config_buffer sense_configuration(unsigned unit)
     return sense<config_buffer>(BMIC_SENSE_CONFIG, "a volume's configuration", address_of_unit(unit));
 }
 
-unsigned create_volume(const volume_request &request)
+config_buffer describe_volume(const volume_request &request)
 {
     // To the controller, a volume without drives is one to delete.
     if (request.drives.empty())
@@ -296,10 +302,14 @@ unsigned create_volume(const volume_request &request)
         throw management_error("the strip is too large");
 
     std::vector<volume_info> others = list_volumes();
-    const unsigned unit = request.unit ? *request.unit : first_free_unit(others);
-    std::erase_if(others, [unit](const volume_info &volume) { return volume.unit == unit; });
+    std::erase_if(others, [&](const volume_info &volume) { return volume.unit == request.unit; });
+    return describe_beside(request, others);
+}
 
-    config_buffer buffer = describe_volume(request, others);
+unsigned create_volume(const volume_request &request)
+{
+    config_buffer buffer = describe_volume(request);
+    const unsigned unit = request.unit ? *request.unit : first_free_unit(list_volumes());
     if (request.alter)
         request.alter(buffer);
     set_configuration(unit, buffer);

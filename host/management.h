@@ -67,6 +67,7 @@ struct volume_info {
     std::vector<unsigned> drives_to_rebuild;
     volume_state_code state;
     std::optional<unsigned> rebuild_percent;  // while a rebuild runs
+    std::optional<unsigned> expand_percent;   // while it is being moved
 
     const char *state_name() const { return volume_state_ascii(state); }
 };
@@ -102,6 +103,9 @@ std::vector<volume_info> list_volumes();
 identify_unit_reply identify_unit(unsigned unit);
 unit_status_reply sense_unit_status(unsigned unit);
 config_buffer sense_configuration(unsigned unit);
+
+// The buffer that would make this volume.
+config_buffer describe_volume(const volume_request &request);
 
 // Returns the unit. Both have the driver rescan, so the SCSI device has come or gone when they return.
 unsigned create_volume(const volume_request &request);

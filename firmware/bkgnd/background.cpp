@@ -6,7 +6,10 @@
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/drive_firmware/drive_firmware.h"
 #include "firmware/bkgnd/erase/erase.h"
+#include "firmware/bkgnd/expand/chunk.h"
 #include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/expand/host_requests.h"
+#include "firmware/bkgnd/expand/readiness.h"
 #include "firmware/bkgnd/health/drive_test.h"
 #include "firmware/bkgnd/health/monitor_pass.h"
 #include "firmware/bkgnd/heartbeat.h"
@@ -149,10 +152,7 @@ bool paused_pass()
         write_noted_tray_records();
         serve_drive_leds();
     }
-    if (!host_waiting_on_expanding_stripe || disabled_background_paused)
-        return false;
-    expand();
-    return true;
+    return host_waiting_on_expanding_stripe() && !disabled_background_paused && expand();
 }
 
 u32 host_idle_ticks(u32 now)
@@ -224,16 +224,14 @@ bool expansion_step_due(u32 idle_ticks)
         return false;
     if (IoPathVars.expand_running)
         return idle_ticks != 0 || logical_io_count() == 0 || global_ris->ctlr.expand_priority != 0;
-    return IoPathVars.expand_needed && expand_disable_code == 0;
+    return IoPathVars.expand_needed || buffer_is_claimed();
 }
 
 // The order of these tests is the order of priority.
 bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
 {
-    if (host_waiting_on_expanding_stripe) {
-        expand();
+    if (host_waiting_on_expanding_stripe() && expand())
         return true;
-    }
     if ((mon_perf_after_hotplug || mon_perf_running) && try_monitor_step(forced, idle_ticks > 1))
         return true;
     if (drive_test_needed) {
@@ -248,10 +246,8 @@ bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
         erase(now);
         return false;
     }
-    if (expansion_step_due(idle_ticks)) {
-        expand();
+    if (expansion_step_due(idle_ticks) && expand())
         return true;
-    }
     if (mon_perf_needed && try_monitor_step(forced, idle_ticks != 0))
         return true;
     check_surface_analysis(now, idle_ticks);
@@ -298,6 +294,7 @@ void Idle_Task()
 void start_bkgnd_disk_task()
 {
     assert_in_task(TASK_PARSE);
+    init_expand();
     if (!diag_data_retention_testing())
         restart_expand();
     update_drive_leds(ALL_DRIVE_LEDS);

@@ -69,6 +69,9 @@ void expand_update_status();
 // The start has found preserved data: takes an expansion's progress from it, and tells whether there was any.
 [[nodiscard]] bool expand_read_progress_from_cache();
 
+// That progress is the one of the unit at the head of the record's queue, whatever has happened to other volumes.
+bool expand_progress_fits_record();
+
 // ---- Health. Identification has a new drive's wear and age looked at, in task context.
 
 void check_drive_workload_page(unsigned drive);

@@ -7,6 +7,7 @@
 
 #include <cstring>
 
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hal_varkel/backed_memory.h"
 #include "firmware/board/halapi/ecc.h"
 #include "firmware/board/hw/gb/backup_power.h"
@@ -163,7 +164,7 @@ bool configuration_sig_match()
     le32 signature;
     le32 version;
     return !global_ris || (read_area(offsetof(area, config_signature), &signature, 1) &&
-                           signature == global_ris->array_config.config_signature &&
+                           (signature == global_ris->array_config.config_signature || expand_progress_fits_record()) &&
                            read_area(offsetof(area, layout_version), &version, 1) && version >= CACHE_LAYOUT_VERSION &&
                            version <= CACHE_LAST_READABLE_LAYOUT);
 }

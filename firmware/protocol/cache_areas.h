@@ -16,7 +16,8 @@ struct cache_configuration_area {
     le32 layout_version;
     le32 save_count;
     u8 expansion_progress[2][104];
-    u8 reserved[1784];
+    u8 unreadable_blocks[72];  // of the chunk that is being moved
+    u8 reserved[1712];
 };
 static_assert(sizeof(cache_configuration_area) == 2048);
 static_assert(offsetof(cache_configuration_area, save_count) == 52);

@@ -43,6 +43,8 @@ const command_row COMMANDS[] = {
     {"create", "LEVEL DRIVE... [strip=KIB] [blocks=N] [spare=DRIVE] [force]", "a new volume; LEVEL is 0, 1, 1-3 or 5",
      create_command},
     {"delete", "VOLUME", "removes a volume", delete_command},
+    {"expand", "VOLUME [LEVEL] [+DRIVE...] [strip=KIB] [blocks=N] [force]",
+     "gives it more room or another layout, with its data", expand_command},
     {"spare", "VOLUME DRIVE... [force]|none", "sets its spares", spare_command},
     {"accept", "VOLUME", "forces a FAILED volume back, with what its disks hold", accept_command},
     {"read", "DEVICE BLOCK COUNT FILE", "from a volume into a file", read_command},

@@ -42,6 +42,7 @@ void detail_command(call &);
 void events_command(call &);
 void create_command(call &);
 void delete_command(call &);
+void expand_command(call &);
 void spare_command(call &);
 void accept_command(call &);
 void wait_command(call &);

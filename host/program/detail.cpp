@@ -42,7 +42,7 @@ void describe_controller(device_report &report)
 
 void describe_layout(device_report &report, const volume_info &volume)
 {
-    const std::string progress = rebuild_remark(volume);
+    const std::string progress = progress_remark(volume);
     report.add("state", volume.state_name() + (progress.empty() ? "" : " " + progress));
     report.add("level", level_name(volume.level));
     report.add("size", blocks_text(volume.blocks));

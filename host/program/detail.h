@@ -39,7 +39,7 @@ using drive_remark = std::string (*)(unsigned drive);
 // Whole lines for below the table.
 using table_note = std::string (*)();
 
-std::string rebuild_remark(const volume_info &volume);
+std::string progress_remark(const volume_info &volume);
 std::string import_note();
 
 void describe_health(device_report &report, unsigned drive);

@@ -56,7 +56,7 @@ std::string attention_note()
 const std::vector<volume_remark> VOLUME_REMARKS = {
     spare_remark,
     failed_remark,
-    rebuild_remark,
+    progress_remark,
 };
 
 const std::vector<drive_remark> DRIVE_REMARKS = {
@@ -114,8 +114,10 @@ void add_disk_row(std::vector<table_row> &rows, installation &machine, unsigned 
 
 }  // namespace
 
-std::string rebuild_remark(const volume_info &volume)
+std::string progress_remark(const volume_info &volume)
 {
+    if (volume.expand_percent)
+        return "moved=" + std::to_string(*volume.expand_percent) + "%";
     return volume.rebuild_percent ? "rebuilt=" + std::to_string(*volume.rebuild_percent) + "%" : "";
 }
 

@@ -1,6 +1,7 @@
 // The commands for volumes and drives: create, delete, spare, accept, wait, pull, plug and damage.
 #include "firmware/base/limits.h"
 #include "host/console.h"
+#include "host/expansion.h"
 #include "host/management.h"
 #include "host/program/cache_report.h"
 #include "host/program/commands.h"
@@ -152,6 +153,35 @@ void delete_command(call &it)
     delete_volume(existing_volume(unit).unit);
 }
 
+void expand_command(call &it)
+{
+    const volume_info volume = existing_volume(it.arguments.take_volume());
+    volume_request request{.level = volume.level, .drives = volume.members, .strip_blocks = volume.strip_blocks};
+    std::vector<unsigned> added;
+    bool forced = false;
+    while (!it.arguments.empty()) {
+        const std::string word = it.arguments.take("a word");
+        if (word.starts_with("strip=") || word.starts_with("blocks="))
+            apply_setting(request, word.substr(0, word.find('=')), word.substr(word.find('=') + 1));
+        else if (word == "force")
+            forced = true;
+        else if (word.starts_with('+'))
+            added.push_back(parse_drive(word.substr(1)));
+        else if (const std::optional<raid_level> level = parse_level(word))
+            request.level = *level;
+        else
+            throw user_error("'" + word + "' is no LEVEL (0, 1, 1-3 or 5), +DRIVE, strip=KIB or blocks=N");
+    }
+
+    if (!forced)
+        protect_untaken_configurations(added);
+    request.drives.insert(request.drives.end(), added.begin(), added.end());
+    configure_or_explain([&] {
+        change_volume(volume.unit, {request.level, request.drives, request.strip_blocks, {}, request.blocks});
+    });
+    require_saved(added, "");
+}
+
 void spare_command(call &it)
 {
     const volume_info volume = existing_volume(it.arguments.take_volume());
@@ -210,7 +240,7 @@ void wait_command(call &it)
 
     require(await(seconds, [&] {
         const volume_info volume = existing_volume(unit);
-        const std::string progress = rebuild_remark(volume);
+        const std::string progress = progress_remark(volume);
         const std::string now = volume_name(unit) + " is " + volume.state_name();
         if (volume.state == VOL_FAILED && *state != VOL_FAILED)
             throw user_error(now + "; see 'detail " + volume_name(unit) + "'");

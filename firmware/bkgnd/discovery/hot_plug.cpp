@@ -456,13 +456,19 @@ void mark_for_rebuild(unsigned drive, unsigned unit)
 {
     const bool member = drive_in_unit(drive, unit);
     const bool spare = spare_for_unit(drive, unit);
-    if (!member && !spare)
+    const bool old_member = drive_in_old_unit(drive, unit);
+    if (!member && !spare && !old_member)
         return;
+
+    // A unit that waits for its expansion is rebuilt in the layout that it still lies in.
+    if (old_member)
+        unit_old_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
 
     logical_data *volume = unit_cfg(unit);
     if (drive_being_rebuilt(drive))
         volume->set_volume_state(VOL_NEEDS_REBUILD);
-    volume->set_member_state(drive, MEMBER_REBUILD);
+    if (member || spare)
+        volume->set_member_state(drive, MEMBER_REBUILD);
     if (member && (volume->volume_state == VOL_RPI_ONGOING || volume->volume_state == VOL_RPI_PENDING))
         (void)RPI_add_drive(drive, unit);  // it would only repeat the state tested above
     update_logical_unit_state(unit);

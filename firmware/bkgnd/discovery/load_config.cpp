@@ -456,8 +456,8 @@ void reconcile_drives(load_state &load)
             let_unit_lie_dormant_if_short_of_drives(load, unit);
 
         // The state of a unit that was stored dormant says nothing of the members that it has had to give up.
-        if ((layout->volume_state == VOL_OK || layout->volume_state == VOL_DEGRADED) &&
-            count_drives_in_state(layout, MEMBER_REBUILD) != 0)
+        const bool calls_itself_whole = layout->volume_state == VOL_OK || layout->volume_state == VOL_DEGRADED;
+        if (is_dormant(unit) || (calls_itself_whole && count_drives_in_state(layout, MEMBER_REBUILD) != 0))
             load.touched_units |= unit_bit(unit);
     }
 

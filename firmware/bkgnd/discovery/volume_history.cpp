@@ -167,9 +167,20 @@ order compare_heir(const located_account &a, const located_account &b)
     if ((a.holders & b.in_service) && a.signature() == b.signature() && a.save_count() < b.save_count())
         return (a.given_up() & ~a.in_service & b.holders & b.good) ? order::contradictory : order::earlier;
 
-    const bool nothing_new = descends_from(b, a) && a.good == b.good &&
-                             count_bits(good_indexes(a)) == count_bits(good_indexes(b)) && was_running(a);
+    const bool nothing_new =
+        descends_from(b, a) && a.good == b.good && count_bits(good_indexes(a)) == count_bits(good_indexes(b));
     return nothing_new ? order::same : order::later;
+}
+
+// Whether or not that drive is there now.
+bool has_given_up_a_drive_of(volume_account account, volume_account other)
+{
+    for (unsigned lost : bits_in(member_mask(&account.layout()) & ~good_indexes(account)))
+        for (unsigned good : bits_in(good_indexes(other)))
+            if (memcmp(account.copy->disk.device[lost].identity, other.copy->disk.device[good].identity,
+                       sizeof(ris_device::identity)) == 0)
+                return true;
+    return false;
 }
 
 // Neither counts on a drive that holds the other. `a` has the higher `save_count`, or the same.
@@ -183,7 +194,7 @@ order compare_strangers(const located_account &a, const located_account &b)
     if (descends_from(a, b) || is_final(a))
         return order::later;
     if (is_final(b))
-        return was_running(a) ? order::contradictory : order::earlier;
+        return was_running(a) && !has_given_up_a_drive_of(b, a) ? order::contradictory : order::earlier;
     if (was_running(a) && a.signature() == b.signature() && a.save_count() != b.save_count())
         return order::later;
     return can_be_served_now(a) || can_be_served_now(b) ? order::contradictory : order::same;
@@ -314,15 +325,20 @@ volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives)
 {
     const account_list all = gather_accounts(first, drives);
     const located_account *latest = std::ranges::find_if_not(all, [&](const auto &it) { return is_outdated(it, all); });
-    const bool in_a_circle = latest == all.end();
-    if (in_a_circle)
-        latest = all.begin();
-
     u32 rivals = 0;
-    for (const located_account &other : all)
-        if (in_a_circle ? &other != latest
-                        : compare(*latest, other) == order::contradictory && !is_outdated(other, all))
-            rivals |= other.holders;
+    if (latest != all.end()) {
+        for (const located_account &other : all)
+            if (compare(*latest, other) == order::contradictory && !is_outdated(other, all))
+                rivals |= other.holders;
+    } else {
+        // Each has a later one. An account that serves nothing can't serve anything old.
+        latest = std::ranges::find_if_not(all, can_be_served_now);
+        if (latest == all.end()) {
+            latest = all.begin();
+            for (const located_account &other : all)
+                rivals |= other.holders & ~latest->holders;
+        }
+    }
 
     u32 in_doubt = 0;
     if (const located_account *last =

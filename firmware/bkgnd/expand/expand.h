@@ -1,31 +1,31 @@
 // Capacity expansion: moves a volume's data into a new layout while the host goes on using it.
 #pragma once
-#include "firmware/base/records.h"
-#include "firmware/base/shared.h"
+#include "firmware/bkgnd/expand/layout_change.h"
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/records/volumes/expand_progress.h"
 
 namespace tarvo {
 
-// Why the head of the queue may not start; 0 when it may.
-constexpr u8 EXPAND_NOTHING_QUEUED = 0x01;
-constexpr u8 EXPAND_NO_BUFFER = 0x10;
-extern shared<u8> expand_disable_code;
-
-extern shared<u8> host_waiting_on_expanding_stripe;
-
-void init_expand();
+// Parse task, after the cache's restart and before the background task starts.
 void restart_expand();
 
-// Background task: one step.
-void expand();
+// Background task: one step. False when there is nothing that it can do now.
+[[nodiscard]] bool expand();
 
-// Takes the unit out of the queue.
-constexpr u8 EXPAND_ENDED_BY_HOST = 4;
-constexpr u8 EXPAND_PROGRESS_LOST = 2;
-void expand_abort(unsigned unit, u8 reason);
+// With the global lock held, for a unit that has both its layouts. The caller saves the record.
+void expand_queue(unsigned unit, move_direction direction, u32 value);
 
-// The layout that holds the request's blocks.
-logical_data *logical_request_to_logical_data(logical_request *lreq);
+// Why an expansion has ended: `unit_expansion::abort_reason`.
+enum expand_end : u8 {
+    EXPAND_COMPLETED = 0,
+    EXPAND_NO_MODULE = 1,
+    EXPAND_PROGRESS_LOST = 2,
+    EXPAND_UNIT_FAILED = 3,
+    EXPAND_ENDED_BY_HOST = 4,
+};
+
+// Task context, with background work paused. Takes the unit out of the queue, if it is there, and saves the record.
+// Its data is then in neither layout, so it is FAILED.
+void expand_abort(unsigned unit, expand_end reason);
 
 }  // namespace tarvo

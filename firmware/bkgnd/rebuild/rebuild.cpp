@@ -416,7 +416,10 @@ void take_drive_into_service()
     if (volume->unit_flags & UNIT_REBUILD_SKIPPED_ZONES)
         surface_reinitialize(volume);
 
+    // The layout that the unit is queued for holds nothing yet, so there is nothing to rebuild in it.
     volume->set_member_state(drive, MEMBER_OK);
+    if (volume != unit_cfg(rp.unit) && (member_mask(unit_cfg(rp.unit)) & drive_bit(drive)))
+        unit_cfg(rp.unit)->set_member_state(drive, MEMBER_OK);
     update_logical_unit_state(rp.unit);
     mp_add(drive, MP_REBUILDS, 1);
 

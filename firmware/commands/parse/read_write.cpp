@@ -1,7 +1,7 @@
 // Reads and writes of volumes, from the checks to the cache or the mapper of the RAID level.
 #include "firmware/commands/parse/read_write.h"
 
-#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/expand/host_requests.h"
 #include "firmware/bkgnd/surface/surface.h"
 #include "firmware/cache/drain.h"
 #include "firmware/cache/host/host_request.h"
@@ -17,6 +17,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/requests/logical_request.h"
+#include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
@@ -151,8 +152,25 @@ mapper_routine mapper_of(const logical_data *ld)
     return striped && ld->fault_tolerance_mode < RAID_API_LEVELS ? raid_api[ld->fault_tolerance_mode].mapper : nullptr;
 }
 
+// A volume that is being moved has its old size and state until the end. The move's own requests name their layout.
+logical_data *layout_for_checks(const logical_request *lreq)
+{
+    return lreq->request_type & RT_EXPANSION ? lreq->volume : get_logical_data(lreq->unit);
+}
+
 handler_result send_to_drives(logical_request *lreq, logical_data *ld)
 {
+    // The expansion may have ended since the checks.
+    if (IoPathVars.expand_needed || ld != unit_cfg(lreq->unit)) {
+        const bool task_waits = lreq->request_type.has(RT_TASK_WAITS);
+        ld = logical_request_to_logical_data(lreq);
+        if (!ld)
+            return task_waits ? refuse_in_state(lreq, VOL_NOT_AVAILABLE) : HANDLER_IN_FLIGHT;
+        lreq->volume = ld;
+        if (!state_allows_io(ld->volume_state))
+            return refuse_in_state(lreq, ld->volume_state);
+    }
+
     if (is_write(lreq)) {
         if (std::exchange(lreq->command, BMIC_WRITE) == BMIC_WRITE_TO_MEDIA && unit_has_drive_caches_on(lreq->unit))
             lreq->request_type |= RT_FORCED_TO_MEDIA;
@@ -220,7 +238,7 @@ handler_result logical_read_write(logical_request *lreq)
     if (!global_ris || IoPathVars.abnormal_volume_state || lreq->unit >= MAX_UNITS)
         return refuse(lreq, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_CONFIGURED);
 
-    logical_data *ld = IoPathVars.expand_needed ? logical_request_to_logical_data(lreq) : unit_cfg(lreq->unit);
+    logical_data *ld = IoPathVars.expand_needed ? layout_for_checks(lreq) : unit_cfg(lreq->unit);
     lreq->volume = ld;
     if (ld->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED)
         return refuse_in_state(lreq, VOL_UNSUPPORTED);
@@ -231,13 +249,16 @@ handler_result logical_read_write(logical_request *lreq)
     if (!data_lies_in_words(lreq))
         return refuse(lreq, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
 
-    const volume_state_code state = state_for(lreq, ld);
+    // A move that has begun needs both layouts.
+    const bool move_failed =
+        IoPathVars.expand_running && xp.unit == lreq->unit && unit_cfg(lreq->unit)->volume_state == VOL_FAILED;
+    const volume_state_code state = move_failed ? VOL_FAILED : state_for(lreq, ld);
     if (!state_allows_io(state))
         return refuse_in_state(lreq, ld->unit_flags & UNIT_EJECTED ? VOL_EJECTED : state);
 
     // What the cache has acknowledged before the volume was protected is still written.
     const surface_control_bits protection = is_write(lreq) ? SURFACE_WRITES_REFUSED : SURFACE_READS_REFUSED;
-    if (ld->surface.control.has(protection) && !lreq->request_type.has(RT_CACHE_FLUSH))
+    if (ld->surface.control.has(protection) && !lreq->request_type.has(RT_CACHE_FLUSH | RT_EXPANSION))
         return refuse(lreq, SENSE_DATA_PROTECT, is_write(lreq) ? u8{ASC_WRITE_PROTECTED} : ASC_INCOMPATIBLE_MEDIUM);
 
     return is_from_host(lreq) ? serve_host(lreq, ld) : send_to_drives(lreq, ld);

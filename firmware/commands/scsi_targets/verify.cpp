@@ -1,6 +1,7 @@
 // VERIFY: reads blocks of a volume from the drives, and compares them with the host's if it asks for that.
 #include "firmware/commands/scsi_targets/verify.h"
 
+#include "firmware/bkgnd/expand/host_requests.h"
 #include "firmware/board/halapi/dma.h"
 #include "firmware/cache/host/bypass.h"
 #include "firmware/commands/parse/dispatch.h"
@@ -54,7 +55,6 @@ void prepare_read(logical_request *read, const verify_chunk &chunk)
     read->command = BMIC_READ;
     read->status = STATUS_GOOD;
     read->unit = chunk.unit;
-    read->volume = unit_cfg(chunk.unit);
     read->block = chunk.block;
     read->block_count = chunk.count;
     read->wake_id = static_cast<u16>(current_task_id());
@@ -65,26 +65,25 @@ void prepare_read(logical_request *read, const verify_chunk &chunk)
 // it: it runs the retries of whoever holds the stripe, and repeats its own read.
 [[nodiscard]] request_status read_under_stripe_lock(logical_request *read, const verify_chunk &chunk)
 {
-    prepare_read(read, chunk);
-    read->retry_count = LOGICAL_RETRIES;
+    for (read->retry_count = LOGICAL_RETRIES;; read->retry_count--) {
+        // The layout comes before the lock: an expansion that has to pass first needs the same stripes.
+        prepare_read(read, chunk);
+        read->volume = logical_request_to_logical_data(read);
+        if (!read->volume)
+            return STATUS_FAILED;
 
-    // The holder lets go when its drive requests end, which may take a retry.
-    u16 lock_id = 0;
-    dispatch_without_limit(
-        [&] { return !lock_unlocked_st_internal(chunk.block, chunk.count, chunk.unit, 1, read, &lock_id); });
-
-    for (;;) {
+        // The holder lets go when its drive requests end, which may take a retry.
+        u16 lock_id = 0;
+        dispatch_without_limit(
+            [&] { return !lock_unlocked_st_internal(chunk.block, chunk.count, chunk.unit, 1, read, &lock_id); });
         execute_logical_request(read);
         suspend_until_complete();
-        if (!(read->status & STATUS_RETRY) || read->retry_count == 0)
-            break;
-        read->retry_count--;
-        prepare_read(read, chunk);
-    }
 
-    interrupts_off lock;
-    unlock_stripe(chunk.unit, lock_id);
-    return read->status;
+        interrupts_off lock;
+        unlock_stripe(chunk.unit, lock_id);
+        if (!(read->status & STATUS_RETRY) || read->retry_count == 0)
+            return read->status;
+    }
 }
 
 // Destroys the chunk's data.
@@ -138,7 +137,7 @@ handler_result scsi_VerifyData(logical_request *lreq)
 {
     if (is_for_controller(lreq))
         return scsi_invalid_command(lreq);
-    const logical_data *volume = get_current_logical_data(lreq->unit);
+    const logical_data *volume = get_logical_data(lreq->unit);
     if (!volume)
         return scsi_refuse(lreq, ASC_LUN_NOT_SUPPORTED);
     if (!valid_unit_state_for_io(volume)) {

@@ -10,7 +10,8 @@ constexpr drive_cfg_bits DRIVE_CFG_HONOUR_FUA{
     0x01};  // also: saved rebuild progress counts despite a drive's write cache
 constexpr drive_cfg_bits DRIVE_CFG_WRITE_CACHE_ON = DRIVE_CFG_HONOUR_FUA;  // of every drive
 constexpr drive_cfg_bits DRIVE_CFG_RETENTION_TEST{0x02};
-constexpr drive_cfg_bits DRIVE_CFG_NO_ZONE_SKIPPING{0x08};
+constexpr drive_cfg_bits DRIVE_CFG_EXPAND_EVERY_ZONE{0x04};
+constexpr drive_cfg_bits DRIVE_CFG_NO_ZONE_SKIPPING{0x08};      // in a rebuild
 constexpr drive_cfg_bits DRIVE_CFG_SKIP_UNWRITTEN_ZONES{0x10};  // rather than only those never accessed
 constexpr drive_cfg_bits DRIVE_CFG_WRITE_CACHE_OFF{0x20};
 constexpr drive_cfg_bits DRIVE_CFG_FAIL_ON_PREDICTION{0x40};

@@ -1,7 +1,8 @@
 // The running expansion, and the queue of them in the configuration record.
 #include "firmware/records/volumes/expand_progress.h"
 
-#include "firmware/records/volumes/ris.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/membership.h"
 
 namespace tarvo {
 
@@ -16,6 +17,12 @@ bool expand_pending(unsigned unit)
         if (unit == ANY_UNIT || queue.queue[i] == unit)
             return true;
     return false;
+}
+
+bool drive_is_in_expanding_unit(unsigned drive)
+{
+    return IoPathVars.expand_running &&
+           (drive_in_unit(drive, xp.unit) || drive_in_old_unit(drive, xp.unit) || spare_for_unit(drive, xp.unit));
 }
 
 }  // namespace tarvo

@@ -4,11 +4,16 @@
 
 namespace tarvo {
 
+enum chunk_phase_code : u8 { CHUNK_TO_READ = 0, CHUNK_IN_BUFFER = 1, CHUNK_WRITTEN = 2 };
+
+constexpr u64 NO_EXPAND_BUFFER = 0xFFFFFFFF;
+
+// Changed by the background task, or while that is paused, under the global lock. It is checkpointed as it stands.
 struct expand_progress {
     shared<u8> unit;
     u8 upward;
     u8 running;
-    u8 chunk_phase;
+    chunk_phase_code chunk_phase;
     u32 reserved4;
     u64 current;
     u64 end;
@@ -19,11 +24,11 @@ struct expand_progress {
     u32 reserved44;
     u64 total_blocks;
     u64 first_chunk_start;
-    u64 buffer;
+    u64 buffer;  // its offset in backed memory
     u32 buffer_size_in_blocks;
     u32 reserved76[2];
     u32 buffer_base;
-    u32 config_signature;
+    u32 config_signature;  // the unit's own
     u32 save_count;
     u32 checksum;
     u32 reserved100;

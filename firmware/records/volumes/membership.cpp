@@ -195,8 +195,8 @@ bool overlaps_expanding_volumes(unsigned unit)
 {
     return holds_for(ANY_UNIT, [unit](unsigned other) {
         const logical_data *before = unit_old_cfg(other);
-        return other != unit && expand_pending(other) &&
-               overlapping_volumes(unit, data_drives(before), before->offset_to_data, before->blocks_per_drive);
+        return other != unit && expand_pending(other) && (data_drives(unit_cfg(unit)) & data_drives(before)) &&
+               overlapping_sectors(unit_cfg(unit), before->offset_to_data, before->blocks_per_drive);
     });
 }
 

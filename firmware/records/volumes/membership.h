@@ -52,7 +52,8 @@ bool valid_drive_index_for_configured_drives(const logical_data *layout);
 bool overlapping_sectors(const logical_data *layout, u64 first, u64 count);
 bool overlapping_volumes(unsigned unit, u32 drives, u64 first, u64 count);
 
-// The unit's space is still taken by another unit that has yet to be moved out of it.
+// The unit's space is still taken by another unit that has yet to be moved out of it. The unit itself may be one that
+// is only being created.
 bool overlaps_expanding_volumes(unsigned unit);
 
 // The unit that owns a block of a drive, or MAX_UNITS.

@@ -9,11 +9,14 @@
 #include "firmware/bkgnd/discovery/load_config.h"
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/expand/readiness.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/bkgnd/surface/surface.h"
+#include "firmware/board/hw/board/board.h"
 #include "firmware/cache/drain.h"
 #include "firmware/cache/lines/dirty_queue.h"
+#include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/bmic/configuration/config_validation.h"
 #include "firmware/commands/bmic/configuration/volume_commands.h"
 #include "firmware/commands/bmic/configuration/volume_identity.h"
@@ -25,6 +28,7 @@
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/encl/drive_leds.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/events/health_log.h"
 #include "firmware/records/io_path.h"
@@ -139,9 +143,8 @@ void store_layout(logical_data *layout, const config_buffer &buffer, const volum
     set_level_and_drive_counts(layout, buffer.level(), geometry.physical_drive_count, geometry.primary_drive_count);
 }
 
-void place_members(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+void place_members(logical_data *layout, unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
 {
-    logical_data *layout = unit_cfg(unit);
     layout->reset_drives();
     layout->spare_assignment_map.clear();
 
@@ -161,16 +164,20 @@ void place_members(unsigned unit, const config_buffer &buffer, const volume_geom
     }
 }
 
-void begin_new_volume(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+void lay_out_afresh(logical_data *layout, unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
 {
-    logical_data *layout = unit_cfg(unit);
     store_layout(layout, buffer, geometry);
-    place_members(unit, buffer, geometry);
+    place_members(layout, unit, buffer, geometry);
     init_nwy_zone(layout);
     layout->surface.flags.clear();
     layout->surface.wait_for_first_write = true;
-
     layout->split_config_sig = 0;
+}
+
+void begin_new_volume(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    logical_data *layout = unit_cfg(unit);
+    lay_out_afresh(layout, unit, buffer, geometry);
     layout->unit_encryption_flags = {};
     layout->additional_unit_encryption_flags = 0;
     forget_boot_volume(layout);
@@ -249,20 +256,109 @@ bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometr
     return is_new;
 }
 
-bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+void claim_drives(const volume_geometry &geometry)
 {
-    if (!may_configure(unit, geometry) || (!global_ris && !start_new_record()))
-        return false;
-
-    // A volume that has failed in the queue doesn't lie in the layout that `cfg` has.
-    const bool was_queued = expand_pending(unit);
-    expand_abort(unit, EXPAND_ENDED_BY_HOST);
     for (unsigned drive : bits_in(geometry.drive_map | geometry.spare_map)) {
         erase_abort(ANY_UNIT, drive, ERASE_CONFIGURATION_CHANGED);
         if (!configured(drive))
             drive_was_configured.remove(drive);
     }
     clear_import_errors();
+}
+
+// ---- Transforming.
+
+// With backed memory a volume's data follows it into another layout. Without, that makes a new volume.
+bool is_transformation(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    return board_supports_data_preservation() && unit_in_use(unit) && unit_cfg(unit)->volume_state != VOL_FAILED &&
+           !keeps_layout(*unit_cfg(unit), buffer, geometry);
+}
+
+bool overlaps_a_queued_volume(const logical_data &wanted)
+{
+    for (unsigned other : units_in_use())
+        for (unsigned drive : bits_in(member_mask(&wanted)))
+            if (drive_in_old_unit(drive, other) &&
+                overlapping_sectors(unit_old_cfg(other), wanted.offset_to_data, wanted.blocks_per_drive))
+                return true;
+    return false;
+}
+
+// Null when there is none.
+const char *obstacle_to_transformation(const logical_data &now, const logical_data &wanted)
+{
+    if (now.volume_state != VOL_OK || IoPathVars.abnormal_volume_state)
+        return "the volume is not OK";
+    if (wanted.blocks_on_volume < now.blocks_on_volume)
+        return "the volume would shrink";
+    if (count_drives_in_state(&wanted, MEMBER_OK) != wanted.physical_drive_count)
+        return "a member is absent or offline";
+    if (!safe_direction(now, wanted))
+        return "the data would be overwritten before it is moved";
+    if (cache_problem() || cache.wrong_configuration_signature)
+        return "the cache module or its backup power is not ready";
+    if (!chunk_fits_buffer(now, wanted))
+        return "the cache module has no room for a chunk";
+    if (overlaps_a_queued_volume(wanted))
+        return "another volume has yet to be moved out of that space";
+    return nullptr;
+}
+
+bool queue_transformation(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    interrupts_off lock;
+    logical_data *layout = unit_cfg(unit);
+    logical_data wanted;
+    copy_shared(&wanted, layout);
+    store_parameters(&wanted, buffer, geometry);
+    lay_out_afresh(&wanted, unit, buffer, geometry);
+    assign_spares(&wanted, geometry.spare_map);
+    request_full_scan(&wanted);
+    if (const char *obstacle = obstacle_to_transformation(*layout, wanted)) {
+        UART_Print(0, "set_cfg: U%02u can't be transformed: %s\n", unit, obstacle);
+        return false;
+    }
+
+    for (unsigned drive : bits_in((geometry.drive_map | geometry.spare_map) & ~configured_drives(global_ris)))
+        drive_was_configured.remove(drive);
+    drives_left_alone &= ~(geometry.drive_map | geometry.spare_map);
+    copy_shared(unit_old_cfg(unit), layout);
+    copy_shared(layout, &wanted);
+    global_ris->array_config.config_signature = buffer.configuration_signature.get();
+    expand_queue(unit, *safe_direction(*unit_old_cfg(unit), wanted), 0);
+
+    update_logical_unit_state(unit);
+    update_configured_drive_count();
+    rebuild_cache_tables();
+    ris_track_configuration_change(0);
+    return true;
+}
+
+bool transform(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    if (!queue_transformation(unit, buffer, geometry))
+        return false;
+    claim_drives(geometry);
+    configure_drive_cache(ANY_DRIVE, nullptr);
+    finish_configuration_change();
+    print_ris(unit);
+    save_ris_and_wait();
+    update_drive_leds(ALL_DRIVE_LEDS);
+    return true;
+}
+
+bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+{
+    if (!may_configure(unit, geometry) || (!global_ris && !start_new_record()))
+        return false;
+    if (is_transformation(unit, buffer, geometry))
+        return transform(unit, buffer, geometry);
+
+    // A volume that has failed in the queue doesn't lie in the layout that `cfg` has.
+    const bool was_queued = expand_pending(unit);
+    expand_abort(unit, EXPAND_ENDED_BY_HOST);
+    claim_drives(geometry);
     log_zhl_event(ZHL_CONFIGURATION, ZHL_INFORMATION, "U%02u created using RAID %s", unit,
                   raid_level_ascii(buffer.level(), buffer.data_distribution_mode));
 

@@ -242,7 +242,7 @@ handler_result bmic_identify_logical_drive(logical_request *lreq)
 
     const logical_data *layout = unit_cfg(unit);
     reply.block_size = host_block_bytes(layout);
-    reply.block_count = host_block_count(layout);
+    reply.block_count = host_block_count(get_logical_data(unit));
     reply.narrow_block_count = narrow_field(reply.block_count);
     reply.drive_parameter_table = layout->drive_parameter_table;
     reply.fault_tolerance_mode = layout->fault_tolerance_mode;

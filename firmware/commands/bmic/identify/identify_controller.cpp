@@ -6,7 +6,7 @@
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/discovery/load_config.h"
 #include "firmware/bkgnd/erase/erase.h"
-#include "firmware/bkgnd/expand/expand.h"
+#include "firmware/bkgnd/expand/readiness.h"
 #include "firmware/bkgnd/health/monitor_pass.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/surface.h"
@@ -208,7 +208,8 @@ void describe_activity(identify_controller_reply &reply)
     reply.clock_ticks = OS_time_get();
     reply.last_lockup = get_last_lockup();
     reply.powerup_nvram_flags = powerup_nvram_flags.bits;
-    reply.expand_disable_code = expand_disable_code | bit_if(IoPathVars.rebuild_running, EXPAND_WAITS_FOR_REBUILD);
+    reply.expand_disable_code =
+        expand_disable_code.get().bits | bit_if(IoPathVars.rebuild_running, EXPAND_WAITS_FOR_REBUILD);
     reply.background_status =
         bit_if(rebuild_needed, IDC_REBUILD_NEEDED) | bit_if(IoPathVars.rebuild_running, IDC_REBUILD_RUNNING) |
         bit_if(IoPathVars.expand_needed, IDC_EXPANSION_NEEDED) |

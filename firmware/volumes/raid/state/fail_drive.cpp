@@ -119,7 +119,8 @@ bool fail_in_record(unsigned drive, failure_reason reason)
 
     bool touched = false;
     for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
-        const bool belongs = drive_in_unit(drive, unit) || spare_for_unit(drive, unit);
+        const bool belongs =
+            drive_in_unit(drive, unit) || spare_for_unit(drive, unit) || drive_in_old_unit(drive, unit);
         if (belongs)
             require_save_before_writes();
         unit_cfg(unit)->set_member_state(drive, MEMBER_FAILED);

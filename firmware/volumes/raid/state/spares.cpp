@@ -30,13 +30,17 @@ bool is_usable(unsigned drive)
     return drive_params[drive].drive_present && !drive_params[drive].offline && !(drives_left_alone & drive_bit(drive));
 }
 
-// One spare can stand in for members of several volumes, as long as their areas on it are apart.
+// One spare can stand in for members of several volumes, as long as their areas on it are apart. A drive that an
+// expansion is leaving holds data until the end.
 bool area_is_taken(const logical_data *volume, unsigned spare)
 {
     for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
         const logical_data *other = unit_cfg(unit);
         if (other->in_use() && spare_to_replaced_drive(other, spare) != ANY_DRIVE &&
             overlapping_sectors(other, volume->offset_to_data, volume->blocks_per_drive))
+            return true;
+        if (drive_in_old_unit(spare, unit) &&
+            overlapping_sectors(unit_old_cfg(unit), volume->offset_to_data, volume->blocks_per_drive))
             return true;
     }
     return false;

@@ -1,0 +1,290 @@
+// A chunk is read through the old layout into backed memory, and written from there through the new one, often over
+// the very blocks that it came from. Each step is checkpointed before anything relies on it:
+//
+//   CHUNK_TO_READ     the old layout has the chunk; a start reads it again
+//   CHUNK_IN_BUFFER   only the buffer is sure to have it; a start writes it again
+//   the next chunk    the drives have it for good, and only now may the host touch it
+//
+// The host is kept out of the chunk by host_requests.cpp. The move's own requests take stripe locks like any other,
+// since the chunk may share a row of the old layout with blocks that the host is writing.
+#include "firmware/bkgnd/expand/chunk.h"
+
+#include <algorithm>
+
+#include "firmware/base/arithmetic.h"
+#include "firmware/bkgnd/expand/checkpoint.h"
+#include "firmware/bkgnd/expand/host_requests.h"
+#include "firmware/bkgnd/surface/surface.h"
+#include "firmware/board/halapi/dma.h"
+#include "firmware/cache/cache_memory.h"
+#include "firmware/commands/hooks.h"
+#include "firmware/drives/drive/drive_cache.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/logical_request.h"
+#include "firmware/records/requests/retry_counts.h"
+#include "firmware/records/volumes/expand_progress.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/buffers.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
+#include "firmware/volumes/raid/common/nwy_zones.h"
+#include "firmware/volumes/raid/common/raid_api.h"
+#include "firmware/volumes/raid/recovery/mark_bad.h"
+#include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/write_hold.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+namespace {
+
+constexpr u32 MOST_BLOCKS_PER_REQUEST = 8192;
+constexpr u32 CLEARED_END_BLOCKS = 2048;
+constexpr unsigned SKIPS_PER_STEP = 8192;
+constexpr unsigned SKIPS_BETWEEN_RESTS = 2048;
+
+logical_request *expand_logical;
+u32 bkgnd_relinquish_counter;
+
+u64 buffer_address(u64 block_in_buffer)
+{
+    return wcxc_ram_start + xp.buffer + block_in_buffer * BLOCK_BYTES;
+}
+
+void clear_buffer(u32 first, u32 count)
+{
+    // The engine has ended the fill when it returns, and an error in the memory is latched.
+    dma_status record = {.sequence_count = 1};
+    (void)DMA_PatternFill(0, 0, 0, buffer_address(first), count * BLOCK_BYTES, &record);
+}
+
+// ---- Reading and writing.
+
+struct transfer {
+    u8 command;
+    u64 block;
+    u32 count;
+    u32 first_in_buffer;
+
+    logical_data *layout() const { return command == BMIC_READ ? unit_old_cfg(xp.unit) : unit_cfg(xp.unit); }
+};
+
+[[nodiscard]] request_status execute(const transfer &piece)
+{
+    logical_request *lreq = expand_logical;
+    lreq->retry_count = LOGICAL_RETRIES;
+    for (bool again = false;; again = true, lreq->retry_count--) {
+        lreq->request_type = RT_READ_WRITE | RT_TASK_WAITS | RT_EXPANSION | bit_if(again, RT_BACKGROUND);
+        lreq->command = piece.command;
+        lreq->status = STATUS_GOOD;
+        lreq->unit = xp.unit;
+        lreq->volume = piece.layout();
+        lreq->block = piece.block;
+        lreq->block_count = piece.count;
+        lreq->wake_id = TASK_BKGND;
+        set_single_sg(lreq, bytes_at(buffer_address(piece.first_in_buffer)), piece.count * BLOCK_BYTES);
+
+        execute_logical_request(lreq);
+        suspend_until_complete();
+        if (!(lreq->status & STATUS_RETRY) || lreq->retry_count == 0)
+            return lreq->status;
+    }
+}
+
+// Calls `each` with pieces of whole rows, until it returns false.
+template <typename Action>
+bool in_pieces(const transfer &whole, Action each)
+{
+    const u32 row = std::clamp(whole.layout()->blocks_per_row, 1u, MOST_BLOCKS_PER_REQUEST);
+    const u32 most = MOST_BLOCKS_PER_REQUEST / row * row;
+    for (u32 done = 0; done < whole.count; done += most)
+        if (!each(transfer{whole.command, whole.block + done, std::min(most, whole.count - done), done}))
+            return false;
+    return true;
+}
+
+bool write_from_buffer(u64 block, u32 count)
+{
+    return in_pieces({BMIC_WRITE_TO_MEDIA, block, count},
+                     [](const transfer &piece) { return !status_failed(execute(piece)) && !cache_memory_failed(); });
+}
+
+bool read_block_by_block(const transfer &piece, unreadable_blocks &lost)
+{
+    for (u32 i = 0; i < piece.count; i++) {
+        const request_status status = execute({BMIC_READ, piece.block + i, 1, piece.first_in_buffer + i});
+        if (!status_failed(status))
+            continue;
+        if (!(status & STATUS_ONE_RETRY) || piece.layout()->volume_state == VOL_FAILED)
+            return false;
+
+        UART_Print(0, "Expansion encountered URE on U%02u LBA=0x%lX\n", xp.unit.get(), piece.block + i);
+        if (lost.count == unreadable_blocks::CAPACITY)
+            return false;
+        lost.block[lost.count] = piece.block + i;
+        lost.count += 1;
+        clear_buffer(piece.first_in_buffer + i, 1);
+    }
+    return true;
+}
+
+bool read_chunk()
+{
+    unreadable_blocks lost{};
+    const auto read = [&](const transfer &piece) {
+        return !status_failed(execute(piece)) || read_block_by_block(piece, lost);
+    };
+    if (!in_pieces({BMIC_READ, xp.current, xp.chunk_size}, read) || !store_unreadable_blocks(lost))
+        return false;
+
+    interrupts_off lock;
+    xp.chunk_phase = CHUNK_IN_BUFFER;
+    return expand_checkpoint();
+}
+
+// On every drive that could answer for the block: its copies, or its member and the parity.
+bool mark_unreadable(u64 block)
+{
+    const logical_data *layout = unit_cfg(xp.unit);
+    drive_extent_map *places = raid_api[layout->fault_tolerance_mode].no_req_mapper(layout, block, 1);
+    const sector_buffer buffer = XRRAM_buffer(MARK_BAD_BUFFER_BLOCKS);
+
+    bool marked = true;
+    for (unsigned member : bits_in(drives_where([&](unsigned drive) { return places->block_count[drive] != 0; }))) {
+        for (unsigned drive : bits_in(drive_bit(member) | drive_bit(layout->spare_map[member]))) {
+            const auto in_service = [&] { return layout->drive_state[drive] != MEMBER_FAILED; };
+            if (in_service() && status_failed(mark_bad_permanently(drive, places->start_block[member], 0, 0,
+                                                                   get_thread_logical(), buffer)))
+                marked &= !in_service();
+        }
+    }
+    __mem_free(MEM_LPRAM, places);
+    return marked;
+}
+
+// The caches of these drives are off, unless a drive has refused that. One that has failed meanwhile has missed the
+// chunk, and must not come back as good.
+void make_writes_durable()
+{
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (drive_params[drive].write_cache_is_enabled && drive_in_unit(drive, xp.unit) &&
+            status_failed(synchronize_drive_cache(drive, 0, 0)))
+            fail_drive(drive, nullptr, FAIL_WRITE_RETRY);
+    if (required_save_pending())
+        save_ris_and_wait();
+}
+
+bool write_chunk()
+{
+    unreadable_blocks lost;
+    if (!load_unreadable_blocks(&lost) || !write_from_buffer(xp.current, xp.chunk_size))
+        return false;
+    for (u32 i = 0; i < lost.count; i++)
+        if (lost.block[i] - xp.current >= xp.chunk_size || !mark_unreadable(lost.block[i]))
+            return false;
+    make_writes_durable();
+    return unit_cfg(xp.unit)->volume_state != VOL_FAILED;
+}
+
+// ---- Advancing. The global lock is held.
+
+bool advance()
+{
+    xp.blocks_left_to_expand -= xp.chunk_size;
+    if (xp.upward)
+        xp.current += xp.chunk_size;
+    else if (xp.current != 0)
+        xp.current -= xp.iteration_block_count;
+    xp.chunk_size = static_cast<u32>(std::min<u64>(xp.iteration_block_count, xp.blocks_left_to_expand));
+    xp.end = xp.current + xp.chunk_size - 1;
+    xp.chunk_phase = CHUNK_TO_READ;
+
+    if (!expand_checkpoint())
+        return false;
+    release_requests();
+    return true;
+}
+
+bool chunk_is_in_use()
+{
+    return old_layout_in_use(xp.unit, xp.current, xp.chunk_size);
+}
+
+// A listed write may not have marked its zone yet.
+bool chunk_can_be_skipped()
+{
+    const drive_cfg_bits flags = global_ris->ctlr.drive_cfg_flags;
+    const logical_data *from = unit_old_cfg(xp.unit);
+    if ((flags & DRIVE_CFG_EXPAND_EVERY_ZONE) || (unit_cfg(xp.unit)->surface.control & SURFACE_NO_ZONE_SKIPPING) ||
+        xp.chunk_phase != CHUNK_TO_READ || chunk_is_in_use())
+        return false;
+
+    const u32 unused =
+        from->no_write_yet_zones & (flags & DRIVE_CFG_SKIP_UNWRITTEN_ZONES ? ~0u : from->no_access_yet_zones.get());
+    return (map_lba_range_to_nwy_zones(from, xp.current, xp.chunk_size) & ~unused) == 0;
+}
+
+// The flag tells the ending that the new layout's redundancy has gaps, so it must be saved before there is one.
+void note_skipped_zones()
+{
+    logical_data *layout = unit_cfg(xp.unit);
+    layout->unit_flags |= UNIT_EXPAND_SKIPPED_ZONES;
+    save_ris_and_wait();
+}
+
+}  // namespace
+
+void init_expand()
+{
+    expand_logical = alloc_logical_request();
+}
+
+bool move_next_chunk()
+{
+    assert_in_task(TASK_BKGND);
+    {
+        interrupts_off lock;
+        for (unsigned skips = 0; xp.blocks_left_to_expand != 0 && chunk_can_be_skipped(); skips++) {
+            if (skips == SKIPS_PER_STEP)
+                return true;
+            if (!(unit_cfg(xp.unit)->unit_flags & UNIT_EXPAND_SKIPPED_ZONES)) {
+                note_skipped_zones();
+            } else if (!advance()) {
+                return false;
+            } else if (++bkgnd_relinquish_counter % SKIPS_BETWEEN_RESTS == 0) {
+                interrupts_on unlocked;
+                OS_thread_relinquish();
+            }
+        }
+
+        // No request enters the chunk any more, and those in it end when their drives answer or time out.
+        wait_without_limit([] { return !chunk_is_in_use() || threads_should_stop; });
+        if (xp.blocks_left_to_expand == 0 || threads_should_stop)
+            return true;
+    }
+
+    if (xp.chunk_phase == CHUNK_TO_READ && !read_chunk())
+        return false;
+    if (xp.chunk_phase == CHUNK_IN_BUFFER && !write_chunk())
+        return false;
+
+    interrupts_off lock;
+    return advance();
+}
+
+void clear_end_of_grown_volume()
+{
+    assert_in_task(TASK_BKGND);
+    const u64 blocks = unit_cfg(xp.unit)->blocks_on_volume;
+    const u32 count = static_cast<u32>(std::min<u64>(blocks - xp.total_blocks, CLEARED_END_BLOCKS));
+    clear_buffer(0, count);
+
+    // None of the host's data is there yet, so a failure costs nothing.
+    (void)write_from_buffer(blocks - count, count);
+    make_writes_durable();
+}
+
+}  // namespace tarvo

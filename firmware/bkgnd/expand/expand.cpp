@@ -1,0 +1,366 @@
+// The life of an expansion: queued, started, moved by chunk.cpp, ended.
+//
+// The record on the drives says whether a move is in progress, and the checkpoint in backed memory how far it has come.
+// The checkpoint is there for longer at both ends: it is written before the record that says "in progress", and given
+// up only after the record without the queue entry is on the drives. While either of those saves runs, the volume's
+// requests are held, so that none is answered on the strength of a record that a loss of power could take back.
+#include "firmware/bkgnd/expand/expand.h"
+
+#include <algorithm>
+
+#include "firmware/bkgnd/expand/checkpoint.h"
+#include "firmware/bkgnd/expand/chunk.h"
+#include "firmware/bkgnd/expand/host_requests.h"
+#include "firmware/bkgnd/expand/readiness.h"
+#include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/board/hw/gb/backup_power.h"
+#include "firmware/cache/cache_memory.h"
+#include "firmware/cache/status/preservation.h"
+#include "firmware/cache/tables.h"
+#include "firmware/commands/hooks.h"
+#include "firmware/drives/drive/drive_cache.h"
+#include "firmware/drives/drive/host_direct.h"
+#include "firmware/drives/encl/drive_leds.h"
+#include "firmware/records/events/health_log.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/abilities.h"
+#include "firmware/volumes/ris/dormant_volumes.h"
+#include "firmware/volumes/ris/ris_update.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+namespace {
+
+ris_expand_queue &the_queue()
+{
+    return global_ris->array_config.expand_stuff;
+}
+
+bool has_failed(unsigned unit)
+{
+    return unit_cfg(unit)->volume_state == VOL_FAILED || unit_old_cfg(unit)->volume_state == VOL_FAILED;
+}
+
+bool waits_for_its_drives(unsigned unit)
+{
+    interrupts_off lock;
+    return is_dormant(unit);
+}
+
+// While a unit is being moved its drives' caches are off: a chunk's source is overwritten as soon as it counts as
+// moved.
+void apply_drive_cache_rules()
+{
+    interrupts_on unlocked;
+    for (unsigned drive : bits_in(drives_where(drive_is_in_expanding_unit)))
+        (void)synchronize_drive_cache(drive, 0, 0);  // what the host wants kept, it has flushed itself
+    configure_drive_cache(ANY_DRIVE, nullptr);
+}
+
+// ---- Ending. The global lock is held, and given up on the way.
+
+void remove_from_queue(unsigned unit)
+{
+    ris_expand_queue &queue = the_queue();
+    if (queue.queue[0] == unit)
+        queue.in_progress = 0;
+
+    u8 kept = 0;
+    for (unsigned place = 0; place < queue.count; place++)
+        if (queue.queue[place] != unit)
+            queue.queue[kept++] = queue.queue[place].get();
+    queue.count = kept;
+}
+
+void open_volumes_that_waited_for_space()
+{
+    for (unsigned unit : units_in_use()) {
+        const volume_state_code state = unit_cfg(unit)->volume_state;
+        if ((state != VOL_NOT_AVAILABLE && state != VOL_RPI_PENDING) || overlaps_expanding_volumes(unit))
+            continue;
+        change_volume_state(unit, VOL_NOT_AVAILABLE);
+        update_logical_unit_state(unit);
+        if (state == VOL_RPI_PENDING)
+            RPI_handle_unit_request();
+    }
+}
+
+void report_end(unsigned unit, expand_end reason)
+{
+    if (reason == EXPAND_COMPLETED)
+        log_zhl_event(ZHL_TRANSFORMATION, ZHL_INFORMATION, "%s ended on U%02u", "Transformation", unit);
+    else
+        log_zhl_event(ZHL_TRANSFORMATION, ZHL_CRITICAL, "%s failed on U%02u, reason=%u", "Transformation", unit,
+                      reason);
+}
+
+// From here on the unit is what its `cfg` says.
+void leave_queue(unsigned unit, expand_end reason)
+{
+    assert_interrupts_off();
+    const bool was_head = the_queue().queue[0] == unit;
+    const bool was_running = was_head && IoPathVars.expand_running;
+    unit_entry(unit)->expand.abort_reason = reason;
+    remove_from_queue(unit);
+    update_configured_drive_count();
+    update_dev_tbl_in_ris(ANY_DRIVE);
+    update_unit_to_array();
+
+    log_volume_state_change(unit, was_running ? VOL_EXPANDING : VOL_NEEDS_EXPAND, unit_cfg(unit)->volume_state);
+    open_volumes_that_waited_for_space();
+    save_ris_and_wait();
+
+    if (was_running) {
+        IoPathVars.expand_running = 0;
+        IoPathVars.background_unit = NO_BACKGROUND_UNIT;
+        (void)expand_checkpoint();  // one that stays behind fits no record any more
+        apply_drive_cache_rules();
+    }
+    if (was_head)
+        report_end(unit, reason);
+    release_requests();
+    expand_update_status();
+    update_volume_raid_offload(ANY_UNIT);
+
+    interrupts_on unlocked;
+    update_drive_leds(ALL_DRIVE_LEDS);
+}
+
+// The bit keeps the volume failed, whatever its drives do, until the host overrules it.
+void fail_for_good(unsigned unit, expand_end reason)
+{
+    the_queue().failed_expand_volume_map.add(unit);
+    unit_entry(unit)->expand.abort_reason = reason;
+    change_volume_state(unit, VOL_FAILED);
+    leave_queue(unit, reason);
+}
+
+// Rebuilds and surface scans have waited for the queue.
+void resume_other_work(unsigned unit)
+{
+    activate_spare_needed(unit);
+    rebuild_needed = true;
+    surface_restart();
+}
+
+void complete(unsigned unit)
+{
+    logical_data *layout = unit_cfg(unit);
+    const bool grew = layout->blocks_on_volume > xp.total_blocks;
+    if (grew)
+        clear_end_of_grown_volume();
+
+    interrupts_off lock;
+    hold_requests(unit);
+    if (!grew && !(layout->unit_flags & UNIT_EXPAND_SKIPPED_ZONES) &&
+        expand_check_restriping_required(*unit_old_cfg(unit), *layout))
+        layout->surface.flags |= SURFACE_INIT_COMPLETE;
+    update_logical_unit_state(unit);
+    leave_queue(unit, EXPAND_COMPLETED);
+}
+
+bool old_space_is_free(unsigned unit)
+{
+    const logical_data *before = unit_old_cfg(unit);
+    const u32 drives = drives_where([before](unsigned drive) { return drive_in_layout(before, drive); });
+    for (unsigned other : units_in_use())
+        if (other != unit && (overlapping_volumes(other, drives, before->offset_to_data, before->blocks_per_drive) ||
+                              (unit_cfg(other)->spare_assignment_map.mask() & member_mask(before)) ||
+                              (member_mask(unit_cfg(other)) & before->spare_assignment_map.mask())))
+            return false;
+    return true;
+}
+
+// A drive was lost before anything had been moved, so the volume is no worse off than its old layout says. False while
+// it can't have that back, because another volume has been promised the space.
+bool call_off(unsigned unit)
+{
+    interrupts_off lock;
+    if (!old_space_is_free(unit))
+        return false;
+
+    hold_requests(unit);
+    copy_shared(unit_cfg(unit), unit_old_cfg(unit));
+    if (unit_cfg(unit)->volume_state != VOL_FAILED)
+        set_media_exchanged(unit, false);
+    if (global_ris->ctlr.lost_cache_volume_map.has(unit))
+        unit_cfg(unit)->set_volume_state(VOL_FAILED);
+    leave_queue(unit, EXPAND_UNIT_FAILED);
+    rebuild_cache_tables();
+    return true;
+}
+
+// ---- Starting.
+
+void plan_chunks(unsigned unit)
+{
+    const logical_data &from = *unit_old_cfg(unit);
+    const logical_data &to = *unit_cfg(unit);
+    const u32 whole = expand_iteration_block_count(from, to);
+    const u64 total = std::min(from.blocks_on_volume, to.blocks_on_volume);
+
+    xp.unit = static_cast<u8>(unit);
+    xp.upward = unit_entry(unit)->expand.upward || total <= whole;
+    xp.iteration_block_count = whole;
+    xp.total_blocks = total;
+    xp.blocks_left_to_expand = expand_check_restriping_required(from, to) ? total : 0;
+    xp.buffer_base = 0;
+
+    // Downward, the partial chunk at the top comes first.
+    xp.first_chunk_start = xp.current = xp.upward ? 0 : (total - 1) / whole * whole;
+    xp.chunk_size = static_cast<u32>(std::min<u64>(whole, total - xp.current));
+    xp.end = xp.current + xp.chunk_size - 1;
+    xp.chunk_phase = CHUNK_TO_READ;
+}
+
+void start(unsigned unit)
+{
+    interrupts_off lock;
+    hold_requests(unit);
+    plan_chunks(unit);
+    if (xp.blocks_left_to_expand == 0)
+        expand_update_nwy_zones(unit_cfg(unit), *unit_old_cfg(unit));
+    unit_cfg(unit)->unit_flags &= ~UNIT_EXPAND_SKIPPED_ZONES;
+
+    // A checkpoint that fails has latched the memory's error, which keeps the unit waiting in the queue.
+    IoPathVars.expand_running = 1;
+    if (expand_checkpoint()) {
+        IoPathVars.background_unit = unit;
+        apply_drive_cache_rules();
+        the_queue().in_progress = 1;
+        log_volume_state_change(unit, VOL_NEEDS_EXPAND, VOL_EXPANDING);
+        save_ris_and_wait();
+        print_ris(unit);
+    } else {
+        IoPathVars.expand_running = 0;
+    }
+    release_requests();
+
+    interrupts_on unlocked;
+    update_drive_leds(ALL_DRIVE_LEDS);
+}
+
+bool try_to_start()
+{
+    expand_update_status();
+    const unsigned unit = the_queue().queue[0];
+    const bool queued = expand_pending(ANY_UNIT) && unit_in_use(unit) && !waits_for_its_drives(unit);
+    if (queued && has_failed(unit) && call_off(unit)) {
+        resume_other_work(unit);
+        return true;
+    }
+    if (!queued || has_failed(unit) || expand_disable_code.get() || !can_expand(unit)) {
+        expand_deallocate_ram();
+        return false;
+    }
+    if (!borrow_buffer())
+        return false;
+    start(unit);
+    return true;
+}
+
+// The checkpoint has passed its sum, but another firmware or another module may have left it.
+bool checkpoint_fits(unsigned unit)
+{
+    const logical_data &from = *unit_old_cfg(unit);
+    const logical_data &to = *unit_cfg(unit);
+    return expand_progress_fits_record() && xp.buffer_base == 0 && xp.buffer == cache_offset_to_data &&
+           xp.iteration_block_count == expand_iteration_block_count(from, to) && chunk_fits_buffer(from, to) &&
+           xp.total_blocks == std::min(from.blocks_on_volume, to.blocks_on_volume) &&
+           xp.chunk_size <= xp.iteration_block_count && xp.chunk_phase <= CHUNK_WRITTEN &&
+           xp.current + xp.chunk_size <= xp.total_blocks;
+}
+
+void resume(unsigned unit)
+{
+    xp.unit = static_cast<u8>(unit);
+    IoPathVars.expand_running = 1;
+    IoPathVars.background_unit = unit;
+
+    // An error in the memory shows again at the first chunk, and ends the move then.
+    (void)write_config_signature();
+    (void)expand_checkpoint();
+    apply_drive_cache_rules();
+}
+
+// Memory that is kept for other drives stays as it is, checkpoint and all.
+void drop_checkpoint()
+{
+    if (cache.wrong_configuration_signature) {
+        cache_ram_allocated_for_expand = false;
+        cache.bkgnd_using_cache_ram = false;
+        xp = {};
+    } else if (xp.running && global_ris) {
+        (void)write_config_signature();
+        (void)expand_checkpoint();  // as in resume()
+    }
+}
+
+}  // namespace
+
+void expand_queue(unsigned unit, move_direction direction, u32 value)
+{
+    assert_interrupts_off();
+    ris_expand_queue &queue = the_queue();
+    unit_entry(unit)->expand = {.upward = direction == move_direction::upward, .value = value};
+    queue.queue[queue.count] = static_cast<u8>(unit);
+    queue.count++;
+    expand_update_status();
+    log_volume_state_change(unit, unit_cfg(unit)->volume_state, VOL_NEEDS_EXPAND);
+}
+
+bool expand()
+{
+    assert_in_task(TASK_BKGND);
+    if (!IoPathVars.expand_running)
+        return try_to_start();
+
+    const unsigned unit = xp.unit;
+    if (fbwcflsh_brnout_restore)
+        preserve_beyond_restore();
+    if (waits_for_its_drives(unit))
+        return false;
+
+    if (has_failed(unit) || (xp.blocks_left_to_expand != 0 && !move_next_chunk())) {
+        interrupts_off lock;
+        fail_for_good(unit, EXPAND_UNIT_FAILED);
+    } else if (xp.blocks_left_to_expand == 0) {
+        complete(unit);
+    }
+
+    if (!IoPathVars.expand_running) {
+        resume_other_work(unit);
+        if (!expand_pending(ANY_UNIT))
+            expand_deallocate_ram();
+    }
+    return true;
+}
+
+void expand_abort(unsigned unit, expand_end reason)
+{
+    interrupts_off lock;
+    if (expand_pending(unit))
+        fail_for_good(unit, reason);
+}
+
+void restart_expand()
+{
+    assert_in_task(TASK_PARSE);
+    interrupts_off lock;
+    const bool in_progress = expand_pending(ANY_UNIT) && the_queue().in_progress;
+    const unsigned unit = in_progress ? the_queue().queue[0].get() : ANY_UNIT;
+    if (in_progress && !cache.wrong_configuration_signature && checkpoint_fits(unit)) {
+        resume(unit);
+    } else {
+        if (in_progress)
+            fail_for_good(unit, cache_board_present() ? EXPAND_PROGRESS_LOST : EXPAND_NO_MODULE);
+        drop_checkpoint();
+    }
+    expand_update_status();
+}
+
+}  // namespace tarvo

@@ -1,0 +1,307 @@
+// A move meets a loss of power, a lost drive, unreadable blocks and a damaged checkpoint.
+#include "firmware/protocol/cache_areas.h"
+#include "tests/support/moving_volume.h"
+#include "tests/support/stored_record.h"
+
+namespace tarvo::test {
+namespace {
+
+using enum host::raid_level;
+using drives = std::vector<unsigned>;
+
+constexpr u32 MEDIUM_ERROR = 0x031100;
+
+// Cuts the power at one of the disks' writes, of data or of the record: before it, in the middle of it, or after it.
+// Reads count once. False when `work` has ended before that moment.
+bool cut_at(moving_rig &r, unsigned moment, const std::function<void()> &work)
+{
+    std::atomic<int> left = int(moment);
+    const auto hook = [&](const machine::ata_command &command) {
+        const auto cut = [&r] { r.cut_power(); };
+        if (command.is_read() && left-- == 0)
+            return machine::fault{.after = cut};
+        for (u32 blocks : {0u, command.blocks() / 2, command.blocks()})
+            if (command.is_write() && left-- == 0)
+                return machine::fault{.only_blocks = blocks, .after = cut};
+        return machine::fault{};
+    };
+    for (unsigned bay = 0; bay < 4; bay++)
+        r.disk(bay).on_command(hook);
+    const bool was_cut = r.run_until_power_cut(work);
+    for (unsigned bay = 0; bay < 4; bay++)
+        r.disk(bay).on_command({});
+    return was_cut;
+}
+
+// Leaves the machine off, in the middle of the move's `number`th write.
+void cut_in_a_write_of_the_move(moving_rig &r, const host::volume_change &change, int number)
+{
+    std::atomic<int> left = number;
+    r.on_data_command([&](const machine::ata_command &command, unsigned) {
+        const bool now = command.is_write() && --left == 0;
+        return now ? machine::fault{.only_blocks = 8, .after = [&r] { r.cut_power(); }} : machine::fault{};
+    });
+    ASSERT_TRUE(r.run_until_power_cut([&] {
+        host::change_volume(0, change);
+        std::ignore = reaches_state(0, VOL_OK);
+    }));
+    r.on_data_command({});
+}
+
+u32 sense_of_reading(u64 block)
+{
+    host::command read{.cdb = {SCSI_READ_10, 0, 0, 0, 0, 0, 0, 0, 1, 0}, .in_bytes = machine::SECTOR_BYTES};
+    store_be32(&read.cdb[2], u32(block));
+    return host::scsi(0, read).sense_code();
+}
+
+struct cut_case {
+    const char *name;
+    bool drive_caches_on;
+    bool under_load;
+};
+
+using PowerCutInAMove = testing::TestWithParam<cut_case>;
+
+// A mirror goes to RAID 0 on the same drives and back, so every chunk lands on data that is still needed or just was.
+// It grows each time, and its new end is written as soon as it shows. One seed takes every eleventh moment.
+TEST_P(PowerCutInAMove, LosesNoAcknowledgedWrite)
+{
+    constexpr unsigned STRIDE = 11;
+    const auto [name, drive_caches_on, under_load] = GetParam();
+    for (u64 seed : seeds(1)) {
+        moving_rig r(seed, 4);
+        volume_ledger &volume = r.add_volume({.level = raid1, .drives = {0, 1}, .strip_blocks = 1024, .blocks = 5000});
+        if (drive_caches_on)
+            turn_drive_caches_on(r, 2);
+        r.slow_disks_down(NS_PER_MS);
+
+        unsigned moment = seed % STRIDE;
+        for (unsigned whole_moves = 0; whole_moves < 2 && !HasFailure(); moment += STRIDE) {
+            SCOPED_TRACE(testing::Message() << "moment " << moment);
+            const host::volume_info before = *host::find_volume(0);
+            const bytes end = random_blocks(1, moment);
+            std::atomic<bool> end_written{false};
+            volume.flush();
+
+            const bool was_cut = cut_at(r, moment, [&] {
+                host::change_volume(0, {.level = before.level == raid1 ? raid0 : raid1, .blocks = before.blocks + 1});
+                under_load ? r.finish_moves() : void(reaches_state(0, VOL_OK));
+                end_written = host::write_blocks(0, before.blocks, end) && host::flush_volume(0);
+                msleep(30);
+            });
+            if (was_cut)
+                r.boot(drive_caches_on);
+            whole_moves = was_cut ? 0 : whole_moves + 1;
+
+            r.finish_moves();
+            ASSERT_EQ(host::find_volume(0)->state, VOL_OK);
+            r.check_every_block();
+            EXPECT_TRUE(!end_written || volume_holds(0, before.blocks, end));
+        }
+        EXPECT_GT(moment, 50u);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Expansion, PowerCutInAMove,
+                         testing::Values(cut_case{"Idle"}, cut_case{"UnderLoad", false, true},
+                                         cut_case{"DriveCachesOn", true, true}),
+                         [](const auto &test) { return test.param.name; });
+
+TEST(InterruptedMove, GoesOnAfterAnUnloadAndAfterACutInAnotherVolumesChange)
+{
+    moving_rig r(1, 4);
+    r.add_volume({.drives = {0, 1}});
+    r.slow_disks_down(200 * NS_PER_MS);
+    host::change_volume(0, {.level = raid5, .drives = drives{0, 1, 2}, .blocks = 2 * moving_rig::DATA_BLOCKS});
+    ASSERT_TRUE(eventually([] { return host::find_volume(0)->expand_percent.value_or(0) > 0; }));
+    const unsigned percent = *host::find_volume(0)->expand_percent;
+    r.reload();
+    EXPECT_GE(host::find_volume(0)->expand_percent, percent);
+
+    // First the module has the new signature and no drive has, and then only the new volume's drive.
+    for (const unsigned bay : {3, 0}) {
+        r.disk(bay).on_command([&](const machine::ata_command &command) {
+            const bool of_record = command.is_write() && command.blocks() >= stored_record::BLOCKS &&
+                                   command.lba > moving_rig::DATA_BLOCKS;
+            return of_record ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
+        });
+        ASSERT_TRUE(r.run_until_power_cut([] { host::create_volume({.drives = {3}}); }));
+        r.disk(bay).on_command({});
+        r.boot();
+        ASSERT_EQ(host::find_volume(0)->state, VOL_EXPANDING);
+    }
+
+    ASSERT_TRUE(ok(renumber({{0, 5}, {5, 0}})));
+    r.boot();
+    ASSERT_EQ(host::find_volume(5)->state, VOL_EXPANDING);
+    ASSERT_TRUE(ok(renumber({{0, 5}, {5, 0}})));
+    r.slow_disks_down(0);
+    r.finish_moves();
+    r.check_every_block();
+}
+
+TEST(InterruptedMove, WaitsForForgottenDisks)
+{
+    moving_rig r(1, 4);
+    r.add_volume({.drives = {0, 1}});
+    cut_in_a_write_of_the_move(r, {.drives = drives{0, 1, 2}}, 9);
+    for (const drives &forgotten : {drives{2}, drives{0, 1, 2}}) {
+        for (unsigned bay : forgotten)
+            r.pull(bay);
+        r.boot();
+        msleep(60'000);
+        EXPECT_FALSE(host::write_blocks(0, 0, random_blocks(1, 1)));
+        r.cut_power();
+        for (unsigned bay : forgotten)
+            r.plug(bay, r.disk(bay));
+    }
+
+    r.boot();
+    r.finish_moves();
+    r.check_every_block();
+}
+
+TEST(InterruptedMove, LosesAMemberAndRebuildsItAfterwards)
+{
+    const struct {
+        host::raid_level from;
+        drives before;
+        host::raid_level to;
+        drives after;
+        unsigned lost;
+    } cases[] = {
+        {raid5, {0, 1, 2}, raid5, {0, 1, 2, 3}, 1},
+        {raid0, {0, 1}, raid5, {0, 1, 2}, 2},
+        {raid5, {0, 1, 2, 3}, raid1, {0, 1}, 3},
+        {raid1, {0, 1}, raid1, {0, 1, 2, 3}, 0},
+    };
+    for (u64 seed : seeds(1)) {
+        for (const auto &move : cases) {
+            SCOPED_TRACE(testing::Message() << "losing " << move.lost);
+            moving_rig r(seed);
+            r.add_volume({.level = move.from, .drives = move.before, .strip_blocks = 32, .blocks = 12000});
+            r.slow_disks_down(NS_PER_MS);
+            host::change_volume(0, {.level = move.to, .drives = move.after, .blocks = 12000});
+            r.keep_busy_while([] { return host::find_volume(0)->expand_percent.value_or(0) < 15; });
+            sleep_ns(r.pick(20 * NS_PER_MS));
+            ASSERT_TRUE(is_being_transformed(0));
+            r.pull(move.lost);
+            r.finish_moves();
+            r.check_every_block();
+
+            r.plug(move.lost, r.new_disk());
+            ASSERT_TRUE(reaches_state(0, VOL_OK));
+            host::fail_drive(move.after[move.lost == move.after[0]]);
+            r.check_every_block();
+        }
+    }
+}
+
+TEST(InterruptedMove, ALossBeyondEitherLayoutFailsTheVolumeUnlessNothingWasMoved)
+{
+    moving_rig r;
+    host::create_volume({.drives = {0, 1}});
+    EXPECT_TRUE(ok(host::write_blocks(0, 0, random_blocks(16384, 1))));
+    r.add_volume({.level = raid1, .drives = {2, 3}, .blocks = 2048});
+    r.slow_disks_down(50 * NS_PER_MS);
+    host::change_volume(0, {.level = raid5, .drives = drives{0, 1, 4}});
+    host::change_volume(1, {.level = raid0, .drives = drives{2, 3, 5}});
+
+    host::fail_drive(5);
+    ASSERT_EQ(host::find_volume(0)->state, VOL_EXPANDING);
+    host::fail_drive(1);
+    ASSERT_TRUE(reaches_state(0, VOL_FAILED));
+    ASSERT_TRUE(reaches_state(1, VOL_OK));
+    r.reload();
+    EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+    EXPECT_EQ(host::sense_unit_status(0).expand_failure, unit_status_reply::EXPAND_FAILED | 3);
+    EXPECT_EQ(host::find_volume(1)->members, (drives{2, 3}));
+    r.check_every_block();
+}
+
+TEST(InterruptedMove, AnUnreadableBlockStaysUnreadableAlsoAfterACut)
+{
+    for (const auto &[level, members] : {std::pair{raid0, drives{0, 1}}, {raid1, {0, 1}}, {raid5, {0, 1, 2}}}) {
+        SCOPED_TRACE(level_name(level));
+        moving_rig r(1, 4);
+        volume_ledger &volume = r.add_volume({.drives = {0}, .blocks = 8192});
+        r.reload();
+        for (u64 block : {5, 700, 5000})
+            r.disk(0).damage(block);
+        EXPECT_EQ(sense_of_reading(5), MEDIUM_ERROR);
+
+        cut_in_a_write_of_the_move(r, {.level = level, .drives = members}, 1);
+        r.boot();
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        for (u64 block : {5, 700, 5000}) {
+            EXPECT_EQ(sense_of_reading(block), MEDIUM_ERROR) << block;
+            volume.write(block, 1);
+        }
+        r.check_every_block();
+    }
+}
+
+TEST(InterruptedMove, NeedsOneGoodCopyOfItsProgress)
+{
+    constexpr size_t FIRST = offsetof(cache_configuration_area, expansion_progress[0]) + 9;
+    constexpr size_t SECOND = offsetof(cache_configuration_area, expansion_progress[1]) + 9;
+    for (const std::vector<size_t> &spoiled : {std::vector{FIRST}, {SECOND}, {FIRST, SECOND}}) {
+        moving_rig r(1, 4);
+        r.add_volume({.drives = {0, 1}, .blocks = 8192});
+        cut_in_a_write_of_the_move(r, {.drives = drives{0, 1, 2}}, 5);
+        r.restart(false);
+        for (size_t offset : spoiled)
+            r.server().module()->memory()[offset] ^= 1;
+        r.load();
+
+        if (spoiled.size() == 1) {
+            r.finish_moves();
+            r.check_every_block();
+            continue;
+        }
+        for (int start = 0; start < 2; start++, r.restart()) {
+            EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+            EXPECT_EQ(host::sense_unit_status(0).expand_failure, unit_status_reply::EXPAND_FAILED | 2);
+        }
+    }
+}
+
+TEST(InterruptedMove, WithoutTheModuleTheVolumeIsFailed)
+{
+    std::vector<stored_record> records;
+    {
+        moving_rig r(1, 4);
+        r.add_volume({.drives = {0, 1}, .blocks = 8192});
+        cut_in_a_write_of_the_move(r, {.drives = drives{0, 1, 2}}, 5);
+        for (unsigned disk = 0; disk < 3; disk++)
+            records.emplace_back(r.disk(disk));
+    }
+
+    rig r({.disks = 3, .data_blocks = moving_rig::DATA_BLOCKS, .load = false});
+    for (unsigned disk = 0; disk < 3; disk++)
+        records[disk].write_both_copies(r.disk(disk));
+    r.load();
+    EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+    EXPECT_EQ(host::sense_unit_status(0).expand_failure, unit_status_reply::EXPAND_FAILED | 1);
+}
+
+TEST(InterruptedMove, DeletingTheVolumeLetsTheNextOneGo)
+{
+    moving_rig r;
+    host::create_volume({.drives = {0}});
+    EXPECT_TRUE(ok(host::write_blocks(0, 0, random_blocks(16384, 1))));
+    r.add_volume({.drives = {2}, .blocks = 4096});
+    r.slow_disks_down(50 * NS_PER_MS);
+    host::change_volume(0, {.drives = drives{0, 1}});
+    host::change_volume(1, {.drives = drives{2, 3}});
+    ASSERT_TRUE(reaches_state(0, VOL_EXPANDING));
+
+    host::delete_volume(0);
+    r.finish_moves();
+    r.check_every_block();
+    EXPECT_TRUE(eventually([&] { return !r.server().module()->backup().armed(); })) << "the memory is given back";
+}
+
+}  // namespace
+}  // namespace tarvo::test
