@@ -411,6 +411,8 @@ void I2C_Init_Varkel()
         clear_nvram_flags();
     powerup_nvram_flags = local_nvram_contents.nvram_flags;
 
+    if (i2c_initialized)
+        recall_persistent_controller_mode();
     local_nvram_pci_init();
     nvram_init_complete = 1;
     local_nvram_cli_init();

@@ -105,8 +105,6 @@ struct io_path_vars {
     shared<u8> all_connectors_hba;
     shared<u8> all_connectors_raid;
     shared<u8> validate_command_lists;
-    shared<u8> disable_elevator;
-    shared<u16> elevator_trend_count;
     shared_flags<more_cfg_bits> more_cfg_flags;
     shared_flags<misc_cfg_bits> misc_cfg_flags;
 

@@ -186,7 +186,8 @@ void backup_controller::write_module_register(u32 offset, u32 value)
 
 u8 backup_controller::status_1() const
 {
-    return kept_.power_events | (is_charged() ? 0 : PIC_NOT_CHARGED) | (fault_.not_idle ? STATE_BUSY : PIC_STATE_IDLE);
+    return (fault_.flash_is_foreign ? 0 : kept_.power_events) | (is_charged() ? 0 : PIC_NOT_CHARGED) |
+           (fault_.not_idle ? STATE_BUSY : PIC_STATE_IDLE);
 }
 
 u8 backup_controller::status_3() const

@@ -22,6 +22,7 @@ struct backup_fault {
     flash_restore_status restore = RESTORE_SUCCESS;
     flash_erase_status erase = ERASE_COMPLETED;  // how an erase ends
     bool flash_missing = false;
+    bool flash_is_foreign = false;  // the backup is another module's, and only the flash tells of the restore
     bool not_idle = false;
 
     bool stays_in_bootloader = false;  // its application is lost: after the cure it still needs an update

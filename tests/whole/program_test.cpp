@@ -220,6 +220,57 @@ TEST_F(Program, AKillLosesNothingThatOnlyTheCacheModuleHad)
     EXPECT_EQ(result.status, 0) << result.out;
 }
 
+// Only a drain flushes lines once the scsi command has set 0x400 in `more_cache_cfg_flags`, so the kill finds them
+// dirty.
+constexpr char KILL_WITH_DIRTY_LINES[] = R"(
+    head -c 300000 /dev/urandom >old && head -c 300000 /dev/urandom >new
+    { head -c 24 /dev/zero; printf '\x20\0\0\0\0\x04\0\0'; } >lazy
+    coproc { exec ./run --size 40M --cache-module 2>killed.log; }
+    for command in 'create 5 0 1 2' 'write U00 3 old' 'scsi controller 27 0 0 0 0 0 c0 0 20 0 out lazy' \
+                   'write U00 3 new' devices; do
+        echo "$command" >&${COPROC[1]}
+        until [ "$line" = ok ]; do
+            read -r line <&${COPROC[0]} && [[ $line != error* ]] || exit 2
+            echo "$line" | grep cache
+        done
+        line=
+    done
+    kill -KILL $COPROC_PID
+    wait $COPROC_PID
+)";
+
+TEST_F(Program, DevicesShowsWhatIsDirtyBeforeAndAfterAKill)
+{
+    const shell_result result = shell(std::string(KILL_WITH_DIRTY_LINES) + R"(
+        ./run devices 'read U00 3 586 back' | grep cache && cmp -n 300000 new back)");
+    EXPECT_EQ(result.status, 0);
+    EXPECT_EQ(result.out, "The cache of 288 MiB is on with write-back; 304 KiB are dirty.\n"
+                          "The cache of 288 MiB is on with write-back; 0 KiB are dirty.\n");
+}
+
+// The state file begins with the boot of the host that has it in use.
+TEST_F(Program, AModuleFileThatIsCutShortOrWasLeftByACrashedHostIsAFailedBackup)
+{
+    for (const char *mishap : {"truncate -s 200M disks/cache-module.memory",
+                               "printf x | dd of=disks/cache-module.state conv=notrunc status=none"}) {
+        const shell_result result = shell("rm -rf disks" + std::string(KILL_WITH_DIRTY_LINES) + mishap + R"(
+            ./run devices 'read U00 3 586 back' unload load devices | grep cache && cmp -n 300000 old back)");
+        EXPECT_EQ(result.status, 0);
+        EXPECT_TRUE(matches(result.out, "^.* 304 KiB are dirty.\n.*a backup has failed .code 27.*\n"
+                                        "Writes that the cache held at the last stop are lost.\n.*code 27.*\n$"));
+    }
+}
+
+TEST_F(Program, AFirstVolumeOnOtherDisksDoesNotCostWhatTheModuleHolds)
+{
+    const shell_result result = shell(std::string(KILL_WITH_DIRTY_LINES) + R"(
+        truncate -s 40M other.img
+        ./run --disk other.img 'create 0 0' devices | grep cache
+        ./run 'read U00 3 586 back' >/dev/null && cmp -n 300000 new back)");
+    EXPECT_EQ(result.status, 0);
+    EXPECT_TRUE(matches(result.out, "\nThe cache .* is off: it holds writes to disks that aren't here"));
+}
+
 TEST_F(Program, ASignalEndsACommandThatWaitsForAnEvent)
 {
     const shell_result result = shell(R"(
@@ -310,7 +361,7 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
             {"create 0 2", "error: D002 holds a configuration .*"},
             {"pull 1", "ok"},
             {"plug 1 small.img", "error: the controller refuses the disk: it is too small.*"},
-            {"devices", LINES + "D001 .* refused .*too small.*\nD002 .* foreign .*\nok"},
+            {"devices", LINES + "D001 .* refused .*too small.*\nD002 .* foreign .*\nThe cache .*\nok"},
             {"detail 1", "state +refused\nimage +small.img\n" + LINES + "why +it is too small.*\nto do .*\nok"},
             {"create 0 2 force", "U01\nok"},
         });

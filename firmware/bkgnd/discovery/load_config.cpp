@@ -483,13 +483,13 @@ void apply_controller_settings()
 {
     const ris_controller &ctlr = global_ris->ctlr;
     IoPathVars.validate_command_lists = ctlr.validate_command_lists.get();
-    IoPathVars.disable_elevator = ctlr.disable_elevator.get();
-    IoPathVars.elevator_trend_count = ctlr.elevator_trend_count.get();
+    IoPathVars.elevator_sort_off = ctlr.disable_elevator.get();
     IoPathVars.more_cfg_flags = ctlr.more_cfg_flags.get();
     IoPathVars.misc_cfg_flags = ctlr.misc_cfg_flags.get();
     max_drive_queue_depth = ctlr.max_drive_queue_depth.get();
     PALMGR.DevPathSelMethod = ctlr.device_path_selection_method;
     update_elevator(ctlr.fls_setting);
+    IoPathVars.step_elevator_size = ctlr.elevator_trend_count;
 
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         configure_drive_cache(drive, nullptr);

@@ -68,8 +68,8 @@ parameters build_controller_parameter_buffer()
     interrupts_off lock;
     parameters buffer = {.validate_command_lists = IoPathVars.validate_command_lists,
                          .max_drive_queue_depth = max_drive_queue_depth.get(),
-                         .elevator_trend_count = IoPathVars.elevator_trend_count.get(),
-                         .disable_elevator = IoPathVars.disable_elevator,
+                         .elevator_trend_count = static_cast<u16>(IoPathVars.step_elevator_size),
+                         .disable_elevator = IoPathVars.elevator_sort_off,
                          .host_prefetch_disable = BurstDisable,
                          .max_coalesce_commands = CoalesceMax,
                          .max_coalesce_delay = CoalesceDelay,
@@ -129,8 +129,8 @@ void set_variables(const parameters &wanted)
 {
     IoPathVars.validate_command_lists = wanted.validate_command_lists;
     max_drive_queue_depth = wanted.max_drive_queue_depth.get();
-    IoPathVars.elevator_trend_count = wanted.elevator_trend_count.get();
-    IoPathVars.disable_elevator = wanted.disable_elevator;
+    IoPathVars.step_elevator_size = wanted.elevator_trend_count.get();
+    IoPathVars.elevator_sort_off = wanted.disable_elevator;
     CoalesceMax = wanted.max_coalesce_commands;
     CoalesceDelay = wanted.max_coalesce_delay;
 }
@@ -159,7 +159,7 @@ void store_in_record(ris_controller &record, const parameters &wanted)
 }
 
 // In one hold of the lock, so that no save has a part of it. True when the record has changed.
-bool set_in_record(const parameters &old, const parameters &wanted)
+bool set_in_record(const parameters &wanted)
 {
     constexpr size_t PARAMETER_BYTES = offsetof(ris_controller, reserved_155);
 
@@ -173,8 +173,6 @@ bool set_in_record(const parameters &old, const parameters &wanted)
     IoPathVars.more_cfg_flags = record.more_cfg_flags;
     IoPathVars.misc_cfg_flags = record.misc_cfg_flags;
     PALMGR.DevPathSelMethod = wanted.device_path_selection_method;
-    if (wanted.elevator_latency_setting != old.elevator_latency_setting)
-        update_elevator(wanted.elevator_latency_setting);
     if (wanted.force_scan_complete)
         surface_force_scan_complete();
     check_rebuild_qdepth();
@@ -238,8 +236,11 @@ handler_result bmic_set_controller_parameters(logical_request *lreq)
     const parameters wanted = fetch_wanted(lreq, old);
     log_changes(old, wanted, has_record);
 
+    // This also puts the trend count back to its default, so it comes first.
+    if (has_record && wanted.elevator_latency_setting != old.elevator_latency_setting)
+        update_elevator(wanted.elevator_latency_setting);
     set_variables(wanted);
-    const bool record_changed = has_record && set_in_record(old, wanted);
+    const bool record_changed = has_record && set_in_record(wanted);
     set_in_nvrams(wanted);
     configure_queue_depth_for_all_drives();
     if (!has_record)

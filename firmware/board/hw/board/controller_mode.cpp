@@ -268,6 +268,12 @@ void ssp_initiator_update_power(bool was_ssp_initiator)
         power_setting_new_predetermined_config();
 }
 
+void recall_persistent_controller_mode()
+{
+    if (const u32 mode = read_controller_mode(); mode < CTRLR_MODE_NONE)
+        cached_persistent_controller_mode = mode;
+}
+
 void ctrlr_mode_load_from_nvram()
 {
     UART_Print(0, "\n%s: This function not implemented for SW RAID!\n\n", __func__);

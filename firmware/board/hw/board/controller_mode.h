@@ -45,6 +45,9 @@ void ctrlr_mode_set_default(bool write_nvram);
 void ctrlr_mode_flag_update(nvram_ctrlr_mode *request);
 void ssp_initiator_update_power(bool was_ssp_initiator);
 
+// Once I2C is up. A host that sends back the mode which it has sensed would otherwise undo the stored one.
+void recall_persistent_controller_mode();
+
 void ctrlr_mode_load_from_nvram();
 void ctrlr_connector_modes_check();
 u32 read_controller_mode();

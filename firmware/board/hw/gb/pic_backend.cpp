@@ -97,7 +97,8 @@ hal_status poll(backup_status *record)
 
     memcpy(record->registers, &status, sizeof record->registers);
     if (had_source) {
-        record->source_present = pic.source_present = !(status.status_3 & PIC_NO_SOURCE);
+        note_source(status);
+        record->source_present = pic.source_present;
         record->charged = record->source_present && !(status.status_1 & PIC_NOT_CHARGED);
         if (!record->source_present)
             sob_alert("  FBWC - Super-cap has been disconnected.\n");
@@ -267,7 +268,7 @@ void gb_pic_recheck_in_dialogue()
         should_be_idle_but_is_not(status))
         return;
 
-    pic.source_present = !(status.status_3 & PIC_NO_SOURCE);
+    note_source(status);
     fbwc_flash_status flash;
     if (!pic.hardware_error || !query_flash(&flash) || flash.fbwc_status & FLASH_HARDWARE_ERROR)
         return;

@@ -21,6 +21,7 @@ constexpr pic_silence PIC_IN_BOOTLOADER{0x02};
 
 // Whoever talks to the microcontroller writes it. The layer's questions read it in any context, without a lock.
 struct pic_data {
+    shared<bool> memory_is_known;  // else nothing tells that the source could back it up, and none counts as present
     shared<bool> source_present;
     shared<bool> backup_error;
     shared<bool> restore_error;
@@ -52,6 +53,11 @@ struct pic_status {
 
     bool is_idle() const { return (status_1 & PIC_STATE_MASK) == PIC_STATE_IDLE; }
 };
+
+inline void note_source(const pic_status &status)
+{
+    gb_pic_data.source_present = gb_pic_data.memory_is_known && !(status.status_3 & PIC_NO_SOURCE);
+}
 
 constexpr unsigned PIC_TRIES = 3;
 

@@ -186,7 +186,7 @@ hal_status examine_module(const fbwc_flash_status &flash)
     if (!pic_read_status(&status))
         return give_up(flash, PIC_NOT_RESPONDING, "PIC device not responding.");
 
-    pic.source_present = !(status.status_3 & PIC_NO_SOURCE);
+    note_source(status);
     examine_power_events(status, flash);
     gb_pic_display_status();
     return HAL_OK;
@@ -207,7 +207,8 @@ hal_status HAL_API_Batt_Init(u32 *type, bool *left_on, u8 *minimum_good)
     pic.version = VERSION_UNKNOWN;
 
     // An SPD that can't be read any more is no reason to throw away what the module has preserved.
-    if (!module_can_be_backed_up(type, left_on, minimum_good) && !flash_has_been_used())
+    pic.memory_is_known = module_can_be_backed_up(type, left_on, minimum_good);
+    if (!pic.memory_is_known && !flash_has_been_used())
         return HAL_OK;
 
     fbwc_flash_status flash{};
