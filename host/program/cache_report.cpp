@@ -74,10 +74,16 @@ std::string troubles(const cache_status_reply &cache)
 
 }  // namespace
 
-void configure_first_cache(bool forced)
+void configure_cache_for_new_volume(bool forced)
 {
+    // Sensing uses up the report of a loss, which is for `devices` to show.
+    const bool is_only_volume = list_volumes().size() == 1;
+    if (!is_only_volume && !forced)
+        return;
+
     const cache_status_reply cache = sense_cache();
-    if (holds_foreign_data(cache) ? forced : cache.settings.disable_flag && cache.total_memory_size != 0)
+    const bool is_first = cache.settings.disable_flag && cache.total_memory_size != 0 && is_only_volume;
+    if (holds_foreign_data(cache) ? forced : is_first)
         set_cache();
 }
 

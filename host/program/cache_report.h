@@ -4,8 +4,8 @@
 
 namespace tarvo::host {
 
-// After the first volume is made. Only `forced` gives up what the module has preserved for other disks.
-void configure_first_cache(bool forced);
+// After a volume is made: the first gets a cache. Only `forced` gives up what the module has preserved for other disks.
+void configure_cache_for_new_volume(bool forced);
 
 // Lines for `devices`.
 std::string cache_note();

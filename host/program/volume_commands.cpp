@@ -140,8 +140,7 @@ void create_command(call &it)
     configure_or_explain([&] { unit = create_volume(request); });
     require_saved(drives, ", so " + volume_name(unit) + " is " + existing_volume(unit).state_name());
     it.answer = volume_name(unit) + "\n";
-    if (forced || list_volumes().size() == 1)
-        configure_first_cache(forced);
+    configure_cache_for_new_volume(forced);
     if (!is_scsi_device(unit))
         throw user_error("the volume exists, but the driver has not made it a SCSI device");
 }

@@ -7,6 +7,8 @@
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/board/nvram/local_nvram.h"
+#include "firmware/cache/drain.h"
+#include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/elevator.h"
@@ -125,6 +127,15 @@ parameters fetch_wanted(logical_request *lreq, const parameters &old)
     return wanted;
 }
 
+// SYNCHRONIZE CACHE has left lines dirty because the drives had no volatile cache for them to be lost in later.
+// So they must be on the media before that changes. False when some are stuck.
+bool make_way_for_drive_caches(const parameters &old, const parameters &wanted)
+{
+    const drive_cfg_bits changed{static_cast<u8>(old.drive_cfg_flags ^ wanted.drive_cfg_flags)};
+    return !changed.has(DRIVE_CFG_WRITE_CACHE_ON | DRIVE_CFG_WRITE_CACHE_OFF) || !cache_holds_dirty_data() ||
+           cease_cache_activity(false);
+}
+
 void set_variables(const parameters &wanted)
 {
     IoPathVars.validate_command_lists = wanted.validate_command_lists;
@@ -234,6 +245,10 @@ handler_result bmic_set_controller_parameters(logical_request *lreq)
     const bool has_record = global_ris != nullptr;
     const parameters old = build_controller_parameter_buffer();
     const parameters wanted = fetch_wanted(lreq, old);
+    if (!make_way_for_drive_caches(old, wanted)) {
+        sob_passfail(true, "Unable to flush dirty data\n");
+        return finish_command(lreq, STATUS_FAILED);
+    }
     log_changes(old, wanted, has_record);
 
     // This also puts the trend count back to its default, so it comes first.

@@ -1,5 +1,6 @@
 // SENSE_CTLR_PARAMS and SET_CTLR_PARAMS.
 #include "host/cache.h"
+#include "tests/support/backed_volume.h"
 #include "tests/support/health_reader.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/stored_record.h"
@@ -157,6 +158,20 @@ TEST(ControllerParameters, TheDrivesCachesAndTheirQueueDepthFollowAtOnceAndAfter
     }
 }
 
+TEST(ControllerParameters, TurningTheDrivesCachesOnDoesNotExposeWhatWasSynchronized)
+{
+    backed_volume v;
+    ASSERT_TRUE(v.write_is_posted());
+    ASSERT_TRUE(ok(host::flush_volume(0)));
+    ASSERT_NE(v.blocks_not_on_disks(), 0u) << "with backup power the lines may stay dirty";
+    change_parameters([](parameters &it) { it.drive_cfg_flags = DRIVE_CACHES_ON; });
+
+    // It drains the cache, and doesn't flush the drives.
+    host::set_cache();
+    v.boot();
+    EXPECT_TRUE(v.reads_back());
+}
+
 TEST(ControllerParameters, AHigherPriorityGetsARebuildPastABusyHost)
 {
     rig r({.disks = 4, .data_blocks = 16384, .mode = scheduler_mode::simulated});
@@ -202,41 +217,40 @@ TEST(ControllerParameters, TheModeIsThatOfTheNextStartAndNeedsNoVolume)
     EXPECT_EQ(host::sense_parameters().next_boot_modes.controller_mode, HBA_MODE);
 }
 
+// Of a write that is under way at the cut, any part may reach the disk.
 TEST(ControllerParameters, APowerCutLeavesTheOldOnesOrTheNew)
 {
+    rig r({.disks = 2, .data_blocks = 1024, .seed = seeds(1)[0]});
+    const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
+    r.restart();
+    const parameters first = host::sense_parameters();
+    parameters second = first;
+    change_the_record(second);
+
     unsigned old_ones = 0, new_ones = 0;
-    for (unsigned cut_at = 0;; cut_at++) {
-        rig r({.disks = 2, .data_blocks = 1024, .seed = cut_at});
-        const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
-        r.restart();
+    while (std::min(old_ones, new_ones) < 2) {
+        const unsigned round = old_ones + new_ones;
+        ASSERT_LT(round, 100u);
         const bytes before = sensed();
-        parameters wanted = host::sense_parameters();
-        change_the_record(wanted);
+        const parameters &wanted = std::ranges::equal(before, bytes_of(first)) ? second : first;
 
         std::atomic<unsigned> writes{0};
         for (unsigned disk : {0, 1})
             r.disk(disk).on_command([&](const machine::ata_command &command) {
-                if (!command.is_write() || writes++ != cut_at / 2)
-                    return machine::fault{};
-                if (cut_at % 2 == 0)
+                if (command.is_write() && writes++ == round % 3 / 2)
                     r.cut_power();
-                return machine::fault{.only_blocks = cut_at % 2 * command.blocks() / 2,
-                                      .after = [&] { r.cut_power(); }};
+                return machine::fault{};
             });
-        const bool was_cut = r.run_until_power_cut([&] { host::set_parameters(wanted); });
+        ASSERT_TRUE(r.run_until_power_cut([&] { host::set_parameters(wanted); }));
         for (unsigned disk : {0, 1})
             r.disk(disk).on_command(nullptr);
         r.restart();
 
         const bool is_new = std::ranges::equal(sensed(), bytes_of(wanted));
-        EXPECT_TRUE(is_new || (was_cut && sensed() == before)) << cut_at;
+        ASSERT_TRUE(is_new || sensed() == before) << round;
         EXPECT_TRUE(volume.is_whole());
-        if (!was_cut)
-            break;
         (is_new ? new_ones : old_ones)++;
     }
-    EXPECT_NE(old_ones, 0u);
-    EXPECT_NE(new_ones, 0u);
 }
 
 }  // namespace
