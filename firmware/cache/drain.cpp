@@ -60,14 +60,15 @@ void invalidate_lines_of(u64 units)
     if (threads_should_stop)
         return;
 
-    cache.cache_holds_data = false;
+    bool data_left = false;
     for (u32 line = 0; line < cache.total_cache_lines; line++) {
         if (belongs_to(line, units)) {
             invalidate_cache_line(line);
             signal_waiting_requests(line, WAIT_FOR_FLUSH);
         }
-        cache.cache_holds_data |= line_entry(line).V_bits != 0;
+        data_left |= line_entry(line).V_bits != 0 || usage_of(line).has(R_Lock);
     }
+    cache.cache_holds_data = data_left;
     signal_write_lines_free();
 
     // If that was the last dirty data, the task switches backup power off.
@@ -89,7 +90,7 @@ void admit_loss(u64 units)
 {
     bool changed = false;
     for (unsigned unit : bits_in(units)) {
-        if (!unit_cfg(unit)->in_use() || !any_line_of(unit_bit(unit), Dirty_ | Stuck_))
+        if (unit_cfg(unit)->volume_state != VOL_FAILED || !any_line_of(unit_bit(unit), Dirty_ | Stuck_))
             continue;
         sob_alert("U%02u has failed: its data in the write cache is dropped\n", unit);
         global_ris->ctlr.lost_cache_volume_map.add(unit);

@@ -115,7 +115,8 @@ void empty_tables()
     for (u32 *table : cache.hash_table)
         std::fill_n(table, CACHE_SETS, NO_LINE);
     DirtyQInit(dirty_nodes);
-    cache.cache_holds_data = cache.ecc_lines_pending = false;
+    cache.cache_holds_data = false;
+    cache.ecc_lines_pending = false;
     cache.invalidate_pending = false;
     cache.ecc_removed_lines = 0;
 }

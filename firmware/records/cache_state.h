@@ -101,7 +101,7 @@ struct cache_record {
     shared<bool> tables_allocated;
     shared<bool> read_cache_present;
     shared<bool> write_cache_present;
-    bool cache_holds_data;
+    shared<bool> cache_holds_data;  // some line may have valid blocks, or is being filled
     write_through_bits write_through_reasons;
 
     // ---- The lines: write lines from 0 on, then read lines, then virtual ones.

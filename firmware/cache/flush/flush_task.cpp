@@ -68,7 +68,9 @@ enum class [[nodiscard]] search_result{planned, nothing_now, look_again};
 
 search_result plan_next_flush()
 {
-    if (cache.restart_in_progress || IoPathVars.free_logicals <= LOGICALS_KEPT_FREE)
+    // The other requests may all be writes that wait for lines, so one flush may always have one of the last.
+    const bool few_requests = IoPathVars.free_logicals <= LOGICALS_KEPT_FREE && cache.flush_write_reqs_pending != 0;
+    if (cache.restart_in_progress || few_requests)
         return search_result::nothing_now;
 
     for (u32 deferrals = 0; deferrals < MOST_DEFERRALS; deferrals++) {
@@ -97,7 +99,7 @@ logical_request *next_flush()
         start_planned_flush(flush);
     let_parse_task_go_on();
 
-    if (result == search_result::nothing_now && cache.Flush_Retry_Q.empty()) {
+    if (!flush && result != search_result::look_again && cache.Flush_Retry_Q.empty()) {
         cache.flush_sleep_count_total += lines_queued;
         rest(lines_queued ? HELD_BACK_TICKS : IDLE_TICKS);
     }

@@ -100,9 +100,9 @@ bool invalidate_cache_for_big_request(logical_request *lreq)
 
 void cache_write_through_complete(logical_request *lreq)
 {
-    interrupts_off lock;
-    if (!cache.tables_allocated)
+    if (!cache.cache_holds_data)
         return;
+    interrupts_off lock;
     const u32 count = fill_lreq_cache_info(lreq);
     for (u32 index = 0; index < count; index++)
         if (const u32 line = real_line_of(lreq, index); line != NO_LINE)

@@ -9,7 +9,6 @@
 #include "firmware/cache/host/cached_read.h"
 #include "firmware/cache/host/posted_write.h"
 #include "firmware/cache/host/waits.h"
-#include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/request_lines.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/tasks/task_control.h"
@@ -23,11 +22,12 @@ constexpr u64 CACHEABLE_BLOCKS = u64{1} << 61;
 // A read also looks at the three lines behind its own.
 constexpr u32 MOST_LINES = MAX_REQUEST_CACHE_LINES - 3;
 
+// A request with RT_OLD_LAYOUT is on the expansion's list, and leaves that only by coming back from the drives.
 bool is_cacheable(const logical_request *lreq)
 {
     return cache.enabled && cache.tables_allocated && !cache.bkgnd_using_cache_ram &&
-           !cache.cache_volume[lreq->unit].uncached && lreq->block + lreq->block_count < CACHEABLE_BLOCKS &&
-           lreq->cache.line_count <= MOST_LINES;
+           !(lreq->request_type & RT_OLD_LAYOUT) && !cache.cache_volume[lreq->unit].uncached &&
+           lreq->block + lreq->block_count < CACHEABLE_BLOCKS && lreq->cache.line_count <= MOST_LINES;
 }
 
 }  // namespace
@@ -35,7 +35,9 @@ bool is_cacheable(const logical_request *lreq)
 cache_op_status cache_process_host_request(logical_request *lreq)
 {
     assert_in_task(TASK_PARSE);
-    if (!cache.tables_allocated || (!cache.enabled && !cache_holds_dirty_data()))
+
+    // Lines that the start has restored stay valid when they are clean, and the cache may come on with them later.
+    if (!cache.tables_allocated || (!cache.enabled && !cache.cache_holds_data))
         return CACHE_OP_BYPASSED;
 
     fill_lreq_cache_info(lreq);

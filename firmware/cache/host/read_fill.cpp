@@ -41,6 +41,7 @@ bool claim_lines(logical_request *lreq, u32 count)
         usage_of(line) |= R_Lock;
     lreq->cache.fill_line_count = count;
     cache.read_ahead_reqs_pending++;
+    cache.cache_holds_data = true;
     return true;
 }
 
@@ -92,7 +93,6 @@ void release_line(u32 line, bool filled)
     cache_line_entry &entry = line_entry(line);
     if (filled) {
         entry.V_bits |= ~(entry.I_bits | entry.ND_bits);
-        cache.cache_holds_data = true;
     } else {
         entry.V_bits = 0;
         entry.limit_count = DEPTH_AFTER_FAILURE;

@@ -28,7 +28,8 @@ void make_line_dirty(u32 line)
         store_line_key(line);
     }
     usage = (usage & ~Stuck_) | Dirty_;
-    cache.cache_holds_data = true;
+    if (!cache.cache_holds_data)
+        cache.cache_holds_data = true;
 }
 
 void make_line_clean(u32 line)

@@ -37,6 +37,9 @@ constexpr u8 ASC_INCOMPATIBLE_MEDIUM = 0x30;
 // A write has changed the zones, and its save has not ended. Changed under the global lock; every write reads it.
 shared<bool> zones_unsaved;
 
+// The lines that stayed stuck when the Parse task last tried all that it can to empty the cache.
+u32 stuck_at_last_attempt;
+
 bool is_from_host(const logical_request *lreq)
 {
     return lreq->request_type.has(RT_HOST);
@@ -270,10 +273,14 @@ void serve_cache_invalidation(bool send_retries)
     if (!cache.invalidate_pending && !IoPathVars.cache_change_requested)
         return;
 
-    // With lines stuck the cache stays as it is, and the next command tries again.
+    // With lines stuck the cache stays off, and requests pass it by. The next attempt waits for a change in them.
     if (cache.invalidate_pending) {
         interrupts_off lock;
-        if (!cease_cache_activity(send_retries))
+        if (stuck_at_last_attempt != 0 && stuck_at_last_attempt == cache.lines_perm_locked)
+            return;
+        const bool drained = cease_cache_activity(send_retries);
+        stuck_at_last_attempt = send_retries ? cache.lines_perm_locked.get() : 0;
+        if (!drained)
             return;
         invalidate_cache();
         cache.invalidate_pending = false;

@@ -207,6 +207,16 @@ TEST_F(PreservedData, IsNeverWrittenOverWhatTheDisksHaveGotElsewhere)
     EXPECT_TRUE(volume.is_whole());
 }
 
+TEST_F(PreservedData, IsNotServedAgainAfterAWriteThatCameWhileTheCacheWasStillOff)
+{
+    r.server().module()->backup().misbehave({.charge_ns = 40 * NS_PER_SECOND});
+    r.load();
+    volume.refill(2);
+    ASSERT_FALSE(host::is_on(host::sense_cache()));
+    ASSERT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
+    EXPECT_TRUE(volume.is_whole());
+}
+
 using BadStatusEntry = testing::WithParamInterface<std::tuple<u64, u32, const char *>>;
 class Corrupted : public PreservedData, public BadStatusEntry {};
 INSTANTIATE_TEST_SUITE_P(Entries, Corrupted,
