@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "driver/entry_points.h"
+#include "firmware/board/hal_varkel/backed_memory.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hal_varkel/xor.h"
 #include "firmware/board/halapi/dma.h"
@@ -261,6 +262,9 @@ void copy_host_strips(const logical_request *lreq, u32 offset, u32 strip_bytes, 
             strips[i] = {buffers[i] + done, source ? source : buffers[i] + done};
         }
 
+        // The "host" of a flush is the cache.
+        for (const strip_copy &strip : std::span(strips, buffers.size()))
+            HAL_API_RAM_CheckRead(address_of(strip.source), length);
         copy_with_parity({strips, buffers.size()}, parity + done, length);
         for (u32 i = 0; i < buffers.size(); i++)
             hosts[i].advance(length);
