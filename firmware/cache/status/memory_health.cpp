@@ -52,13 +52,13 @@ u32 run_over_chunks(pattern_operation operation)
     return offset;
 }
 
-bool pattern_holds(pattern_operation fill, pattern_operation check)
+bool pattern_holds()
 {
-    if (const u32 offset = run_over_chunks(fill); offset != wcxc_ram_size) {
+    if (const u32 offset = run_over_chunks(HAL_API_DMA_LFSRFill); offset != wcxc_ram_size) {
         sob_alert("FAILED: Cache Mem Test: LFSR Fill%s\n", offset + CHUNK_BYTES == wcxc_ram_size ? " Failed" : "");
         return false;
     }
-    if (const u32 offset = run_over_chunks(check); offset != wcxc_ram_size) {
+    if (const u32 offset = run_over_chunks(HAL_API_DMA_LFSRCheck); offset != wcxc_ram_size) {
         sob_alert("FAILED: Cache Mem Test: LFSR Check Failed at Block %u\n", static_cast<u32>(offset / MiB));
         return false;
     }
@@ -83,7 +83,7 @@ bool memory_passes()
         sob_alert("FAILED: Cache Mem Test: Cache Mem size 0x%X not 8 MiB aligned\n", wcxc_ram_size);
         return false;
     }
-    const bool holds = pattern_holds(HAL_API_DMA_LFSRFill, HAL_API_DMA_LFSRCheck);
+    const bool holds = pattern_holds();
     return clear_memory() && holds;
 }
 

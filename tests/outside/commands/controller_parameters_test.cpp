@@ -164,10 +164,11 @@ TEST(ControllerParameters, TurningTheDrivesCachesOnDoesNotExposeWhatWasSynchroni
     ASSERT_TRUE(v.write_is_posted());
     ASSERT_TRUE(ok(host::flush_volume(0)));
     ASSERT_NE(v.blocks_not_on_disks(), 0u) << "with backup power the lines may stay dirty";
-    change_parameters([](parameters &it) { it.drive_cfg_flags = DRIVE_CACHES_ON; });
+    for (unsigned disk = 0; disk < v.shape.drives; disk++)
+        ASSERT_FALSE(v.disk(disk).write_cache_enabled());
 
-    // It drains the cache, and doesn't flush the drives.
-    host::set_cache();
+    change_parameters([](parameters &it) { it.drive_cfg_flags = DRIVE_CACHES_ON; });
+    EXPECT_EQ(v.blocks_not_on_disks(), 0u) << "a later flush would leave them in the drives' caches";
     v.boot();
     EXPECT_TRUE(v.reads_back());
 }

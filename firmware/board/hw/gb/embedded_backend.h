@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-// What the HAL of such a chip has to supply. This one's is empty: every call succeeds and does nothing.
+// What the HAL of such a chip has to supply. Here it is empty: every call succeeds and does nothing.
 struct embedded_backup_hal {
     bool (*CheckCachePreservationState)();  // true when preservation is found active
     hal_status (*SetRegionForBackup_NB)(u32 region, u32 size_MiB);

@@ -7,7 +7,7 @@ namespace tarvo {
 // Before gb_init.
 void gb_pic_api_init(backup_api *api);
 
-// After an update, which holds the pic_dialogue: gb_recheck_hardware.
+// gb_recheck_hardware, for an update, which has the pic_dialogue already.
 void gb_pic_recheck_in_dialogue();
 
 // Interrupt context. The background task then asks for the status.
