@@ -98,10 +98,11 @@ bool await_failure_of_gone_drive(unsigned drive, unsigned unit)
 }
 
 // Dirty lines are as safe as the media, unless the memory has no backup or a later flush will only move them into a
-// drive's own cache.
+// drive's own cache. Caches that the host has asked for may be off just now, and back on before that flush.
 bool posted_data_is_at_risk(unsigned unit)
 {
-    return write_back_lacks_backup() || unit_has_drive_caches_on(unit);
+    return write_back_lacks_backup() || unit_has_drive_caches_on(unit) ||
+           global_ris->ctlr.drive_cfg_flags.has(DRIVE_CFG_WRITE_CACHE_ON);
 }
 
 }  // namespace

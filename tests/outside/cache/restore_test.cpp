@@ -131,6 +131,33 @@ TEST(DrivesCachesOn, WhatSynchronizeCacheOrFuaHasAnsweredOutlivesThePower)
     EXPECT_TRUE(volume.is_whole());
 }
 
+TEST(DrivesCachesOn, SynchronizeCacheCountsWithThemWhileTheyAreOffForAPause)
+{
+    constexpr u8 HOT_PLUG_TOO = 1;
+    rig r({.disks = 1, .data_blocks = 1024, .server = SMALL_MODULE});
+    filled_volume volume({.drives = {0}});
+    turn_drive_caches_on(r, 1);
+    host::set_cache(HOLDING_DIRTY_LINES);
+
+    ASSERT_TRUE(ok(host::ciss({}, {{SCSI_BMIC_DATA_OUT, 0, 0, 0, 0, HOT_PLUG_TOO, BMIC_BKGND_DISABLE}})));
+    ASSERT_FALSE(r.disk(0).write_cache_enabled());
+
+    // A disk loses only some of its cached writes, so each line gets one of its own.
+    for (u64 block = 0; block < 384; block += host::CACHE_LINE_BLOCKS) {
+        const bytes written = random_blocks(20, block);
+        ASSERT_TRUE(ok(host::write_blocks(volume.unit, block, written)));
+        std::ranges::copy(written, &volume.data[block * machine::SECTOR_BYTES]);
+    }
+    ASSERT_TRUE(ok(host::flush_volume(volume.unit)));
+    ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+    ASSERT_TRUE(r.disk(0).write_cache_enabled());
+
+    // A read that misses has the dirty lines in its range flushed.
+    EXPECT_TRUE(volume.is_whole());
+    r.restart();
+    EXPECT_TRUE(volume.is_whole());
+}
+
 // The power has gone while the module held the only copy of `posted`.
 class PreservedData : public testing::Test {
 protected:
