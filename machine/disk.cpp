@@ -15,6 +15,7 @@ constexpr u32 DISK_SIGNATURE = 0x00000101;
 constexpr size_t WRITE_CACHE_BYTES = 8 * MiB;
 constexpr const char *DAMAGE_NOTE = "unreadable";
 constexpr const char *PREDICTION_NOTE = "failing";
+constexpr const char *REVISION_NOTE = "revision";
 constexpr u16 SOLID_STATE = 1;
 constexpr u8 FORCE_UNIT_ACCESS = 0x80;  // in the device byte of a queued write
 constexpr u16 POWER_MODE_ACTIVE = 0xFF;
@@ -79,6 +80,8 @@ disk::disk(disk_image image, disk_traits traits)
     : image_(std::move(image)), traits_(std::move(traits)), write_cache_(traits_.write_cache_at_power_on),
       failure_predicted_(!image_.note(PREDICTION_NOTE).empty())
 {
+    if (const std::string flashed = image_.note(REVISION_NOTE); !flashed.empty())
+        traits_.firmware_revision = flashed;
     std::istringstream ranges(image_.note(DAMAGE_NOTE));
     for (u64 first, end; ranges >> first >> end;)
         damaged_[first] = end;
@@ -229,6 +232,7 @@ void disk::lose_power()
     reset();
     std::lock_guard guard(lock_);
     write_cache_ = traits_.write_cache_at_power_on;
+    download_.discard();
 
     // From the newest write back, each sector either made it, which settles it, or falls back one version.
     std::set<u64> settled;
@@ -420,30 +424,41 @@ ata_result disk::read_log(const ata_command &command, dma_list memory) const
     return command.opcode == ata::READ_LOG_EXT ? send_by_pio(memory, data) : send_data(memory, data);
 }
 
-// The microcode of this disk is whatever begins with a revision of eight characters.
 ata_result disk::download_microcode(const ata_command &command, dma_list memory)
 {
-    constexpr size_t REVISION_BYTES = 8;
+    using enum microcode_download::state;
+    constexpr u16 EXPECTS_MORE = 1, WAITS_FOR_ACTIVATION = 3;
     const u8 mode = command.features;
     const size_t bytes = (u8(command.count) | u8(command.lba) << 8) * SECTOR_BYTES;
-    const u16 offset = command.lba >> 8;
 
-    if (mode == SEGMENTS_NOW || mode == WHOLE_NOW || mode == SEGMENTS_DEFERRED) {
-        if (bytes_in(memory) < bytes)
-            return {.overflow = true};
-        if (bytes == 0 || memory.front().iov_len < REVISION_BYTES)
-            return ABORTED;
-        if (offset == 0)
-            staged_revision_.assign(static_cast<const char *>(memory.front().iov_base), REVISION_BYTES);
-    } else if (mode != ACTIVATE) {
+    if (mode == ACTIVATE)
+        return download_.now() == whole ? activate_microcode() : ABORTED;
+    if (mode != SEGMENTS_NOW && mode != WHOLE_NOW && mode != SEGMENTS_DEFERRED)
         return ABORTED;
-    }
+    if (bytes_in(memory) < bytes)
+        return {.overflow = true};
 
-    if (staged_revision_.empty())
+    std::vector<u8> piece;
+    for (const iovec &part : cut_to(memory, bytes))
+        piece.insert(piece.end(), static_cast<u8 *>(part.iov_base), static_cast<u8 *>(part.iov_base) + part.iov_len);
+    const auto state = download_.take(mode == WHOLE_NOW ? 0 : u16(command.lba >> 8) * SECTOR_BYTES, piece);
+    if (state == refused || (state == incomplete && mode == WHOLE_NOW))
         return ABORTED;
-    if (mode != SEGMENTS_DEFERRED)
-        traits_.firmware_revision = staged_revision_;
-    return {.transferred = mode == ACTIVATE ? 0 : bytes};
+
+    ata_result result = state == whole && mode != SEGMENTS_DEFERRED
+                            ? activate_microcode()
+                            : ata_result{.count = state == whole ? WAITS_FOR_ACTIVATION : EXPECTS_MORE};
+    result.transferred = bytes;
+    return result;
+}
+
+ata_result disk::activate_microcode()
+{
+    constexpr u16 APPLIED = 2;
+    traits_.firmware_revision = download_.revision();
+    image_.set_note(REVISION_NOTE, traits_.firmware_revision);
+    download_.discard();
+    return {.count = APPLIED};
 }
 
 sector disk::identify() const

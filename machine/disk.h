@@ -6,6 +6,7 @@
 
 #include "machine/disk_health.h"
 #include "machine/disk_image.h"
+#include "machine/microcode.h"
 #include "machine/sata_device.h"
 
 namespace tarvo::machine {
@@ -72,6 +73,7 @@ private:
     ata_result smart(const ata_command &command, dma_list memory) const;
     ata_result read_log(const ata_command &command, dma_list memory) const;
     ata_result download_microcode(const ata_command &command, dma_list memory);
+    ata_result activate_microcode();
     sector identify() const;
     bool in_range(const ata_command &command) const;
     std::optional<u64> first_damaged(u64 block, u64 count) const;
@@ -87,7 +89,7 @@ private:
     disk_health health_;
     bool failure_predicted_;
     bool storage_failed_ = false;
-    std::string staged_revision_;
+    microcode_download download_;
     block_ranges damaged_;
     std::deque<overwritten> unflushed_;
     size_t unflushed_bytes_ = 0;

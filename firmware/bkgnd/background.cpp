@@ -6,6 +6,7 @@
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/drive_firmware/drive_firmware.h"
 #include "firmware/bkgnd/erase/erase.h"
+#include "firmware/bkgnd/erase/sanitize_watch.h"
 #include "firmware/bkgnd/expand/chunk.h"
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/expand/host_requests.h"
@@ -25,7 +26,6 @@
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/monitor_data.h"
-#include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/encl/carrier/tray_save.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/ses.h"
@@ -196,7 +196,8 @@ bool working_pass()
     do_background_chores(now);
 
     // Drives can be erased although no volume exists.
-    if (!global_ris && (is_erase_needed() || is_sanitize_in_progress()))
+    watch_sanitizing_drives(now);
+    if (!global_ris && is_erase_needed())
         erase(now);
     if (!global_ris || IoPathVars.abnormal_volume_state)
         return false;

@@ -1,6 +1,7 @@
 // All that the floors below may tell the background work or ask of it. How far each job has come is in records/.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/protocol/bmic/erase_buffer.h"
 #include "firmware/records/requests/request_type.h"
 
 namespace tarvo {
@@ -28,7 +29,7 @@ u8 handle_device_path_hot_removal(pal_evt *event);
 void rebuild_forget_progress(unsigned drive, const logical_data *volume);
 
 // Ends the erase of the drive, or with MAX_DRIVES of the unit.
-void erase_abort(unsigned unit, unsigned drive, u8 reason);
+void erase_abort(unsigned unit, unsigned drive, erase_code reason);
 
 // ---- The windows in which a rebuild holds the host's I/O back.
 

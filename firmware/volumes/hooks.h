@@ -40,4 +40,7 @@ void queue_recovery(preq_struct *failed);
 // one, which is dropped on the way.
 void fail_drive(unsigned drive, preq_struct *failed, failure_reason reason);
 
+// The drive has turned out to be sanitizing itself, so no volume may use it. Any context; saves the record.
+void drive_go_offline(unsigned drive, failure_reason reason);
+
 }  // namespace tarvo

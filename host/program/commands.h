@@ -49,6 +49,8 @@ void wait_command(call &);
 void pull_command(call &);
 void plug_command(call &);
 void damage_command(call &);
+void erase_command(call &);
+void flash_command(call &);
 void bays_command(call &);
 void locate_command(call &);
 

@@ -215,10 +215,7 @@ const volume_section VOLUME_SECTIONS[] = {
 };
 
 const drive_section DRIVE_SECTIONS[] = {
-    describe_disk,
-    describe_place,
-    describe_health,
-    describe_trouble,
+    describe_disk, describe_place, describe_health, describe_erase, describe_new_firmware, describe_trouble,
 };
 
 }  // namespace

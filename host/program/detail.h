@@ -45,4 +45,14 @@ std::string import_note();
 void describe_health(device_report &report, unsigned drive);
 std::string health_remark(unsigned drive);
 
+void describe_erase(device_report &report, unsigned drive);
+void describe_new_firmware(device_report &report, unsigned drive);
+std::string erase_remark(unsigned drive);
+
+// "ERASING", "ERASED", or null.
+const char *erase_state_name(unsigned drive);
+
+// What `wait` is still waiting for; empty once the disk is erased. Throws when it never will be.
+std::string erase_pending(unsigned drive);
+
 }  // namespace tarvo::host

@@ -61,6 +61,7 @@ const std::vector<volume_remark> VOLUME_REMARKS = {
 
 const std::vector<drive_remark> DRIVE_REMARKS = {
     health_remark,
+    erase_remark,
 };
 
 const std::vector<table_note> NOTES = {

@@ -229,10 +229,14 @@ void accept_command(call &it)
 
 void wait_command(call &it)
 {
-    const unsigned unit = it.arguments.take_volume();
+    const std::string device = it.arguments.take("DEVICE");
     const std::string state_name = it.arguments.take("STATE");
     const u64 seconds = it.arguments.empty() ? DEFAULT_WAIT_SECONDS : it.arguments.take_number("SECONDS");
     it.arguments.expect_end();
+    if (state_name == "ERASED" || state_name == "erased")
+        return require(await(seconds, [drive = parse_drive(device)] { return erase_pending(drive); }));
+
+    const unsigned unit = parse_volume(device);
     const std::optional<volume_state_code> state = parse_volume_state(state_name);
     if (!state)
         throw user_error("'" + state_name + "' is not a state such as OK, DEGRADED, REBUILDING or FAILED");

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "firmware/base/limits.h"
+#include "host/program/detail.h"
 #include "host/program/words.h"
 #include "host/repair.h"
 
@@ -128,6 +129,8 @@ const char *role_in(unsigned drive, const std::vector<volume_info> &volumes)
 std::string disk_state(unsigned drive, const std::vector<volume_info> &volumes)
 {
     if (identify_drive(drive)) {
+        if (const char *erase = erase_state_name(drive))
+            return erase;
         const char *role = role_in(drive, volumes);
 
         // A volume goes on counting a member as failed that has come back with old data.

@@ -357,6 +357,60 @@ sas_answer sas_disk::transfer(const sas_command &command)
     return answer;
 }
 
+sas_answer sas_disk::sanitize(const sas_command &command)
+{
+    constexpr u8 IMMED = 0x80, OVERWRITE = 1, EXIT_FAILURE_MODE = 0x1F;
+    const u8 action = command.cdb[1] & 0x1F;
+    if (sanitize_actions.empty())
+        return sas_answer::check(UNKNOWN_OPCODE);
+    if (action == EXIT_FAILURE_MODE) {
+        sanitize_state = sanitizing::no;
+        return {};
+    }
+    const bytes &list = command.data;
+    if (!std::ranges::count(sanitize_actions, action) || !(command.cdb[1] & IMMED) ||
+        load_be16(&command.cdb[7]) != list.size() || (action == OVERWRITE) != (list.size() > 4))
+        return sas_answer::check(BAD_CDB_FIELD);
+    if (action == OVERWRITE && ((list[0] & 0x1F) == 0 || load_be16(&list[2]) != list.size() - 4))
+        return sas_answer::check(BAD_PARAMETER);
+    sanitize_state = sanitizing::running;
+    sanitize_start_ns = command.time_ns;
+    return {};
+}
+
+// Only about one service action of SANITIZE.
+sas_answer sas_disk::report_opcode(const bytes &cdb) const
+{
+    if (cdb[1] != 0x0C || cdb[2] != 2 || cdb[3] != SCSI_SANITIZE)
+        return sas_answer::check(BAD_CDB_FIELD);
+    return up_to(load_be32(&cdb[6]),
+                 std::ranges::count(sanitize_actions, load_be16(&cdb[4]))
+                     ? bytes{0, 3, 0, 10, SCSI_SANITIZE, u8(0xA0 | cdb[5]), 0, 0, 0, 0, 0, 0xFF, 0xFF, 0}
+                     : bytes{0, 1, 0, 0});
+}
+
+// While it sanitizes it says who it is and how far it has come. After a failure it refuses whatever needs its medium.
+sas_answer sas_disk::execute(const sas_command &command)
+{
+    const u8 opcode = command.opcode();
+    const u64 spent_ns = command.time_ns - sanitize_start_ns;
+    if (sanitize_state == sanitizing::running && spent_ns >= sanitize_ns) {
+        sanitize_state = sanitize_fails ? sanitizing::failed : sanitizing::no;
+        if (!sanitize_fails)
+            written.clear();
+    }
+
+    if (sanitize_state == sanitizing::running && opcode == SCSI_REQUEST_SENSE) {
+        bytes sense{0x70, 0, 2, 0, 0, 0, 0, 10, 0, 0, 0, 0, 0x04, 0x1B, 0, 0x80};
+        append(sense, big_endian(spent_ns * 65536 / sanitize_ns, 2));
+        return up_to(command.cdb[4], sense);
+    }
+    if (sanitize_state == sanitizing::no || unit_attention || opcode == SCSI_INQUIRY || opcode == SCSI_REQUEST_SENSE ||
+        opcode == SCSI_REPORT_LUNS || (sanitize_state == sanitizing::failed && opcode == SCSI_SANITIZE))
+        return scsi_target::execute(command);
+    return sas_answer::check(sanitize_state == sanitizing::running ? SANITIZE_IN_PROGRESS : SANITIZE_FAILED);
+}
+
 sas_answer sas_disk::execute_own(const sas_command &command)
 {
     const bytes &cdb = command.cdb;
@@ -376,6 +430,10 @@ sas_answer sas_disk::execute_own(const sas_command &command)
         return read_capacity(false);
     case SCSI_READ_DEFECTS_10:
         return up_to(load_be16(&cdb[7]), with_header(0, cdb[2], bytes(8 * defects)));
+    case SCSI_SANITIZE:
+        return sanitize(command);
+    case SCSI_MAINTENANCE_IN:
+        return report_opcode(cdb);
     case SCSI_LOG_SELECT:
         return log_select(command);
     case SCSI_SERVICE_ACTION_IN:

@@ -44,6 +44,8 @@ struct sas_answer {
 constexpr u32 BECOMING_READY = 0x020401;
 constexpr u32 START_REQUIRED = 0x020402;
 constexpr u32 NOTIFY_REQUIRED = 0x020411;
+constexpr u32 SANITIZE_IN_PROGRESS = 0x02041B;
+constexpr u32 SANITIZE_FAILED = 0x033103;
 constexpr u32 UNRECOVERED_READ = 0x031100;
 constexpr u32 INTERNAL_FAILURE = 0x044400;
 constexpr u32 UNKNOWN_OPCODE = 0x052000;
@@ -154,6 +156,13 @@ public:
     std::optional<std::vector<scan_result>> scan_results;
     unsigned defects = 0;
 
+    // The service actions of SANITIZE that it has. One that it has begun goes on whatever becomes of the controller.
+    std::vector<u8> sanitize_actions;
+    u64 sanitize_ns = 10'000'000'000;
+    bool sanitize_fails = false;
+    enum class sanitizing { no, running, failed } sanitize_state = sanitizing::no;
+    u64 sanitize_start_ns = 0;  // may lie before the clock's 0
+
     link_counters counters[2];  // by port
     std::map<u64, bytes> written;
 
@@ -161,10 +170,13 @@ public:
     bool write_cache_enabled();
 
 protected:
+    sas_answer execute(const sas_command &command) override;
     sas_answer execute_own(const sas_command &command) override;
     std::optional<bytes> log_page(u8 code) const override;
 
 private:
+    sas_answer sanitize(const sas_command &command);
+    sas_answer report_opcode(const bytes &cdb) const;
     u32 not_ready(u64 now_ns) const;
     sas_answer read_capacity(bool long_form) const;
     sas_answer transfer(const sas_command &command);

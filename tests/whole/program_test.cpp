@@ -7,6 +7,7 @@
 
 #include "firmware/entry_points.h"
 #include "host/module_path.h"
+#include "machine/microcode.h"
 #include "tests/support/rig.h"
 #include "tests/support/scratch_folder.h"
 
@@ -412,6 +413,35 @@ TEST_F(Program, AVolumeThatWasMadeByATypedCommandCanBeUsedAtOnce)
         for byte in $hex; do printf "\\x$byte"; done >configuration
         ./run 'scsi controller 27 0 0 0 0 0 51 2 0 0 out configuration' 'read U00 0 1 block')");
     EXPECT_EQ(result.out, "status 00\nresidual 0\nok\nok\n");
+}
+
+TEST_F(Program, ShowsAFailingDiskAndWalksThroughAnEraseAndAFlash)
+{
+    const bytes image = machine::make_microcode("TV07", 200);
+    std::ofstream(folder / "image").write(reinterpret_cast<const char *>(image.data()), image.size());
+    const std::string any = "(.*\n)*?";
+    expect_dialogue("./run --size 34M",
+                    {{"create 1 0 1", "U00\nok"},
+                     {"damage 1 failing", "ok"},
+                     {"erase 0", "error: D000 belongs to U00"},
+                     {"wait 2 ERASED", "error: D002 is not being erased"},
+                     {"erase 2", ".*wait D002 ERASED.*\nok"},
+                     {"devices", any + "D001 .* failing\nD002 .* ERASING .* erased=.*\n" + any + "ok"},
+                     {"wait 2 ERASED", "ok"},
+                     {"flash 3 image", "scheduled.*\nok"},
+                     {"detail 3", any + "new firmware +TV07 scheduled.*\nok"}});
+
+    // The flashing waits for four seconds of quiet.
+    const shell_result later = shell(R"(
+        cmp -n 34M disks/2.img /dev/zero || exit 2
+        (sleep 7; printf 'devices\ndetail 1\ndetail 3\nevents\nerase 2 clear\ndetail 2\n') | ./run
+        ./run 'detail 3')");
+    EXPECT_EQ(later.status, 0);
+    for (const char *line :
+         {"D002 .* ERASED", "temperature +31 C.*\nhours +42\nprediction +it expects to fail\nerrors +none",
+          "new firmware +TV07 flashed, in place of TV01", "Drive failure imminent", "state +free\nimage .*2.img"})
+        EXPECT_TRUE(matches(later.out, line));
+    EXPECT_TRUE(matches(later.out.substr(later.out.rfind("state ")), "firmware TV07"));
 }
 
 TEST_F(Program, AfterALockUpTheConsoleAnswersAndTheMachineCanBeReset)

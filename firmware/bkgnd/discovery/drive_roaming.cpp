@@ -125,6 +125,7 @@ void move_record(const drive_moves &moves)
         for_each_layout(global_ris.get(), unit, [&](logical_data &layout) { move_layout(moves, layout); });
 
     move_entries(moves, global_ris->disk.device);
+    move_entries(moves, global_ris->disk.erase);
     move_entries(moves, array.drive_status);
     move_entries(moves, array.drive_failure_reason);
     move_entries(moves, array.remap_data.remapped_blocks);

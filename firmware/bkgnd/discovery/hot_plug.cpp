@@ -257,8 +257,9 @@ void take_disk_into_service(unsigned drive)
 
     if (drive_params[drive].drive_present)
         read_hot_plugged_mp_data(drive, hot_request, hot_logical);
-    if (configured(drive))
+    if (configured(drive) && !is_drive_sanitizing(drive))
         insert_configured_drive_into_ris(drive, hot_request, hot_plug_buffer);
+    keep_erased_disk_offline(drive);
     check_device_fw_update_needed(drive);
 }
 

@@ -1,17 +1,25 @@
-// Erase and sanitize of drives and volumes.
+// The firmware's own erase, which overwrites a drive with zeros.
 #pragma once
-#include "firmware/base/records.h"
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/records/volumes/erase_progress.h"
 
 namespace tarvo {
 
+// Takes up what the configuration record says, once that is loaded.
 void erase_restart();
 
-// Background task: one step.
-void erase(u32 now);
+// Task context, with background work suspended or in that task. Takes the drive offline, and has it erased as the word
+// says. False, after a message, when the drive is not free for that.
+[[nodiscard]] bool may_start_erase(unsigned drive);
+void queue_erase(unsigned drive, erase_word asked);
 
-// An erase word with its percentage counted over all passes, as the host is shown it.
-u16 erase_adjust_percent_complete(u16 word);
+// The same context. Stops an erase, or forgets one that has ended, and brings the drive back.
+void stop_or_clear_erase(unsigned drive);
+
+// A disk has been plugged in. If it is the one that was erased at this index, it is kept out of use again.
+void keep_erased_disk_offline(unsigned drive);
+
+// Background task: one write to each drive that is being erased.
+void erase(u32 now);
 
 }  // namespace tarvo

@@ -75,7 +75,7 @@ void visit(unsigned drive)
     if (configured(drive) && params.drive_present && params.supported_log_page_flags.has(HAS_LOG_BACKGROUND_SCAN))
         read_scan_results(drive);
 
-    const monitor_turn turn;
+    const turn_guard turn(do_performance_analysis);
     refresh_monitor_data(drive, false);
 }
 
@@ -105,7 +105,7 @@ void mon_perf()
         visit(drive);
         bmp_physical_drive = drive + 1;
     } else if (mon_perf_running) {
-        const monitor_turn turn;
+        const turn_guard turn(do_performance_analysis);
         finish_monitor_pass();
         if (spares_due)
             last_spare_mp_time = last_mp_time;

@@ -11,7 +11,10 @@
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/protocol/bmic/component_buffers.h"
 #include "firmware/protocol/bmic/csmi.h"
+#include "firmware/protocol/bmic/monitor_replies.h"
+#include "firmware/protocol/bmic/nvram_buffers.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/records/drives/drive_address.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -183,9 +186,6 @@ bool csmi_request_has_input(u64 code)
 
 named_bytes bytes_of_management_command(const logical_request *lreq)
 {
-    constexpr u64 NVRAM_PASSTHRU_WRITES = 1 << 16;
-    constexpr u8 MP_PARAMETERS_WRITE = 1;
-    constexpr u64 DEBUG_OVERRIDE_SENSOR = 1, DEBUG_OVERRIDE_BANDWIDTH = 22;
     constexpr u32 RESET_DEVICE_BYTES = 4;
 
     const u64 announced = std::max<u32>(lreq->block_count, 1);
@@ -201,7 +201,7 @@ named_bytes bytes_of_management_command(const logical_request *lreq)
     case BMIC_RESET_DEVICE:
         return RESET_DEVICE_BYTES;
     case BMIC_MP_PARAM_CTL:
-        return if_it_takes(static_cast<u8>(lreq->block) == MP_PARAMETERS_WRITE, announced);
+        return if_it_takes(static_cast<u8>(lreq->block) == MONITOR_CONTROL_WRITE, announced);
     case BMIC_FIRMWARE_DEBUG:
         return if_it_takes(lreq->block == DEBUG_OVERRIDE_SENSOR || lreq->block == DEBUG_OVERRIDE_BANDWIDTH, announced);
     case BMIC_CSMI_PASS_THRU:

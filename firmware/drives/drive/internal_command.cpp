@@ -7,6 +7,7 @@
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/spin.h"
 #include "firmware/drives/hooks.h"
+#include "firmware/protocol/devices/sanitize.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -38,7 +39,6 @@ constexpr u8 DIAGNOSTIC_PAGE_CODE_VALID = 0x01;
 constexpr u8 READ_CAPACITY_PARTIAL_MEDIUM = 0x01;
 constexpr u8 DEFECTS_BOTH_LISTS_BY_SECTOR = 0x1D;
 constexpr u8 WRITE_LONG_UNCORRECTABLE = 0xC0;
-constexpr u8 SANITIZE_OVERWRITE = 0x01;
 constexpr u8 LOG_SELECT_SAVE = 0x01;
 constexpr u8 ATA_PROTOCOL_PIO_IN = 0x08;
 constexpr u8 ATA_SECTORS_FROM_DEVICE = 0x0E;
@@ -444,6 +444,7 @@ bool build_pass(const internal_cmd &command, u32 length)
 bool can_keep_logical_fields(const internal_cmd &command)
 {
     switch (command.op.opcode) {
+    case SCSI_TEST_UNIT_READY:
     case SCSI_START_STOP_UNIT:
     case SCSI_SEND_DIAGNOSTIC:
     case SCSI_READ_10:
@@ -612,6 +613,26 @@ request_status internal_command_wait(internal_cmd command)
     command.wait = 1;
     command.logical->physical_count = 1;
     return internal_command(&command);
+}
+
+void queue_foreign_command(const internal_cmd &command, std::span<const u8> cdb, xfer_flags direction)
+{
+    preq_struct *preq = command.physical;
+    command.logical->unit = CONTROLLER_UNIT;
+    prepare_physical(command);
+    std::fill(std::ranges::copy(cdb, preq->cdb).out, std::end(preq->cdb), 0);
+    preq->cdb_length = static_cast<u8>(cdb.size());
+    preq->retry_count = preq->reset_count = 0;
+    preq->iop_error = IOP_GOOD;
+    preq->iop_scsi_status = SCSI_STATUS_GOOD;
+
+    transfer_description &transfer = preq->physical_transfer;
+    transfer.flags = direction;
+    transfer.sg_count = 0;
+    transfer.bytes_to_transfer = command.length;
+    if (command.length != 0)
+        add_element(transfer, command.buffer, command.length);
+    send(preq);
 }
 
 request_status GetInquiryData(unsigned drive, logical_request *lreq, u8 page, void *output, void *transfer_buffer,

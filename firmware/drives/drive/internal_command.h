@@ -1,7 +1,10 @@
 // The firmware's own commands to drives, expanders and enclosure processors.
 #pragma once
+#include <span>
+
 #include "firmware/base/records.h"
 #include "firmware/drives/drive/internal_op.h"
+#include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
@@ -34,6 +37,10 @@ struct internal_cmd {
 
 // The usual way: one command on its logical request, waited for. Sets `wait` and physical_count itself.
 [[nodiscard]] request_status internal_command_wait(internal_cmd command);
+
+// Queues a CDB that somebody else has written, once and as it is. Of the description only the drive, the data and the
+// two requests count; the caller has set the logical request's type and physical_count.
+void queue_foreign_command(const internal_cmd &command, std::span<const u8> cdb, xfer_flags direction);
 
 // Task context. INQUIRY of the standard data (page 0) or of a VPD page, repeated once unless the drive refuses it.
 // Takes a transfer buffer of its own when given none, and copies `length` bytes to `output` when that isn't null.

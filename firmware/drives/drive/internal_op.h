@@ -25,7 +25,8 @@ constexpr internal_options INTERNAL_PREFIXED{0x08};
 constexpr internal_options INTERNAL_SMP_FRAME_IN_BUFFER{0x10};
 // READ: the data is XORed into the physical request's parity_buffer_address.
 constexpr internal_options INTERNAL_XOR_READ{0x20};
-// READ, WRITE, START STOP UNIT, SEND DIAGNOSTIC, SMP: what the caller has put into the logical request stays.
+// READ, WRITE, TEST UNIT READY, START STOP UNIT, SEND DIAGNOSTIC, SMP: what the caller has put into the logical request
+// stays.
 constexpr internal_options INTERNAL_KEEP_REQUEST_TYPE{0x40};
 constexpr internal_options INTERNAL_KEEP_UNIT{0x80};
 

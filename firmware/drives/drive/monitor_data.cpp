@@ -19,11 +19,11 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/tasks/task_control.h"
-#include "firmware/runtime/tasks/wait.h"
 
 namespace tarvo {
 
 shared<u8> mp_command_pending;
+shared<bool> do_performance_analysis;
 
 namespace {
 
@@ -36,8 +36,6 @@ constexpr u32 DEFECT_DESCRIPTOR_BYTES = 8;
 constexpr u32 FINE_TICKS_PER_TENTH = 10000;
 constexpr u32 SHORTEST_SPIN_UP = 50;
 constexpr u32 TIMED_OUT_SPIN_UP = START_TIMEOUT_S * 10;
-
-shared<bool> do_performance_analysis;  // somebody has the turn
 
 // Until then the records hold only what the start has counted, and that belongs to the disks that are there.
 shared<bool> histories_have_been_read;
@@ -221,8 +219,9 @@ void write_block(unsigned drive, const sector_buffer &block)
 
 bool takes_part_in_save(unsigned drive, unsigned target)
 {
+    // A disk that is being erased, or has been, is to hold nothing but zeros.
     const drive_parms &params = drive_params[drive];
-    return params.drive_present && !is_drive_sanitizing(drive) &&
+    return params.drive_present && params.offline != OFFLINE_FOR_ERASE &&
            (drive == target || (configured(drive) && params.drive_spin_state == DRIVE_SPINNING));
 }
 
@@ -242,17 +241,6 @@ void count_defects_of(const drive_commands &commands)
 }
 
 }  // namespace
-
-monitor_turn::monitor_turn()
-{
-    // Whoever has the turn waits only for drives, whose commands time out.
-    dispatch_without_limit([] { return !do_performance_analysis.exchange(true); });
-}
-
-monitor_turn::~monitor_turn()
-{
-    do_performance_analysis = false;
-}
 
 void mon_perf_init()
 {
@@ -341,7 +329,7 @@ void save_performance_data_locked(unsigned drive)
 {
     if (drive < MAX_DRIVES && is_drive_sanitizing(drive))
         return;
-    const monitor_turn turn;
+    const turn_guard turn(do_performance_analysis);
     save_performance_data(drive);
 }
 

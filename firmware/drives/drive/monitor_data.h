@@ -2,20 +2,15 @@
 #pragma once
 #include "firmware/base/records.h"
 #include "firmware/records/drives/drive_statistics.h"
+#include "firmware/runtime/tasks/wait.h"
 
 namespace tarvo {
 
 // Host commands for the monitor data that are under way. The background task begins no step of a pass meanwhile.
 extern shared<u8> mp_command_pending;
 
-// Passes, saves and the host's commands take turns. Task context; the wait keeps the Parse task dispatching, but
-// whoever has the turn must not dispatch: the command that he would run might ask for it too.
-class monitor_turn {
-public:
-    monitor_turn();
-    ~monitor_turn();
-    monitor_turn(const monitor_turn &) = delete;
-};
+// Passes, saves and the host's commands take turns, with a turn_guard on this.
+extern shared<bool> do_performance_analysis;
 
 void mon_perf_init();
 

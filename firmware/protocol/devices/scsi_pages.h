@@ -55,6 +55,16 @@ struct vpd_serial_number {
 };
 static_assert(sizeof(vpd_serial_number) == 44);
 
+struct vpd_ata_information {
+    page_header header;
+    u8 translator[32];
+    u8 signature[20];
+    u8 command;
+    u8 reserved[3];
+    le16 word[256];  // IDENTIFY DEVICE
+};
+static_assert(sizeof(vpd_ata_information) == 572);
+
 // ---- Log pages
 
 constexpr u8 LOG_VALUES_CUMULATIVE = 0x40;

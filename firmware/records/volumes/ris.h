@@ -252,6 +252,9 @@ private:
 };
 
 // A volume's layout and state. `drive_map` is indexed by member slot; the other tables and maps by drive.
+// No single bit, because it lies where other firmware may have left anything.
+constexpr u32 VOLUME_CONDEMNED = 0xC1EA4ED5;
+
 struct logical_data {
     u8 reserved_0[3];
     drive_type_rule drive_type_mix_allowance;
@@ -305,7 +308,8 @@ struct logical_data {
     u8 reserved_870[2];
     shared<u64> progress_data;
     lu_cache_record ris_lu_cache;
-    u8 reserved_912[64];
+    u8 reserved_912[60];
+    le32 condemned;  // VOLUME_CONDEMNED while CLEAR_CONFIG is at work
 
     bool in_use() const { return volume_state != VOL_UNUSED; }
 

@@ -55,4 +55,19 @@ void dispatch_without_limit(Done done, Step each_tick = only_sleep)
     });
 }
 
+// Work that waits for drives, and that only one task may do at a time. Whoever has the turn must not dispatch: the
+// command that he would run might ask for it too. So he waits only for drives, whose commands time out.
+class turn_guard {
+public:
+    explicit turn_guard(shared<bool> &taken) : taken_(taken)
+    {
+        dispatch_without_limit([&] { return !taken.exchange(true); });
+    }
+    ~turn_guard() { taken_ = false; }
+    turn_guard(const turn_guard &) = delete;
+
+private:
+    shared<bool> &taken_;
+};
+
 }  // namespace tarvo

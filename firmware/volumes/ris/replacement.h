@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/protocol/volume_codes.h"
+#include "firmware/volumes/hooks.h"
 #include "platform/types.h"
 
 namespace tarvo {
@@ -20,8 +21,7 @@ bool valid_replacement_size(unsigned drive, u64 *blocks_needed);
 // drive's own bay with those in the record. Returns the index that the drive has now.
 unsigned search_for_missing_drive_replacement(unsigned drive, unsigned bay);
 
-// Both take the global lock when the caller hasn't, and save the record.
-void drive_go_offline(unsigned drive, failure_reason reason);
+// The way back from drive_go_offline. Takes the global lock when the caller hasn't, and saves the record.
 void drive_go_online(unsigned drive);
 
 }  // namespace tarvo

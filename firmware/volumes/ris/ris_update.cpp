@@ -11,6 +11,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/performance_statistics.h"
+#include "firmware/records/volumes/erase_progress.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/rtc.h"
@@ -34,10 +35,12 @@ void update_device_entry(unsigned drive)
     if ((!params.drive_present || (drives_left_alone & drive_bit(drive))) && configured(drive))
         return;
 
+    // The entry says whose the record's erase word is.
+    erase_follow_disk(drive);
     ris_device &entry = global_ris->disk.device[drive];
     ris_device_bits flags = bit_if(configured(drive), RIS_DEVICE_CONFIGURED) | bit_if(spared(drive), RIS_DEVICE_SPARE);
     memset(entry.identity, 0, sizeof entry.identity);
-    if (params.drive_present) {
+    if (params.drive_present || params.sanitize_type != SANITIZE_TYPE_NONE) {
         memcpy(entry.identity, params.serial_number, sizeof entry.identity);
         flags |= RIS_DEVICE_DISK_PRESENT;
     } else if (params.non_disk_device_present) {

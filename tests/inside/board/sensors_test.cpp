@@ -3,6 +3,7 @@
 #include "firmware/board/hw/sensors/power_monitor.h"
 #include "firmware/board/hw/sensors/sensors.h"
 #include "firmware/board/hw/sensors/temperature_chips.h"
+#include "firmware/protocol/bmic/component_buffers.h"
 #include "firmware/protocol/bmic/flush_cache_buffer.h"
 #include "firmware/protocol/event_fields.h"
 #include "firmware/protocol/ocsd_table.h"
@@ -171,6 +172,29 @@ std::tuple<int, int, int> temperatures_for_host()
 {
     const subsystem_reply reply = sense_subsystem();
     return {reply.board_temperature, reply.cache_module_temperature, reply.capacitor_temperature};
+}
+
+TEST(SensorMonitoring, TheHostsDebugCommandReadsASensorAndSetsItsCountOfFailures)
+{
+    in_own_process([] {
+        monitored_board board;
+        board.feed(ASIC_SENSOR, 47);
+        host::command set_failures{
+            {SCSI_BMIC_DATA_IN, ASIC_SENSOR, 0, 0, 0, DEBUG_SET_SENSOR_FAILURES, BMIC_FIRMWARE_DEBUG, 0, 4, 2}, 4};
+        EXPECT_TRUE(ok(host::ciss(host::CONTROLLER_LUN, set_failures)));
+        EXPECT_EQ(sensor_read_fail_count(ASIC_SENSOR), 2u);
+
+        const host::bmic_address read = {.unit = ASIC_SENSOR, .parameter = DEBUG_READ_SENSOR};
+        EXPECT_FALSE(host::bmic_read(BMIC_FIRMWARE_DEBUG, 59, read));
+        const auto reply = host::bmic_read(BMIC_FIRMWARE_DEBUG, 60, read).as<debug_sensor_reply>();
+        EXPECT_EQ(reply.reading, 47u);
+        EXPECT_STREQ(reply.name, sensor_name(ASIC_SENSOR));
+
+        for (const u8 mode : {3, 4})
+            EXPECT_EQ(bool(host::bmic_write(BMIC_FIRMWARE_DEBUG, bytes{ASIC_SENSOR, 0, 0, 0, mode, 0, 0, 0, 5, 0, 0, 0},
+                                            {.parameter = DEBUG_OVERRIDE_SENSOR})),
+                      mode == 3);
+    });
 }
 
 TEST(SensorMonitoring, ReportsACreepOnceItIsConfirmedAndAJumpAtOnce)

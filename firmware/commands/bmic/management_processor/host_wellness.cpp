@@ -5,7 +5,7 @@
 #include <cstring>
 #include <span>
 
-#include "firmware/bkgnd/drive_firmware/drive_firmware.h"
+#include "firmware/bkgnd/drive_firmware/package.h"
 #include "firmware/board/halapi/nv_device.h"
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/board/nvram/lockup_log.h"

@@ -151,7 +151,7 @@ void describe_health(sample_drive &record, unsigned drive)
     record.hard_write_errors = params.mp_live.wr_errs_hard.get();
     record.service_minutes = params.mp_live.service_minutes.get();
     if (global_ris)
-        record.erase_progress = erase_adjust_percent_complete(global_ris->disk.erase[drive]);
+        record.erase_progress = erase_adjust_percent_complete({global_ris->disk.erase[drive]}).bits;
 }
 
 void describe_drive(sample_drive &record, unsigned drive)

@@ -41,7 +41,7 @@ struct command_pending {
 
 struct command_turn {
     command_pending pending;
-    monitor_turn turn;
+    turn_guard turn{do_performance_analysis};
 };
 
 bool has_clearing_text(logical_request *lreq)

@@ -1,6 +1,7 @@
-// The console shows and sets the per-drive record, shows the performance statistics, and makes up failure predictions.
+// The console shows and sets the per-drive record, shows the statistics, makes up predictions and erases drives.
 #include "firmware/commands/cli/drives/health_console.h"
 
+#include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/health/drive_health.h"
 #include "firmware/drives/drive/drive_specific.h"
 #include "firmware/drives/drive/monitor_data.h"
@@ -139,7 +140,7 @@ cli_result cli_clear_all_bandwidth(int, char **)
     return result;
 }
 
-// ---- Statistics and predictions
+// ---- Statistics, predictions and erasing
 
 void show_pms()
 {
@@ -192,6 +193,32 @@ cli_result cli_clear_predict_fail_drive(int argc, char **argv)
     return cli_result::done;
 }
 
+cli_result erase_cli_handler(int argc, char **argv)
+{
+    constexpr u64 NOT_GIVEN = UINT64_MAX, LAST_PATTERN = 7;
+    const u64 pattern = cli_named_number(argc, argv, "pattern=", NOT_GIVEN);
+    const u64 drive = cli_named_number(argc, argv, "pdrive=", NOT_GIVEN);
+    const u64 unit = cli_named_number(argc, argv, "unit=", NOT_GIVEN);
+    if (cli_check_invalid_mode())
+        return cli_result::refused;
+    if (pattern > LAST_PATTERN || (drive == NOT_GIVEN) == (unit == NOT_GIVEN))
+        return cli_refuse("   Usage:  test erase pattern=<pattern> {pdrive=<pdrive#> | unit=<unit#>}\n");
+    if (unit != NOT_GIVEN)
+        return cli_refuse("logical unit erase is not supported by this FW\n");
+    if (drive >= MAX_DRIVES || !drive_params[drive].drive_present) {
+        sob_alert("   Invalid drive number D%03lu\n", drive);
+        return cli_result::refused;
+    }
+    if (!may_start_erase(static_cast<unsigned>(drive)))
+        return cli_result::refused;
+
+    // The higher patterns would say that the drive is sanitizing itself. Here they are one pass like the lowest.
+    queue_erase(static_cast<unsigned>(drive),
+                erase_word{}.with_pattern(pattern < ERASE_PATTERN_SANITIZE ? static_cast<unsigned>(pattern) : 0));
+    UART_Print(0, "   Note this CLI command doesn't (yet) exercise the BMIC Erase command.\n");
+    return cli_result::done;
+}
+
 }  // namespace
 
 const field_description pms_fields[] = {
@@ -239,6 +266,7 @@ void health_console_init()
     cli_register("show", nullptr, "pms", without_arguments<show_pms>,
                  "Show pms - (same as bmic pms_read except it works when interrupts are disabled)");
     cli_register("set", nullptr, "gas_gauge_timer", cli_set_gas_gauge_timer, "Usage: set gas_gauge_timer <# minutes>");
+    cli_register("test", nullptr, "erase", erase_cli_handler, "Test Erase");
     cli_register("test", nullptr, "set_predict_fail_drive", cli_set_predict_fail_drive, " Predictive fail a drive");
     cli_register("test", nullptr, "clear_predict_fail_drive", cli_clear_predict_fail_drive,
                  "Clear predictive fail a drive");

@@ -47,16 +47,6 @@ constexpr u16 MIN_NCQ_DEPTH = 4;
 constexpr u16 MAX_NCQ_DEPTH = 32;
 constexpr u8 DEFAULT_TEMPERATURE_LIMIT = 65;
 
-struct vpd_ata_information {
-    page_header header;
-    u8 translator[32];
-    u8 signature[SATA_SIGNATURE_BYTES];
-    u8 command;
-    u8 reserved[3];
-    le16 word[256];  // IDENTIFY DEVICE
-};
-static_assert(sizeof(vpd_ata_information) == 572);
-
 // Words of IDENTIFY DEVICE, then their bits.
 enum : unsigned {
     ID_FIRMWARE = 23,

@@ -1,0 +1,99 @@
+// The records are taken off the drives one after the other, and a loss of power in between would bring the volumes back
+// with some of their members. So the volumes are first condemned in an ordinary save, of which a start finds all or
+// nothing, and a start deletes every volume that it finds condemned.
+#include "firmware/commands/bmic/configuration/clear_config.h"
+
+#include "firmware/bkgnd/hooks.h"
+#include "firmware/cache/lines/dirty_queue.h"
+#include "firmware/commands/bmic/configuration/set_config.h"
+#include "firmware/commands/bmic/handler.h"
+#include "firmware/commands/hooks.h"
+#include "firmware/drives/drive/host_direct.h"
+#include "firmware/drives/drive/identify/device_info.h"
+#include "firmware/protocol/bmic/nvram_buffers.h"
+#include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/volumes/ris/destroy_ris.h"
+#include "firmware/volumes/ris/save_ris.h"
+
+namespace tarvo {
+namespace {
+
+void delete_condemned_volumes()
+{
+    bool any = false;
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
+        if (!unit_in_use(unit) || unit_cfg(unit)->condemned != VOLUME_CONDEMNED)
+            continue;
+        set_volume_raid_offload_allowed(unit, false);
+        unit_cfg(unit)->more_unit_flags &= ~UNIT_RAID_OFFLOAD;
+        unit_cfg(unit)->condemned = 0;
+        UART_Print(0, "Clear_Ctrl_Config: delete U%02u\n", unit);
+        any |= ris_delete_unit(unit, 0, false);
+    }
+    if (any)
+        save_ris_and_wait();
+}
+
+void delete_all_volumes()
+{
+    {
+        interrupts_off lock;
+        for (unsigned unit : units_in_use())
+            unit_cfg(unit)->condemned = VOLUME_CONDEMNED;
+    }
+    save_ris_and_wait();
+    delete_condemned_volumes();
+}
+
+// False when a drive may have kept its record.
+bool destroy_unused_records(u32 which)
+{
+    bool destroyed = true;
+    for (unsigned drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++)
+        if ((which == drive || which == CLEAR_EVERY_DRIVE) && drive_params[drive].drive_present && !configured(drive) &&
+            !drive_is_exposed_to_host(drive))
+            destroyed &= corrupt_ris(drive);
+    return destroyed;
+}
+
+}  // namespace
+
+handler_result bmic_clear_controller_config(logical_request *lreq)
+{
+    // What the host has not sent reads as zeros, and those would name drive 0.
+    if (command_data_bytes(lreq) < sizeof(clear_config_buffer))
+        return finish_command(lreq, STATUS_INVALID);
+    const auto asked = fetch_command_data<clear_config_buffer>(lreq);
+    const bool has_volumes = global_ris && !IoPathVars.all_connectors_hba;
+    const bool deletes = (asked.action_bits & CLEAR_VOLUMES) && has_volumes;
+    if (deletes && IoPathVars.abnormal_volume_state && DirtyQLength() != 0)
+        return finish_command(lreq, STATUS_FAILED);
+
+    if (deletes || (asked.action_bits & CLEAR_UNUSED_RECORDS)) {
+        // Lines that cannot be written belong to volumes that are about to go.
+        if (deletes)
+            (void)quiesce_other_host_requests(lreq, true);
+        background_suspend();
+        if (deletes)
+            delete_all_volumes();
+        if (!destroy_unused_records(deletes ? CLEAR_EVERY_DRIVE : asked.drive.get()))
+            lreq->status = STATUS_FAILED;
+        background_resume();
+        update_hba_raid_offload();
+    }
+
+    if (const u32 unsupported = asked.action_bits & ~(CLEAR_VOLUMES | CLEAR_UNUSED_RECORDS))
+        sob_alert("%s Unsupported action_bits set. Unsupported bits = 0x%08x\n", __func__, unsupported);
+    return HANDLER_FINISHED;
+}
+
+void finish_interrupted_clearing()
+{
+    delete_condemned_volumes();
+}
+
+}  // namespace tarvo

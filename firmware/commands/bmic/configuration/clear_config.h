@@ -1,0 +1,12 @@
+// CLEAR_CONFIG: all volumes go, and so do the records on drives that no volume uses.
+#pragma once
+#include "firmware/records/requests/handler_result.h"
+
+namespace tarvo {
+
+handler_result bmic_clear_controller_config(logical_request *lreq);
+
+// The Parse task, after the load and before the host sees any volume. Deletes those that a cut has left behind.
+void finish_interrupted_clearing();
+
+}  // namespace tarvo

@@ -1,0 +1,155 @@
+// A SAS disk sanitizes itself, and the controller follows it.
+#include "firmware/bkgnd/erase/erase.h"
+#include "firmware/records/volumes/ris.h"
+#include "host/erase.h"
+#include "tests/inside/sas_rig.h"
+#include "tests/support/health_queries.h"
+
+namespace tarvo::test {
+namespace {
+
+using enum erase_state;
+using host::sense_erase;
+
+constexpr unsigned DRIVE = 2;
+
+erase_word by(sanitize_method method)
+{
+    return erase_word{}.with_pattern(ERASE_PATTERN_SANITIZE).with(method);
+}
+
+struct sanitizable_disk : sas_disk {
+    sanitizable_disk()
+    {
+        sanitize_actions = {1, 2, 3};
+        written[7] = bytes(512, 0x5A);
+    }
+};
+
+[[nodiscard]] bool reaches(erase_state state, double seconds = 200)
+{
+    return eventually([=] { return sense_erase(DRIVE).state() == state; }, seconds);
+}
+
+bool is_back_but_offline()
+{
+    return eventually([] { return drive_params[DRIVE].drive_present && drive_params[DRIVE].sanitize_type == 0; }) &&
+           (drive_identity(DRIVE).extra_flags & IDP_OFFLINE_FOR_ERASE);
+}
+
+TEST(Sanitize, RunsToItsEndWithAndWithoutVolumesAndWritesToNoOtherDisk)
+{
+    for (const sanitize_method method :
+         {sanitize_method::crypto_erase, sanitize_method::block_erase, sanitize_method::overwrite}) {
+        in_own_process([=] {
+            const bool solid_state = method == sanitize_method::block_erase;
+            sanitizable_disk disk;
+            disk.set_rotation_rate(solid_state ? 1 : 10000);
+            disk.sanitize_ns = (method == sanitize_method::overwrite ? 150 : 10) * NS_PER_SECOND;
+            sas_port port;
+            port.attach(disk, DRIVE);
+            rig r({.disks = 1});
+            if (method != sanitize_method::block_erase)
+                host::create_volume({.drives = {0}});
+            let_seconds_pass(2);
+            EXPECT_EQ(drive_identity(DRIVE).sanitize_support_flags, solid_state ? 6 : 5);
+            EXPECT_TRUE(is_refused(
+                host::start_erase(DRIVE, by(solid_state ? sanitize_method::overwrite : sanitize_method::block_erase))));
+
+            ASSERT_TRUE(ok(host::start_erase(DRIVE, by(method))));
+            std::atomic<unsigned> writes{0};
+            r.disk(0).on_command([&](const machine::ata_command &command) {
+                writes += command.is_write();
+                return machine::fault{};
+            });
+            EXPECT_TRUE(is_refused(host::start_erase(DRIVE)));
+            EXPECT_TRUE(is_refused(host::stop_or_clear_erase(DRIVE)));
+            EXPECT_THROW(host::create_volume({.drives = {DRIVE}}), host::management_error);
+            sleep_ns(disk.sanitize_ns * 9 / 20);
+            EXPECT_EQ(sense_erase(DRIVE).state(), running);
+            EXPECT_NEAR(sense_erase(DRIVE).percent(), 42, 3);
+            EXPECT_EQ(writes, 0u);
+
+            ASSERT_TRUE(reaches(complete));
+            EXPECT_TRUE(locked([&] { return disk.written.empty(); }));
+            EXPECT_TRUE(is_back_but_offline());
+            EXPECT_TRUE(ok(host::stop_or_clear_erase(DRIVE)));
+            EXPECT_TRUE(filled_volume({.drives = {DRIVE}}).is_whole());
+            r.disk(0).on_command(nullptr);
+        });
+    }
+}
+
+TEST(Sanitize, IsFoundAgainAtTheStartAndOnADiskThatIsPluggedIn)
+{
+    for (const bool plugged : {false, true}) {
+        for (const bool fails : {false, true}) {
+            in_own_process([=] {
+                sanitizable_disk disk;
+                disk.sanitize_state = sas_disk::sanitizing::running;
+                disk.sanitize_ns = 100 * NS_PER_SECOND;
+                disk.sanitize_fails = fails;
+                sas_port port;
+                if (!plugged)
+                    port.attach(disk, DRIVE);
+                rig r({.disks = 0, .load = false});
+                disk.sanitize_start_ns = clock_ns();
+                r.load();
+                if (plugged)
+                    port.attach(disk, DRIVE);
+
+                ASSERT_TRUE(r.wait_for_log("Sanitize resumed on D002"));
+                EXPECT_EQ(sense_erase(DRIVE).state(), running);
+                EXPECT_TRUE(reaches(fails ? failed : complete));
+                EXPECT_TRUE(is_back_but_offline());
+                EXPECT_EQ(r.wait_for_log("Sanitize complete", 2), !fails);
+                EXPECT_EQ(sense_erase(DRIVE).state(), fails ? failed : complete);
+            });
+        }
+    }
+}
+
+TEST(Sanitize, ThatEndedWhileThePowerWasOffCountsOnlyForTheRecordedDisk)
+{
+    for (const bool same_disk : {true, false}) {
+        in_own_process([=] {
+            sanitizable_disk disk;
+            sas_port port;
+            port.attach(disk, DRIVE);
+            rig r({.disks = 1});
+            host::create_volume({.drives = {0}});
+            in_task([=] {
+                global_ris->disk.erase[DRIVE] = by(sanitize_method::overwrite).with(running).with_percent(50).bits;
+                global_ris->disk.device[DRIVE].identity[0] ^= !same_disk;
+                erase_restart();
+            });
+            let_seconds_pass(1);
+            EXPECT_EQ(sense_erase(DRIVE).state(), same_disk ? complete : failed);
+            EXPECT_TRUE(locked([&] { return disk.received(SCSI_WRITE_10).empty(); }));
+        });
+    }
+}
+
+TEST(Sanitize, IsNotCompleteWhenItsDiskStopsAnsweringOrIsExchanged)
+{
+    in_own_process([] {
+        sanitizable_disk disk, other;
+        sas_port port;
+        port.attach(disk, DRIVE);
+        rig r({.disks = 0});
+        ASSERT_TRUE(ok(host::start_erase(DRIVE, by(sanitize_method::crypto_erase))));
+        for (const sas_answer &answer : {sas_answer::check(INTERNAL_FAILURE), sas_answer{.lost = true}}) {
+            locked([&] { disk.script = answering(SCSI_TEST_UNIT_READY, answer); });
+            EXPECT_FALSE(reaches(complete, answer.lost ? 100 : 12));
+        }
+
+        port.detach(disk);
+        EXPECT_TRUE(reaches(failed));
+        port.attach(other, DRIVE);
+        EXPECT_TRUE(reaches(none));
+        EXPECT_FALSE(r.logged("Sanitize complete"));
+    });
+}
+
+}  // namespace
+}  // namespace tarvo::test

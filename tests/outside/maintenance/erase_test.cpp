@@ -1,0 +1,266 @@
+// An erase hits the disk that was meant, and says "complete" only when that disk is zero.
+#include <cstring>
+
+#include "firmware/protocol/bmic/monitor_replies.h"
+#include "host/drive_firmware.h"
+#include "host/erase.h"
+#include "machine/microcode.h"
+#include "tests/support/health_queries.h"
+
+namespace tarvo::test {
+namespace {
+
+using enum erase_state;
+using host::sense_erase;
+
+// A mirror on the first two bays, which keeps the record of the erase, and two disks full of something.
+struct erase_rig : rig {
+    explicit erase_rig(rig_options options = {}) : rig(with_small_disks(options))
+    {
+        soil(disk(2));
+        soil(disk(3));
+    }
+
+    static rig_options with_small_disks(rig_options options)
+    {
+        options.data_blocks = 1000;
+        return options;
+    }
+
+    // A block in every write of the erase, and the last.
+    static void soil(machine::disk &disk)
+    {
+        for (u64 block = 0; block < disk.blocks(); block += 200)
+            disk.poke(block, bytes(BLOCK_BYTES, 0x5A));
+        disk.poke(disk.blocks() - 1, bytes(BLOCK_BYTES, 0x5A));
+    }
+
+    filled_volume volume{{.level = host::raid_level::raid1, .drives = {0, 1}}};
+};
+
+bool is_zero(const machine::disk &disk, u64 blocks = 0)
+{
+    static const bytes zeros(256 * BLOCK_BYTES);
+    const u64 end = blocks ? blocks : disk.blocks();
+    for (u64 block = 0; block < end; block += 256) {
+        const bytes data = disk.peek(block, std::min<u64>(256, end - block));
+        if (memcmp(data.data(), zeros.data(), data.size()) != 0)
+            return false;
+    }
+    return true;
+}
+
+bool is_untouched(const machine::disk &disk)
+{
+    for (u64 block = 0; block < disk.blocks(); block += 200)
+        if (disk.peek(block)[0] != 0x5A)
+            return false;
+    return true;
+}
+
+[[nodiscard]] bool reaches(unsigned drive, erase_state state, double seconds = 200)
+{
+    return eventually([=] { return sense_erase(drive).state() == state; }, seconds);
+}
+
+[[nodiscard]] bool passes_percent(unsigned drive, unsigned percent)
+{
+    return eventually([=] { return sense_erase(drive).percent() >= percent; }, 60);
+}
+
+bool is_offline(unsigned drive)
+{
+    return drive_identity(drive).extra_flags & IDP_OFFLINE_FOR_ERASE;
+}
+
+TEST(Erase, LeavesNothingButZerosAndKeepsItSoUntilTheHostClearsIt)
+{
+    for (const machine::board board : ALL_BOARDS) {
+        erase_rig r({.server = {.kind = board}});
+        const u64 start = clock_ns();
+        ASSERT_TRUE(ok(host::start_erase(2)));
+        ASSERT_TRUE(reaches(2, complete));
+        EXPECT_NEAR(clock_ns() - start, 260 * 0.02 * NS_PER_SECOND, 1.0 * NS_PER_SECOND) << "128 KiB every two ticks";
+
+        // These would write to its metadata area.
+        (void)host::bmic_write(BMIC_MP_PARAM_CTL, bytes(128), {.parameter = monitor_parameter(2, 0, 0, 1)});
+        EXPECT_FALSE(host::write_package(2, machine::make_microcode("TV02", 1)));
+        r.restart();
+        EXPECT_TRUE(is_zero(r.disk(2)));
+        EXPECT_EQ(sense_erase(2).bits, 100 << 8 | 3);
+        EXPECT_TRUE(is_offline(2));
+        EXPECT_TRUE(is_untouched(r.disk(3)));
+        EXPECT_TRUE(r.volume.is_whole());
+
+        EXPECT_TRUE(ok(host::stop_or_clear_erase(2)));
+        EXPECT_FALSE(is_offline(2));
+        r.restart();
+        EXPECT_EQ(sense_erase(2).state(), none);
+    }
+}
+
+TEST(Erase, MakesItsPassesWithoutAnyVolumeAndCanFailTheDriveAfterwards)
+{
+    rig r({.disks = 1, .data_blocks = 1000});
+    erase_rig::soil(r.disk(0));
+    unsigned passes = 0;
+    r.disk(0).on_command([&](const machine::ata_command &command) {
+        passes += command.is_write() && command.lba == 0;
+        return machine::fault{};
+    });
+    ASSERT_TRUE(ok(host::start_erase(0, erase_word{erase_word::FAIL_DRIVE_AFTERWARDS}.with_pattern(3))));
+    ASSERT_TRUE(eventually([&] { return passes == 2; }));
+    EXPECT_NEAR(sense_erase(0).percent(), 34, 1);
+    ASSERT_TRUE(reaches(0, complete));
+    EXPECT_EQ(passes, 3u);
+    EXPECT_EQ(drive_identity(0).last_failure_reason, 131);
+    r.cut_power();
+    EXPECT_TRUE(is_zero(r.disk(0)));
+}
+
+TEST(Erase, GoesOnAfterPowerCutsAndSkipsNothingThatTheCacheHasLost)
+{
+    for (const u64 seed : seeds(3)) {
+        erase_rig r({.seed = seed});
+        ASSERT_TRUE(ok(host::start_erase(2)));
+        for (const unsigned percent : {20 + seed, 55 + seed, 90 + seed}) {
+            ASSERT_TRUE(passes_percent(2, percent));
+            ASSERT_TRUE(r.disk(2).write_cache_enabled());
+
+            // Any save of the record takes the progress along.
+            ASSERT_TRUE(ok(host::bmic_write(BMIC_SET_MP_DELAY, bytes{60, 0})));
+            r.restart();
+            EXPECT_GE(sense_erase(2).percent() + 2, percent);
+        }
+        ASSERT_TRUE(reaches(2, complete));
+        r.cut_power();
+        EXPECT_TRUE(is_zero(r.disk(2)));
+    }
+}
+
+TEST(Erase, CanBeStoppedAndFailsOnADiskThatCannotBeWrittenOrFlushed)
+{
+    erase_rig r;
+    ASSERT_TRUE(ok(host::start_erase(2)));
+    ASSERT_TRUE(passes_percent(2, 10));
+    ASSERT_TRUE(ok(host::stop_or_clear_erase(2)));
+    let_seconds_pass(10);
+    EXPECT_EQ(sense_erase(2).bits, 101 << 8 | 5);
+    EXPECT_FALSE(is_offline(2));
+    EXPECT_EQ(r.disk(2).peek(r.disk(2).blocks() - 1)[0], 0x5A);
+
+    for (const unsigned drive : {2, 3}) {
+        r.disk(drive).on_command([=](const machine::ata_command &command) {
+            const bool fails = drive == 2 ? command.is_write() && command.touches(5000)
+                                          : command.opcode == machine::ata::FLUSH_CACHE_EXT;
+            return machine::fault{fails ? machine::fault::abort : machine::fault::none};
+        });
+        ASSERT_TRUE(ok(host::start_erase(drive)));
+        EXPECT_TRUE(reaches(drive, failed)) << drive;
+    }
+    EXPECT_FALSE(r.logged("erase complete"));
+}
+
+TEST(Erase, RefusesMembersSparesInUseAndMalformedRequestsAndSpoilsNoIdleSparesRecord)
+{
+    guarded_volume v(RAID1, {.spares = 2});
+    v.pull(1);
+    ASSERT_TRUE(v.reaches_state_with_spare());
+    const unsigned active = v.info().active_spares.at(0), idle = 5 - active;
+    for (const unsigned drive : {0u, 1u, active, 5u})
+        EXPECT_TRUE(is_refused(host::start_erase(drive))) << drive;
+    EXPECT_TRUE(contains(v.console("test erase pattern=1 pdrive=0"), "not allowed to configured drive"));
+    EXPECT_TRUE(contains(v.console("test erase pattern=1 unit=0"), "not supported"));
+    EXPECT_TRUE(is_refused(host::start_erase(idle, erase_word{}.with_pattern(ERASE_PATTERN_SANITIZE))));
+    EXPECT_TRUE(v.wait_for_log("does not support crypto erase sanitize"));
+
+    const std::function<void(erase_buffer &)> forgeries[] = {
+        [](erase_buffer &it) { it.header.drive_count = 33; },
+        [](erase_buffer &it) { it.header.unit_count = 65; },
+        [](erase_buffer &it) { it.header.drives_offset = UINT32_MAX - 1; },
+        [](erase_buffer &it) { it.header.units_offset = 94; },
+        [](erase_buffer &it) { it.units[0] = 1; },
+    };
+    for (const auto &forge : forgeries) {
+        erase_buffer request;
+        request.drives[idle] = 1;
+        forge(request);
+        EXPECT_TRUE(is_refused(host::bmic_write(BMIC_ERASE, bytes_of(request))));
+    }
+    EXPECT_EQ(sense_erase(idle).state(), none);
+
+    erase_buffer both;
+    both.drives[0] = both.drives[idle] = 1;
+    v.disk(idle).poke(1023, bytes(BLOCK_BYTES, 0x5A));
+    EXPECT_TRUE(is_refused(host::bmic_write(BMIC_ERASE, bytes_of(both)))) << "the later success hides nothing";
+    ASSERT_TRUE(reaches(idle, complete));
+    EXPECT_TRUE(is_zero(v.disk(idle), 1024));
+    EXPECT_FALSE(is_zero(v.disk(idle)));
+    EXPECT_TRUE(v.reads_back());
+    EXPECT_TRUE(v.is_redundant());
+}
+
+TEST(Erase, NeitherTouchesAnotherDiskThatTakesTheBayNorCallsItErased)
+{
+    enum { while_running, while_events_are_held, while_off };
+    for (const int when : {while_running, while_events_are_held, while_off}) {
+        for (const bool finished : {false, true}) {
+            SCOPED_TRACE(testing::Message() << when << (finished ? " finished" : " under way"));
+            erase_rig r;
+            ASSERT_TRUE(ok(host::start_erase(2)));
+            ASSERT_TRUE(finished ? reaches(2, complete) : passes_percent(2, 5));
+            msleep(100);
+            if (when == while_off)
+                r.unload();
+            if (when == while_events_are_held) {
+                ASSERT_TRUE(ok(host::bmic_read(BMIC_BKGND_DISABLE, 0, {.parameter = 1})));
+            }
+            r.pull(2);
+            r.pull(3);
+            let_seconds_pass(1);
+            r.plug(2, r.disk(3));
+            let_seconds_pass(15);
+            if (when == while_off)
+                r.load();
+            if (when == while_events_are_held) {
+                ASSERT_TRUE(ok(host::bmic_read(BMIC_BKGND_ENABLE, 0)));
+            }
+
+            for (int start = 0; start < 2; start++) {
+                let_seconds_pass(2);
+                EXPECT_TRUE(sense_erase(2).state() == none || sense_erase(2).state() == failed);
+                EXPECT_FALSE(is_offline(2));
+                EXPECT_TRUE(is_untouched(r.disk(3)));
+                r.restart();
+            }
+        }
+    }
+}
+
+TEST(Erase, SparesAMemberThatMovesIntoItsBayAndEndsWhenItsDiskJoinsAVolume)
+{
+    erase_rig r;
+    ASSERT_TRUE(ok(host::start_erase(2)));
+    ASSERT_TRUE(ok(host::start_erase(3)));
+    ASSERT_TRUE(passes_percent(3, 1));
+    const filled_volume newer({.drives = {3}});
+    EXPECT_EQ(sense_erase(3).state(), none);
+
+    r.unload();
+    r.pull(1);
+    r.pull(2);
+    r.plug(2, r.disk(1));
+    r.plug(1, r.disk(2));
+    r.load();
+    let_seconds_pass(10);
+    EXPECT_EQ(sense_erase(2).state(), none);
+    EXPECT_EQ(sense_erase(1).state(), complete) << "the erase has moved with its disk";
+    EXPECT_TRUE(is_zero(r.disk(2)));
+    EXPECT_TRUE(newer.is_whole());
+    r.pull(0);
+    ASSERT_TRUE(reaches_state(r.volume.unit, VOL_DEGRADED));
+    EXPECT_TRUE(r.volume.is_whole(VOL_DEGRADED));
+}
+
+}  // namespace
+}  // namespace tarvo::test
