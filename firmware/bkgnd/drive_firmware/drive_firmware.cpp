@@ -239,6 +239,8 @@ bool service_all(flashing &state)
     for (unsigned drive : bits_in(state.active)) {
         const flash_job::progress progress = state.jobs[drive]->service();
         moved |= progress != flash_job::progress::waiting;
+        if (progress == flash_job::progress::moved)
+            UART_Print(0, "ddff_execute_command %d\n", std::popcount(state.active & (drive_bit(drive) - 1)));
         if (progress == flash_job::progress::ended) {
             finish(*state.jobs[drive]);
             state.jobs[drive].reset();

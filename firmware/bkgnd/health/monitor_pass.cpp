@@ -76,7 +76,7 @@ void visit(unsigned drive)
         read_scan_results(drive);
 
     const turn_guard turn(do_performance_analysis);
-    refresh_monitor_data(drive, false);
+    performance_task(drive, false);
 }
 
 unsigned next_drive(bool also_spun_down)

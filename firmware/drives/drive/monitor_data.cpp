@@ -350,7 +350,7 @@ void erase_mp_stamp(unsigned drive)
     reset_monitor_data(drive);
 }
 
-void refresh_monitor_data(unsigned drive, bool count_defects)
+void performance_task(unsigned drive, bool count_defects)
 {
     assert_may_wait_for_drives();
     drive_parms &params = drive_params[drive];

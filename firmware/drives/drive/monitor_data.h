@@ -37,7 +37,7 @@ void erase_mp_stamp(unsigned drive);
 // ---- The steps of a pass. Task context, with the turn.
 
 // Asks the drive who it is, and with `count_defects` for its defects too.
-void refresh_monitor_data(unsigned drive, bool count_defects);
+void performance_task(unsigned drive, bool count_defects);
 
 // Takes what the pass has found into the saved copies, and saves them.
 void finish_monitor_pass();

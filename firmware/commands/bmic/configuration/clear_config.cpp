@@ -29,8 +29,11 @@ void delete_condemned_volumes()
         if (!unit_in_use(unit) || unit_cfg(unit)->condemned != VOLUME_CONDEMNED)
             continue;
         set_volume_raid_offload_allowed(unit, false);
-        unit_cfg(unit)->more_unit_flags &= ~UNIT_RAID_OFFLOAD;
-        unit_cfg(unit)->condemned = 0;
+        {
+            interrupts_off lock;
+            unit_cfg(unit)->more_unit_flags &= ~UNIT_RAID_OFFLOAD;
+            unit_cfg(unit)->condemned = 0;
+        }
         UART_Print(0, "Clear_Ctrl_Config: delete U%02u\n", unit);
         any |= ris_delete_unit(unit, 0, false);
     }

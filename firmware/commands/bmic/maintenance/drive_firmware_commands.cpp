@@ -109,7 +109,7 @@ bool change_all_packages(u32 request)
     return true;
 }
 
-handler_result change_package(logical_request *lreq, unsigned drive, package_state to)
+handler_result ddff_set_status(logical_request *lreq, unsigned drive, package_state to)
 {
     if (package_being_flashed(drive))
         return not_now(lreq, SENSE_ABORTED_COMMAND);
@@ -236,7 +236,7 @@ handler_result bmic_set_deferred_update_status(logical_request *lreq)
     if (drive_is_exposed_to_host(drive) || expansion_forbids_flashing() || !change_all_packages(request))
         return finish_command(lreq, STATUS_FAILED);
     const u32 state = request & PACKAGE_STATE_MASK;
-    return state != 0 ? change_package(lreq, drive, static_cast<package_state>(state)) : HANDLER_FINISHED;
+    return state != 0 ? ddff_set_status(lreq, drive, static_cast<package_state>(state)) : HANDLER_FINISHED;
 }
 
 handler_result bmic_sense_deferred_update_status(logical_request *lreq)

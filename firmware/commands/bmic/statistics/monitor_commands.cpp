@@ -103,7 +103,7 @@ void start_history_again(unsigned drive)
     const command_turn turn;
     clear_everywhere(drive);
     recount_last_spin_up(drive);
-    refresh_monitor_data(drive, true);
+    performance_task(drive, true);
     background_resume();
     mp_update_factory(drive);
     save_performance_data(drive);
@@ -114,7 +114,7 @@ void run_subfunctions(logical_request *lreq, const monitor_command &command)
     const unsigned drive = command.drive;
     const command_turn turn;
     if (command.subfunction & MONITOR_REFRESH)
-        refresh_monitor_data(drive, false);
+        performance_task(drive, false);
     mp_collect_sectors(drive);
     if (command.subfunction & MONITOR_REPLY)
         (void)finish_with_reply(lreq, mp_to_host(drive, command.copy == MONITOR_LIVE));  // the caller ends the command
