@@ -15,6 +15,7 @@ constexpr eeprom_shape NVRAM_SHAPE = {.bytes = 256, .offset_bytes = 1, .page_byt
 constexpr u8 FACTORY_VERSION = 0x10;
 constexpr u8 LOADER_VERSION = 2;
 constexpr u8 FOUR_BAY_TYPE = 1;
+constexpr u8 CLEAR_ACTIVITY = 0x02;
 constexpr u8 END_OF_FILE = 0x01;
 constexpr u64 START_NS = 3900 * NS_PER_MS;
 
@@ -23,6 +24,7 @@ enum : unsigned {
     BOOT_LOADER_VERSION = 1,
     TYPE = 2,
     STATUS = 3,
+    CONTROL = 4,
     KEY = 5,
     BOX_NUMBER = 6,
     FILLED = 8,
@@ -153,6 +155,8 @@ void backplane_controller::write_register(unsigned number, u8 value)
         loader.take_record_byte(value);
     else if (number == KEY)
         loader.take_key_byte(value);
+    else if (number == CONTROL && value & CLEAR_ACTIVITY && !loader.is_running())
+        activity = 0;
     else if (number >= FIRST_LED && number <= LAST_LED && !loader.is_running())
         leds[number - FIRST_LED] = value;
 }

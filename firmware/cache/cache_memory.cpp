@@ -13,6 +13,7 @@
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/cache/lines/line_table.h"
 #include "firmware/cache/memory_manager.h"
+#include "firmware/cache/status/memory_loan.h"
 #include "firmware/protocol/cache_areas.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -40,7 +41,7 @@ bool read_area(size_t offset, void *buffer, u32 words)
 
 bool write_area(size_t offset, void *buffer, u32 words)
 {
-    return !cache.wrong_configuration_signature &&
+    return !cache.wrong_configuration_signature && cache_memory_loan != MEMORY_LENT &&
            local_cache_move(cache_meta_start, static_cast<u32>(offset), buffer, words, false);
 }
 

@@ -12,6 +12,7 @@
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/dirty_tree.h"
 #include "firmware/cache/status/cache_status.h"
+#include "firmware/cache/status/memory_loan.h"
 #include "firmware/cache/status/preservation.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -188,7 +189,7 @@ u32 allocate_cache_ram(u32 *blocks)
 {
     {
         interrupts_off lock;
-        if (cache_holds_dirty_data())
+        if (cache_holds_dirty_data() || cache_memory_loan != MEMORY_NOT_LENT)
             return NO_CACHE_RAM;
         cache.bkgnd_using_cache_ram = true;
     }

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "driver/entry_points.h"
+#include "firmware/base/lfsr.h"
 #include "firmware/board/hal_varkel/backed_memory.h"
 #include "firmware/board/hal_varkel/xor.h"
 #include "firmware/runtime/lockup.h"
@@ -77,7 +78,7 @@ struct constant_pattern {
     pattern_unit operator()() const { return unit; }
 };
 
-// A shift register of 128 bits with the longest possible period.
+// Each of the unit's four 32-bit words has a shift register of its own.
 struct lfsr_pattern {
     pattern_unit state;
     u64 inversion;
@@ -85,15 +86,8 @@ struct lfsr_pattern {
     pattern_unit operator()()
     {
         const pattern_unit unit = {state.low ^ inversion, state.high ^ inversion};
-        step();
-        step();
+        state = {lfsr_step(state.low), lfsr_step(state.high)};
         return unit;
-    }
-
-    void step()
-    {
-        const u64 mixed = state.low ^ state.low << 23;
-        state = {state.high, mixed ^ state.high ^ mixed >> 17 ^ state.high >> 26};
     }
 };
 

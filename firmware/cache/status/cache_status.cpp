@@ -12,6 +12,7 @@
 #include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/cache/restart.h"
+#include "firmware/cache/status/memory_loan.h"
 #include "firmware/cache/status/preservation.h"
 #include "firmware/cache/status/status_word.h"
 #include "firmware/cache/tables.h"
@@ -100,7 +101,7 @@ reason passing_reason()
         return DISABLE_EXPANDING;
     if (battery_hot_removed_flag)
         return DISABLE_SOURCE_REMOVED;
-    if (cache.invalidate_pending || cache.pic_flash_in_progress)
+    if (cache.invalidate_pending || cache.pic_flash_in_progress || cache_memory_loan != MEMORY_NOT_LENT)
         return DISABLE_BUSY;
     return {};
 }

@@ -7,6 +7,7 @@
 #include "firmware/cache/status/cache_control.h"
 #include "firmware/cache/status/status_word.h"
 #include "firmware/commands/bmic/handler.h"
+#include "firmware/commands/diags/test_queue.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/buffers.h"
@@ -87,6 +88,7 @@ handler_result bmic_set_cache_configuration(logical_request *lreq)
     // No offset and no map reaches further.
     constexpr u64 LONGEST_OF_USE = UINT16_MAX + UINT16_MAX / 8;
 
+    end_diag_tests(lreq);
     if (!may_set_cache(lreq))
         return finish_command(lreq, STATUS_FAILED);
 

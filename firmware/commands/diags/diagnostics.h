@@ -1,7 +1,6 @@
-// The built-in diagnostics, which a management command starts.
+// The built-in diagnostics, which one management command reaches by its sub-codes.
 #pragma once
 #include "firmware/base/records.h"
-#include "firmware/commands/hooks.h"
 #include "firmware/records/requests/handler_result.h"
 
 namespace tarvo {

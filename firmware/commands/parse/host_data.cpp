@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "firmware/commands/bmic/handler.h"
+#include "firmware/commands/diags/request.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/protocol/bmic/component_buffers.h"
@@ -154,24 +155,21 @@ named_bytes bytes_for_device(const logical_request *lreq)
 
 // ---- Management commands
 
-// The length field holds a sub-code here, and byte 9 its function.
+// The length field holds a sub-code here.
 named_bytes bytes_of_diagnostic_command(const logical_request *lreq)
 {
-    constexpr u32 DEVICE_API = 0x80, CARRIER_API = 0x81, QUEUE_TESTS = 0xD1, I2C_ACCESS = 0xD4;
-    constexpr u8 SET_CONTROL_ELEMENTS = 0x13, STORE_AUTHENTICATION = 0x02;
-    constexpr u32 TEST_BYTES = 8, CHALLENGE_AND_KEY_BYTES = 17;
-
-    const u8 function = lreq->cdb[9];
-    const bool write = lreq->cdb[0] != CISS_BMIC_READ;
+    const diag_cdb &cdb = diag_cdb_of(lreq);
+    const u8 function = cdb.function;
+    const bool write = cdb.opcode != CISS_BMIC_READ;
     switch (lreq->block_count) {
-    case DEVICE_API:
-        return if_it_takes(write || function == SET_CONTROL_ELEMENTS, function == SET_CONTROL_ELEMENTS);
-    case CARRIER_API:
-        return if_it_takes(write, function == STORE_AUTHENTICATION ? CHALLENGE_AND_KEY_BYTES : 0);
-    case QUEUE_TESTS:
-        return if_it_takes(function != 0, function * TEST_BYTES);
-    case I2C_ACCESS:
-        return if_it_takes(write, std::max<u64>(load_le16(&lreq->cdb[4]), 1));
+    case DIAG_DEVICE_API:
+        return if_it_takes(write || function == DEVICE_SET_ELEMENTS, function == DEVICE_SET_ELEMENTS);
+    case DIAG_CARRIER_API:
+        return if_it_takes(write, function == CARRIER_API_GENERATE_AUTHENTICATION ? sizeof(diag_carrier_challenge) : 0);
+    case DIAG_QUEUE_TESTS:
+        return if_it_takes(function != 0, function * sizeof(diag_test_cmd));
+    case DIAG_I2C_ACCESS:
+        return if_it_takes(write, std::max<u64>(cdb.parameter, 1));
     default:
         return std::nullopt;
     }

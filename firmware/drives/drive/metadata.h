@@ -15,6 +15,7 @@ constexpr u32 METADATA_FAILED_DRIVE_RECORD = 25168;
 constexpr u32 METADATA_REMAP_SLOTS = 25368;
 constexpr u32 METADATA_HOST_WELLNESS = 25376;
 constexpr u32 METADATA_DRIVE_SPECIFIC = 25480;
+constexpr u32 METADATA_LINK_TEST = 65504;
 
 // All of these take a block of the area and a buffer that a device can reach, and return the internal command's status.
 // `copies` is that of internal_op: how many times in a row a write stores the buffer.

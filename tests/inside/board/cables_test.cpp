@@ -6,7 +6,7 @@
 #include "firmware/board/hw/managed_cable/managed_cable.h"
 #include "tests/inside/sas_rig.h"
 #include "tests/support/cable_hardware.h"
-#include "tests/support/management_calls.h"
+#include "tests/support/diagnostic_calls.h"
 
 namespace tarvo::test {
 namespace {
@@ -228,6 +228,31 @@ TEST(Cables, TheConsoleDisablesAConnectorAndRefusesWhatIsOutOfRange)
         board.serve_interrupt();
         EXPECT_EQ(cpld.power, 1u);
         EXPECT_EQ(board.phy_rate(), LINK_RATE_6G);
+    });
+}
+
+TEST(Cables, TheDiagnosticsReachTheCpldAndReadACableAgain)
+{
+    in_own_process([] {
+        cable_board board(1, cable_traits{});
+        const auto call = [](u8 function, u16 target = 0) { return diag_call{DIAG_CABLE_API, function, target}; };
+        EXPECT_EQ(call(0).read(5).data, (bytes{0b10, 0b10, 0b10, 0, 1}));
+        EXPECT_TRUE(ok(call(1, 0x010D).write()));
+        EXPECT_EQ(cpld.power, 0b10u);
+
+        board.bus.with<cable_plug>(board.place, [](cable_plug &cable) { return cable.byte(0, 196) = 'X'; });
+        EXPECT_TRUE(ok(call(2, DIAG_ALL).write()));
+        EXPECT_EQ(interface_error(DIAG_CABLE_API), 0);
+        const host_cable_record record = board.as_the_host_sees_it();
+        EXPECT_FALSE(std::ranges::search(bytes_of(record), std::string_view("XERIAL-42")).empty());
+
+        for (const diag_call refused : {call(1, 16), call(2, 0)}) {
+            EXPECT_FALSE(refused.write());
+            EXPECT_EQ(interface_error(DIAG_CABLE_API), 1);
+        }
+        board.bus.misbehave(board.place, {.ignores = machine::i2c_fault::ALWAYS});
+        EXPECT_TRUE(ok(call(2, 1).write()));
+        EXPECT_EQ(interface_error(DIAG_CABLE_API), 2);
     });
 }
 

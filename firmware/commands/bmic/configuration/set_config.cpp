@@ -22,7 +22,7 @@
 #include "firmware/commands/bmic/configuration/volume_identity.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/cli/volumes/ris_console.h"
-#include "firmware/commands/diags/diagnostics.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/scsi_targets/volume_commands.h"
 #include "firmware/drives/drive/drive_cache.h"

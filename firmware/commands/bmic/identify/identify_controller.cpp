@@ -21,7 +21,7 @@
 #include "firmware/board/nvram/manufacturing.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/commands/bmic/handler.h"
-#include "firmware/commands/diags/diagnostics.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/sanitize.h"
 #include "firmware/protocol/bmic/identify_controller_reply.h"

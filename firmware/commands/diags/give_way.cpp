@@ -1,0 +1,40 @@
+#include "firmware/commands/diags/give_way.h"
+
+#include <utility>
+
+#include "firmware/bkgnd/background.h"
+#include "firmware/commands/parse/dispatch.h"
+#include "firmware/records/io_path.h"
+#include "firmware/runtime/tasks/task_control.h"
+
+namespace tarvo {
+namespace {
+
+bool gave_way;
+
+// The host may hold its own pause just to run the tests in it. Every other belongs to work that is under way.
+bool somebody_waits()
+{
+    return threads_should_stop || quiesce_waiting_logical || background_pause || IoPathVars.driver_disabled ||
+           (host_background_pause && !host_background_paused);
+}
+
+}  // namespace
+
+bool diag_must_give_way()
+{
+    return gave_way = gave_way || somebody_waits();
+}
+
+bool diag_rest_and_give_way(u32 ticks)
+{
+    OS_sleep(ticks);
+    return diag_must_give_way();
+}
+
+bool diag_batch_gave_way()
+{
+    return std::exchange(gave_way, false);
+}
+
+}  // namespace tarvo
