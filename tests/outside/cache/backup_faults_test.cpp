@@ -1,5 +1,7 @@
 // The cache module's backup fails: write-back stops in time, and what is lost is admitted.
+#include "firmware/protocol/bmic/component_buffers.h"
 #include "tests/support/backed_volume.h"
+#include "tests/support/pic_images.h"
 
 namespace tarvo::test {
 namespace {
@@ -168,6 +170,38 @@ TEST(Backup, AFailedEraseComesAfterTheRestoredDataIsSafeAndKeepsWriteBackOff)
         EXPECT_TRUE(cache_comes_on());
         EXPECT_TRUE(v.reads_back());
     }
+}
+
+TEST(Backup, AnUpdateThatIsCutAtAnyRecordLosesNothingAndIsMendedByTheNext)
+{
+    const auto update = [](u8 version) {
+        const std::string image = pic_image(version);
+        return host::bmic_write(BMIC_COMPONENT_FLASH, bytes(image.begin(), image.end()),
+                                {.parameter = component_flash_parameter(COMPONENT_CACHE_MODULE, 0)});
+    };
+    backed_volume v;
+    for (u8 cut_after = 0, version = 21; cut_after <= PIC_PROGRAM_RECORDS; cut_after++, version++) {
+        SCOPED_TRACE(int{cut_after});
+        ASSERT_TRUE(v.write_is_posted());
+        unsigned records = 0;
+        v.i2c().after_page_write([&](machine::i2c_place place) {
+            if (place.address == BACKUP_CONTROLLER.address && records++ == cut_after)
+                v.cut_power();
+        });
+        ASSERT_TRUE(v.run_until_power_cut([&] { std::ignore = update(version); }));
+        v.i2c().after_page_write(nullptr);
+        v.boot();
+        EXPECT_TRUE(cache_is_off(29));
+        EXPECT_FALSE(loss_is_reported());
+        EXPECT_TRUE(v.reads_back());
+
+        v.start_load();
+        EXPECT_TRUE(ok(update(version)));
+        EXPECT_EQ(v.module().backup().programmed(), pic_program(version));
+        EXPECT_TRUE(cache_comes_on());
+        v.stop_load();
+    }
+    EXPECT_FALSE(v.logged(TARVO_BOOTLOADER_KEY));
 }
 
 // ---- Faults that cost the preserved data.
