@@ -196,12 +196,12 @@ void waiting_row(unsigned unit)
 
 double seconds_to_first_command(machine::server &server)
 {
-    const u64 start = clock_ns();
+    const double start = real_seconds();
     server.power_on();
     kernel_start();
     require({load_module(host::module_path())});
     host::identify_controller();
-    return double(clock_ns() - start) / NS_PER_SECOND;
+    return real_seconds() - start;
 }
 
 }  // namespace

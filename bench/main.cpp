@@ -165,7 +165,7 @@ double resident_mib()
 
 void controller_rows(const disk_list &disks)
 {
-    const u64 start = clock_ns();
+    const double start = real_seconds();
     machine::server server({});
     for (unsigned bay = 0; bay < DISKS; bay++)
         server.plug(bay, *disks[bay]);
@@ -175,7 +175,7 @@ void controller_rows(const disk_list &disks)
         require({load_module(host::module_path())});
         host::identify_controller();
     });
-    const double start_seconds = double(clock_ns() - start) / NS_PER_SECOND;
+    const double start_seconds = real_seconds() - start;
     const double resident = resident_mib();
 
     if (wanted("long")) {

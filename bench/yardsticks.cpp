@@ -32,6 +32,11 @@ void transfer(const machine::disk &disk, way direction, u8 *memory, size_t bytes
 
 }  // namespace
 
+double real_seconds()
+{
+    return seconds_of(CLOCK_MONOTONIC);
+}
+
 cost measure(const std::function<void()> &work)
 {
     cost best{1e9, 1e9};

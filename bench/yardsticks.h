@@ -15,6 +15,9 @@ struct cost {
     double processor_seconds;  // of all threads
 };
 
+// By the machine's own clock: the kernel's jumps over the waits of a start.
+double real_seconds();
+
 // The best of a few runs: whatever else the machine does can only add to a time.
 cost measure(const std::function<void()> &work);
 

@@ -84,11 +84,6 @@ void lay_out_cache_memory()
     cache_offset_to_data = wcxc_ram_size - cache_data_only_size;
 }
 
-bool is_read_cache_addr(u64 address)
-{
-    return address >= rc_ram_phys_start && address - rc_ram_phys_start < rc_ram_size;
-}
-
 bool local_cache_move(u64 start, u32 byte_offset, void *buffer, u32 word_count, bool to_buffer)
 {
     interrupts_off lock;

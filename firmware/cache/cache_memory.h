@@ -29,8 +29,6 @@ inline bool cache_memory_failed()
     return (wcxc_cache_error_status & CACHE_ERROR_FATAL) != 0;
 }
 
-bool is_read_cache_addr(u64 address);
-
 // ---- The configuration area. Any context; none of these gives the global lock up. They are false without backed
 // memory and after an error in it. Those that write are also false, and write nothing, while the memory holds data that
 // was not taken over.

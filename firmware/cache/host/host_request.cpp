@@ -22,12 +22,11 @@ constexpr u64 CACHEABLE_BLOCKS = u64{1} << 61;
 // A read also looks at the three lines behind its own.
 constexpr u32 MOST_LINES = MAX_REQUEST_CACHE_LINES - 3;
 
-// A request with RT_OLD_LAYOUT is on the expansion's list, and leaves that only by coming back from the drives.
 bool is_cacheable(const logical_request *lreq)
 {
     return cache.enabled && cache.tables_allocated && !cache.bkgnd_using_cache_ram &&
-           !(lreq->request_type & RT_OLD_LAYOUT) && !cache.cache_volume[lreq->unit].uncached &&
-           lreq->block + lreq->block_count < CACHEABLE_BLOCKS && lreq->cache.line_count <= MOST_LINES;
+           !cache.cache_volume[lreq->unit].uncached && lreq->block + lreq->block_count < CACHEABLE_BLOCKS &&
+           lreq->cache.line_count <= MOST_LINES;
 }
 
 }  // namespace

@@ -49,10 +49,15 @@ bool leaves_data_out(const logical_request *lreq)
                        [](const sg_element &element) { return element.address == BIT_BUCKET_ADDRESS; });
 }
 
-// A write that is executed again has been on its way to the drives, and may have a torn row to mend.
+// It may have a torn row to mend, or be counted among the writes in flight until it comes back from the drives.
+bool has_set_out_before(const logical_request *lreq)
+{
+    return lreq->request_type.has(RT_BACKGROUND | RT_COUNTED_WRITE);
+}
+
 bool may_be_posted(const logical_request *lreq, const cache_volume_record &volume)
 {
-    return lreq->command == BMIC_WRITE && !(lreq->request_type & RT_BACKGROUND) && !cache.write_through_reasons &&
+    return lreq->command == BMIC_WRITE && !has_set_out_before(lreq) && !cache.write_through_reasons &&
            (!volume.ssd_volume || volume.parity_volume) && state_allows_posting(lreq->volume->volume_state) &&
            !leaves_data_out(lreq);
 }

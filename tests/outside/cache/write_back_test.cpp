@@ -72,6 +72,24 @@ TEST_P(WriteBack, WritesAreAnsweredBeforeTheDisksHaveThemAndEndUpWholeHoweverThe
     EXPECT_TRUE(cache_is_consistent(r));
 }
 
+TEST_P(WriteBack, FragmentsAndWholeLinesThatOnlyTheModuleHadAreOnTheDisksAfterAPowerCut)
+{
+    rig r({.disks = GetParam().drives, .data_blocks = 4608, .server = SMALL_MODULE, .traits = {}});
+    volume_model model(r, GetParam().request(4608, 32));
+    host::set_cache(HOLDING_DIRTY_LINES);
+    const disk_traffic traffic(r, GetParam().drives);
+
+    // No two neighbours lie side by side in the memory, so their flushes have the longest lists.
+    for (u64 line = 144; line-- > 24;)
+        model.write(line * host::CACHE_LINE_BLOCKS, host::CACHE_LINE_BLOCKS);
+    model.run({.commands = 40, .longest = 12, .write_percent = 100});
+    ASSERT_EQ(traffic.writes.commands, 0u);
+
+    r.restart();
+    host::flush_cache(true);
+    EXPECT_TRUE(model.disks_agree());
+}
+
 TEST(WriteBackLimits, WithAllLinesDirtyWritesWaitAndABusyVolumeStarvesNoOther)
 {
     rig r({.disks = 5, .data_blocks = 16384, .server = SMALL_MODULE, .traits = {}});
