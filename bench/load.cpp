@@ -19,6 +19,33 @@ void print_row(const char *what, double value, const char *unit, const char *bes
     fflush(stdout);
 }
 
+double rebuild_speed(machine::server &server, unsigned unit, machine::disk &disk, bool with_other_contents)
+{
+    server.pull(1);
+    await_state(unit, VOL_DEGRADED);
+    const std::vector<u8> other(MiB, 0xA5);
+    for (u64 offset = 0; with_other_contents && offset < DISK_BYTES; offset += MiB)
+        disk.poke(offset / BLOCK_BYTES, other);
+
+    server.plug(1, disk);
+    await_state(unit, VOL_REBUILDING);
+    const u64 start = clock_ns();
+    await_state(unit, VOL_OK);
+    return double(DISK_BYTES) / MiB * NS_PER_SECOND / (clock_ns() - start);
+}
+
+void place_ports(const disk_list &disks, const std::function<void()> &talk)
+{
+    for (unsigned i = 0; i < disks.size(); i++)
+        disks[i]->on_command([i](const machine::ata_command &) {
+            stay_on_processor_of_image(i);
+            return machine::fault{};
+        });
+    talk();
+    for (machine::disk *disk : disks)
+        disk->on_command(nullptr);
+}
+
 double mib_per_second(u64 bytes, const std::function<void()> &work)
 {
     return double(bytes) / MiB / measure(work).seconds;

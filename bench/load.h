@@ -3,6 +3,7 @@
 #include "bench/yardsticks.h"
 #include "host/block_queue.h"
 #include "host/management.h"
+#include "machine/server.h"
 
 namespace tarvo::bench {
 
@@ -20,6 +21,10 @@ void require(const host::outcome &result);
 void await(const std::function<bool()> &condition);
 void await_state(unsigned unit, volume_state_code state);
 
+// Puts each port's thread on the processor of its image. Only a disk's hook runs in that thread, so `talk` has to send
+// every disk a command.
+void place_ports(const disk_list &disks, const std::function<void()> &talk);
+
 // The cache is on afterwards.
 unsigned create(raid_level level, std::vector<unsigned> drives);
 
@@ -29,6 +34,9 @@ void stream(unsigned unit, block_queue::direction direction, size_t command_byte
 
 // In MiB/s of the host's data, over the whole volume, a row of strips at a time.
 double sequential(unsigned unit, block_queue::direction direction, unsigned data_disks);
+
+// Of the disk in bay 1, timed from the moment the controller says that it is rebuilding.
+double rebuild_speed(machine::server &server, unsigned unit, machine::disk &disk, bool with_other_contents);
 
 double mib_per_second(u64 bytes, const std::function<void()> &work);
 

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "bench/cache_rows.h"
+#include "bench/expansion_rows.h"
 #include "bench/load.h"
 #include "bench/small_commands.h"
 #include "bench/statistics.h"
@@ -33,20 +34,6 @@ double plain(const disk_list &disks, way direction)
     return mib_per_second(disks.size() * DISK_BYTES, [&] {
         plain_transfer(disks, direction, DISK_BYTES, STRIP_BYTES, DEPTH * disks.size() * STRIP_BYTES);
     });
-}
-
-// Puts each port's thread on the processor of its image. Only a disk's hook runs in that thread, so `talk` has to send
-// every disk a command.
-void place_ports(const disk_list &disks, const std::function<void()> &talk)
-{
-    for (unsigned i = 0; i < disks.size(); i++)
-        disks[i]->on_command([i](const machine::ata_command &) {
-            stay_on_processor_of_image(i);
-            return machine::fault{};
-        });
-    talk();
-    for (machine::disk *disk : disks)
-        disk->on_command(nullptr);
 }
 
 void memory_rows()
@@ -122,22 +109,6 @@ void parity_rows(machine::server &server, const disk_list &disks, double striped
               reads);
     host::delete_volume(unit);
     server.plug(3, *disks[3]);
-}
-
-// Of the disk in bay 1, timed from the moment the controller says that it is rebuilding.
-double rebuild_speed(machine::server &server, unsigned unit, machine::disk &disk, bool with_other_contents)
-{
-    server.pull(1);
-    await_state(unit, VOL_DEGRADED);
-    const std::vector<u8> other(MiB, 0xA5);
-    for (u64 offset = 0; with_other_contents && offset < DISK_BYTES; offset += MiB)
-        disk.poke(offset / BLOCK_BYTES, other);
-
-    server.plug(1, disk);
-    await_state(unit, VOL_REBUILDING);
-    const u64 start = clock_ns();
-    await_state(unit, VOL_OK);
-    return double(DISK_BYTES) / MiB * NS_PER_SECOND / (clock_ns() - start);
 }
 
 void mirror_rows(machine::server &server, const disk_list &disks)
@@ -216,6 +187,8 @@ void run()
     controller_rows(disks);
     if (wanted("write-back"))
         write_back_rows(disks);
+    if (wanted("expansion"))
+        expansion_rows(disks);
 }
 
 }  // namespace

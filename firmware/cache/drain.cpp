@@ -7,6 +7,7 @@
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/line_states.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
@@ -80,7 +81,8 @@ u64 failed_units()
 {
     u64 units = 0;
     for (unsigned unit = 0; unit < MAX_UNITS; unit++)
-        if (volume_state_attributes(unit_cfg(unit)->volume_state).has(VOL_ATTR_DROP_CACHED_DATA) && !is_dormant(unit))
+        if (volume_state_attributes(get_logical_data(unit)->volume_state).has(VOL_ATTR_DROP_CACHED_DATA) &&
+            !is_dormant(unit))
             units |= unit_bit(unit);
     return units;
 }

@@ -272,6 +272,41 @@ TEST_F(Program, AFirstVolumeOnOtherDisksDoesNotCostWhatTheModuleHolds)
     EXPECT_TRUE(matches(result.out, "\nThe cache .* is off: it holds writes to disks that aren't here"));
 }
 
+// The first run ends right after the command, and the second is killed as soon as the controller is up.
+TEST_F(Program, AVolumeIsExpandedAcrossTheEndOfTheProgramAndAKill)
+{
+    const shell_result result = shell(R"(
+        head -c 24M /dev/urandom >data
+        ./run --cache-module --size 56M 'create 1 0 1' 'write U00 0 data' 'expand U00 5 +2 +3 strip=4' || exit 2
+        coproc { exec ./run; }
+        echo devices >&${COPROC[1]}
+        until [[ $line = U00* ]]; do read -r line <&${COPROC[0]} || exit 2; done
+        kill -KILL $COPROC_PID
+        wait $COPROC_PID
+        echo "$line"
+        ./run 'wait U00 OK' devices 'pull 0' 'read U00 0 49152 back' && cmp data back)");
+    EXPECT_EQ(result.status, 0) << result.out;
+    EXPECT_TRUE(matches(result.out, "U00 +volume +147456 .* 5 +OK +D000,D001,D002,D003\n"));
+}
+
+TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
+{
+    ASSERT_EQ(shell("head -c 4096 /dev/urandom >data").status, 0);
+    expect_dialogue("./run --size 40M", {
+                                            {"create 1 0 1 blocks=2048", "U00\nok"},
+                                            {"create 0 0 blocks=2048", "U01\nok"},
+                                            {"write U01 0 data", "ok"},
+                                            {"expand U01 +2", "error: without a cache module .*"},
+                                            {"expand U01 strip=16", "error: without a cache module .*"},
+                                            {"expand U01 blocks=1024", "error: a volume can't shrink"},
+                                            {"expand U00 blocks=4096", "error: the controller refused.*"},
+                                            {"expand U01", "ok"},
+                                            {"devices", LINES + "U01 +volume +14336 .*\n" + LINES + "ok"},
+                                            {"read U01 0 8 back", "ok"},
+                                        });
+    EXPECT_EQ(shell("cmp data back").status, 0);
+}
+
 TEST_F(Program, ASignalEndsACommandThatWaitsForAnEvent)
 {
     const shell_result result = shell(R"(

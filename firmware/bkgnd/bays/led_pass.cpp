@@ -75,7 +75,7 @@ led_control_flags role_of(unsigned drive, drive_use use, drive_trouble trouble)
         return LED_CONTROL_REBUILD;
     if (use != drive_use::member || trouble == drive_trouble::fault || !drive_params[drive].drive_installed)
         return LED_CONTROL_NOT_A_MEMBER;
-    if (drive_is_in_expanding_unit(drive) || drive_being_rebuilt(drive))
+    if (drive_being_expanded(drive) || drive_being_rebuilt(drive))
         return LED_CONTROL_REBUILD;
     return recorded_status(drive) == DRIVE_STATUS_NORMAL ? LED_CONTROL_MEMBER : LED_CONTROL_NOT_A_MEMBER;
 }

@@ -302,11 +302,7 @@ void welcome_returned_drives(load_state &load)
 void let_unit_lie_dormant_if_short_of_drives(const load_state &load, unsigned unit)
 {
     const u32 at_hand = load.roamed.trusted[unit] & drives_where(is_present);
-    const u32 good = good_indexes({global_ris, unit}) & at_hand;
-    bool can_run = true;
-    for_each_layout(global_ris.get(), unit,
-                    [&](const logical_data &layout) { can_run = can_run && can_be_served_from(layout, good); });
-    if (!can_run)
+    if (const volume_account account{global_ris, unit}; !serves(account, good_indexes(account) & at_hand))
         make_dormant(unit, ~at_hand);
 }
 

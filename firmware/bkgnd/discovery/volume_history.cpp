@@ -76,14 +76,6 @@ struct located_account : volume_account {
     u32 given_up() const { return members & ~good; }
 };
 
-bool serves(volume_account account, u32 indexes)
-{
-    bool all = true;
-    for_each_layout(account.copy, account.unit,
-                    [&](const logical_data &layout) { all = all && can_be_served_from(layout, indexes); });
-    return all;
-}
-
 // The volume could take writes when the copy was saved.
 bool was_running(volume_account account)
 {
@@ -272,13 +264,22 @@ unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *d
     if (drives[drive].copy == copy)
         return first_claimant(copy, own_index, drives) == drive ? own_index : ANY_DRIVE;
 
-    // Serial numbers can be blank, and then they are all alike.
+    // A drive that was pulled and has replaced another member since is in the record twice.
     const u32 indexes =
         configured_drives(copy) & drives_where([&](unsigned index) { return has_serial_number(copy, index, drive); });
-    if (count_bits(indexes) == 1)
-        return *bits_in(indexes);
+    u32 good = 0;
+    for (unsigned unit : units_in_use(copy))
+        good |= good_indexes({copy, unit});
+
+    // Serial numbers can also be blank, and then they are all alike.
     const unsigned likely = drives[drive].copy ? own_index : drive;
-    return indexes & drive_bit(likely) ? likely : ANY_DRIVE;
+    for (u32 candidates : {indexes & indexes_in_service(copy), indexes & good, indexes}) {
+        if (count_bits(candidates) == 1)
+            return *bits_in(candidates);
+        if (candidates != 0)
+            return candidates & drive_bit(likely) ? likely : ANY_DRIVE;
+    }
+    return ANY_DRIVE;
 }
 
 u32 indexes_in_service(const ris *copy)
@@ -314,6 +315,17 @@ bool can_be_served_from(const logical_data &layout, u32 indexes)
     const fault_tolerance_code level = layout.fault_tolerance_mode;
     const bool by_copies = level == FT_RAID0 || level == FT_RAID1 || level == FT_NWAY_MIRROR;
     return (by_copies ? count_bits(positions_with_data) : slots_with_data) >= positions;
+}
+
+bool serves(volume_account account, u32 indexes)
+{
+    if (!queued_for_expansion(account.copy, account.unit))
+        return can_be_served_from(account.layout(), indexes);
+
+    const ris_array &array = account.copy->array_config;
+    const bool half_moved = array.expand_stuff.in_progress && array.expand_stuff.queue[0] == account.unit;
+    return can_be_served_from(array.logical[account.unit].old_cfg, indexes) &&
+           (!half_moved || can_be_served_from(account.layout(), indexes));
 }
 
 bool is_later(volume_account a, volume_account b, const drive_ris_entry *drives)

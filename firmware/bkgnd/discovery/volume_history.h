@@ -34,8 +34,9 @@ u32 indexes_in_service(const ris *copy);
 // The indexes that the account counts on to hold the volume's data.
 u32 good_indexes(volume_account account);
 
-// Whether the volume can be served from these indexes alone.
+// Whether these indexes are enough for the layout, and for every layout that holds data of the volume.
 bool can_be_served_from(const logical_data &layout, u32 indexes);
+bool serves(volume_account account, u32 indexes);
 
 // The volume's history has gone on from `b` to `a`.
 bool is_later(volume_account a, volume_account b, const drive_ris_entry *drives);

@@ -175,14 +175,11 @@ bool old_space_is_free(unsigned unit)
     return true;
 }
 
-// A drive was lost before anything had been moved, so the volume is no worse off than its old layout says. False while
-// it can't have that back, because another volume has been promised the space.
-bool call_off(unsigned unit)
+// A drive was lost before anything had been moved, so the volume goes back to its old layout. The cache is off: its
+// requests can't be held.
+void call_off(unsigned unit)
 {
     interrupts_off lock;
-    if (!old_space_is_free(unit))
-        return false;
-
     hold_requests(unit);
     copy_shared(unit_cfg(unit), unit_old_cfg(unit));
     if (unit_cfg(unit)->volume_state != VOL_FAILED)
@@ -191,7 +188,6 @@ bool call_off(unsigned unit)
         unit_cfg(unit)->set_volume_state(VOL_FAILED);
     leave_queue(unit, EXPAND_UNIT_FAILED);
     rebuild_cache_tables();
-    return true;
 }
 
 // ---- Starting.
@@ -249,7 +245,12 @@ bool try_to_start()
     expand_update_status();
     const unsigned unit = the_queue().queue[0];
     const bool queued = expand_pending(ANY_UNIT) && unit_in_use(unit) && !waits_for_its_drives(unit);
-    if (queued && has_failed(unit) && call_off(unit)) {
+
+    // Where another volume has been promised the old space, the unit stays queued until its drives are accepted.
+    if (queued && has_failed(unit) && old_space_is_free(unit)) {
+        if (!turn_cache_off())
+            return false;
+        call_off(unit);
         resume_other_work(unit);
         return true;
     }

@@ -82,6 +82,16 @@ bool chunk_fits_buffer(const logical_data &from, const logical_data &to)
            expand_iteration_block_count(from, to) <= cache_data_only_size / BLOCK_BYTES;
 }
 
+bool turn_cache_off()
+{
+    assert_in_task(TASK_BKGND);
+
+    // A command of the host may have turned it on again.
+    if (!cache_turned_off.exchange(true) || cache.enabled)
+        config_disable_cache_temporarily();
+    return !cache.invalidate_pending;
+}
+
 bool borrow_buffer()
 {
     assert_in_task(TASK_BKGND);
@@ -89,8 +99,7 @@ bool borrow_buffer()
         u32 blocks;
         const u32 offset = allocate_cache_ram(&blocks);
         if (offset == NO_CACHE_RAM) {
-            if (!cache_turned_off.exchange(true) || cache.enabled)
-                config_disable_cache_temporarily();
+            (void)turn_cache_off();  // the next attempt tells whether that has emptied it
             return false;
         }
 

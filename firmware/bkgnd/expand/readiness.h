@@ -23,10 +23,13 @@ bool chunk_fits_buffer(const logical_data &from, const logical_data &to);
 // Background task. False until the cache has emptied itself and lent its memory: ask again.
 [[nodiscard]] bool borrow_buffer();
 
+// Background task. False until the cache is off and empty: ask again.
+[[nodiscard]] bool turn_cache_off();
+
 // The cache is off for an expansion's sake.
 bool buffer_is_claimed();
 
-// Task context, while nothing is being moved.
+// Task context, while nothing is being moved. Undoes either of the two.
 void expand_deallocate_ram();
 
 }  // namespace tarvo

@@ -18,6 +18,7 @@
 #include "firmware/cache/lines/status_area.h"
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/hooks.h"
+#include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -34,7 +35,7 @@ constexpr u32 REPORTED_FAILURES = 5;
 
 bool can_be_flushed(unsigned unit)
 {
-    return !volume_state_attributes(unit_cfg(unit)->volume_state).has(VOL_ATTR_CANNOT_FLUSH);
+    return !volume_state_attributes(get_logical_data(unit)->volume_state).has(VOL_ATTR_CANNOT_FLUSH);
 }
 
 void note_latency(const logical_request *flush)

@@ -18,6 +18,7 @@
 #include "firmware/drives/core/stripe_lock.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
+#include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -293,7 +294,7 @@ bool plan_flush(flush_candidate candidate)
     const block_run run = find_dirty_block(line, plan.volume().parity_volume && line_entry(line).sequential_write);
 
     if (is_fragmented(line) && !plan.write_through_in_flight && !plan.options.has(FLUSH_NO_READS) &&
-        (tag + 1) * LINE_BLOCKS <= unit_cfg(plan.unit)->blocks_on_volume) {
+        (tag + 1) * LINE_BLOCKS <= get_logical_data(plan.unit)->blocks_on_volume) {
         plan_read_of_gaps(line);
     } else {
         plan.first_block = run.first;

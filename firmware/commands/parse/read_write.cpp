@@ -155,10 +155,17 @@ mapper_routine mapper_of(const logical_data *ld)
     return striped && ld->fault_tolerance_mode < RAID_API_LEVELS ? raid_api[ld->fault_tolerance_mode].mapper : nullptr;
 }
 
-// A volume that is being moved has its old size and state until the end. The move's own requests name their layout.
+// A queued volume has its old size and state until the end. The move's own requests name their layout.
 logical_data *layout_for_checks(const logical_request *lreq)
 {
-    return lreq->request_type & RT_EXPANSION ? lreq->volume : get_logical_data(lreq->unit);
+    const unsigned unit = lreq->unit;
+    if (lreq->request_type & RT_EXPANSION)
+        return lreq->volume;
+
+    // A failure of the new layout counts once data has been moved into it. A loss in the cache shows only there.
+    const bool counts =
+        (IoPathVars.expand_running && xp.unit == unit) || global_ris->ctlr.lost_cache_volume_map.has(unit);
+    return counts && unit_cfg(unit)->volume_state == VOL_FAILED ? unit_cfg(unit) : get_logical_data(unit);
 }
 
 handler_result send_to_drives(logical_request *lreq, logical_data *ld)
@@ -252,10 +259,7 @@ handler_result logical_read_write(logical_request *lreq)
     if (!data_lies_in_words(lreq))
         return refuse(lreq, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
 
-    // A move that has begun needs both layouts.
-    const bool move_failed =
-        IoPathVars.expand_running && xp.unit == lreq->unit && unit_cfg(lreq->unit)->volume_state == VOL_FAILED;
-    const volume_state_code state = move_failed ? VOL_FAILED : state_for(lreq, ld);
+    const volume_state_code state = state_for(lreq, ld);
     if (!state_allows_io(state))
         return refuse_in_state(lreq, ld->unit_flags & UNIT_EJECTED ? VOL_EJECTED : state);
 

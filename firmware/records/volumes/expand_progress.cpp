@@ -25,4 +25,10 @@ bool drive_is_in_expanding_unit(unsigned drive)
            (drive_in_unit(drive, xp.unit) || drive_in_old_unit(drive, xp.unit) || spare_for_unit(drive, xp.unit));
 }
 
+bool drive_being_expanded(unsigned drive)
+{
+    return IoPathVars.expand_running && (drive_in_unit(drive, xp.unit) || drive_in_old_unit(drive, xp.unit)) &&
+           unit_cfg(xp.unit)->volume_state != VOL_FAILED;
+}
+
 }  // namespace tarvo

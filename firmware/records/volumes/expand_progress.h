@@ -43,4 +43,7 @@ bool expand_pending(unsigned unit);
 // The drive is a member or spare of the unit that is being moved.
 bool drive_is_in_expanding_unit(unsigned drive);
 
+// It is a member of either layout, and the unit has not failed.
+bool drive_being_expanded(unsigned drive);
+
 }  // namespace tarvo

@@ -323,7 +323,11 @@ TEST_F(PowerCutDuringAnImport, AndAgainWhileTheDrivesCatchUpLeavesBothArraysWhol
 {
     r.load();
     r.unload();
-    const stored_record reached(r.disk(3));
+
+    // The unload has saved again.
+    stored_record reached(r.disk(3));
+    reached.set(stored_record::SAVE_COUNT, before[0].get(stored_record::SAVE_COUNT, 4) + 1, 4);
+    reached.seal();
     const auto first_cut = [&] {
         undo_import();
         reached.write_both_copies(r.disk(3));

@@ -1,5 +1,6 @@
 // A move meets a loss of power, a lost drive, unreadable blocks and a damaged checkpoint.
 #include "firmware/protocol/cache_areas.h"
+#include "host/cache.h"
 #include "tests/support/moving_volume.h"
 #include "tests/support/stored_record.h"
 
@@ -132,6 +133,7 @@ TEST(InterruptedMove, GoesOnAfterAnUnloadAndAfterACutInAnotherVolumesChange)
         ASSERT_EQ(host::find_volume(0)->state, VOL_EXPANDING);
     }
 
+    host::set_cache();
     ASSERT_TRUE(ok(renumber({{0, 5}, {5, 0}})));
     r.boot();
     ASSERT_EQ(host::find_volume(5)->state, VOL_EXPANDING);
@@ -170,8 +172,9 @@ TEST(InterruptedMove, LosesAMemberAndRebuildsItAfterwards)
         host::raid_level to;
         drives after;
         unsigned lost;
+        drives spares;
     } cases[] = {
-        {raid5, {0, 1, 2}, raid5, {0, 1, 2, 3}, 1},
+        {raid5, {0, 1, 2}, raid5, {0, 1, 2, 3}, 1, {5}},
         {raid0, {0, 1}, raid5, {0, 1, 2}, 2},
         {raid5, {0, 1, 2, 3}, raid1, {0, 1}, 3},
         {raid1, {0, 1}, raid1, {0, 1, 2, 3}, 0},
@@ -180,7 +183,11 @@ TEST(InterruptedMove, LosesAMemberAndRebuildsItAfterwards)
         for (const auto &move : cases) {
             SCOPED_TRACE(testing::Message() << "losing " << move.lost);
             moving_rig r(seed);
-            r.add_volume({.level = move.from, .drives = move.before, .strip_blocks = 32, .blocks = 12000});
+            r.add_volume({.level = move.from,
+                          .drives = move.before,
+                          .strip_blocks = 32,
+                          .blocks = 12000,
+                          .spares = move.spares});
             r.slow_disks_down(NS_PER_MS);
             host::change_volume(0, {.level = move.to, .drives = move.after, .blocks = 12000});
             r.keep_busy_while([] { return host::find_volume(0)->expand_percent.value_or(0) < 15; });
@@ -218,6 +225,37 @@ TEST(InterruptedMove, ALossBeyondEitherLayoutFailsTheVolumeUnlessNothingWasMoved
     EXPECT_EQ(host::sense_unit_status(0).expand_failure, unit_status_reply::EXPAND_FAILED | 3);
     EXPECT_EQ(host::find_volume(1)->members, (drives{2, 3}));
     r.check_every_block();
+}
+
+// A rebuild keeps the move waiting, with the cache on and dirty. The second time, the start doesn't find the drive.
+TEST(InterruptedMove, ANewDriveThatIsLostBeforeItsTurnCostsNoWrite)
+{
+    for (const bool at_a_start : {false, true}) {
+        moving_rig r;
+        r.add_volume({.level = raid1, .drives = {0, 1}, .blocks = 4099});
+        host::create_volume({.level = raid1, .drives = {3, 4}});
+        EXPECT_TRUE(ok(host::write_blocks(1, 0, random_blocks(16384, 1))));
+        host::set_cache();
+        r.pull(4);
+        r.new_disk().answer_late(300 * NS_PER_MS);
+        ASSERT_TRUE(reaches_state(1, VOL_DEGRADED));
+        r.plug(4, r.disk(6));
+        ASSERT_TRUE(reaches_state(1, VOL_REBUILDING));
+
+        host::change_volume(0, {.level = raid0, .drives = drives{0, 1, 2}});
+        r.ledgers().front().write(3000, 1099);
+        ASSERT_EQ(host::find_volume(0)->state, VOL_NEEDS_EXPAND);
+        if (at_a_start)
+            r.cut_power();
+        r.pull(2);
+        if (at_a_start)
+            r.boot();
+
+        r.keep_busy_while([] { return host::find_volume(0)->level != raid1; });
+        r.reload();
+        EXPECT_EQ(host::find_volume(0)->state, VOL_OK);
+        r.check_every_block();
+    }
 }
 
 TEST(InterruptedMove, AnUnreadableBlockStaysUnreadableAlsoAfterACut)
