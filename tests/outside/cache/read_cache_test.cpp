@@ -1,5 +1,6 @@
 // Reads through the cache, on boards without a cache module: what the disks see of them, and that none is ever old.
 #include <random>
+#include <regex>
 #include <set>
 
 #include "host/repair.h"
@@ -95,6 +96,23 @@ TEST(ReadCache, SeveralStreamsThatTogetherExceedTheCacheAreEachReadOnce)
     EXPECT_LT(traffic.reads.commands, STREAMS * LENGTH / 64 / 3);
     EXPECT_LT(traffic.reads.blocks, STREAMS * LENGTH * 12 / 10);
     EXPECT_TRUE(cache_is_consistent(r));
+}
+
+// Reading backwards turns the order of the lines round, so a long read-ahead gets none that lie side by side.
+TEST(ReadCache, ReadAheadsIntoScatteredLinesDoNotOverflowADrivesList)
+{
+    constexpr u64 CACHE_BLOCKS = 32 * MiB / BLOCK_BYTES, BLOCKS = CACHE_BLOCKS + 8192;
+    rig r({.disks = 1, .data_blocks = BLOCKS, .traits = {}});
+    const unsigned unit = host::create_volume({.drives = {0}, .direct = true});
+    const bytes blank(BLOCKS * BLOCK_BYTES);
+    host::set_cache();
+
+    ASSERT_TRUE(streams(unit, blank, 0, CACHE_BLOCKS, 512));
+    for (u64 block = CACHE_BLOCKS; block > 12288; block -= LINE)
+        ASSERT_TRUE(streams(unit, blank, block - LINE, block, LINE));
+    ASSERT_TRUE(streams(unit, blank, 0, 24576, 512));
+    ASSERT_TRUE(streams(unit, blank, CACHE_BLOCKS, BLOCKS, 512));
+    EXPECT_TRUE(std::regex_search(r.console("show cache"), std::regex("read_ahead_fatal_err_count *= 0x0+ ")));
 }
 
 // The writer stays just ahead of the reader, where the read-aheads are, and the disks take their commands in any order.

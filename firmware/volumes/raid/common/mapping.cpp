@@ -72,6 +72,14 @@ bool fits_port_driver(const striped_chunk &chunk)
     return true;
 }
 
+// For a drive that would get `count` blocks in one piece. The cache's lists can have an element for each line.
+u32 blocks_that_fit_a_list(const logical_request *lreq, u32 offset, u32 count)
+{
+    while (count > 1 && count_sg(lreq, offset * BLOCK_BYTES, count * BLOCK_BYTES, 0, 0, 0) > MAX_DRIVE_REQUEST_ELEMENTS)
+        count /= 2;
+    return count;
+}
+
 // Maps as many of `count` blocks as leave every drive with a list that the port driver takes.
 void map_chunk(striped_chunk *chunk, u32 count)
 {
@@ -213,12 +221,13 @@ void direct_mapper(logical_request *lreq, logical_data *ld)
     const lock_policy locks = mirrored_write ? redundant_lock_policy(lreq) : background_lock_policy(lreq);
     const u32 copies = mirrored_write ? ld->physical_drive_count / ld->primary_drive_count : 1;
     const u32 count = lreq->block_count;
-    u32 position = static_cast<u32>(lreq->block / ld->blocks_per_drive);
-    u64 block = lreq->block % ld->blocks_per_drive;
 
     begin_counting_physicals(lreq);
-    for (u32 done = 0, pieces = 1; done < count; position++, pieces++, block = 0) {
-        const u32 blocks = static_cast<u32>(std::min<u64>(count - done, ld->blocks_per_drive - block));
+    for (u32 done = 0, pieces = 1; done < count; pieces++) {
+        const u32 position = static_cast<u32>((lreq->block + done) / ld->blocks_per_drive);
+        const u64 block = (lreq->block + done) % ld->blocks_per_drive;
+        const u32 on_drive = static_cast<u32>(std::min<u64>(count - done, ld->blocks_per_drive - block));
+        const u32 blocks = blocks_that_fit_a_list(lreq, done, on_drive);
         preq_struct *preq = new_drive_request(lreq);
         preq->drive = ld->drive_map[position];
         preq->block = ld->offset_to_data + block;
