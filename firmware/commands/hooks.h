@@ -83,7 +83,7 @@ cli_pass_through_result cli_pass_through(const char *text);
 
 // Of a variable, of "rand" or of "rand%N". False for any other word.
 [[nodiscard]] bool cli_value_of_name(const char *name, u64 *value);
-u64 cli_address_of_global(const char *name);  // 0, after a note, when there is no such variable
+u64 cli_address_of_global(const char *name);  // 0 when there is no such variable
 
 // ---- Discovery and changes of the configuration put the console's reports into the log.
 

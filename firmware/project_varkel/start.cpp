@@ -336,7 +336,10 @@ bool hold_hot_plug_if_idle()
 
 bool wait_for_background_pause()
 {
-    const auto paused = [] { return host_background_paused && parse_ready_to_accept_cmd && hold_hot_plug_if_idle(); };
+    const auto paused = [] {
+        return (host_background_paused || background_waiting_for_cli_bmic) && parse_ready_to_accept_cmd &&
+               hold_hot_plug_if_idle();
+    };
 
     // The step that the background task is in may wait for a request that only this task can retry.
     if (current_task_id() == TASK_PARSE)

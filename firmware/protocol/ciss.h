@@ -218,7 +218,7 @@ struct ciss_cfg_tbl {
     le32 coalesce_count;
     le32 max_outstanding_commands;
     le32 bus_types;
-    u8 reserved_40[4];
+    le32 transport_table_offset;
     u8 server_name[CISS_SERVER_NAME_BYTES];
     u8 reserved_60[4];
     le32 driver_support;
@@ -234,7 +234,7 @@ struct ciss_cfg_tbl {
     le32 sampling_state;
     le32 sampling_control;
     le32 capability_120;
-    u8 reserved_124[32];
+    char driver_version[32];
     le32 capability_156;
     u8 reserved_160[16];
     le32 error_info_bytes;

@@ -7,9 +7,9 @@
 
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/requests/request_log.h"
 #include "firmware/records/volumes/ldd.h"
 #include "firmware/records/volumes/membership.h"
-#include "firmware/runtime/console/request_log.h"
 
 namespace tarvo {
 

@@ -95,6 +95,12 @@ bool old_layout_in_use(unsigned unit, u64 block, u64 count)
     return false;
 }
 
+const logical_request *newest_in_old_layout()
+{
+    assert_interrupts_off();
+    return logicals_using_old_cfg_expand.front();
+}
+
 void hold_requests(unsigned unit)
 {
     assert_interrupts_off();

@@ -13,6 +13,9 @@ bool host_waiting_on_expanding_stripe();
 // chunk has moved on. One that its task waits for is never put aside, and the task waits here.
 logical_data *logical_request_to_logical_data(logical_request *lreq);
 
+// Global lock held. Of the requests that are using an old layout; null when there is none.
+const logical_request *newest_in_old_layout();
+
 // ---- For the move, with the global lock held.
 
 bool old_layout_in_use(unsigned unit, u64 block, u64 count);

@@ -7,6 +7,7 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace tarvo {
@@ -229,10 +230,26 @@ void save_default_bootstrap()
     }
 }
 
+void hide_carrier_key(u8 *copy, u32 offset, u32 length)
+{
+    const int table = offset_to_table(PLATFORM_TABLE_CARRIER, nullptr, nullptr, 0);
+    if (table < 0)
+        return;
+
+    // The checksum tells of the key too.
+    const u64 first = std::max<u64>(offset, table + offsetof(platform_table_header, checksum));
+    const u64 end = std::min<u64>(offset + length, table + sizeof(carrier_table));
+    if (first < end)
+        memset(copy + (first - offset), 0, end - first);
+}
+
 void dump_platform_image()
 {
-    if (const owned_buffer area = read_area())
-        dump_hex(area, area.size(), DUMP_OFFSETS);
+    const owned_buffer area = read_area();
+    if (!area)
+        return;
+    hide_carrier_key(area, area_start(), board_get_platform_image_size());
+    dump_hex(area, area.size(), DUMP_OFFSETS);
 }
 
 bool flash_platform_image(const u8 *image, u32 length)

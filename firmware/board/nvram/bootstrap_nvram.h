@@ -34,6 +34,9 @@ void save_default_bootstrap();
 
 void dump_platform_image();
 
+// Blanks the carrier key in a copy of the device's `length` bytes at `offset`, before that is shown.
+void hide_carrier_key(u8 *copy, u32 offset, u32 length);
+
 // Replaces the chain from the base table on; true when all was written.
 bool flash_platform_image(const u8 *image, u32 length);
 

@@ -8,11 +8,14 @@
 #include "firmware/commands/cli/bays/carrier_console.h"
 #include "firmware/commands/cli/board/board_console.h"
 #include "firmware/commands/cli/board/cable_console.h"
-#include "firmware/commands/cli/command_sets.h"
+#include "firmware/commands/cli/drives/ahci_console.h"
 #include "firmware/commands/cli/drives/health_console.h"
 #include "firmware/commands/cli/drives/pal_console.h"
 #include "firmware/commands/cli/memory_commands.h"
 #include "firmware/commands/cli/numbers.h"
+#include "firmware/commands/cli/requests/bmic_console.h"
+#include "firmware/commands/cli/requests/log_commands.h"
+#include "firmware/commands/cli/sets/command_sets.h"
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -47,7 +50,7 @@ constexpr top_level_command cli_table[] = {
     {"mem_dump", WHOLE_LINE, cli_mem_dump},
     {"mem_dump_dw", WHOLE_LINE, cli_mem_dump},
     {"log", GROUP},
-    {"ahci", WHOLE_LINE, cli_ahci},
+    {"ahci", WHOLE_LINE, cli_ahci_handler},
     {"host_mem_dump", WHOLE_LINE, cli_host_mem_dump},
     {"host_mem_dump_dw", WHOLE_LINE, cli_host_mem_dump},
     {"calc", ARGUMENTS, cli_calc},
@@ -131,6 +134,8 @@ void cli_init()
 {
     cli_set_init();
     cli_show_init();
+    cli_log_init();
+    hal_cli_init();
     pal_cli_init();
     cache_nvram_cli_init();
     cli_test_init();
@@ -139,16 +144,20 @@ void cli_init()
     health_console_init();
 }
 
+void cli_run_command(char *line)
+{
+    char *words[CLI_MAX_WORDS + 1] = {};
+    if (const int count = split_words(line, words))
+        (void)dispatch(count, words);  // the sender of a line learns its outcome only from what is printed
+}
+
 void cli_execute(char *line)
 {
-    const bool is_comment = strlen(line) > 3 && line[0] == '/' && line[1] == '/';
-    char *words[CLI_MAX_WORDS + 1] = {};
-    const int count = is_comment ? 0 : split_words(line, words);
-    if (count == 0)
+    if (strlen(line) > 3 && line[0] == '/' && line[1] == '/')
         return;
 
     UART_disable_timestamps();
-    (void)dispatch(count, words);  // the sender of a line learns its outcome only from what is printed
+    cli_run_command(line);
     UART_enable_timestamps();
 }
 

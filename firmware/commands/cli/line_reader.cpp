@@ -157,6 +157,14 @@ cli_pass_through_result cli_pass_through_from_host(logical_request *lreq)
     return accepted ? CLI_ACCEPTED : CLI_BUSY;
 }
 
+bool cli_further_text_waits()
+{
+    assert_interrupts_off();
+    if (cli_pass_through_command_ready == SLOT_FULL && *cli_pass_through_byte_ptr == '\0')
+        cli_pass_through_command_ready = SLOT_EMPTY;
+    return cli_pass_through_command_ready == SLOT_FULL && *cli_pass_through_byte_ptr != '\0';
+}
+
 void check_for_cli_input()
 {
     char cli_parse_buffer[CLI_MAX_LINE + 1];

@@ -10,4 +10,7 @@ namespace tarvo {
 // As host_cli_pass_through, for the text in a host command's buffer.
 cli_pass_through_result cli_pass_through_from_host(logical_request *lreq);
 
+// Global lock held, for a command that waits for the next line: makes room for that, and tells whether it has come.
+bool cli_further_text_waits();
+
 }  // namespace tarvo

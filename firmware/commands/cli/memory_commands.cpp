@@ -105,6 +105,11 @@ bool cli_read_memory(void *to, u64 address, size_t bytes)
     return false;
 }
 
+void cli_dump_memory(u64 address, u64 bytes)
+{
+    dump_range(address, bytes, 0, 0);
+}
+
 cli_result cli_mem_dump(int argc, char **argv)
 {
     if (argc < 3)

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "firmware/cache/flush/flush_complete.h"
+#include "firmware/commands/cli/memory_commands.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
@@ -20,6 +21,7 @@
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/console/arguments.h"
+#include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/random.h"
@@ -38,45 +40,66 @@ u64 cli_calc_result;
 u64 cli_scratch_variable_0;
 u64 cli_scratch_variable_1;
 
+// A counter or a switch can be set. The firmware's books can only be shown: it would hang, or worse, if they were
+// wrong.
+enum class access { settable, shown };
+
 struct named_global {
     const char *name;
     const void *address;
     u8 width;
+    access use;
+
+    // Of a record, which lies at `address` or where that points.
+    u32 record_bytes;
+    bool indirect;
 };
 
 template <typename T>
-constexpr named_global variable(const char *name, const T &object)
+constexpr named_global variable(const char *name, T &object)
 {
-    return {name, &object, sizeof object};
+    return {name, &object, sizeof object, access::settable};
 }
 
-// A record, or the pointer to one. Its value is its first 32 bits.
+template <typename T>
+constexpr named_global books(const char *name, const T &object)
+{
+    return {name, &object, sizeof object, access::shown};
+}
+
+// The value of these two is the first 32 bits of the object.
 template <typename T>
 constexpr named_global record(const char *name, const T &object)
 {
-    return {name, &object, sizeof(u32)};
+    return {name, &object, sizeof(u32), access::shown, sizeof object, false};
+}
+
+template <typename T>
+constexpr named_global pointer(const char *name, const T &object)
+{
+    return {name, &object, sizeof(u32), access::shown, sizeof *object, true};
 }
 
 constexpr named_global global_variables[] = {
     variable("performant_mode", PerformantMode),
     variable("leds_save", leds_save),
     variable("diags_options", IoPathVars.diags_options),
-    variable("lockup_code", current_lockup_code),
+    books("lockup_code", current_lockup_code),
     variable("lockup_detail", current_lockup_detail),
-    variable("cmds", IoPathVars.cmds),
-    variable("logical_io_submitted", IoPathVars.logical_io_submitted),
-    variable("logical_io_completed", IoPathVars.logical_io_completed),
-    variable("event_notify_request", event_notify_request),
-    variable("active_host_read_count", IoPathVars.active_host_read_count),
-    variable("active_write_thru_count", IoPathVars.active_write_thru_count),
-    variable("physicals_outstanding", IoPathVars.physicals_outstanding),
-    variable("sas_io_is_halted", IoPathVars.sas_io_is_halted),
-    variable("driver_disabled", IoPathVars.driver_disabled),
-    variable("locked_stripes", locked_stripes),
-    variable("locked_stripe_waiting", locked_stripe_waiting),
+    books("cmds", IoPathVars.cmds),
+    books("logical_io_submitted", IoPathVars.logical_io_submitted),
+    books("logical_io_completed", IoPathVars.logical_io_completed),
+    books("event_notify_request", event_notify_request),
+    books("active_host_read_count", IoPathVars.active_host_read_count),
+    books("active_write_thru_count", IoPathVars.active_write_thru_count),
+    books("physicals_outstanding", IoPathVars.physicals_outstanding),
+    books("sas_io_is_halted", IoPathVars.sas_io_is_halted),
+    books("driver_disabled", IoPathVars.driver_disabled),
+    books("locked_stripes", locked_stripes),
+    books("locked_stripe_waiting", locked_stripe_waiting),
     variable("stripe_lock_fairness_c1", stripe_lock_fairness_counter1),
     variable("stripe_lock_fairness_c2", stripe_lock_fairness_counter2),
-    variable("stripe_lock_structures", stripe_lock_structures),
+    books("stripe_lock_structures", stripe_lock_structures),
     variable("recover_requests_total", recover_requests_total),
     variable("total_logical_retries", total_logical_retries),
     variable("pms_running", IoPathVars.pms_running),
@@ -100,15 +123,15 @@ constexpr named_global global_variables[] = {
 };
 
 constexpr named_global global_pointers[] = {
-    record("global_ris", global_ris),
+    pointer("global_ris", global_ris),
     record("system_memory", System_Memory),
     record("shared_memory", Shared_Memory),
     record("palmgr", PALMGR),
     record("cache", cache),
-    record("drive_params", drive_params),
-    record("physical_pool", physical_pool_start),
-    record("last_failed_request", last_failed_request),
-    record("cfg_table", HAL_cfg_table),
+    pointer("drive_params", drive_params),
+    pointer("physical_pool", physical_pool_start),
+    pointer("last_failed_request", last_failed_request),
+    pointer("cfg_table", HAL_cfg_table),
 };
 
 const named_global *find_global(const char *name)
@@ -134,6 +157,33 @@ u64 value_of(const named_global &global)
     default:
         return *static_cast<const shared<u64> *>(global.address);
     }
+}
+
+template <typename Number>
+void store(const void *address, u64 value)
+{
+    *static_cast<shared<Number> *>(const_cast<void *>(address)) = static_cast<Number>(value);
+}
+
+void set_value(const named_global &global, u64 value)
+{
+    interrupts_off lock;
+    switch (global.width) {
+    case sizeof(u8):
+        return store<u8>(global.address, value);
+    case sizeof(u16):
+        return store<u16>(global.address, value);
+    case sizeof(u32):
+        return store<u32>(global.address, value);
+    default:
+        return store<u64>(global.address, value);
+    }
+}
+
+void print_value(const named_global &global)
+{
+    const u64 value = value_of(global);
+    dump_data_field(&value, global.width);
 }
 
 // False, after saying why, when there is no result.
@@ -167,10 +217,8 @@ bool calculate(u64 x, char operation, u64 y, u64 *result)
 
 u64 cli_address_of_global(const char *name)
 {
-    if (const named_global *global = find_global(name))
-        return reinterpret_cast<uintptr_t>(global->address);
-    UART_Print(0, "(unrecognized global '%s', treated as 0)", name);
-    return 0;
+    const named_global *global = find_global(name);
+    return global ? address_of(global->address) : 0;
 }
 
 bool cli_value_of_name(const char *name, u64 *value)
@@ -189,6 +237,52 @@ bool cli_value_of_name(const char *name, u64 *value)
         *value = rand64() % bound;
     }
     return true;
+}
+
+void show_globals()
+{
+    const bool interrupts_enabled = OS_interrupt_status_get();
+    interrupts_off lock;
+    UART_Print(0, "   Power-on minutes          = %u\n", OS_time_get() / TICKS_PER_MINUTE);
+    UART_Print(0, "   interrupts                = %s\n", interrupts_enabled ? "Enabled" : "Disabled");
+    UART_Print(0, "   logical_io_count          = %u\n", logical_io_count());
+    for (const named_global &global : global_variables) {
+        UART_Print(0, "   %-26s= ", global.name);
+        print_value(global);
+    }
+}
+
+cli_result cli_show_pointers(int argc, char **argv)
+{
+    const bool with_contents = argc == 1 && strcmp(argv[0], "all") == 0;
+    for (const named_global &global : global_pointers) {
+        const u64 address =
+            global.indirect ? static_cast<const shared<u64> *>(global.address)->get() : address_of(global.address);
+        UART_Print(0, "  %c%20s = 0x%08lx, len=0x%X\n", global.indirect ? ' ' : '&', global.name, address,
+                   global.record_bytes);
+        if (with_contents && address != 0)
+            cli_dump_memory(address, global.record_bytes);
+    }
+    return cli_result::done;
+}
+
+cli_result cli_set_global(int argc, char **argv)
+{
+    if (argc != 2)
+        return cli_refuse("   Usage: set global <variable_name> <#>\n   Use 'show globals' for list\n");
+    const named_global *global = find_global(argv[0]);
+    if (!global || global->record_bytes != 0)
+        return cli_refuse("  Unrecognized global variable '%s', use 'show globals' for list\n", argv[0]);
+    if (global->use != access::settable)
+        return cli_refuse("  '%s' is kept by the firmware, and cannot be set\n", argv[0]);
+    const std::optional<u64> value = cli_value<u64>(argv[1], "Value");
+    if (!value)
+        return cli_result::refused;
+
+    set_value(*global, *value);
+    UART_Print(0, " %s = ", global->name);
+    print_value(*global);
+    return cli_result::done;
 }
 
 cli_result cli_calc(int argc, char **argv)

@@ -4,6 +4,10 @@
 
 namespace tarvo {
 
+void show_globals();
+cli_result cli_show_pointers(int argc, char **argv);
+cli_result cli_set_global(int argc, char **argv);
+
 cli_result cli_calc(int argc, char **argv);
 
 }  // namespace tarvo

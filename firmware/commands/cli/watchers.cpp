@@ -6,7 +6,7 @@
 
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/cache/status/cache_check.h"
-#include "firmware/commands/cli/command_sets.h"
+#include "firmware/commands/cli/requests/queue_display.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
 #include "firmware/runtime/resource/console_output.h"

@@ -48,8 +48,7 @@ logical_request *take_retry()
 
 bool work_waits()
 {
-    return !IoPathVars.retries.empty() || !IoPathVars.to_dispatch.empty() || background_logical_queued_for_parse ||
-           cache.retries_ready;
+    return !IoPathVars.retries.empty() || !IoPathVars.to_dispatch.empty() || cache.retries_ready;
 }
 
 }  // namespace
@@ -97,8 +96,6 @@ void dispatch_ready_logicals()
         dispatch_cache_retries();
     if (!IoPathVars.to_dispatch.empty())
         dispatch_queued_logicals();
-    if (logical_request *lreq = background_logical_queued_for_parse.exchange(nullptr))
-        execute_logical_request(lreq);
 
     // Cleared before the look, because whoever queues work sets the flag after queuing it.
     IoPathVars.dispatch_needed = 0;
@@ -140,7 +137,7 @@ bool quiesce_other_host_requests(logical_request *lreq, bool flush)
     quiesce_waiting_logical = lreq;
 
     // A request of the firmware's own is not among the host's, and makes no room for one of them.
-    const u32 allowed = lreq && lreq->host.parent ? 1 : 0;
+    const u32 allowed = lreq && lreq->request_type.has(RT_HOST) ? 1 : 0;
     const auto keep_flushing = [=] {
         if (flush)
             (void)cease_cache_activity(true);  // only the last attempt, below, counts

@@ -14,11 +14,13 @@
 #include "firmware/cache/flush/flush_task.h"
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/cache/status/preservation.h"
+#include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/bmic/configuration/clear_config.h"
 #include "firmware/commands/cli/line_reader.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/parse/read_write.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/project_varkel/hooks.h"
 #include "firmware/records/cache_state.h"
 #include "firmware/records/drives/device_table.h"
@@ -174,10 +176,38 @@ void wait_for_logical_requests()
                            [] { alloc_logical_stall_count_2++; });
 }
 
+// The console's reads and writes go straight to the drives. So the cache must hold nothing, and must get nothing from
+// the host until they have ended.
+void run_console_transfer(logical_request *lreq)
+{
+    cache.invalidate_pending = true;
+    serve_cache_invalidation(true);
+    if (cache.invalidate_pending) {
+        lreq->status = STATUS_FAILED;
+        return logical_request_complete(lreq);
+    }
+
+    execute_logical_request(lreq);
+    // Ends with the request: the console then stops waiting, or has its next one ready.
+    dispatch_without_limit(
+        [] { return !background_waiting_for_cli_bmic || background_logical_queued_for_parse || threads_should_stop; });
+}
+
+void run_console_request()
+{
+    logical_request *lreq = background_logical_queued_for_parse.exchange(nullptr);
+    if (bmic_command_is_read_or_write(lreq->command) && lreq->block_count != 0)
+        run_console_transfer(lreq);
+    else
+        execute_logical_request(lreq);
+}
+
 // What other contexts leave to this task, because it must not happen in the middle of a command.
 void between_commands()
 {
     dispatch_ready_logicals();
+    if (background_logical_queued_for_parse)
+        run_console_request();
     if (IoPathVars.spare_activation_state == SPARE_ACTIVATION_REQUESTED)
         service_activate_spare();
 }

@@ -26,6 +26,7 @@
 #include "firmware/runtime/tasks/task_control.h"
 
 namespace tarvo {
+OS_SpinLock Elevator_Lock;
 
 namespace {
 
@@ -46,9 +47,6 @@ constexpr u32 STEP_ELEVATOR_SIZE = 50;
 
 // Above this priority a rebuild overtakes the host.
 constexpr u8 REBUILD_PRIORITY_LOW = 63;
-
-// Guards the queues and the timed lists of all drives. Never held while a request is sent.
-OS_SpinLock Elevator_Lock;
 
 // Guarded by the global lock. A drive is in it at most once, so it cannot overflow.
 struct waiting_drives {
@@ -360,12 +358,6 @@ void dequeue_AQF_waiting_drive(u32 adapter, u32 drive)
     }
     if (drive != first && pdd[drive].pdd_queued != 0 && pdd[drive].pdd_outstanding == 0)
         queue_AQF_waiting_drive(adapter, drive);
-}
-
-u32 elevator_queue_depth(const elevator_fifo &queue)
-{
-    spin_guard guard(Elevator_Lock);
-    return queue.size();
 }
 
 }  // namespace tarvo

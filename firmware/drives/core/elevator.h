@@ -4,6 +4,7 @@
 #include "firmware/drives/core/queue_drive_request.h"
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/requests/request_type.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
@@ -15,6 +16,9 @@ extern shared<u32> latency_boundry;
 
 extern shared<u32> prioritized_lp_reqs_cache_retry;  // the console reads these two without a lock
 extern shared<u32> prioritized_lp_reqs_lock_wait;
+
+// Guards the queues in `pdd`, which the console shows.
+extern OS_SpinLock Elevator_Lock;
 
 void elevator_init();
 
@@ -45,8 +49,5 @@ void clear_request_timer(preq_struct *preq);
 // drive whose turn it is, and enters `drive` if that would otherwise be left waiting.
 void queue_AQF_waiting_drive(u32 adapter, u32 drive);
 void dequeue_AQF_waiting_drive(u32 adapter, u32 drive);
-
-// The length of one of the queues in `pdd`.
-u32 elevator_queue_depth(const elevator_fifo &queue);
 
 }  // namespace tarvo

@@ -16,7 +16,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/requests/physical_request.h"
-#include "firmware/runtime/console/request_log.h"
+#include "firmware/records/requests/request_log.h"
 #include "firmware/runtime/lockup.h"
 
 namespace tarvo {

@@ -26,11 +26,12 @@ shared<u32> locked_stripe_waiting;
 shared<u32> stripe_lock_fairness_counter1;
 shared<u32> stripe_lock_fairness_counter2;
 
-namespace {
+OS_SpinLock ST_Lock;
+stripe_lock_record stripe_locks[stripe_lock_structures];
+list_queue<&stripe_lock_record::next> free_lock_list;
+lock_bucket st_lock_hash_table[MAX_UNITS][ROW_BUCKETS + 1];
 
-// A lock inside one row is filed under its row number; the last bucket takes all others.
-constexpr u16 ROW_BUCKETS = 256;
-constexpr u16 CROSSING_BUCKET = ROW_BUCKETS;
+namespace {
 
 constexpr u32 CACHE_LINE_BLOCKS = 32;
 
@@ -38,15 +39,6 @@ struct block_range {
     u64 first;
     u64 count;
 };
-
-using lock_bucket = double_list<&stripe_lock_record::next, &stripe_lock_record::prev>;
-
-// Guards everything below, and the wait lists in `ldd`.
-OS_SpinLock ST_Lock;
-
-stripe_lock_record locks[stripe_lock_structures];
-list_queue<&stripe_lock_record::next> free_lock_list;
-lock_bucket st_lock_hash_table[MAX_UNITS][ROW_BUCKETS + 1];
 
 block_range range_of(const preq_struct *preq)
 {
@@ -239,10 +231,10 @@ stripe_wait_queue dequeue_stripe_wait(logical_drive_data &unit, block_range rele
 bool drop_hold(u8 unit, u16 lock_id, stripe_wait_queue *ready)
 {
     spin_guard guard(ST_Lock);
-    if (lock_id >= stripe_lock_structures || !locks[lock_id].in_use || locks[lock_id].unit != unit)
+    if (lock_id >= stripe_lock_structures || !stripe_locks[lock_id].in_use || stripe_locks[lock_id].unit != unit)
         return false;
 
-    stripe_lock_record *lock = &locks[lock_id];
+    stripe_lock_record *lock = &stripe_locks[lock_id];
     if (--lock->holds == 0) {
         const block_range released = range_of(lock);
         free_lock(lock);
@@ -258,9 +250,9 @@ void stripe_lock_init()
     OS_InitializeSpinLock(&ST_Lock, RANK_STRIPES);
     free_lock_list = {};
     for (u16 id = 0; id < stripe_lock_structures; id++) {
-        locks[id] = {};
-        locks[id].lock_id = id;
-        free_lock_list.push_back(&locks[id]);
+        stripe_locks[id] = {};
+        stripe_locks[id].lock_id = id;
+        free_lock_list.push_back(&stripe_locks[id]);
     }
 }
 

@@ -2,8 +2,10 @@
 //
 // `ST_Lock` comes after the global lock and before `Elevator_Lock`.
 #pragma once
+#include "firmware/base/limits.h"
+#include "firmware/base/list.h"
 #include "firmware/base/records.h"
-#include "firmware/base/shared.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
@@ -22,6 +24,17 @@ struct stripe_lock_record {
 
 // More than there are drive requests, so that a chain always finds one.
 constexpr u32 stripe_lock_structures = 2154;
+
+// A lock inside one row is filed under its row number; the last bucket takes all others.
+constexpr u16 ROW_BUCKETS = 256;
+constexpr u16 CROSSING_BUCKET = ROW_BUCKETS;
+using lock_bucket = double_list<&stripe_lock_record::next, &stripe_lock_record::prev>;
+
+// Only the console looks at these. The first guards the others, and the wait lists in `ldd`.
+extern OS_SpinLock ST_Lock;
+extern stripe_lock_record stripe_locks[stripe_lock_structures];
+extern list_queue<&stripe_lock_record::next> free_lock_list;
+extern lock_bucket st_lock_hash_table[MAX_UNITS][ROW_BUCKETS + 1];
 
 extern shared<u32> locked_stripes;         // under ST_Lock; the console and message_request.cpp read it without
 extern shared<u32> locked_stripe_waiting;  // under ST_Lock; the console reads these three without

@@ -78,7 +78,7 @@ pal_handle announce_arrival(pal_root *root, u16 phy, pal_handle handle, arrival 
 
 void PalAddDevice(AhciPortInfo &port, arrival kind)
 {
-    const u32 ssts = port.registers->SSTS.read();
+    const u32 ssts = port.hidden ? 0 : port.registers->SSTS.read();
     if (!port.bDevicePresent && !link_is_established(ssts)) {
         if (ssts & PxSSTS_DEVICE_SEEN)
             UART_Print(0, "\nPort %s Unrecognized Device.  Is it SAS?\n", port.name);
@@ -177,7 +177,7 @@ u32 await_link_training(AhciPortInfo &port)
 
 void follow_link_changes(AhciPortInfo &port, u32 changes)
 {
-    const u32 ssts = await_link_training(port);
+    const u32 ssts = port.hidden ? 0 : await_link_training(port);
     if (port.bDevicePresent) {
         PAL_API_DebugPrint("%s:  Link change for port %s, VX PHY=%d. SSTS=0x%x\n", PAL_DRIVER_NAME, port.name, port.phy,
                            ssts);
@@ -264,6 +264,26 @@ void AhciFollowLink(AhciPortInfo &port)
         follow_link_changes(port, changes);
     }
     port.announcing = false;
+}
+
+void ahci_cli_fake_hot_remove(AhciPortInfo &port)
+{
+    ahci_critical_section section(port);
+    port.hidden = true;
+    port.link_changes |= PxIS_PCS;
+    AhciFollowLink(port);
+}
+
+void ahci_cli_fake_hot_add(AhciPortInfo &port)
+{
+    ahci_critical_section section(port);
+    if (!std::exchange(port.hidden, false) || port.bDevicePresent)
+        return;
+
+    // Unlike one that was really away, the device may still be at work on the commands that it had.
+    AhciComReset(port);
+    port.link_changes |= PxIS_PRCS;
+    AhciFollowLink(port);
 }
 
 pal_status PAL_AHCI_ScanDevice(pal_root *root)

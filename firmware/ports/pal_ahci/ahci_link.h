@@ -15,6 +15,10 @@ void AhciNoteLinkChanges(AhciPortInfo &port, u32 interrupt_status);
 // Adds and removes the device as the noted changes demand. Lock held; it is released while the PAL is told.
 void AhciFollowLink(AhciPortInfo &port);
 
+// As if the port's device were pulled, and pushed in again. Lock not held.
+void ahci_cli_fake_hot_remove(AhciPortInfo &port);
+void ahci_cli_fake_hot_add(AhciPortInfo &port);
+
 // The ScanDevice and RemoveDevHandle call-ins.
 pal_status PAL_AHCI_ScanDevice(pal_root *root);
 pal_status PAL_AHCI_RemoveDevHandle(pal_root *root, pal_handle handle);

@@ -85,6 +85,7 @@ struct AhciPortInfo {
     bool link_dead;      // it went away before a device was recognised
     u32 link_changes;    // PxIS bits that have been acknowledged but not acted on
     bool announcing;     // someone is telling the PAL about this port, with the lock released
+    bool hidden;         // the console has taken the device away; whatever the link says, the port counts as empty
     bool scanned;
     bool bDevicePresent;
     pal_handle local_handle;

@@ -14,7 +14,7 @@ namespace {
 
 std::optional<unsigned> index_below(unsigned count, const char *text, const char *what)
 {
-    const u64 index = aton(text);
+    const u64 index = number_in(text).value_or(count);
     if (index < count)
         return static_cast<unsigned>(index);
     sob_error("Not a valid %s number\n", what);
@@ -55,13 +55,26 @@ bool cli_in_range(u64 value, u64 least, u64 most, const char *what)
 
 std::optional<u64> cli_number(const char *text, u64 least, u64 most, const char *what)
 {
-    const u64 value = aton(text);
-    return cli_in_range(value, least, most, what) ? std::optional(value) : std::nullopt;
+    const std::optional<u64> value = number_in(text);
+    if (!value)
+        sob_error("%s is invalid! ('%s' is not a number)\n", what, text);
+    return value && cli_in_range(*value, least, most, what) ? value : std::nullopt;
+}
+
+bool cli_all_numbers(int argc, char **argv)
+{
+    return std::all_of(argv, argv + argc,
+                       [](const char *word) { return cli_value<u64>(word, "Argument").has_value(); });
 }
 
 u32 cli_u32(const char *text)
 {
-    return static_cast<u32>(std::min<u64>(aton(text), UINT32_MAX));
+    return static_cast<u32>(std::min<u64>(number_in(text).value_or(UINT32_MAX), UINT32_MAX));
+}
+
+const char *cli_after(const char *word, const char *prefix)
+{
+    return strncmp(word, prefix, strlen(prefix)) == 0 ? word + strlen(prefix) : nullptr;
 }
 
 std::optional<unsigned> cli_drive(const char *text)
@@ -93,8 +106,8 @@ std::optional<unsigned> cli_keyword(const char *text, std::initializer_list<cons
 u64 cli_named_number(int argc, char **argv, const char *name, u64 otherwise)
 {
     for (int i = 0; i < argc; i++)
-        if (strncmp(argv[i], name, strlen(name)) == 0)
-            return aton(argv[i] + strlen(name));
+        if (const char *number = cli_after(argv[i], name))
+            return number_in(number).value_or(otherwise);
     return otherwise;
 }
 

@@ -7,12 +7,14 @@
 //     if (!drive)
 //         return cli_result::refused;
 //
-// Numbers are read by `aton`, so a word that is no number counts as 0, after a note.
+// A word that is no number is refused like one that is out of range.
 #pragma once
 #include <initializer_list>
+#include <limits>
 #include <optional>
 
 #include "firmware/runtime/console/cli.h"
+#include "firmware/runtime/console/numbers.h"
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
@@ -28,8 +30,23 @@ PRINTF_LIKE(1, 2) cli_result cli_refuse(const char *format, ...);
 [[nodiscard]] bool cli_in_range(u64 value, u64 least, u64 most, const char *what);
 [[nodiscard]] std::optional<u64> cli_number(const char *text, u64 least, u64 most, const char *what);
 
-// Refuses nothing, but a number beyond 32 bits comes out as the largest, and not as some small one.
+// Any number that the type can hold.
+template <typename Number>
+[[nodiscard]] std::optional<Number> cli_value(const char *text, const char *what)
+{
+    const std::optional<u64> number = cli_number(text, 0, std::numeric_limits<Number>::max(), what);
+    return number ? std::optional(static_cast<Number>(*number)) : std::nullopt;
+}
+
+// For a command whose handler checks the ranges itself.
+[[nodiscard]] bool cli_all_numbers(int argc, char **argv);
+
+// Refuses nothing. A number beyond 32 bits, or a word that is no number, comes out as the largest: neither may pass
+// for the index of something that exists.
 [[nodiscard]] u32 cli_u32(const char *text);
+
+// What follows the prefix; null when the word begins otherwise.
+const char *cli_after(const char *word, const char *prefix);
 
 // Below MAX_DRIVES and MAX_UNITS, and so safe as an index. Whether the drive or the volume exists is not asked.
 [[nodiscard]] std::optional<unsigned> cli_drive(const char *text);
@@ -38,7 +55,8 @@ PRINTF_LIKE(1, 2) cli_result cli_refuse(const char *format, ...);
 // The word's place among the keywords, from 0.
 [[nodiscard]] std::optional<unsigned> cli_keyword(const char *text, std::initializer_list<const char *> keywords);
 
-// The value of the argument "name=value", wherever it stands. `name` ends with the sign. Refuses nothing.
+// The value of the argument "name=value", wherever it stands. `name` ends with the sign. Refuses nothing: a value
+// that is no number counts as not given.
 [[nodiscard]] u64 cli_named_number(int argc, char **argv, const char *name, u64 otherwise);
 
 // Makes a command of a display that takes no arguments.

@@ -99,6 +99,12 @@ void cli_register(const char *group, const char *subgroup, const char *name, cli
     while (!cli_cmds.replace(node->next, node));
 }
 
+void cli_register(const char *group, const char *subgroup, std::span<const cli_command> commands)
+{
+    for (const cli_command &command : commands)
+        cli_register(group, subgroup, command.name, command.handler, command.help);
+}
+
 cli_result cli_handle_cmd(const char *group, int argc, char **argv)
 {
     if (argc >= 1)

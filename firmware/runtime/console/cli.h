@@ -1,5 +1,7 @@
 // The debug console's engine: registering a command, and what a command needs to run. Output goes through UART_Print.
 #pragma once
+#include <span>
+
 #include "firmware/base/records.h"
 
 namespace tarvo {
@@ -13,6 +15,13 @@ constexpr int CLI_MAX_WORDS = 32;
 
 // Adds the command "group [subgroup] name". The subgroup may be null. The texts must stay where they are.
 void cli_register(const char *group, const char *subgroup, const char *name, cli_handler handler, const char *help);
+
+struct cli_command {
+    const char *name;
+    cli_handler handler;
+    const char *help;
+};
+void cli_register(const char *group, const char *subgroup, std::span<const cli_command> commands);
 
 // Runs the command of the group that the words name, or lists the group.
 cli_result cli_handle_cmd(const char *group, int argc, char **argv);

@@ -4,7 +4,7 @@
 #include <bit>
 
 #include "firmware/records/hooks.h"
-#include "firmware/runtime/console/request_log.h"
+#include "firmware/runtime/console/malloc_log.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/shram.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "firmware/base/limits.h"
-#include "firmware/runtime/console/request_log.h"
+#include "firmware/runtime/console/malloc_log.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"

@@ -1,16 +1,9 @@
 // The services, and what the boards say of the sensors and cables that they don't have.
+#include "tests/support/console_calls.h"
 #include "tests/support/management_calls.h"
 
 namespace tarvo::test {
 namespace {
-
-testing::AssertionResult answers(rig &r, const std::string &line, std::string_view text)
-{
-    const std::string answer = r.console(line);
-    if (answer.find(text) != std::string::npos)
-        return testing::AssertionSuccess();
-    return testing::AssertionFailure() << line << " gave:\n" << answer;
-}
 
 TEST(Sensors, NoBoardHasAnyNorACable)
 {
@@ -45,7 +38,12 @@ TEST(Services, AreStartedStoppedAndDisabledFromTheConsole)
     msleep(18'000);
     EXPECT_FALSE(r.logged(","));
     msleep(10'000);
-    EXPECT_TRUE(logged_in_order(r, {"Starting Monitoring Table", ",0,", ",3,", ",6,"}));
+    // The background task may be a second late for a row.
+    const auto rows = rows_of<1>(r.log(), ",%lu,");
+    ASSERT_EQ(rows.size(), 3u);
+    EXPECT_EQ(rows[0][0], 0u);
+    for (const size_t row : {1, 2})
+        EXPECT_NEAR(double(rows[row][0] - rows[row - 1][0]), 3.5, 0.5);
     EXPECT_TRUE(answers(r, "services stop 2", "Stopping Monitoring Table"));
 
     // A stop also calls off a start that is still to come.

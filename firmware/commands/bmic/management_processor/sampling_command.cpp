@@ -103,6 +103,17 @@ void describe_warmth(sample_box &record, unsigned box)
     }
 }
 
+void describe_alarms(sample_box &record, const sas_local_alarm_data &alarms)
+{
+    record.flags |=
+        bit_if<u16>(alarms.temp_status.has(TEMPERATURE_WARNING | TEMPERATURE_CRITICAL), SAMPLED_BOX_TOO_WARM);
+    record.valid_alarm_bits = alarms.valid_alarm_bits.bits;
+    record.alarm_status = alarms.alarm_status.bits;
+    record.temperature_status = alarms.temp_status.bits;
+    record.fan_status = bit_if<u8>(alarms.alarm_status.has(ALARM_SOME_FANS), SAMPLED_SOME_FANS_FAILED) |
+                        bit_if<u8>(alarms.alarm_status.has(ALARM_FANS), SAMPLED_ALL_FANS_FAILED);
+}
+
 void describe_box(sample_box &record, unsigned index)
 {
     const box_record &box = sas_enclosure[index];
@@ -113,6 +124,8 @@ void describe_box(sample_box &record, unsigned index)
     record.backplane_id = box.external ? u16{0} : u16{box.i2c_drive_bp_id};
     board_connector_name_to_qv_format(record.connector, box.connector_name);
     describe_warmth(record, index);
+    if (box.alarm_data)
+        describe_alarms(record, *box.alarm_data);
 
     if (box.protocol == BOX_SES && box.drive < MAX_DRIVES) {
         const drive_parms &processor = drive_params[box.drive];

@@ -286,6 +286,8 @@ health_enclosure describe_enclosure(unsigned index, u8 pci_slot)
         set_text(record.revision, processor.inquiry_data.revision);
         set_serial_number(record.serial_number, processor);
         memcpy(record.wwid, active_path(pal_device(box.drive)).WWN, sizeof(record.wwid));
+    } else if (box.protocol == BOX_I2C_CARRIERS || box.protocol == BOX_I2C_BACKPLANE_CONTROLLER) {
+        get_i2c_backplane_name(index, record.model, sizeof(record.model));
     }
     return record;
 }

@@ -137,7 +137,7 @@ cli_result show_override_sas_speed(int argc, char **argv)
 
 cli_result set_override_sas_speed(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "local_nvram set_override_sas_speed <0|1>"))
+    if (!cli_argument_count(argc, 1, "local_nvram set_override_sas_speed <0|1>") || !cli_all_numbers(argc, argv))
         return cli_result::refused;
     switch_flag(MORE_NVRAM_OVERRIDE_SAS_SPEED, argv[0]);
     return show_override_sas_speed(0, nullptr);
@@ -151,7 +151,7 @@ cli_result show_nvram_flags(int argc, char **argv)
 
 cli_result set_nvram_flags(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "local_nvram set_nvram_flags <value>"))
+    if (!cli_argument_count(argc, 1, "local_nvram set_nvram_flags <value>") || !cli_value<u8>(argv[0], "Value"))
         return cli_result::refused;
     store(local_nvram_contents.nvram_flags, nvram_flag_set{static_cast<u8>(aton(argv[0]))});
     return show_nvram_flags(0, nullptr);
@@ -165,7 +165,7 @@ cli_result show_more_nvram_flags(int argc, char **argv)
 
 cli_result set_more_nvram_flags(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "local_nvram set_more_nvram_flags <value>"))
+    if (!cli_argument_count(argc, 1, "local_nvram set_more_nvram_flags <value>") || !cli_value<u32>(argv[0], "Value"))
         return cli_result::refused;
     store(local_nvram_contents.more_nvram_flags, more_nvram_flag_set{static_cast<u32>(aton(argv[0]))});
     return show_more_nvram_flags(0, nullptr);
@@ -179,7 +179,7 @@ cli_result show_forced_zmr_mode(int argc, char **argv)
 
 cli_result set_forced_zmr_mode(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "local_nvram set_forced_zmr_mode <1|0>"))
+    if (!cli_argument_count(argc, 1, "local_nvram set_forced_zmr_mode <1|0>") || !cli_all_numbers(argc, argv))
         return cli_result::refused;
     switch_flag(MORE_NVRAM_FORCE_ZMR, argv[0]);
     return show_forced_zmr_mode(0, nullptr);
@@ -208,7 +208,7 @@ cli_result show_tdp_level(int argc, char **argv)
 
 cli_result set_tdp_level(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "local_nvram set_tdp_level <value>"))
+    if (!cli_argument_count(argc, 1, "local_nvram set_tdp_level <value>") || !cli_value<u8>(argv[0], "Value"))
         return cli_result::refused;
     store(local_nvram_contents.tdp_level, static_cast<u8>(aton(argv[0])));
     return show_tdp_level(0, nullptr);

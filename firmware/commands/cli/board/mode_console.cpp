@@ -50,7 +50,7 @@ cli_result cli_set_mode(int argc, char **argv)
         UART_Print(0, "  Usage: ctrlr set_mode <mode>\n");
         return refuse_with_options(OPTION_COUNT);
     }
-    const u64 option = aton(argv[0]);
+    const u32 option = cli_u32(argv[0]);
     if (option >= OPTION_COUNT) {
         sob_error("Not a valid controller mode\n");
         return refuse_with_options(OPTION_COUNT);
@@ -81,8 +81,8 @@ cli_result cli_set_connector(int argc, char **argv)
     }
 
     for (int i = 0; i + 1 < argc; i += 2) {
-        const u32 id = static_cast<u32>(aton(argv[i]));
-        const u32 mode = static_cast<u32>(aton(argv[i + 1]));
+        const u32 id = cli_u32(argv[i]);
+        const u32 mode = cli_u32(argv[i + 1]);
         if (id >= connector_count()) {
             sob_error("C%02u is not present\n", id);
             return cli_result::refused;

@@ -18,7 +18,7 @@ namespace {
 std::optional<u32> sensor_named(const char *text)
 {
     const u32 index = cli_u32(text);
-    if (text[0] >= '0' && text[0] <= '9' && sensor_index_is_valid(index))
+    if (sensor_index_is_valid(index))
         return index;
     UART_Print(0, "Not a valid index\n");
     return std::nullopt;
@@ -82,7 +82,7 @@ cli_result cli_service_start(int argc, char **argv)
     constexpr u32 MS_PER_SECOND = 1000;
     if (argc == 0)
         return cli_refuse("   Usage: services start <service id> [time_s] [params]\n");
-    if (cli_check_invalid_mode())
+    if (cli_check_invalid_mode() || !cli_all_numbers(argc, argv))
         return cli_result::refused;
 
     const u32 index = cli_u32(argv[0]);

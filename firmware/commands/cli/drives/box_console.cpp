@@ -143,7 +143,7 @@ cli_result cli_show_box_info(int argc, char **argv)
     if (strcmp(argv[0], "all") == 0)
         show_box_info_all();
     else
-        show_box_info(static_cast<u32>(std::min<u64>(aton(argv[0]), UINT32_MAX)));
+        show_box_info(cli_u32(argv[0]));
     return cli_result::done;
 }
 

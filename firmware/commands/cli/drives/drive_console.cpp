@@ -247,7 +247,7 @@ cli_result cli_show_drv_errlog(int argc, char **argv)
 {
     if (!cli_argument_count(argc, 1, "drive show_errlog <drive#>"))
         return cli_result::refused;
-    show_drv_errlog(static_cast<unsigned>(std::min<u64>(aton(argv[0]), MAX_DRIVES)));
+    show_drv_errlog(std::min<u32>(cli_u32(argv[0]), MAX_DRIVES));
     return cli_result::done;
 }
 
@@ -285,7 +285,7 @@ cli_result cli_is_drive_direct_attached(int argc, char **argv)
     if (!cli_argument_count(argc, 1, "drive is_attached <drive>"))
         return cli_result::refused;
 
-    const u64 drive = aton(argv[0]);
+    const u64 drive = cli_u32(argv[0]);
     if (drive >= MAX_DRIVES || !drive_params[drive].drive_present)
         return cli_refuse(drive >= MAX_DRIVES ? "drive is not valid\n" : "drive is not present\n");
     UART_Print(0, "D%03lu is %sdirect-attached.\n", drive,
@@ -295,7 +295,7 @@ cli_result cli_is_drive_direct_attached(int argc, char **argv)
 
 cli_result cli_set_verbose_failure(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "set verbose_failure <1|0>"))
+    if (!cli_argument_count(argc, 1, "set verbose_failure <1|0>") || !cli_value<u8>(argv[0], "Value"))
         return cli_result::refused;
     const u8 value = static_cast<u8>(aton(argv[0]));
     verbose_drive_failure = value;

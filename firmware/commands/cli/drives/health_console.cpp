@@ -78,12 +78,6 @@ const field_description pms_phys_fields[] = {
 
 // ---- The per-drive record
 
-// A number too large for an index must not wrap round to a drive that exists.
-u32 word_of(const char *text)
-{
-    return static_cast<u32>(std::min<u64>(aton(text), UINT32_MAX));
-}
-
 cli_result outcome(const char *access, drive_specific_result result)
 {
     if (result == drive_specific_result::done)
@@ -97,7 +91,7 @@ cli_result read_record(int argc, char **argv, const char *command, drive_specifi
         return cli_refuse("   Usage: ris %s <drive>\n", command);
     if (cli_check_invalid_mode())
         return cli_result::refused;
-    return outcome("read", drive_specific_read(word_of(argv[0]), record));
+    return outcome("read", drive_specific_read(cli_u32(argv[0]), record));
 }
 
 cli_result cli_show_bandwidth(int argc, char **argv)
@@ -123,10 +117,10 @@ cli_result cli_set_bandwidth(int argc, char **argv)
 {
     if (argc != 4)
         return cli_refuse("   Usage: ris set_bandwidth <drive> <bandwidth> <test_state> <link_limiting_rate>\n");
-    if (cli_check_invalid_mode())
+    if (cli_check_invalid_mode() || !cli_all_numbers(argc, argv))
         return cli_result::refused;
     return outcome("write",
-                   drive_specific_bw_write(word_of(argv[0]), {word_of(argv[1]), word_of(argv[2]), word_of(argv[3])}));
+                   drive_specific_bw_write(cli_u32(argv[0]), {cli_u32(argv[1]), cli_u32(argv[2]), cli_u32(argv[3])}));
 }
 
 cli_result cli_clear_all_bandwidth(int, char **)
@@ -154,7 +148,7 @@ cli_result cli_set_gas_gauge_timer(int argc, char **argv)
 {
     if (argc != 1)
         return cli_refuse("   Usage: set gas_gauge_timer <# minutes>\n");
-    u32 minutes = std::min(word_of(argv[0]), UINT32_MAX / TICKS_PER_MINUTE);
+    u32 minutes = static_cast<u32>(std::min<u64>(aton(argv[0]), UINT32_MAX / TICKS_PER_MINUTE));
     if (minutes == 0) {
         minutes = DEFAULT_WEAR_CHECK_MINUTES;
         UART_Print(0, "Invalid time entered!  Using default value (%u minutes)\n", minutes);
@@ -165,7 +159,7 @@ cli_result cli_set_gas_gauge_timer(int argc, char **argv)
 
 cli_result cli_set_predict_fail_drive(int argc, char **argv)
 {
-    const u32 drive = argc == 1 ? word_of(argv[0]) : MAX_DRIVES;
+    const u32 drive = argc == 1 ? cli_u32(argv[0]) : MAX_DRIVES;
     if (drive >= MAX_DRIVES)
         return cli_refuse("  Usage: test set_predict_fail_drive <drive>\n");
 
@@ -179,7 +173,7 @@ cli_result cli_set_predict_fail_drive(int argc, char **argv)
 
 cli_result cli_clear_predict_fail_drive(int argc, char **argv)
 {
-    const u32 drive = argc == 1 ? word_of(argv[0]) : MAX_DRIVES;
+    const u32 drive = argc == 1 ? cli_u32(argv[0]) : MAX_DRIVES;
     if (drive >= MAX_DRIVES)
         return cli_refuse("  Usage: test clear_predict_fail_drive <drive>\n");
     if (cli_check_invalid_mode())

@@ -193,7 +193,7 @@ void pal_cli_init()
     cli_register("show", nullptr, "palmgr", cli_show_palmgr, "Show PALMGR");
     cli_register("show", nullptr, "pal_device_info", cli_show_pal_device_info, "Show PAL device info");
     cli_register("show", nullptr, "attached_device_info", cli_show_attached_device_info, "Show attached device info");
-    cli_register("show", nullptr, "dev_path_detail", cli_show_dev_path_detail, "Show the paths to a device");
+    cli_register("show", nullptr, "dev_path_detail", cli_show_dev_path_detail, "Show device path details");
     cli_register("test", nullptr, "broadcast_expander", cli_test_broadcast_expander,
                  "Cause PALMGR to think an expander has gone into or come out of RF mode.");
 }

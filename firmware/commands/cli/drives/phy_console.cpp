@@ -27,7 +27,8 @@ cli_result report_done(int result)
 
 cli_result cli_set_rates(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, CLI_MAX_WORDS, "phy set_rates <rate> [external(1|0)] [internal(1|0)]"))
+    if (!cli_argument_count(argc, 1, CLI_MAX_WORDS, "phy set_rates <rate> [external(1|0)] [internal(1|0)]") ||
+        !cli_all_numbers(argc, argv) || !cli_value<u8>(argv[0], "Rate"))
         return cli_result::refused;
     return report_done(
         set_SAS_phy_rates(static_cast<u8>(aton(argv[0])), argc < 2 || aton(argv[1]), argc < 3 || aton(argv[2])));
@@ -57,7 +58,7 @@ void change_phys(u32 turn_on, u32 turn_off)
 
 cli_result cli_enable_map(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "phy enable_map <value>"))
+    if (!cli_argument_count(argc, 1, "phy enable_map <value>") || !cli_all_numbers(argc, argv))
         return cli_result::refused;
 
     const u32 wanted = static_cast<u16>(aton(argv[0]));
@@ -68,7 +69,7 @@ cli_result cli_enable_map(int argc, char **argv)
 
 cli_result cli_enable_index(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 2, "phy enable_index <phy> <0/1>"))
+    if (!cli_argument_count(argc, 2, "phy enable_index <phy> <0/1>") || !cli_all_numbers(argc, argv))
         return cli_result::refused;
 
     const u64 number = aton(argv[0]);
@@ -216,7 +217,7 @@ void show_drive_phy_info()
 
 cli_result cli_test_phy_error(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 2, "phy test_error <expander idx> <phy #>"))
+    if (!cli_argument_count(argc, 2, "phy test_error <expander idx> <phy #>") || !cli_all_numbers(argc, argv))
         return cli_result::refused;
 
     const u64 expander = aton(argv[0]);

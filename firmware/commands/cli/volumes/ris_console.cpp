@@ -220,7 +220,7 @@ cli_result cli_test_has_ris(int argc, char **argv)
     if (argc != 1)
         return cli_refuse("Usage: test has_ris <drive #>\n");
 
-    const unsigned drive = static_cast<unsigned>(aton(argv[0]));
+    const unsigned drive = cli_u32(argv[0]);
     if (drive >= PALMGR.MaxDrivesOnCtlr || !drive_params[drive].drive_present)
         return cli_refuse("D%03u is not present\n", drive);
 
@@ -247,8 +247,10 @@ cli_result cli_test_raid_offload(int argc, char **argv)
     constexpr char UNIT_PREFIX[] = "unit=";
     if (cli_check_invalid_mode())
         return cli_result::refused;
+    if (argc >= 2 && !cli_all_numbers(1, argv + 1))
+        return cli_result::refused;
     if (argc >= 2 && strncmp(argv[0], UNIT_PREFIX, strlen(UNIT_PREFIX)) == 0) {
-        allow_raid_offload(aton(argv[0] + strlen(UNIT_PREFIX)), aton(argv[1]) != 0);
+        allow_raid_offload(cli_u32(argv[0] + strlen(UNIT_PREFIX)), aton(argv[1]) != 0);
         return cli_result::done;
     }
     if (argc >= 2 && strcmp(argv[0], "hba") == 0) {
@@ -273,7 +275,7 @@ void ris_print_init()
     cli_register("ris", nullptr, "show_disk", cli_show<show_disk>, "Print the global RIS disk section");
     cli_register("ris", nullptr, "show_logicals", cli_show<show_logicals>, "Print the global RIS logicals");
     cli_register("test", nullptr, "has_ris", cli_test_has_ris, "Does Drive have a RIS?");
-    cli_register("test", nullptr, "raid_offload", cli_test_raid_offload, "Allow or forbid RAID offload");
+    cli_register("test", nullptr, "raid_offload", cli_test_raid_offload, "Test RAID offload");
     drive_specific_init();
 }
 

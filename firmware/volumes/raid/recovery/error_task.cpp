@@ -43,6 +43,8 @@
 
 namespace tarvo {
 
+list_queue<&preq_struct::next_recover> recover_q;
+
 preq_struct *recover_physical;
 preq_struct *regen_request[MAX_DRIVES];
 u8 *recovery_buffer_address;
@@ -63,9 +65,6 @@ constexpr u32 SMALL_BUFFER_BLOCKS = 6;
 
 // Once the task has been busy for this long, it repairs no more than it must: hosts wait for what is in its queue.
 constexpr u32 LEISURE_TICKS = 5 * TICKS_PER_SECOND;
-
-// Under the global lock.
-list_queue<&preq_struct::next_recover> recover_q;
 
 u32 busy_since;
 

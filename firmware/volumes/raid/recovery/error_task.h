@@ -2,13 +2,18 @@
 // repairs or fails the drive, and hands them back to completion.
 #pragma once
 #include "firmware/base/limits.h"
+#include "firmware/base/list.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/physical_request.h"
 #include "firmware/volumes/hooks.h"
 
 namespace tarvo {
+
+// The failed requests that wait for the task. Under the global lock.
+extern list_queue<&preq_struct::next_recover> recover_q;
 
 constexpr u32 RECOVERY_BUFFER_BLOCKS = 1024;
 constexpr u32 PHYSICAL_BLOCK_BUFFER_BLOCKS = 512;
