@@ -7,11 +7,12 @@
 namespace tarvo::bench {
 namespace {
 
-// In MiB/s of the volume's data, from the command to the end.
+// In MiB/s of the volume's data, timed as the rebuild is.
 double move_speed(unsigned unit, raid_level level, std::vector<unsigned> drives)
 {
-    const u64 start = clock_ns();
     host::change_volume(unit, {.level = level, .drives = drives, .blocks = DISK_BYTES / BLOCK_BYTES});
+    await_state(unit, VOL_EXPANDING);
+    const u64 start = clock_ns();
     await_state(unit, VOL_OK);
     return double(DISK_BYTES) / MiB * NS_PER_SECOND / (clock_ns() - start);
 }

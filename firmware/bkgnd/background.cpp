@@ -296,8 +296,7 @@ void start_bkgnd_disk_task()
 {
     assert_in_task(TASK_PARSE);
     init_expand();
-    if (!diag_data_retention_testing())
-        restart_expand();
+    restart_expand();
     update_drive_leds(ALL_DRIVE_LEDS);
     task_start(TASK_BKGND);
     OS_sleep(1);

@@ -39,18 +39,21 @@ void MoveDrive(drive_moves &moves, unsigned from, unsigned to)
     }
 }
 
-// A member that has missed saves is known by its serial number. If it holds no volume's data any more, it is only moved
-// out of another member's place: in a bay of its own, somebody may be keeping it.
+// A member that has missed saves is known by its serial number. If no volume needs it any more, it is only moved out of
+// another member's place: in a bay of its own, somebody may be keeping it.
 void follow_serial_numbers(drive_moves &moves, const ris *chosen, const drive_ris_entry *drives)
 {
-    u32 good = 0;
-    for (unsigned unit : units_in_use(chosen))
-        good |= good_indexes({chosen, unit});
+    u32 needed = 0;
+    for (unsigned unit : units_in_use(chosen)) {
+        const volume_account account{chosen, unit};
+        const u32 good = good_indexes(account);
+        needed |= serves(account, good) ? good : good | member_mask(&account.layout());
+    }
 
     for (unsigned drive : bits_in(~moves.targets)) {
         const unsigned index = drives[drive].copy ? index_in_copy(chosen, drive, drives) : ANY_DRIVE;
         if (index != ANY_DRIVE && !(moves.sources & drive_bit(index)) &&
-            ((good & drive_bit(index)) || configured(drive)))
+            ((needed & drive_bit(index)) || configured(drive)))
             MoveDrive(moves, index, drive);
     }
 }

@@ -530,6 +530,9 @@ void bring_into_service(load_state &load, bool start_rebuild)
         ris_clear_redundant_path_fields();
     update_last_unit_in_use();
     update_unit_to_array();
+
+    // The cache's restart may write to a queued volume, before the expansion's own restart.
+    expand_update_status();
     erase_restart();
 
     reconcile_drives(load);
