@@ -1,6 +1,7 @@
 // "test", "ahci" and "hal": commands that do something to drives and devices.
 #include <cstring>
 
+#include "firmware/protocol/bmic/nvram_buffers.h"
 #include "firmware/protocol/nvram/bootstrap_layout.h"
 #include "host/dma_buffer.h"
 #include "tests/support/console_calls.h"
@@ -135,6 +136,11 @@ TEST(HalCommand, ReachesTheNvramsButPrintsNoKey)
         ASSERT_TRUE(answers(r, "hal i2c write 1 " + std::to_string(table + at) + " 0xC7", "OK"));
     EXPECT_EQ(dumped_bytes(r.console("show platform_nvram")), chain);
     EXPECT_EQ(dumped_bytes(r.console("hal i2c read 1 " + std::to_string(table + 11) + " 9")), bytes(9));
+
+    const std::string parameter = std::to_string(nvram_passthru_parameter(NVRAM_ID_BOOTSTRAP, false, u16(table)));
+    EXPECT_EQ(dumped_bytes(r.console("bmic i2c_nvram_passthru count=36 block=" + parameter)),
+              bytes(chain.begin(), chain.begin() + offsetof(platform_table_header, checksum)));
+    EXPECT_FALSE(answers(r, "ciss bmic_data_in cdb[6]=0x46 count=36 block=" + parameter, " C7 "));
 }
 
 TEST(HalCommand, HasTheDmaEngineCopyWhatItCanReach)

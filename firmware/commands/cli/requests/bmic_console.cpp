@@ -9,11 +9,14 @@
 #include <cstring>
 
 #include "firmware/bkgnd/background.h"
+#include "firmware/board/nvram/bootstrap_nvram.h"
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/cli/requests/bmic_fields.h"
 #include "firmware/commands/cli/requests/field_parameters.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
+#include "firmware/protocol/bmic/diagnostics.h"
+#include "firmware/protocol/bmic/nvram_buffers.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/events.h"
 #include "firmware/records/requests/host_command.h"
@@ -31,7 +34,6 @@ namespace {
 constexpr u32 DATA_BYTES = 0xC000;
 constexpr u64 NO_UNIT_GIVEN = u64{1} << 63 | 1;  // no number that a slip of the fingers gives
 constexpr u8 INQUIRY_BYTES = 0x38;
-constexpr u32 DIAGS_QUEUE_TESTS = 0xD1;  // a sub-code, which travels as the count
 
 // Handlers put their sense data here, as they would for the host.
 listbuff cli_bmic_ParentCmd;
@@ -156,7 +158,7 @@ bool needs_background_task(const logical_request *lreq)
 {
     if (lreq->command == BMIC_NOTIFY_ON_EVENT)
         return !(lreq->block & (NOTIFY_READ_LOG | NOTIFY_READ_LOG_FROM_OLDEST));
-    return lreq->command == BMIC_DIAGS_PASS_THRU && lreq->block_count == DIAGS_QUEUE_TESTS;
+    return lreq->command == BMIC_DIAGS_PASS_THRU && lreq->block_count == DIAG_QUEUE_TESTS;
 }
 
 // ---- Sending it
@@ -185,6 +187,13 @@ bool report_outcome(const logical_request *lreq)
     return false;
 }
 
+// The host may read the carrier key, but what the console prints goes into logs.
+void hide_keys(const logical_request *lreq, u8 *data)
+{
+    if (lreq->command == BMIC_I2C_NVRAM_PASSTHRU && static_cast<u8>(lreq->block >> 24) == NVRAM_ID_BOOTSTRAP)
+        hide_carrier_key(data, static_cast<u16>(lreq->block), DATA_BYTES);
+}
+
 // The words of the line.
 struct typed_line {
     const char *word;
@@ -209,6 +218,7 @@ std::optional<u32> send(const console_command &command, const typed_line &line, 
     else if (!run_in_parse_task(lreq))
         return std::nullopt;
 
+    hide_keys(lreq, static_cast<u8 *>(data.start));
     const bool succeeded = !refused && report_outcome(lreq);
     const u32 bytes = command.moves_blocks() ? lreq->block_count * BLOCK_BYTES : 0;
     free_logical_request(lreq);
