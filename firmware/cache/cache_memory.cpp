@@ -11,6 +11,7 @@
 #include "firmware/board/hal_varkel/backed_memory.h"
 #include "firmware/board/halapi/ecc.h"
 #include "firmware/board/hw/gb/backup_power.h"
+#include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/line_table.h"
 #include "firmware/cache/memory_manager.h"
 #include "firmware/cache/status/memory_loan.h"
@@ -150,19 +151,32 @@ bool destroy_cache_signature()
     return write_word(offsetof(area, identity_text), CACHE_IDENTITY_DISARMED);
 }
 
+// Stuck lines outlast a change of the configuration, and the power may go before its save. Until that has ended, they
+// belong to both signatures.
 bool write_config_signature()
 {
-    return write_word(offsetof(area, config_signature), global_ris->array_config.config_signature.get());
+    interrupts_off lock;
+    const u32 signature = global_ris->array_config.config_signature;
+    if (cache_holds_dirty_data())
+        return write_word(offsetof(area, coming_signature), signature);
+    return write_word(offsetof(area, config_signature), signature) && write_word(offsetof(area, coming_signature), 0);
 }
 
 bool configuration_sig_match()
 {
     le32 signature;
+    le32 coming;
     le32 version;
-    return !global_ris || (read_area(offsetof(area, config_signature), &signature, 1) &&
-                           (signature == global_ris->array_config.config_signature || expand_progress_fits_record()) &&
-                           read_area(offsetof(area, layout_version), &version, 1) && version >= CACHE_LAYOUT_VERSION &&
-                           version <= CACHE_LAST_READABLE_LAYOUT);
+    if (!global_ris)
+        return true;
+    if (!read_area(offsetof(area, config_signature), &signature, 1) ||
+        !read_area(offsetof(area, coming_signature), &coming, 1) ||
+        !read_area(offsetof(area, layout_version), &version, 1))
+        return false;
+
+    const u32 of_record = global_ris->array_config.config_signature;
+    return (signature == of_record || (coming != 0 && coming == of_record) || expand_progress_fits_record()) &&
+           version >= CACHE_LAYOUT_VERSION && version <= CACHE_LAST_READABLE_LAYOUT;
 }
 
 bool cache_missed_a_save(u32 save_count)
@@ -176,6 +190,16 @@ void note_save_in_cache(u32 save_count)
     // The drives get the record even if the memory does not take its count.
     if (!holds_data_of_others(save_count - 1))
         (void)write_word(offsetof(area, save_count), save_count);
+}
+
+// If the memory fails, the cache goes off by that.
+void note_save_done(u32 save_count, u32 signature)
+{
+    interrupts_off lock;
+    le32 coming;
+    if (!holds_data_of_others(save_count) && read_area(offsetof(area, coming_signature), &coming, 1) && coming != 0 &&
+        coming == signature && write_word(offsetof(area, config_signature), signature))
+        (void)write_word(offsetof(area, coming_signature), 0);
 }
 
 }  // namespace tarvo

@@ -17,7 +17,8 @@ struct cache_configuration_area {
     le32 save_count;
     u8 expansion_progress[2][104];
     u8 unreadable_blocks[72];  // of the chunk that is being moved
-    u8 reserved[1712];
+    u8 reserved[1708];
+    le32 coming_signature;  // of a change that the drives may or may not have got yet; 0 for none
 };
 static_assert(sizeof(cache_configuration_area) == 2048);
 static_assert(offsetof(cache_configuration_area, save_count) == 52);

@@ -268,12 +268,17 @@ void erase_old_area(u32 drives)
     }
 }
 
+bool cache_follows_saves()
+{
+    return wcxc_ram_size != 0 && !diag_data_retention_testing() && !diag_cache_memory_testing();
+}
+
 // The count is kept in the cache memory too, and the load discards preserved data whose count is lower than the
 // drives'.
 void raise_save_count()
 {
     const u32 count = ++global_ris->array_config.save_count;
-    if (wcxc_ram_size != 0 && !diag_data_retention_testing() && !diag_cache_memory_testing())
+    if (cache_follows_saves())
         note_save_in_cache(count);
 }
 
@@ -368,6 +373,8 @@ void write_pass()
     write_signatures_to_nvram(taken);
     write_record(taken.drives & ~joining);
     erase_record(taken.drives_that_left & drives_where(has_left));
+    if (cache_follows_saves())
+        note_save_done(global_ris->array_config.save_count, taken.config_signature);
 }
 
 // A save waits for every drive, silent and departed ones too. Their requests are ended by the Heartbeat task's

@@ -158,6 +158,35 @@ TEST(DrivesCachesOn, SynchronizeCacheCountsWithThemWhileTheyAreOffForAPause)
     EXPECT_TRUE(volume.is_whole());
 }
 
+TEST(DataOfAnAbsentVolume, OutlastsAChangeOfTheConfigurationWhetherOrNotThePowerCutsItsSave)
+{
+    for (const bool cut : {true, false}) {
+        rig r({.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE});
+        filled_volume absent({.drives = {0}});
+        const filled_volume present({.drives = {1}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        absent.data = random_blocks(384, 7);
+        ASSERT_TRUE(ok(host::write_blocks(absent.unit, 0, absent.data)));
+        r.restart(false);
+        r.pull(0);
+        r.load();
+        msleep(30000);
+
+        r.disk(1).on_command([&](const machine::ata_command &command) {
+            if (!cut || !command.is_write() || command.lba != 1024 + stored_record::FIRST_COPY)
+                return machine::fault{};
+            return machine::fault{.only_blocks = 0, .after = [&] { r.cut_power(); }};
+        });
+        ASSERT_EQ(r.run_until_power_cut([] { host::create_volume({.drives = {1}, .blocks = 256}); }), cut);
+        r.disk(1).on_command(nullptr);
+
+        r.restart(false);
+        r.plug(0, r.disk(0));
+        r.load();
+        EXPECT_TRUE(absent.is_whole()) << "cut: " << cut;
+    }
+}
+
 // The power has gone while the module held the only copy of `posted`.
 class PreservedData : public testing::Test {
 protected:
