@@ -221,7 +221,8 @@ handler_result serve_host(logical_request *lreq, logical_data *ld)
 {
     if (!IoPathVars.host_io_seen)
         IoPathVars.host_io_seen = 1;
-    if (lreq->host.latency_sample && IoPathVars.pms_running && !(lreq->request_type & RT_CACHE_RETRY))
+    // A request that is executed again has been counted.
+    if (lreq->host.latency_sample && IoPathVars.pms_running && !lreq->request_type.has(RT_CACHE_RETRY | RT_BACKGROUND))
         pms_count_logicals(lreq);
     serve_cache_invalidation(false);
 

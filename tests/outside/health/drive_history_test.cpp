@@ -240,11 +240,11 @@ TEST(DriveHistory, CountersStopBelowAllOnesAndTheHostSetsOnlyItsOwnControlBits)
 
 TEST(DriveHistory, APassSavesOnItsScheduleAndACommandThatWaitsForItHoldsUpNoRetry)
 {
-    guarded_volume v(RAID5);
-    v.plug(4, v.new_disk());
-    ASSERT_TRUE(eventually([] { return host::identify_drive(4).has_value(); }));
+    guarded_volume v(RAID0);
+    v.plug(2, v.new_disk());
+    ASSERT_TRUE(eventually([] { return host::identify_drive(2).has_value(); }));
     let_seconds_pass(10);
-    const filled_volume other({.drives = {4}});
+    const filled_volume other({.drives = {2}});
     ASSERT_TRUE(ok(host::bmic_write(BMIC_SET_MP_DELAY, bytes{2, 0})));
     const auto status = host::bmic_read(BMIC_SENSE_MP_STATUS, 8).as<monitor_status_reply>();
     EXPECT_EQ(status.delay_minutes, 2);
@@ -252,31 +252,34 @@ TEST(DriveHistory, APassSavesOnItsScheduleAndACommandThatWaitsForItHoldsUpNoRetr
 
     // The pass hangs at the other volume's disk for ten seconds.
     std::atomic<u64> saving_since{0};
-    v.disk(4).on_command([&](const machine::ata_command &command) {
-        if (!command.is_write() || command.lba != metadata_block(v.disk(4), MONITOR_BLOCK) || saving_since)
+    v.disk(2).on_command([&](const machine::ata_command &command) {
+        if (!command.is_write() || command.lba != metadata_block(v.disk(2), MONITOR_BLOCK) || saving_since)
             return machine::fault{};
         saving_since = clock_ns();
         return machine::fault{.delay_ns = 10 * NS_PER_SECOND};
     });
-    const u64 start = clock_ns();
-    ASSERT_TRUE(eventually([&] { return saving_since != 0; }, 125));
-    EXPECT_GT(clock_ns() - start, 100 * NS_PER_SECOND);
+    let_seconds_pass(100);
 
-    // A write that must read a bad block first is executed again, by the task in which the command waits.
-    for (unsigned drive : {0, 1})
-        v.disk(drive).answer_late(NS_PER_SECOND / 10);
+    // The first error in a minute has the links of all disks checked, so get that over with before one hangs.
     const guarded_volume::place place = v.places_of(0).at(0);
     v.in_bay(place.bay).damage(place.block);
-    std::atomic<u64> written_at{0};
-    thread writer("writer", [&] {
-        EXPECT_TRUE(v.write(0));
-        written_at = clock_ns();
+    EXPECT_FALSE(v.reads_back(0));
+    EXPECT_EQ(saving_since, 0u);
+    ASSERT_TRUE(eventually([&] { return saving_since != 0; }, 25));
+
+    // A read that fails is executed again, by the task in which the command waits. With redundancy the block would be
+    // repaired, and a repair waits for every disk.
+    v.in_bay(place.bay).answer_late(NS_PER_SECOND / 40);
+    std::atomic<u64> answered_at{0};
+    thread reader("reader", [&] {
+        EXPECT_FALSE(v.reads_back(0));
+        answered_at = clock_ns();
     });
     msleep(20);
     EXPECT_TRUE(ok(monitor(0, MONITOR_SAVED, MONITOR_REPLY)));
     EXPECT_GT(clock_ns() - saving_since, 10 * NS_PER_SECOND);
-    writer.join();
-    EXPECT_LT(written_at - saving_since, 9 * NS_PER_SECOND);
+    reader.join();
+    EXPECT_LT(answered_at - saving_since, 9 * NS_PER_SECOND);
 }
 
 }  // namespace

@@ -113,7 +113,9 @@ TEST(PerformanceStatistics, ALateDiskShowsInItsLatencyAndARequestThatIsRepeatedC
     EXPECT_NEAR(averaged.percent_active, 500, 30);
     EXPECT_NEAR(raw.free_logical_reqs, 4 * averaged.free_logical_reqs, 10);
 
-    v.in_bay(place.bay).damage(place.block);
+    // A write that must read a bad block first is executed again.
+    const guarded_volume::place neighbour = v.places_of(v.STRIP).at(0);
+    v.in_bay(neighbour.bay).damage(neighbour.block);
     EXPECT_TRUE(v.write(0));
     const pms_volume_reply volume = read_statistics(FULL).as<pms_reply>().VolumeData[0];
     EXPECT_EQ(volume.VOL_logical_writes, 1u);
