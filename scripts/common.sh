@@ -6,6 +6,7 @@ is_installed() {
     case $1 in
         ninja-build) command -v ninja >/dev/null ;;
         libgtest-dev) have_header gtest/gtest.h ;;
+        sg3-utils) command -v sg_ses >/dev/null ;;
         *) command -v "$1" >/dev/null ;;
     esac
 }

@@ -28,7 +28,6 @@
 #include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/encl/carrier/tray_save.h"
 #include "firmware/drives/encl/drive_leds.h"
-#include "firmware/drives/encl/ses.h"
 #include "firmware/ports/pal/links/phy_settings.h"
 #include "firmware/ports/pal/pal_api.h"
 #include "firmware/ports/pal/pal_events.h"

@@ -50,10 +50,12 @@ constexpr event_id EVENT_QUEUE_OVERFLOW{0, 1, 0};
 constexpr event_id EVENT_DRIVE_REMOVED{1, 0, 0};  // drive, configured, spare, bay word
 constexpr event_id EVENT_DRIVE_INSERTED{1, 0, 1};
 constexpr event_id EVENT_POWER_SUPPLY_REMOVED{1, 1, 0};  // -, -, box index
-constexpr event_id EVENT_FAN_REMOVED{1, 2, 0};           // -, -, box index, fan
-constexpr event_id EVENT_UPS_REMOVED{1, 3, 0};           // -, -, box index
-constexpr event_id EVENT_CONTROLLER_REMOVED{1, 4, 0};    // controller
-constexpr event_id EVENT_DEVICE_REMOVED{1, 5, 0};        // as for a drive
+constexpr event_id EVENT_POWER_SUPPLY_INSERTED{1, 1, 1};
+constexpr event_id EVENT_FAN_REMOVED{1, 2, 0};  // -, -, box index, fan
+constexpr event_id EVENT_FAN_INSERTED{1, 2, 1};
+constexpr event_id EVENT_UPS_REMOVED{1, 3, 0};         // -, -, box index
+constexpr event_id EVENT_CONTROLLER_REMOVED{1, 4, 0};  // controller
+constexpr event_id EVENT_DEVICE_REMOVED{1, 5, 0};      // as for a drive
 constexpr event_id EVENT_DEVICE_INSERTED{1, 5, 1};
 constexpr event_id EVENT_ENCLOSURE_REMOVED{1, 6, 0};  // device, -, -, path, identifier
 constexpr event_id EVENT_ENCLOSURE_ADDED{1, 6, 1};
@@ -69,7 +71,9 @@ constexpr event_id EVENT_CABLE{2, 0, 0};  // the cable's index; with this detail
 constexpr event_id EVENT_CABLE_MANAGEMENT_FAILED{2, 0, 1};
 constexpr event_id EVENT_CABLE_CONFIGURATION_FAILED{2, 0, 3};
 constexpr event_id EVENT_ECC_LIMIT{2, 1, 0};
-constexpr event_id EVENT_FAN_FAILED{2, 2, 0};           // -, -, box index, fan
+constexpr event_id EVENT_FAN_FAILED{2, 2, 0};  // -, -, box index, fan
+constexpr event_id EVENT_FAN_DEGRADED{2, 2, 1};
+constexpr event_id EVENT_FAN_OK{2, 2, 2};
 constexpr event_id EVENT_CACHE_DISABLED{2, 4, 0};       // disable code, status
 constexpr event_id EVENT_CACHE_ENABLED{2, 4, 1};        // -, status
 constexpr event_id EVENT_BUS_DOWNSHIFTED{2, 5, 0};      // port, -, box index
@@ -87,7 +91,10 @@ constexpr event_id EVENT_MANAGEMENT_LOST{2, 9, 2};
 constexpr event_id EVENT_ENCRYPTION_SELF_TEST_FAILED{2, 10, 0};
 
 constexpr event_id EVENT_BOX_TEMPERATURE{3, 0, 0};  // -, -, box index
+constexpr event_id EVENT_BOX_TEMPERATURE_WARNING{3, 0, 1};
+constexpr event_id EVENT_BOX_TEMPERATURE_NORMAL{3, 0, 2};
 constexpr event_id EVENT_POWER_SUPPLY_FAULT{3, 1, 0};
+constexpr event_id EVENT_POWER_SUPPLY_OK{3, 1, 2};
 constexpr event_id EVENT_DOOR_OPEN{3, 2, 0};
 constexpr event_id EVENT_CONTROLLER_TEMPERATURE{3, 4, 0};  // controller, sensor, index, temperature, limit
 constexpr event_id EVENT_CONTROLLER_TEMPERATURE_WARNING{3, 4, 1};

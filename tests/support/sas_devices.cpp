@@ -5,43 +5,10 @@
 #include <utility>
 
 #include "firmware/protocol/devices/scsi.h"
+#include "tests/support/sas_bytes.h"
 
 namespace tarvo::test {
 namespace {
-
-void append(bytes &to, const bytes &more)
-{
-    to.insert(to.end(), more.begin(), more.end());
-}
-
-void put_text(bytes &to, size_t at, size_t width, const std::string &text)
-{
-    for (size_t i = 0; i < width; i++)
-        to[at + i] = i < text.size() ? text[i] : ' ';
-}
-
-bytes big_endian(u64 value, unsigned width)
-{
-    bytes result(width);
-    for (unsigned i = width; i-- > 0; value >>= 8)
-        result[i] = static_cast<u8>(value);
-    return result;
-}
-
-bytes with_header(u8 first, u8 second, const bytes &body)
-{
-    bytes page{first, second};
-    append(page, big_endian(body.size(), 2));
-    append(page, body);
-    return page;
-}
-
-// A device never sends more than the CDB's allocation length.
-sas_answer up_to(size_t allocation, bytes data)
-{
-    data.resize(std::min(allocation, data.size()));
-    return {.data = std::move(data)};
-}
 
 std::vector<u32> in_order(const link_counters &counters)
 {
@@ -455,94 +422,6 @@ sas_answer sas_disk::execute_own(const sas_command &command)
 sas_tape::sas_tape() : scsi_target(kind::sas, SCSI_TYPE_TAPE, "SCRIPTED TAPE")
 {
     add_mode_page(0x18, 6, 0x06, 0x10);
-}
-
-// ---- The enclosure processor
-
-enclosure_processor::enclosure_processor() : scsi_target(kind::enclosure, SCSI_TYPE_ENCLOSURE, "SCRIPTED SEP")
-{
-    add_elements(ARRAY_SLOT, 6);
-    add_elements(COOLING, 2);
-    add_elements(SAS_CONNECTOR, 8);
-}
-
-void enclosure_processor::add_elements(u8 type, unsigned count)
-{
-    types.push_back({type, std::vector<u32>(count, ELEMENT_OK), std::vector<u32>(count)});
-}
-
-enclosure_processor::element_type &enclosure_processor::elements(u8 type)
-{
-    return *std::ranges::find(types, type, &element_type::type);
-}
-
-std::optional<bytes> enclosure_processor::diagnostic_page(u8 code) const
-{
-    if (const auto given = diagnostic_pages.find(code); given != diagnostic_pages.end())
-        return given->second;
-
-    bytes page = big_endian(generation, 4);
-    switch (code) {
-    case 0:
-        page = {0, 1, 2};
-        for (const auto &[other, body] : diagnostic_pages)
-            if (other > 2)
-                page.push_back(other);
-        return page;
-    case 1:
-        append(page, {0x11, 0, static_cast<u8>(types.size()), 36});
-        append(page, big_endian(address, 8));
-        page.resize(44);
-        put_text(page, 16, 8, vendor);
-        put_text(page, 24, 16, product);
-        put_text(page, 40, 4, revision);
-        for (const element_type &type : types)
-            append(page, {type.type, static_cast<u8>(type.status.size()), 0, 0});
-        return page;
-    case 2:
-        for (const element_type &type : types) {
-            append(page, bytes(4));  // the overall element
-            for (const u32 status : type.status)
-                append(page, big_endian(status, 4));
-        }
-        return page;
-    default:
-        return std::nullopt;
-    }
-}
-
-sas_answer enclosure_processor::control(const bytes &page)
-{
-    if (page.size() != 4 + diagnostic_page(2)->size() || page[0] != 2 || load_be32(&page[4]) != generation)
-        return sas_answer::check(BAD_PARAMETER);
-
-    const u8 *at = &page[8];
-    for (element_type &type : types) {
-        at += 4;
-        for (u32 &control : type.control) {
-            if (*at & 0x80)
-                control = load_be32(at);
-            at += 4;
-        }
-    }
-    return {};
-}
-
-sas_answer enclosure_processor::execute_own(const sas_command &command)
-{
-    const bytes &cdb = command.cdb;
-    switch (command.opcode()) {
-    case SCSI_RECEIVE_DIAGNOSTIC_RESULTS:
-        if (const std::optional<bytes> body = diagnostic_page(cdb[2]); body && (cdb[1] & 1))
-            return up_to(load_be16(&cdb[3]), with_header(cdb[2], 0, *body));
-        return sas_answer::check(BAD_CDB_FIELD);
-    case SCSI_SEND_DIAGNOSTIC:
-        return cdb[1] & 0x10 ? control(command.data) : sas_answer::check(BAD_CDB_FIELD);
-    case SCSI_READ_BUFFER:
-        return buffers.contains(cdb[2]) ? up_to(load_be24(&cdb[6]), buffers[cdb[2]]) : sas_answer::check(BAD_CDB_FIELD);
-    default:
-        return scsi_target::execute_own(command);
-    }
 }
 
 // ---- The expander. Its responses are built whole, and get their first four bytes last.

@@ -1,4 +1,4 @@
-// Devices that no board here has: SAS disks, tapes, enclosure processors and expanders. sas_port.h connects them.
+// Devices that no board here has: SAS disks, tapes and expanders. sas_port.h connects them.
 //
 // They answer as their standards say, from bytes of their own and not from the firmware's layouts. Set their fields
 // before they are attached; afterwards hold `interrupts_off` to read or change anything.
@@ -190,35 +190,6 @@ private:
 class sas_tape : public scsi_target {
 public:
     sas_tape();
-};
-
-// Serves SES pages 0, 1 and 2 from its elements, and any others from `diagnostic_pages`.
-class enclosure_processor : public scsi_target {
-public:
-    enclosure_processor();
-
-    static constexpr u8 POWER_SUPPLY = 0x02, COOLING = 0x03, ARRAY_SLOT = 0x17, SAS_CONNECTOR = 0x19;
-    static constexpr u32 ELEMENT_OK = 0x01000000;
-
-    struct element_type {
-        u8 type;
-        std::vector<u32> status;   // of each element, as its four bytes read
-        std::vector<u32> control;  // what was last sent to each with its select bit
-    };
-    std::vector<element_type> types;
-    u32 generation = 1;
-    std::map<u8, bytes> diagnostic_pages;  // without their headers
-    std::map<u8, bytes> buffers;           // of READ BUFFER, by id
-
-    void add_elements(u8 type, unsigned count);
-    element_type &elements(u8 type);
-
-protected:
-    sas_answer execute_own(const sas_command &command) override;
-
-private:
-    std::optional<bytes> diagnostic_page(u8 code) const;
-    sas_answer control(const bytes &page);
 };
 
 // Phy 0 leads upstream. Every other starts as the bay of its own number.

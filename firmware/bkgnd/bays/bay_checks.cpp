@@ -7,6 +7,10 @@
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
 #include "firmware/drives/encl/i2c_backplane/tully.h"
+#include "firmware/drives/encl/sep_command.h"
+#include "firmware/drives/encl/ses/ses_pages.h"
+#include "firmware/drives/encl/ses/ses_setup.h"
+#include "firmware/drives/encl/ses/shelf_bays.h"
 #include "firmware/protocol/devices/carrier.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/events/event_notifier.h"
@@ -21,8 +25,6 @@ namespace {
 
 // A disk that has just been pushed in gets this long for its link.
 constexpr u32 LINK_PATIENCE_TICKS = 30 * TICKS_PER_SECOND;
-
-constexpr u16 TEMPERATURE_NORMAL_AGAIN = 2;
 
 // When a bay was first seen filled without a link, or 0.
 u32 da_install_transition_time[MAX_DRIVES];
@@ -167,6 +169,54 @@ void i2c_check_drive_install_state(u32 index)
     }
 }
 
+// ---- Shelves
+
+// The slots that have only now been seen with a disk that has no link. Their fault LEDs are lit from the map.
+u64 find_slots_without_link(u32 index)
+{
+    interrupts_off lock;
+    box_record &box = sas_enclosure[index];
+    const ses_config_pages *pages = active_pages(index);
+    const std::optional<ses_type> type = pages ? ses_types(pages->ses_config_page).find(SES_ARRAY_SLOT) : std::nullopt;
+    if (!type || box.active_module()->module_exp_dev_index[1] != 0)
+        return 0;
+
+    box.flags &= ~BOX_NO_LINK_ON_SECOND_MODULE;
+    const std::span<const ses_element> slots = elements_of(pages->ses_status_page, *type);
+    u64 found = 0;
+    for (u32 slot = 1; slot < slots.size(); slot++) {
+        const ses_status status = slots[slot].status();
+        if (status == SES_UNKNOWN || (status == SES_NONCRITICAL && sep_is_of_vx_family(box.drive)))
+            found |= slot_is_ours(index, slot) ? slot_bit(slot) : 0;
+    }
+
+    const u64 known = box.i2c_detected_map.exchange(found);
+    if (found != known)
+        led_update_needed = 1;
+    return found & ~known;
+}
+
+u32 unreported_drive_in_slot(u32 index, u32 slot)
+{
+    interrupts_off lock;
+    const u32 drive = drive_in_slot(index, slot);
+    return drive != MAX_DRIVES && drive_params[drive].drive_installed ? MAX_DRIVES : drive;
+}
+
+void check_slots_of_shelf(u32 index)
+{
+    box_record &box = sas_enclosure[index];
+    for (const u32 bit : bits_in(find_slots_without_link(index))) {
+        const u32 drive = unreported_drive_in_slot(index, bit + 1);
+        if (drive == MAX_DRIVES || !drive_not_installed(index, drive, drive_params[drive].phys_bay_in_box))
+            continue;
+        if (shelf_offers(index, SEP_FEATURE_CARRIERS))
+            save_vc_tray_data_inst_not_found(index, drive_params[drive].phys_bay_in_box);
+        if (!box.has_io_module(0))
+            box.flags |= BOX_NO_LINK_ON_SECOND_MODULE;
+    }
+}
+
 bool holds_overheated_drive(const box_record &box)
 {
     const unsigned end = std::min<unsigned>(box.first_bay_index + box.bay_count, MAX_DRIVES);
@@ -183,8 +233,8 @@ void check_drive_install_state()
     if (!rtc_initialized())
         return;
     for (u32 index = 0; index < MAX_BOXES; index++)
-        if (const box_record *box = present_box(index); box && box->is_backplane())
-            i2c_check_drive_install_state(index);
+        if (const box_record *box = present_box(index))
+            box->is_backplane() ? i2c_check_drive_install_state(index) : check_slots_of_shelf(index);
 }
 
 void enclosure_drive_overheated_check(u32 index)
@@ -207,7 +257,7 @@ void enclosure_drive_overheated_check(u32 index)
     } else if (!overheated && was_overheated && !(box.flags & BOX_TEMPERATURE_ALARM)) {
         alarms.alarm_status &= ~ALARM_TEMPERATURE;
         alarms.temp_status &= ~TEMPERATURE_CRITICAL;
-        _log_event(EVENT_BOX_TEMPERATURE.with_detail(TEMPERATURE_NORMAL_AGAIN), 0, 0, index);
+        _log_event(EVENT_BOX_TEMPERATURE_NORMAL, 0, 0, index);
     }
 }
 

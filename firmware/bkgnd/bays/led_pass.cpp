@@ -8,6 +8,8 @@
 #include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
+#include "firmware/drives/encl/ses/ses_control.h"
+#include "firmware/drives/encl/ses/ses_poll.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/discovery_state.h"
 #include "firmware/records/drives/drive.h"
@@ -151,7 +153,10 @@ void serve_drive_leds()
     expire_blinking();
 
     // A scan builds the boxes anew, and then has all their bays written.
-    if (is_ssp_initiator_mode() || is_device_scan_in_progress() || !led_update_needed.exchange(0))
+    if (is_ssp_initiator_mode() || is_device_scan_in_progress())
+        return;
+    ses_check_wanted_status_pages();
+    if (!led_update_needed.exchange(0))
         return;
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         if (!drive_params[drive].led.update_needed.exchange(0))
@@ -159,6 +164,7 @@ void serve_drive_leds()
         compute_led_state(drive);
         i2c_led_set(drive);
     }
+    ses_led_commit_all();
 }
 
 }  // namespace tarvo

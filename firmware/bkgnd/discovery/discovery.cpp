@@ -13,6 +13,7 @@
 #include "firmware/cache/restart.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/queue_drive_request.h"
+#include "firmware/drives/core/request_core.h"
 #include "firmware/drives/drive/drive_bandwidth.h"
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/expander.h"
@@ -22,6 +23,7 @@
 #include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/drive/spin.h"
+#include "firmware/drives/encl/cabling.h"
 #include "firmware/drives/encl/enclosures.h"
 #include "firmware/drives/encl/led_state.h"
 #include "firmware/ports/pal/links/expander_identity.h"
@@ -34,6 +36,7 @@
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/drive_statistics.h"
+#include "firmware/records/drives/pdd.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
@@ -52,6 +55,7 @@
 namespace tarvo {
 
 shared<u8> dual_domain_supported;
+shared<bool> shelves_supported;
 
 namespace {
 
@@ -337,6 +341,11 @@ void fail_drives_not_found_again(const drive_roster &roster)
         if (!is_found_again(roster, drive))
             fail_drive(drive, nullptr, reason != FAIL_NONE ? reason : FAIL_HOT_REMOVED);
     }
+
+    // The background task may be waiting for a shelf that has gone.
+    for (unsigned device = PALMGR.ExpInfoStartIndex; device <= PAL_TOP_MGMT_INDEX; device++)
+        if (!pal_device(device).DevPresStatus && pdd[device].pdd_queued != 0)
+            fail_outstanding_drive_requests(device);
 }
 
 // The scan gives a disk the index of its bay before its serial number is known, so all other drive I/O is held until
@@ -368,7 +377,9 @@ bool enclosure_processor_found()
 
 bool topology_is_supported()
 {
-    if (enclosure_processor_found() || (PALMGR.AddnlFlags & PALMGR_EXPANDER_SEEN)) {
+    if (shelves_supported) {
+        PALMGR.AddnlFlags &= ~PALMGR_EXPANDER_SEEN;
+    } else if (enclosure_processor_found() || (PALMGR.AddnlFlags & PALMGR_EXPANDER_SEEN)) {
         PALMGR.AddnlFlags |= PALMGR_EXPANDER_SEEN;
         sob_alert("Disabled all devices because an expander was detected\n\n");
         return false;
@@ -433,6 +444,8 @@ bool scan_devices()
         return false;
     }
 
+    if (check_expander_present())
+        PAL_CO_GetExpanderParams(PAL_NO_DEVICE);
     initialize_sas_enclosures();
     discovering_topology = false;
     if (save_ris_needed)

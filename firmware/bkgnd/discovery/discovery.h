@@ -8,6 +8,9 @@ namespace tarvo {
 
 extern shared<u8> dual_domain_supported;
 
+// False on every board: an expander or an enclosure processor that is there at the start then disables all devices.
+extern shared<bool> shelves_supported;
+
 // At start-up, in the Parse task: the first keeps a controller that is unfit from looking for drives at all; the second
 // scans, checks the topology, loads the configuration and restores the cache.
 void check_for_disabled_discovery();

@@ -24,7 +24,7 @@
 #include "firmware/drives/encl/enclosures.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
 #include "firmware/drives/encl/led_state.h"
-#include "firmware/drives/encl/ses.h"
+#include "firmware/drives/encl/ses/ses_hot_plug.h"
 #include "firmware/ports/pal/links/expander_identity.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/pal_manager.h"
@@ -242,7 +242,7 @@ void count_insertion_into_bay(unsigned drive)
 
     interrupts_off lock;
     const box_record &box = sas_enclosure[box_index];
-    const u8 slot = is_in_server(drive) || zoning_is_on() ? bay : params.ses_array_elem_index.get();
+    const u16 slot = is_in_server(drive) ? bay : params.ses_array_elem_index.get();
     if (box.present && box.bay_hotplug_cnt && slot >= 1 && slot <= box.bay_count)
         box.bay_hotplug_cnt[slot - 1]++;
 }
@@ -409,9 +409,10 @@ void handle_sep_hot_plug(unsigned arrived_at)
 
 // ---- Removal
 
-void take_expander_out_of_box(unsigned index, unsigned path, box_record &box)
+void take_expander_out_of_box(unsigned index, unsigned path, unsigned box_index)
 {
     interrupts_off lock;
+    box_record &box = sas_enclosure[box_index];
     box.num_expanders--;
     u16 *slot = std::find(std::begin(box.exp_dev_index), std::end(box.exp_dev_index), index);
     if (slot != std::end(box.exp_dev_index))
@@ -422,7 +423,8 @@ void take_expander_out_of_box(unsigned index, unsigned path, box_record &box)
             continue;
         box.io_module_failed_map |= 1 << module;
 
-        const bool only_module = box.num_io_module < MAX_IO_MODULES;
+        // The module's processor may have been seen to go before its expander, or after it.
+        const bool only_module = next_io_module(box_index, module) == NO_IO_MODULE;
         const bool logged = box.flags.has(BOX_IO_MODULE_LOSS_LOGGED);
         if (only_module)
             box.flags |= BOX_IO_MODULE_LOSS_LOGGED;
@@ -430,6 +432,7 @@ void take_expander_out_of_box(unsigned index, unsigned path, box_record &box)
             _log_event(only_module ? EVENT_ENCLOSURE_REMOVED : EVENT_IO_MODULE_REMOVED, index, slot - box.exp_dev_index,
                        module, path);
     }
+    ses_forget_expander(box_index, index);
 }
 
 void take_out_of_bay(unsigned drive)
@@ -516,7 +519,7 @@ void handle_device_hot_removal(unsigned device, unsigned path)
     } else if (is_expander(entry)) {
         PAL_API_SavePersistentExpInfo(device);
         if (params.box_index < MAX_BOXES)
-            take_expander_out_of_box(device, path, sas_enclosure[params.box_index]);
+            take_expander_out_of_box(device, path, params.box_index);
     }
 
     if (device_is_present(device)) {

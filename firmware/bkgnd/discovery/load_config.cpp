@@ -108,14 +108,15 @@ bool expansion_lost_its_cache()
 void install(load_state &load, ris *image, const ris *chosen)
 {
     load.chosen = chosen;
-    load.behind = select_drives_behind(chosen, load.drive_ris_data);
-    load.changed = (load.behind.joining | load.behind.others) != 0;
     copy_shared(image, chosen);
     global_ris = image;
     reset_ris_host_event_ptr();
     swapped_cables = 0;
 
+    // This may give drives other indexes, so it comes before all that is noted by index.
     HandleMissingBox(load.drive_ris_data);
+    load.behind = select_drives_behind(chosen, load.drive_ris_data);
+    load.changed = (load.behind.joining | load.behind.others) != 0;
     if (expansion_lost_its_cache())
         IoPathVars.abnormal_volume_state = true;
 }

@@ -260,6 +260,23 @@ void PAL_CO_GetExpanderParams(unsigned device)
             read_expander(drive_commands(index, logical, hot_plug ? hot_plug_buffer : own.data()));
 }
 
+void GetExpanderDiscoverParams(unsigned expander)
+{
+    const owned_buffer buffer = SHRAM_buffer(SMP_BUFFER_SECTORS * BLOCK_BYTES);
+    const drive_commands commands(expander, get_thread_logical(), buffer);
+    const auto general = smp_ask<smp_general>(commands, {.function = SMP_REPORT_GENERAL}, true);
+
+    expander_traits traits = {};
+    traits.long_responses = general.accepted() && (general.response.response_flags & SMP_GENERAL_LONG_RESPONSE);
+    {
+        interrupts_off lock;
+        traits.bays_count_from_0 = memcmp(drive_params[expander].inquiry_data.product, "SRVQB", strlen("SRVQB")) == 0;
+        pal_expander(expander).ConnFormat = CONNECTOR_FORMAT_UNKNOWN;
+    }
+    for (u8 phy = 0; phy < pal_device(expander).NumPhys; phy++)
+        read_connector(commands, traits, phy);
+}
+
 request_status SendSmpPhyControlLinkReset(unsigned device, logical_request *lreq, void *buffer)
 {
     struct phy_control {

@@ -10,6 +10,9 @@ namespace tarvo {
 // Reads identity, connectors and error counts of an expander; of all of them for an index that names no device.
 void PAL_CO_GetExpanderParams(unsigned device);
 
+// Reads only the connectors again, and which phys are another zone's.
+void GetExpanderDiscoverParams(unsigned expander);
+
 // Resets the link of a device behind an expander and returns the driver_status. The buffer is three sectors, or null.
 [[nodiscard]] request_status SendSmpPhyControlLinkReset(unsigned device, logical_request *lreq, void *buffer);
 

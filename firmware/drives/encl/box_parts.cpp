@@ -69,8 +69,8 @@ void free_io_module(u32 index, u32 module)
 void free_ses_config_pages(ses_config_pages &pages)
 {
     const ses_config_pages gone = swap_under_lock(pages);
-    for (const ses_page &page : {gone.ses_config_page, gone.ses_status_page, gone.ses_current_status_page,
-                                 gone.ses_add_status_page, gone.ses_control_page})
+    for (const ses_page &page :
+         {gone.ses_config_page, gone.ses_status_page, gone.ses_add_status_page, gone.ses_control_page})
         __mem_free(MEM_LPRAM, page.bytes);
 }
 

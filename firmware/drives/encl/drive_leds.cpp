@@ -50,7 +50,9 @@ void rewrite_box_leds(u32 index)
     box_record *box = present_box(index);
     if (!box)
         return;
+    interrupts_off lock;
     box->leds_lost = false;
+    box->control_page_update_needed = box->protocol == BOX_SES;
     mark_drives([&](u32 drive) {
         return box->is_backplane() ? backplane_of_drive(drive) == box : drive_params[drive].box_index == index;
     });

@@ -1,9 +1,12 @@
 #include "firmware/drives/encl/enclosures.h"
 
 #include "firmware/drives/encl/box_parts.h"
+#include "firmware/drives/encl/cabling.h"
 #include "firmware/drives/encl/carrier/tray_save.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
+#include "firmware/drives/encl/ses/ses_inventory.h"
+#include "firmware/drives/encl/ses/ses_setup.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/events/event_notifier.h"
@@ -21,7 +24,8 @@ void take_drives_out_of_boxes()
     }
     for (u32 drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
         const PALDeviceInfo &device = pal_device(drive);
-        if (device.DevPresStatus && device.External && (device.Flags & DEV_FLAG_DIRECT_ATTACHED)) {
+        const bool is_outside = device.External && (device.Flags & DEV_FLAG_DIRECT_ATTACHED);
+        if (device.DevPresStatus && (is_outside || drive >= PALMGR.MaxDirectAttachDevices)) {
             drive_params[drive].box_index = NO_BOX;
             drive_params[drive].phys_bay_in_box = 0;
         }
@@ -41,15 +45,21 @@ void initialize_sas_enclosures()
     clear_sas_enclosures();
     take_drives_out_of_boxes();
     init_i2c_enclosure();
+    init_ses_enclosures();
 
     for (u32 drive = 0; drive < PALMGR.MaxDirectAttachDevices; drive++)
         if (drive_params[drive].drive_present && drive_params[drive].box_index == NO_BOX)
             drive_params[drive].drive_installed = 1;
     update_box_cabling_status();
 
-    for (u32 drive = 0; drive < MAX_DRIVES; drive++)
-        if (drive_params[drive].drive_installed)
-            note_carrier(drive);
+    for (u32 drive = 0; drive < MAX_DRIVES; drive++) {
+        if (!drive_params[drive].drive_installed)
+            continue;
+        if (drive >= PALMGR.MaxDirectAttachDevices)
+            ses_check_authentication(drive);
+        note_carrier(drive);
+    }
+    read_backplanes_behind_expanders();
     for (u32 box = 0; box < MAX_BOXES; box++)
         rewrite_box_leds(box);
 }

@@ -11,7 +11,4 @@ void clear_sas_enclosures();
 // For a drive that has been found in its bay: reports a carrier that is not authentic, or writes into one that is.
 void note_carrier(unsigned drive);
 
-bool SAS_cabling_is_valid();
-void update_box_cabling_status();
-
 }  // namespace tarvo

@@ -123,10 +123,10 @@ placement place_behind_expander(const pal_dev_base_info &description)
     const bool hot_plug = PALMGR.Flags.has(PALMGR_SCAN_DONE);
     u32 known;
     if ((!hot_plug || PALMGR.Flags & PALMGR_ZONING) && PAL_API_MatchDevice(&description, &known) == MATCH_SAME_DEVICE)
-        return place_known_drive(description, known, {});
+        return hot_plug ? place_known_drive(description, known, {}) : placement{placement::FURTHER_PATH, known};
 
     const u32 parent = description.ParentDevIndex;
-    for (u32 phy = 0; hot_plug && phy < pal_device(parent).NumPhys; phy++) {
+    for (u32 phy = 0; phy < pal_device(parent).NumPhys; phy++) {
         // An expander that came later may have been given the index that this bay was promised.
         const u32 index = pal_expander(parent).PhyToIndex[phy];
         if (description.ParentPhyMap.has(phy) && index < PALMGR.MgmtDevEndIndex)
@@ -150,7 +150,7 @@ placement place_end_device(const pal_dev_base_info &description)
     }
     place.flags |= DEV_FLAG_TARGET;
 
-    if (place.verdict == placement::NEW_ENTRY && PALMGR.Flags & PALMGR_SCAN_DONE) {
+    if (place.verdict == placement::NEW_ENTRY) {
         if (place.index >= std::min(PALMGR.MgmtDevEndIndex.get(), PALMGR.MaxDrivesOnCtlr))
             return {placement::TABLE_FULL};
         PALMGR.MaxDriveIndex = std::max(place.index, PALMGR.MaxDriveIndex.get());

@@ -14,6 +14,7 @@
 #include "firmware/ports/pal/links/link_rates.h"
 #include "firmware/ports/pal/links/topology.h"
 #include "firmware/ports/pal/pal_events.h"
+#include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/pal_root.h"
@@ -41,6 +42,15 @@ void overwrite(Record &to, const Record &from)
         __atomic_store_n(reinterpret_cast<word *>(&to) + i,
                          __atomic_load_n(reinterpret_cast<const word *>(&from) + i, __ATOMIC_SEQ_CST),
                          __ATOMIC_SEQ_CST);
+}
+
+template <typename Record>
+void exchange(Record &one, Record &other)
+{
+    Record first;
+    overwrite(first, one);
+    overwrite(one, other);
+    overwrite(other, first);
 }
 
 void clear_entry(u32 index)
@@ -81,14 +91,18 @@ void take_parameters(const pal_mgr_parameters &parameters)
     PALMGR.PALRootCount = parameters.PALRootCount;
 }
 
+// The shelves are remembered as if they had been unplugged: a member that came back from the next scan at another index
+// would be failed.
 void empty_table()
 {
     PALMGR.DevCount = 0;
     PALMGR.POSTCompletedDevIndices = 0;
     PALMGR.Flags.clear();
-    for (u32 index = 0; index < PAL_CONTROLLER_INDEX && PALMGR.data; index++)
+    for (u32 index = 0; index < PAL_CONTROLLER_INDEX && PALMGR.data; index++) {
+        if (pal_device(index).DevPresStatus && is_expander(pal_device(index)))
+            PAL_API_SavePersistentExpInfo(index);
         clear_entry(index);
-    memset(PAL_FEI, 0, sizeof(PAL_FEI));
+    }
     for (PALExpInfo *expander : PALMGR.ExpInfo)
         *expander = {};
 }
@@ -117,7 +131,7 @@ void fill_expander(u32 index, const pal_dev_base_info &description)
 {
     PALDeviceInfo &device = pal_device(index);
     PALExpInfo &info = pal_expander(index);
-    info = {};
+    info = {.BoxIndex = NO_BOX};
     for (u32 phy = 0; phy < PAL_MAX_EXPANDER_PHYS; phy++) {
         const u8 route = description.PhyRouteAttr[phy];
         const bool disabled =
@@ -194,8 +208,10 @@ void PAL_MGR_Init(const pal_mgr_parameters *parameters)
     }
 
     interrupts_off lock;
-    PALMGR.NextBoxIndex = PALReservedIntBoxIndices = board_get_reserved_int_box_count();
-    PALMGR.PersistentEntries = static_cast<u16>(PALMGR.MaxDirectAttachDevices);
+    if (PALMGR.InitCount == 0) {
+        PALMGR.NextBoxIndex = PALReservedIntBoxIndices = board_get_reserved_int_box_count();
+        PALMGR.PersistentEntries = static_cast<u16>(PALMGR.MaxDirectAttachDevices);
+    }
     PALMGR.MaxDriveIndex = std::max(PALMGR.MaxDirectAttachDevices, 1u) - 1;
     PALMGR.MgmtDevEndIndex = PAL_TOP_MGMT_INDEX;
     PALMGR.IoFreezeOutstanding = 0;
@@ -266,7 +282,7 @@ u8 PAL_MGR_AddDevicePath(u32 index, const pal_dev_base_info *description)
     path.connector_number = PAL_API_GetDeviceConnector(index, number);
     path.ConnID = static_cast<u8>(connector_number_to_id(path.connector_number, device.External));
 
-    if (is_expander(device) && PALMGR.Flags & PALMGR_SCAN_DONE && device.PathsPresent == 1)
+    if (is_expander(device) && !(device.Flags & DEV_FLAG_ONBOARD_EXPANDER) && device.PathsPresent == 1)
         PAL_API_AssignPhyToIndex(index);
     PAL_API_SetDeviceActivePath(index);
     return number;
@@ -338,6 +354,24 @@ void PAL_MGR_MoveDevice(u32 from, u32 to)
     overwrite(drive_params[to], drive_params[from]);
     drive_params[from].addnl_inq_data = superseded;
     sanitize_drive_params_entry(from, true);
+}
+
+void PAL_MGR_ExchangeDrives(u32 one, u32 other)
+{
+    assert_interrupts_off();
+    exchange(pal_device(one), pal_device(other));
+    exchange(drive_params[one], drive_params[other]);
+
+    const auto follow = [=](u16 &index) {
+        index = static_cast<u16>(index == one ? other : index == other ? one : index);
+    };
+    for (u32 expander = PALMGR.MgmtDevEndIndex; expander <= PAL_TOP_MGMT_INDEX; expander++) {
+        std::ranges::for_each(pal_device(expander).PhytoIndex, follow);
+        std::ranges::for_each(pal_expander(expander).PhyToIndex, follow);
+    }
+    for (const u32 index : {one, other})
+        if (pal_device(index).DevPresStatus)
+            PALMGR.MaxDriveIndex = std::max(index, PALMGR.MaxDriveIndex.get());
 }
 
 u32 PAL_MGR_MoveHotAddedDevToPersistentPos(u32 index)

@@ -33,6 +33,9 @@ void PAL_MGR_RemoveDevice(u32 index, u8 path, bool forget);
 // Moves a device together with its drive_params entry.
 void PAL_MGR_MoveDevice(u32 from, u32 to);
 
+// Global lock held, and no request under way. Two drive indexes behind expanders, taken or not, change places.
+void PAL_MGR_ExchangeDrives(u32 one, u32 other);
+
 // Moves a hot-added drive to the free index that remembers its bay or its serial number. Returns where it is now.
 u32 PAL_MGR_MoveHotAddedDevToPersistentPos(u32 index);
 

@@ -64,16 +64,12 @@ struct ses_page {
     u32 size;  // as allocated, whatever the page says of itself
 };
 
-// The offsets count from the first element of the status and the control page, and lead to a type's overall element.
+// The status and the control page have room for every element that the configuration lists.
 struct ses_config_pages {
     ses_page ses_config_page;
-    ses_page ses_status_page;  // as it was last compared
-    ses_page ses_current_status_page;
+    ses_page ses_status_page;
     ses_page ses_add_status_page;
-    ses_page ses_control_page;
-    u32 seven_seg_dsply_element_offset;  // 0: there is none
-    u32 seven_seg_dsply_ses_standard;
-    u32 drive_temperature_offset;  // 0: there are none
+    ses_page ses_control_page;  // the slots, as they were last sent
 };
 
 enum io_module_state : u8 { IO_MODULE_IN_SERVICE = 0, IO_MODULE_REMOVED = 1, IO_MODULE_FAILED_OVER = 4 };
@@ -147,10 +143,10 @@ struct box_record {
     u8 num_fans;
     u8 num_temp_sensors;
     u8 num_expanders;
-    shared<u16> drive;     // the device index of the active enclosure processor
-    u16 *bay_hotplug_cnt;  // at least `bay_count` counters, or null
-    u8 control_page_update_needed;
-    shared<bool> leds_lost;  // they may show anything: they are left alone until the next minute's check
+    shared<u16> drive;              // the device index of the active enclosure processor
+    u16 *bay_hotplug_cnt;           // at least `bay_count` counters, or null
+    u8 control_page_update_needed;  // even if it is what was last sent
+    shared<bool> leds_lost;         // they may show anything: they are left alone until the next minute's check
     shared<u8> box_on_port;
     u8 debug_enable;
     shared<u8> first_bay_index;
@@ -179,6 +175,7 @@ struct box_record {
     u32 ghost_bandwidth;
     u8 supported_pages_info[260];
     u8 qv_ses_2_sep_supported;
+    u32 ps_outstanding_alarm_bits;  // the power supplies that have failed or were pulled
     shared<u8> sep_mode;
 
     bool is_backplane() const { return protocol == BOX_I2C_CARRIERS || protocol == BOX_I2C_BACKPLANE_CONTROLLER; }

@@ -257,8 +257,7 @@ struct drive_parms {
     char firmware_version[8];
     char min_fw[4];
     shared<spin_state> drive_spin_state;
-    shared<u8> ses_array_elem_index;
-    shared<u8> ses_eiioe;  // the element index counts the overall elements too
+    shared<u16> ses_array_elem_index;  // its slot in a shelf, from 1, however the shelf itself counts
     shared<u8> physical_block_size_shift_factor;
 
     shared<u16> wce_queue_depth_limit;

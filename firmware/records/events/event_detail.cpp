@@ -268,6 +268,9 @@ void describe_drive_state(const event_writer &event, const char *what)
               event.p5 == EVENT_BAY_UNKNOWN ? u8{0} : box_index_in(event.p5),
               port_of_device(event.p1, PAL_ACTIVE_PATH),
               box_of_device(event.p1, PAL_ACTIVE_PATH)};
+    // No path leads to a disk that is seated without a link.
+    if (event.id == EVENT_DRIVE_FAILED && event.p2 == FAIL_NO_LINK)
+        fields.box = number_of_box(box_index_in(event.p5));
     event.say("%s,", what);
     say_place(event, fields.port, fields.box, fields.bay);
 }

@@ -8,6 +8,7 @@
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"
 #include "tests/inside/sas_rig.h"
+#include "tests/support/enclosure_processor.h"
 #include "tests/support/filled_volume.h"
 
 namespace tarvo::test {
@@ -89,7 +90,8 @@ TEST(SasTopology, AShelfThatIsPluggedInIsIdentifiedServesAVolumeAndLeavesAgain)
         EXPECT_PRED2(contains, r.console("drive show_phy_rates"),
                      "Phy Rate: 6GB/s, Rate Limited:yes by 3GB/s, Type: SAS");
         EXPECT_PRED2(contains, r.console("phy show_info"), "Routing   : SDDDDVDD\n");
-        EXPECT_PRED2(contains, r.console("show dev_path_detail " + std::to_string(first)), "P1I ->  ??? , D026 -> D0");
+        EXPECT_PRED2(contains, r.console("show dev_path_detail " + std::to_string(first)),
+                     "P1I -> Box 01, IOM1 (D026) -> D0");
         EXPECT_PRED2(contains, r.console("show attached_device_info device=26 phy=2"),
                      "is D0" + std::to_string(second));
 
@@ -223,7 +225,7 @@ TEST(SasTopology, ADisabledConnectorIsLookedUpInTheEnclosureAndReported)
 {
     in_own_process([] {
         shelf box;
-        box.processor.elements(enclosure_processor::SAS_CONNECTOR).status[2] = 0x42000000;
+        box.processor.shelf->elements(SAS_CONNECTOR).status[2] = 0x42000000;
         sas_port port;
         rig r(NO_SATA_DISKS);
         box.plug_into(port, 0);
@@ -285,7 +287,7 @@ TEST(SasTopology, TheHostReachesAnExpanderOnlyWithAnSmpRequestThatFitsItsBuffer)
         const host::reply pages =
             host::ciss(host::drive_lun(port.index_of(box.processor)),
                        {.cdb = {SCSI_RECEIVE_DIAGNOSTIC_RESULTS, 1, 0, 0, 64, 0}, .in_bytes = 64});
-        EXPECT_EQ(pages.data, (bytes{0, 0, 0, 3, 0, 1, 2}));
+        EXPECT_EQ(pages.data, box.processor.page(0));
     });
 }
 
@@ -326,29 +328,6 @@ TEST(SasTopology, ADriveWithTwoPathsStaysWhenOneGoes)
         EXPECT_EQ(take_events(EVENT_DRIVE_PATH_REMOVED).size(), 1u);
         EXPECT_EQ(controller_identity().yet_more_ctlr_flags & redundant, 0u);
     });
-}
-
-TEST(SasTopology, ALostIoModuleIsToldFromALostEnclosure)
-{
-    for (const unsigned modules : {1, 2}) {
-        in_own_process([&] {
-            sas_expander expander;
-            sas_port port;
-            rig r(NO_SATA_DISKS);
-            port.attach(expander, 0);
-            wait_for_hot_plug();
-            box_record &box = sas_enclosure[drive_params[port.index_of(expander)].box_index];
-            locked([&] {
-                box.num_io_module = modules;
-                box.io_module[modules - 1].module_exp_dev_index[0] = port.index_of(expander);
-            });
-
-            port.detach(expander);
-            wait_for_hot_plug();
-            EXPECT_EQ(take_events(modules == 1 ? EVENT_ENCLOSURE_REMOVED : EVENT_IO_MODULE_REMOVED).size(), 1u);
-            EXPECT_EQ(box.io_module_failed_map, 1u << (modules - 1));
-        });
-    }
 }
 
 // ---- Link errors

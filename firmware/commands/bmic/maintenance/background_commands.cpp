@@ -12,7 +12,7 @@
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/encl/drive_leds.h"
-#include "firmware/drives/encl/ses.h"
+#include "firmware/drives/encl/ses/ses_hot_plug.h"
 #include "firmware/drives/hooks.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/records/drives/discovery_state.h"

@@ -13,7 +13,7 @@
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/drives/drive/metadata.h"
 #include "firmware/drives/encl/carrier/tray_save.h"
-#include "firmware/drives/encl/ses.h"
+#include "firmware/drives/encl/ses/ses_hot_plug.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/volumes/membership.h"

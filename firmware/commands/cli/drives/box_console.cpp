@@ -35,12 +35,8 @@ const field_description ses_page_fields[] = {
 const field_description ses_config_pages_fields[] = {
     FIELD(ses_config_pages, ses_config_page, ses_page_fields),
     FIELD(ses_config_pages, ses_status_page, ses_page_fields),
-    FIELD(ses_config_pages, ses_current_status_page, ses_page_fields),
     FIELD(ses_config_pages, ses_add_status_page, ses_page_fields),
     FIELD(ses_config_pages, ses_control_page, ses_page_fields),
-    FIELD(ses_config_pages, seven_seg_dsply_element_offset),
-    FIELD(ses_config_pages, seven_seg_dsply_ses_standard),
-    FIELD(ses_config_pages, drive_temperature_offset),
     {},
 };
 

@@ -35,22 +35,6 @@ bool carrier_answers(u32 handle)
     return read_backplane_register(handle, VC_I2C_ADDRESS_REG).has_value();
 }
 
-// A carrier can count boxes only up to 4; the next two are told by a strap. 0 when it doesn't know.
-u8 get_vc_box_number(const carrier_registers &registers, u32 bay)
-{
-    constexpr u8 LAST_COUNTED_BOX = 4;
-    constexpr unsigned BOX_5_TAPS = 3, BOX_6_TAPS = 2;
-
-    const unsigned taps = registers.strap_taps >> 4;
-    if (registers.box_number >= 1 && registers.box_number <= LAST_COUNTED_BOX)
-        return registers.box_number;
-    if (taps == BOX_5_TAPS || taps == BOX_6_TAPS)
-        return taps == BOX_5_TAPS ? 5 : 6;
-    sob_alert("Vexal Carrier in bay %u reports invalid box number [tap=0x%X, box=%u]\n", bay, taps,
-              registers.box_number);
-    return 0;
-}
-
 // The backplane itself doesn't know its number: the first carrier to tell is believed.
 void take_box_number(u32 drive, const carrier_registers &registers)
 {
@@ -148,6 +132,21 @@ void carrier_leaves(u32 drive, box_record &box)
 }
 
 }  // namespace
+
+u8 get_vc_box_number(const carrier_registers &registers, u32 bay)
+{
+    constexpr u8 LAST_COUNTED_BOX = 4;
+    constexpr unsigned BOX_5_TAPS = 3, BOX_6_TAPS = 2;
+
+    const unsigned taps = registers.strap_taps >> 4;
+    if (registers.box_number >= 1 && registers.box_number <= LAST_COUNTED_BOX)
+        return registers.box_number;
+    if (taps == BOX_5_TAPS || taps == BOX_6_TAPS)
+        return taps == BOX_5_TAPS ? 5 : 6;
+    sob_alert("Vexal Carrier in bay %u reports invalid box number [tap=0x%X, box=%u]\n", bay, taps,
+              registers.box_number);
+    return 0;
+}
 
 void init_vc_enclosure(u32 first_drive, u32 group, u32 index)
 {

@@ -1,9 +1,12 @@
 // A backplane whose bays have no LEDs of their own: each disk brings them along, in a carrier with a microcontroller.
 // Task context.
 #pragma once
-#include "firmware/protocol/devices/backplane.h"
+#include "firmware/protocol/devices/carrier.h"
 
 namespace tarvo {
+
+// A carrier can count boxes only up to 4; the next two are told by a strap. 0 when it doesn't know.
+u8 get_vc_box_number(const carrier_registers &registers, u32 bay);
 
 // Gives the drives of a box that has just been described their bays, and authenticates their carriers.
 void init_vc_enclosure(u32 first_drive, u32 group, u32 box);

@@ -69,7 +69,7 @@ bool has_bays(u32 expander)
 bool index_is_in_use(u16 index)
 {
     return index < PALMGR.MgmtDevEndIndex && pal_device(index).DevPresStatus &&
-           !(pal_device(index).DevState & (DEV_REMOVED | DEV_FAILED));
+           !is_management_device(pal_device(index)) && !(pal_device(index).DevState & (DEV_REMOVED | DEV_FAILED));
 }
 
 // The record of the expander itself or, failing that, of another expander of its enclosure.
@@ -95,8 +95,7 @@ pal_persistent_expander *find_persistent_record(u32 expander, bool has_mirror)
 // A record serves once, and not at all when one of its indexes has been given to another drive.
 const pal_persistent_expander *take_persistent_record(u32 expander, bool has_mirror)
 {
-    pal_persistent_expander *record =
-        PALMGR.Flags & PALMGR_SCAN_DONE ? find_persistent_record(expander, has_mirror) : nullptr;
+    pal_persistent_expander *record = find_persistent_record(expander, has_mirror);
     if (!record)
         return nullptr;
     record->Flags &= ~FEI_VALID;
@@ -141,7 +140,7 @@ bool shares_box(u32 other, u32 expander)
 {
     PALDeviceInfo &theirs = pal_device(other);
     PALDeviceInfo &ours = pal_device(expander);
-    if (other == expander || !is_expander(theirs))
+    if (other == expander || !is_present_expander(other) || pal_expander(other).BoxIndex == NO_BOX)
         return false;
     if (pal_expander(other).BoxID != 0 && pal_expander(other).BoxID == pal_expander(expander).BoxID)
         return true;
@@ -181,8 +180,27 @@ u32 box_on_onboard_connector(const pal_dev_path_info &path)
     return NO_CONNECTOR;
 }
 
+// By a backplane, or by a shelf that is there.
+bool box_is_occupied(u32 box, u32 expander)
+{
+    for (u32 other = PALMGR.MgmtDevEndIndex; other <= PAL_TOP_MGMT_INDEX; other++)
+        if (other != expander && is_present_expander(other) && pal_expander(other).BoxIndex == box)
+            return true;
+    return present_box(box);
+}
+
+// Or by one that is expected back.
+bool box_is_taken(u32 box, u32 expander)
+{
+    return box_is_occupied(box, expander) || std::ranges::any_of(PAL_FEI, [=](const pal_persistent_expander &record) {
+               return (record.Flags & FEI_VALID) && record.BoxIndex == box;
+           });
+}
+
 u8 next_new_box_index(u32 expander)
 {
+    while (PALMGR.NextBoxIndex < MAX_BOXES && box_is_taken(PALMGR.NextBoxIndex, expander))
+        PALMGR.NextBoxIndex++;
     if (PALMGR.NextBoxIndex == MAX_BOXES)
         sob_error("Exceeded number of supported enclosures!!\n");
     if (pal_device(expander).Flags & DEV_FLAG_UNSUPPORTED_UPSTREAM)
@@ -236,7 +254,7 @@ void PAL_API_AssignPhyToIndex(u32 expander)
     const pal_persistent_expander *record = take_persistent_record(expander, has_mirror);
     if (record && !has_mirror)
         info.BoxIndex = record->BoxIndex;
-    if (!record && !has_mirror && PALMGR.Flags & PALMGR_SCAN_DONE)
+    if (!record && !has_mirror)
         skip_indexes_in_use();
 
     u32 bays = 0;
@@ -271,27 +289,37 @@ void PAL_API_AssignBoxIndex(u32 expander, bool search_all)
         }
     }
 
+    // A shelf that has been here before keeps its index, as its drives keep theirs.
+    if (box_index < MAX_BOXES && !box_is_occupied(box_index, expander))
+        return;
+
     const pal_dev_path_info &path = active_path(device);
     u32 box = NO_CONNECTOR;
     if (!device.External)
         box = !onboard_box && path.NumHops <= 1 ? box_on_controller_connector(path) : box_on_onboard_connector(path);
-    box_index = box != NO_CONNECTOR ? static_cast<u8>(box) : next_new_box_index(expander);
+    box_index =
+        box != NO_CONNECTOR && !box_is_taken(box, expander) ? static_cast<u8>(box) : next_new_box_index(expander);
+}
+
+pal_persistent_expander &PAL_API_NewPersistentExpInfo()
+{
+    assert_interrupts_off();
+    pal_persistent_expander *record =
+        std::ranges::find_if(PAL_FEI, [](const auto &candidate) { return !(candidate.Flags & FEI_VALID); });
+    if (record == std::end(PAL_FEI))
+        record = std::ranges::min_element(PAL_FEI, {}, &pal_persistent_expander::UpdateCntr);
+    *record = {.UpdateCntr = PAL_FEI_UpdateCntr++, .Flags = FEI_VALID};
+    return *record;
 }
 
 void PAL_API_SavePersistentExpInfo(u32 expander)
 {
     interrupts_off lock;
-    pal_persistent_expander *record =
-        std::ranges::find_if(PAL_FEI, [](const auto &candidate) { return !(candidate.Flags & FEI_VALID); });
-    if (record == std::end(PAL_FEI))
-        record = std::ranges::min_element(PAL_FEI, {}, &pal_persistent_expander::UpdateCntr);
-
+    pal_persistent_expander *record = &PAL_API_NewPersistentExpInfo();
     const PALExpInfo &info = pal_expander(expander);
     std::ranges::copy(pal_device(expander).Path[0].WWN, record->WWN);
     std::ranges::copy(info.PhyToIndex, record->PhyToIndex);
     record->BoxIndex = info.BoxIndex;
-    record->UpdateCntr = PAL_FEI_UpdateCntr++;
-    record->Flags = FEI_VALID;
 }
 
 }  // namespace tarvo

@@ -17,6 +17,9 @@ void PAL_API_AssignPhyToIndex(u32 expander);
 // Without `search_all` only the expanders at higher indexes are candidates for sharing a box with this one.
 void PAL_API_AssignBoxIndex(u32 expander, bool search_all);
 
+// Global lock held. An empty record for the caller to fill, if need be in place of the oldest.
+pal_persistent_expander &PAL_API_NewPersistentExpInfo();
+
 // Remembers the indexes of an expander that leaves.
 void PAL_API_SavePersistentExpInfo(u32 expander);
 

@@ -13,7 +13,7 @@
 #include "firmware/drives/drive/internal_command.h"
 #include "firmware/drives/encl/carrier/tray_save.h"
 #include "firmware/drives/encl/drive_leds.h"
-#include "firmware/drives/encl/ses.h"
+#include "firmware/drives/encl/ses/ses_hot_plug.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"

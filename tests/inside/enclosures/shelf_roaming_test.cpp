@@ -1,0 +1,195 @@
+// Shelves that are exchanged, missing or replaced between two starts.
+#include <fstream>
+
+#include "host/repair.h"
+#include "tests/inside/enclosures/shelf_rig.h"
+#include "tests/support/scratch_folder.h"
+
+namespace tarvo::test {
+namespace {
+
+using host::raid_level;
+
+// The module starts only once in a process, so each start has its own, and the disks live in files between them.
+class machine_room {
+public:
+    test_shelf a, b, spare_chassis;
+
+    void start(const std::function<void(sas_port &)> &cable, const std::function<void(shelf_rig &)> &body)
+    {
+        in_own_process([&] {
+            for_each_disk(restore);
+            {
+                rig_options options = NO_SATA_DISKS;
+                options.server.nvram_folder = folder_.path();
+                shelf_rig r(arrival::at_start, cable, options);
+                for (unsigned box = 0; box < 3; box++)
+                    EXPECT_EQ(host::sense_box(box).bay_map, (0xFu << 4 * box) & 0x3FF);
+                body(r);
+            }
+            for_each_disk(store);
+        });
+    }
+
+    // Unit 0 lies in shelf a, unit 1 in shelf b, and unit 2 is mirrored between them.
+    void make_volumes()
+    {
+        start(both(a, b), [&](shelf_rig &r) {
+            const auto of = [&](test_shelf &shelf, unsigned disk) { return r.index_of(shelf.disks[disk]); };
+            filled_volume({.drives = {of(a, 0), of(a, 1)}});
+            filled_volume({.drives = {of(b, 0), of(b, 1)}});
+            filled_volume({.level = raid_level::raid1, .drives = {of(a, 3), of(b, 3)}});
+        });
+    }
+
+    static std::function<void(sas_port &)> both(test_shelf &first, test_shelf &second)
+    {
+        return [&](sas_port &port) {
+            first.plug_into(port, 0);
+            second.plug_into(port, 4);
+        };
+    }
+
+private:
+    void for_each_disk(void (*move)(sas_disk &, const std::string &))
+    {
+        for (test_shelf *shelf : {&a, &b, &spare_chassis})
+            for (sas_disk &disk : shelf->disks)
+                move(disk, folder_ / std::to_string(disk.address));
+    }
+
+    static void store(sas_disk &disk, const std::string &path)
+    {
+        std::ofstream file(path);
+        for (const auto &[block, data] : disk.written)
+            file.write(reinterpret_cast<const char *>(&block), sizeof block)
+                .write(reinterpret_cast<const char *>(data.data()), disk.block_bytes);
+    }
+
+    static void restore(sas_disk &disk, const std::string &path)
+    {
+        std::ifstream file(path);
+        bytes data(disk.block_bytes);
+        for (u64 block; file.read(reinterpret_cast<char *>(&block), sizeof block)
+                            .read(reinterpret_cast<char *>(data.data()), disk.block_bytes);)
+            disk.written[block] = data;
+    }
+
+    scratch_folder folder_;
+};
+
+testing::AssertionResult is_whole(unsigned unit, volume_state_code state = VOL_OK)
+{
+    if (const auto volume = host::find_volume(unit); !volume || volume->state != state)
+        return testing::AssertionFailure() << "unit " << unit << " is " << (volume ? volume->state_name() : "gone");
+    return volume_holds(unit, 0, random_blocks(384, 100 + unit));
+}
+
+void expect_all_whole(shelf_rig &)
+{
+    EXPECT_TRUE(reaches_state(2, VOL_OK));
+    for (unsigned unit = 0; unit < 3; unit++)
+        EXPECT_TRUE(is_whole(unit));
+}
+
+TEST(ShelfRoaming, ExchangedShelvesKeepTheirVolumesAndAnAbsentMemberFollowsItsShelf)
+{
+    machine_room room;
+    room.make_volumes();
+    room.start(room.both(room.b, room.a), expect_all_whole);
+
+    // Back again and chained, without a's half of the mirror.
+    room.start(
+        [&](sas_port &port) {
+            room.a.plug_into(port, 0, 0b0111);
+            room.b.plug_behind(port, room.a);
+        },
+        [&](shelf_rig &r) {
+            EXPECT_TRUE(is_whole(2, VOL_DEGRADED));
+            const unsigned absent = r.index_of(room.a.disks[0]) + 3;
+            EXPECT_EQ(host::find_volume(2)->failed_drives, std::vector{absent});
+            EXPECT_EQ(drive_identity(absent).box_index, r.box_of(room.a));
+
+            r.attach(room.spare_chassis.disks[0], room.a.expander, 4);
+            expect_all_whole(r);
+            EXPECT_TRUE(room.a.comes_to_show({SHOWS_OK, SHOWS_OK, SHOWS_IDLE, SHOWS_OK}));
+        });
+}
+
+TEST(ShelfRoaming, AMissingShelfsNumbersAreKeptForIt)
+{
+    for (const bool plugged_later : {false, true}) {
+        machine_room room;
+        room.make_volumes();
+
+        // Twice, as the first such start writes the record.
+        for (const bool last : {false, true}) {
+            room.start([&](sas_port &port) { room.b.plug_into(port, 4); },
+                       [&](shelf_rig &r) {
+                           EXPECT_TRUE(r.logged("  Box 03: 1I[01] D010 - D014\n"));
+                           EXPECT_EQ(r.index_of(room.b.disks[0]), 15u);
+                           EXPECT_EQ(r.box_of(room.b), 4u);
+                           EXPECT_EQ(host::place_of(13).port, "1I");
+                           EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+                           EXPECT_TRUE(is_whole(1));
+                           EXPECT_TRUE(is_whole(2, VOL_DEGRADED));
+                           EXPECT_TRUE(room.b.comes_to_show({SHOWS_OK, SHOWS_OK, SHOWS_IDLE, SHOWS_OK}));
+                           if (!last || !plugged_later)
+                               return;
+
+                           room.a.plug_into(r, 8);
+                           wait_for_hot_plug();
+                           EXPECT_EQ(r.index_of(room.a.disks[0]), 10u);
+                           EXPECT_EQ(r.box_of(room.a), 3u);
+                           EXPECT_TRUE(reaches_state(2, VOL_OK));
+                           host::accept_media(0);
+                           expect_all_whole(r);
+                       });
+        }
+        room.start(room.both(room.a, room.b), expect_all_whole);
+    }
+}
+
+TEST(ShelfRoaming, ANewShelfWithTheOldDisksIsAReplacement)
+{
+    machine_room room;
+    room.make_volumes();
+    const auto cable = [&](sas_port &port) {
+        room.spare_chassis.plug_into(port, 0, 0);
+        for (unsigned bay = 1; bay <= 4; bay++)
+            port.attach(room.a.disks[bay - 1], room.spare_chassis.expander, bay);
+        room.b.plug_into(port, 4);
+    };
+    for (const bool first : {true, false}) {
+        room.start(cable, [&](shelf_rig &r) {
+            EXPECT_EQ(r.logged("Box 3 replacement detected!"), first);
+            EXPECT_FALSE(r.logged("Following boxes with configured drives missing"));
+            expect_all_whole(r);
+        });
+    }
+}
+
+// Its disks come from elsewhere, so the shelf that is missing may still come back.
+TEST(ShelfRoaming, AStrangerInTheMissingShelfsPlaceMakesWay)
+{
+    machine_room room;
+    room.start([&](sas_port &port) { room.a.plug_into(port, 0); },
+               [&](shelf_rig &r) {
+                   const unsigned first = r.index_of(room.a.disks[0]);
+                   filled_volume({.level = raid_level::raid1, .drives = {first, first + 1}});
+               });
+    room.start(
+        [&](sas_port &port) {
+            room.spare_chassis.plug_into(port, 0);
+            port.attach(room.a.disks[1], 5);
+        },
+        [&](shelf_rig &r) {
+            EXPECT_EQ(r.index_of(room.spare_chassis.disks[0]), 15u);
+            EXPECT_EQ(r.box_of(room.spare_chassis), 4u);
+            msleep(20'000);
+            EXPECT_TRUE(is_whole(0, VOL_DEGRADED));
+        });
+}
+
+}  // namespace
+}  // namespace tarvo::test
