@@ -58,6 +58,7 @@ u32 sense_of_reading(u64 block)
 
 struct cut_case {
     const char *name;
+    unsigned stride;  // one seed takes every so many moments
     bool drive_caches_on;
     bool under_load;
 };
@@ -65,11 +66,10 @@ struct cut_case {
 using PowerCutInAMove = testing::TestWithParam<cut_case>;
 
 // A mirror goes to RAID 0 on the same drives and back, so every chunk lands on data that is still needed or just was.
-// It grows each time, and its new end is written as soon as it shows. One seed takes every eleventh moment.
+// It grows each time, and its new end is written as soon as it shows.
 TEST_P(PowerCutInAMove, LosesNoAcknowledgedWrite)
 {
-    constexpr unsigned STRIDE = 11;
-    const auto [name, drive_caches_on, under_load] = GetParam();
+    const auto [name, stride, drive_caches_on, under_load] = GetParam();
     for (u64 seed : seeds(1)) {
         moving_rig r(seed, 4);
         volume_ledger &volume = r.add_volume({.level = raid1, .drives = {0, 1}, .strip_blocks = 1024, .blocks = 5000});
@@ -77,8 +77,8 @@ TEST_P(PowerCutInAMove, LosesNoAcknowledgedWrite)
             turn_drive_caches_on(r, 2);
         r.slow_disks_down(NS_PER_MS);
 
-        unsigned moment = seed % STRIDE;
-        for (unsigned whole_moves = 0; whole_moves < 2 && !HasFailure(); moment += STRIDE) {
+        unsigned moment = seed % stride;
+        for (unsigned whole_moves = 0; whole_moves < 2 && !HasFailure(); moment += stride) {
             SCOPED_TRACE(testing::Message() << "moment " << moment);
             const host::volume_info before = *host::find_volume(0);
             const bytes end = random_blocks(1, moment);
@@ -105,8 +105,8 @@ TEST_P(PowerCutInAMove, LosesNoAcknowledgedWrite)
 }
 
 INSTANTIATE_TEST_SUITE_P(Expansion, PowerCutInAMove,
-                         testing::Values(cut_case{"Idle"}, cut_case{"UnderLoad", false, true},
-                                         cut_case{"DriveCachesOn", true, true}),
+                         testing::Values(cut_case{"Idle", 3}, cut_case{"UnderLoad", 11, false, true},
+                                         cut_case{"DriveCachesOn", 11, true, true}),
                          [](const auto &test) { return test.param.name; });
 
 TEST(InterruptedMove, GoesOnAfterAnUnloadAndAfterACutInAnotherVolumesChange)
@@ -188,13 +188,20 @@ TEST(InterruptedMove, LosesAMemberAndRebuildsItAfterwards)
                           .strip_blocks = 32,
                           .blocks = 12000,
                           .spares = move.spares});
-            r.slow_disks_down(NS_PER_MS);
+            r.slow_disks_down(10 * NS_PER_MS);
             host::change_volume(0, {.level = move.to, .drives = move.after, .blocks = 12000});
-            r.keep_busy_while([] { return host::find_volume(0)->expand_percent.value_or(0) < 15; });
-            sleep_ns(r.pick(20 * NS_PER_MS));
-            ASSERT_TRUE(is_being_transformed(0));
-            r.pull(move.lost);
+            ASSERT_TRUE(reaches_state(0, VOL_EXPANDING));
+
+            // The shortest of these moves has thirty commands.
+            std::atomic<int> commands_left = int(r.pick(20));
+            r.on_data_command([&](const machine::ata_command &, unsigned) {
+                if (commands_left-- == 0)
+                    r.pull(move.lost);
+                return machine::fault{};
+            });
             r.finish_moves();
+            ASSERT_LT(commands_left, 0);
+            r.on_data_command({});
             r.check_every_block();
 
             r.plug(move.lost, r.new_disk());
