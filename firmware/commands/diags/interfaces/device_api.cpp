@@ -110,7 +110,7 @@ handler_result set_elements(logical_request *lreq, u32 sep, u8 type)
 
     be32 words[MAX_ELEMENTS_OF_TYPE + 1];
     bmic_fetch_parse_data(lreq, words, sizeof words);
-    const u32 mask = sent > count ? words[count].get() : UINT32_MAX;
+    const ses_bits mask = {sent > count ? words[count].get() : UINT32_MAX};
     const request_status status =
         SetSelectedEnclosureControl(sep, type, std::span(words).first<MAX_ELEMENTS_OF_TYPE>(), mask);
     return finish_command(lreq, status_failed(status) ? STATUS_FAILED : STATUS_GOOD);
@@ -142,7 +142,7 @@ diag_io_modules_reply io_modules_of(u32 sep)
     reply.present_map = shelf->io_module_present_map;
     for (u32 module = 0; module < MAX_IO_MODULES; module++)
         if (shelf->has_io_module(module))
-            board_connector_name_to_qv_format(reply.connector[module], shelf->io_module[module].connector_name);
+            board_connector_name_to_qv_format(reply.connector[module], shelf->connector_name);
     return reply;
 }
 

@@ -1,92 +1,60 @@
-// The pages of a box record may be replaced whenever the global lock is free, so what goes to the shelf or comes from
-// it is a copy. No page is believed about its own length.
+// The pages of a box record may be replaced whenever the global lock is free, so what goes to the shelf is a copy, and
+// what comes from it is looked at beside the configuration as it is then.
 #include "firmware/commands/diags/interfaces/shelf_elements.h"
 
 #include <algorithm>
 
-#include "firmware/commands/diags/interfaces/device_command.h"
 #include "firmware/commands/diags/interfaces/device_search.h"
+#include "firmware/drives/encl/ses/ses_pages.h"
 #include "firmware/records/drives/device_table.h"
-#include "firmware/runtime/resource/buffers.h"
+#include "firmware/records/drives/drive_parms.h"
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
 namespace {
 
-constexpr u8 STATUS_PAGE = 2;
-constexpr u8 PAGE_FORMAT = 0x10;
-constexpr u32 PAGE_HEADER_BYTES = 8;
-constexpr u32 ENTRY_BYTES = 4;  // of a type descriptor header, and of an element
-constexpr unsigned MAX_OCCURRENCES = 2;
-
-// Where the elements lie in the status and in the control page.
-struct element_places {
-    u8 count = 0;
-    u32 offset[MAX_ELEMENTS_OF_TYPE];
-};
+constexpr u32 MAX_OCCURRENCES = 2;
 
 // Global lock held. Null for a device that is absent, since a command to it might never end.
-ses_config_pages *pages_of(u32 sep)
+const ses_config_pages *pages_of(u32 sep)
 {
-    box_record *shelf = GetEnclosureData(sep);
-    enclosure_io_module *module = shelf && pal_device(sep).DevPresStatus ? shelf->active_module() : nullptr;
-    return module ? &module->ses_pages : nullptr;
+    const bool is_there = GetEnclosureData(sep) && pal_device(sep).DevPresStatus;
+    return is_there ? active_pages(drive_params[sep].box_index) : nullptr;
 }
 
-element_places find_elements(const ses_config_pages *pages, u8 type)
+// Calls `visit` with each element of the type and its number, and returns how many there are. A page that is too short
+// for the configuration has none.
+template <typename Visitor>
+u8 for_each_element(const ses_config_pages *pages, ses_page page, u8 wanted, Visitor visit)
 {
-    element_places places;
-    if (!pages || pages->ses_config_page.size < PAGE_HEADER_BYTES)
-        return places;
-    const auto [config, size] = pages->ses_config_page;
-
-    // The headers follow the descriptors of the enclosure and of its secondary ones.
-    u32 at = PAGE_HEADER_BYTES;
-    u32 headers = 0;
-    for (unsigned enclosure = 0; enclosure <= config[1] && at + ENTRY_BYTES <= size; enclosure++) {
-        headers += config[at + 2];
-        at += ENTRY_BYTES + config[at + 3];
-    }
-
-    u32 overall_element = PAGE_HEADER_BYTES;
-    for (unsigned found = 0; headers != 0 && at + ENTRY_BYTES <= size; headers--, at += ENTRY_BYTES) {
-        const u32 elements = config[at + 1];
-        if (config[at] == type && found++ < MAX_OCCURRENCES)
-            for (u32 i = 1; i <= elements && places.count < MAX_ELEMENTS_OF_TYPE; i++)
-                places.offset[places.count++] = overall_element + i * ENTRY_BYTES;
-        overall_element += (elements + 1) * ENTRY_BYTES;
-    }
-    return places;
+    if (!pages || page.size < ses_types(pages->ses_config_page).page_bytes())
+        return 0;
+    u8 count = 0;
+    for (const ses_type type : ses_types(pages->ses_config_page))
+        if (type.type == wanted && type.occurrence < MAX_OCCURRENCES)
+            for (ses_element &element : elements_of(page, type).subspan(1))
+                if (count < MAX_ELEMENTS_OF_TYPE)
+                    visit(element, count++);
+    return count;
 }
 
-u32 length_of(const ses_page &page)
-{
-    return page.bytes && page.size >= PAGE_HEADER_BYTES ? std::min<u32>(page.size, load_be16(page.bytes + 2) + 4) : 0;
-}
-
-// Global lock held. An allocation that doesn't wait keeps it.
-owned_buffer copy_of(const ses_page &page)
-{
-    const u32 bytes = length_of(page);
-    owned_buffer copy = bytes != 0 ? SHRAM_buffer(bytes, MEM_NO_WAIT) : owned_buffer();
-    std::copy_n(page.bytes, copy.size(), copy.data());
-    return copy;
-}
-
-owned_buffer merge_into_control_page(u32 sep, u8 type, element_values values, u32 mask)
+// The record's page is changed too, so that the next change of a drive's LEDs finds it different and sends its own.
+owned_buffer merge_into_control_page(u32 sep, u8 type, element_values values, ses_bits mask)
 {
     interrupts_off lock;
     const ses_config_pages *pages = pages_of(sep);
-    if (!pages)
+    const ses_page control = pages ? pages->ses_control_page : ses_page{};
+    const auto merge = [&](ses_element &element, u8 number) {
+        element.set((element.bits() & ~mask) | (ses_bits{values[number]} & mask));
+    };
+    if (for_each_element(pages, control, type, merge) == 0)
         return {};
 
-    const ses_page &control = pages->ses_control_page;
-    const element_places places = find_elements(pages, type);
-    for (unsigned i = 0; i < places.count && places.offset[i] + ENTRY_BYTES <= length_of(control); i++) {
-        u8 *element = control.bytes + places.offset[i];
-        store_be32(element, (load_be32(element) & ~mask) | (values[i] & mask));
-    }
-    return copy_of(control);
+    head_of(control) = {{SES_PAGE_STATUS, 0, static_cast<u16>(control.size - sizeof(page_header))},
+                        head_of(pages->ses_config_page).generation};
+    owned_buffer copy = SHRAM_buffer(control.size, MEM_NO_WAIT);  // a wait would give the lock up
+    std::copy_n(control.bytes, copy.size(), copy.data());
+    return copy;
 }
 
 }  // namespace
@@ -94,40 +62,29 @@ owned_buffer merge_into_control_page(u32 sep, u8 type, element_values values, u3
 u8 GetTotalNumberOfElements(u32 sep, u8 type)
 {
     interrupts_off lock;
-    return find_elements(pages_of(sep), type).count;
+    const ses_config_pages *pages = pages_of(sep);
+    return pages ? for_each_element(pages, pages->ses_control_page, type, [](ses_element &, u8) {}) : 0;
 }
 
 u8 diag_ses_get_status_page(u32 sep, u8 type, element_values status)
 {
-    element_places places;
-    u32 bytes = 0;
-    {
-        interrupts_off lock;
-        const ses_config_pages *pages = pages_of(sep);
-        places = find_elements(pages, type);
-        bytes = pages ? pages->ses_status_page.size : 0;
-    }
     std::ranges::fill(status, 0);
-    if (places.count == 0)
+    const u8 count = GetTotalNumberOfElements(sep, type);
+    if (count == 0)
         return 0;
 
-    const owned_buffer page = bytes != 0 ? SHRAM_buffer(bytes, MEM_NO_WAIT) : owned_buffer();
-    if (!page.data())
-        UART_Print(0, "pstatus_page error\n");
-    else if (status_failed(internal_command2(op::diagnostic_page(STATUS_PAGE), sep, 0, page, bytes)))
+    const fetched_page fetched = ses_whole_page(SES_PAGE_STATUS, sep);
+    interrupts_off lock;
+    const auto take = [&](const ses_element &element, u8 number) { status[number] = element.bits().bits; };
+    if (for_each_element(pages_of(sep), fetched.page(), type, take) == 0)
         UART_Print(0, "STATUS NOT OK\n");
-    else
-        for (unsigned i = 0; i < places.count && places.offset[i] + ENTRY_BYTES <= bytes; i++)
-            status[i] = load_be32(page + places.offset[i]);
-    return places.count;
+    return count;
 }
 
-request_status SetSelectedEnclosureControl(u32 sep, u8 type, element_values values, u32 mask)
+request_status SetSelectedEnclosureControl(u32 sep, u8 type, element_values values, ses_bits mask)
 {
     const owned_buffer page = merge_into_control_page(sep, type, values, mask);
-    if (!page.data())
-        return STATUS_FAILED;
-    return internal_command2(op::send_diagnostic(PAGE_FORMAT), sep, 0, page, static_cast<u32>(page.size()));
+    return page.data() ? ses_send_control_page(sep, page) : STATUS_FAILED;
 }
 
 }  // namespace tarvo

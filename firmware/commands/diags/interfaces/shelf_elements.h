@@ -3,7 +3,7 @@
 #pragma once
 #include <span>
 
-#include "firmware/base/wire.h"
+#include "firmware/protocol/devices/ses.h"
 #include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
@@ -18,6 +18,6 @@ u8 GetTotalNumberOfElements(u32 sep, u8 type);
 u8 diag_ses_get_status_page(u32 sep, u8 type, element_values status);
 
 // Changes the bits of `mask` in the shelf's control page, and sends that.
-[[nodiscard]] request_status SetSelectedEnclosureControl(u32 sep, u8 type, element_values values, u32 mask);
+[[nodiscard]] request_status SetSelectedEnclosureControl(u32 sep, u8 type, element_values values, ses_bits mask);
 
 }  // namespace tarvo

@@ -32,24 +32,17 @@ diag_error blink(u32 seconds)
     return diag_must_give_way() ? DIAG_UNFINISHED : DIAG_PASSED;
 }
 
-// ---- The slots. The bits are those of an array device slot's control element, with its first byte on top.
+// ---- The slots
 
-constexpr u8 ARRAY_DEVICE_SLOT = 0x17;
-constexpr u32 SELECT = 0x80000000;
-constexpr u32 PREDICTED_FAILURE = 0x40000000;
-constexpr u32 REQUEST_OK = 0x00800000;
-constexpr u32 REQUEST_REBUILD = 0x00020000;
-constexpr u32 REQUEST_IDENTIFY = 0x00000200;
-constexpr u32 REQUEST_FAULT = 0x00000020;
-constexpr u32 TESTED_BITS = PREDICTED_FAILURE | REQUEST_OK | REQUEST_REBUILD | REQUEST_IDENTIFY | REQUEST_FAULT;
+constexpr ses_bits TESTED_BITS = SLOT_PRDFAIL | SLOT_RQST_OK | SLOT_RQST_REBUILD | SLOT_RQST_IDENT | SLOT_RQST_FAULT;
 
 constexpr struct {
     const char *text;
-    u32 bits;
+    ses_bits bits;
 } slot_states[] = {
-    {"---GREEN---\n", REQUEST_OK},      {"---BLINKING GREEN---\n", REQUEST_REBUILD},
-    {"---BLUE---\n", REQUEST_IDENTIFY}, {"---BLINKING YELLOW---\n---BLUE---\n", PREDICTED_FAILURE | REQUEST_IDENTIFY},
-    {"---YELLOW---\n", REQUEST_FAULT},  {"---BLINKING YELLOW---\n", PREDICTED_FAILURE},
+    {"---GREEN---\n", SLOT_RQST_OK},     {"---BLINKING GREEN---\n", SLOT_RQST_REBUILD},
+    {"---BLUE---\n", SLOT_RQST_IDENT},   {"---BLINKING YELLOW---\n---BLUE---\n", SLOT_PRDFAIL | SLOT_RQST_IDENT},
+    {"---YELLOW---\n", SLOT_RQST_FAULT}, {"---BLINKING YELLOW---\n", SLOT_PRDFAIL},
 };
 constexpr u32 STATES = count_of(slot_states);
 
@@ -71,12 +64,12 @@ u8 draw_state()
 }
 
 // A shelf ignores an element that isn't selected.
-void SendToAllEnclosure(u32 bits)
+void SendToAllEnclosure(ses_bits bits)
 {
     be32 values[MAX_ELEMENTS_OF_TYPE];
-    std::ranges::fill(values, SELECT | bits);
+    std::ranges::fill(values, (SES_SELECT | bits).bits);
     for (u16 sep = DIAG_NO_DEVICE; (sep = FindNextDevice(sep, FILTER_SHELF | FILTER_PRESENT)) != DIAG_NO_DEVICE;)
-        (void)SetSelectedEnclosureControl(sep, ARRAY_DEVICE_SLOT, values, SELECT | TESTED_BITS);  // the eye judges
+        (void)SetSelectedEnclosureControl(sep, SES_ARRAY_SLOT, values, SES_SELECT | TESTED_BITS);  // the eye judges
 }
 
 u8 show_next_state()
@@ -96,7 +89,7 @@ void stop_showing()
     UART_Print(0, "STOP LED BLINKING\n");
     if (bp_LED_tests_run == 0)
         return;
-    SendToAllEnclosure(0);
+    SendToAllEnclosure({});
     update_drive_leds(ALL_DRIVE_LEDS);
 }
 
