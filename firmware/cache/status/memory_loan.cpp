@@ -6,6 +6,8 @@
 // loss of power during the drain would make the dirty data obsolete.
 #include "firmware/cache/status/memory_loan.h"
 
+#include <cstring>
+
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/cache/drain.h"
@@ -91,6 +93,7 @@ void return_cache_memory()
     assert_in_task(TASK_BKGND);
     {
         interrupts_off lock;
+        memset(bytes_at(config_area_address), 0, sizeof(cache_configuration_area));
         clear_status_area();
         cache_memory_loan = MEMORY_CHANGING_HANDS;
     }

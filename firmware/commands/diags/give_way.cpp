@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "firmware/bkgnd/background.h"
+#include "firmware/bkgnd/expand/host_requests.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/records/io_path.h"
 #include "firmware/runtime/tasks/task_control.h"
@@ -13,10 +14,11 @@ namespace {
 bool gave_way;
 
 // The host may hold its own pause just to run the tests in it. Every other belongs to work that is under way.
+// A request that touches the chunk of an expansion waits for the background task to move it.
 bool somebody_waits()
 {
     return threads_should_stop || quiesce_waiting_logical || background_pause || IoPathVars.driver_disabled ||
-           (host_background_pause && !host_background_paused);
+           (host_background_pause && !host_background_paused) || host_waiting_on_expanding_stripe();
 }
 
 }  // namespace

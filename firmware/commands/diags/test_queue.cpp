@@ -2,6 +2,7 @@
 #include "firmware/commands/diags/test_queue.h"
 
 #include "firmware/base/list.h"
+#include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
 #include "firmware/commands/diags/give_way.h"
 #include "firmware/commands/diags/request.h"
 #include "firmware/commands/diags/results.h"
@@ -130,6 +131,7 @@ void process_diag_tests()
 {
     if (!diag_tests_running)
         return;
+    rebuild_quiesce_cancel_for_pause();
     while (diag_test_batch *batch = take_batch()) {
         batch->lreq->status = run_batch(*batch);
         logical_request_complete(batch->lreq);

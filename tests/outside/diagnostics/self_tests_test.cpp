@@ -2,6 +2,7 @@
 #include "host/cache.h"
 #include "tests/support/diagnostic_calls.h"
 #include "tests/support/guarded_volume.h"
+#include "tests/support/moving_volume.h"
 #include "tests/support/window_calls.h"
 
 namespace tarvo::test {
@@ -149,6 +150,25 @@ TEST(SelfTests, ALongBatchGivesWayToWhoeverWaitsForIt)
             EXPECT_TRUE(volume.is_whole());
         }
     }
+}
+
+TEST(SelfTests, LeaveAnExpansionItsMemoryAndGiveWayToAReadThatWaitsForIt)
+{
+    moving_rig r;
+    volume_ledger &ledger = r.add_volume({.drives = {0, 1}, .strip_blocks = 16});
+    r.slow_disks_down(20 * NS_PER_MS);
+    host::change_volume(0, {.drives = {{0, 1, 2}}, .blocks = ledger.volume.blocks});
+    ASSERT_TRUE(reaches_state(0, VOL_EXPANDING));
+    EXPECT_EQ(errors_of({{2, 0x40}, {3, 1}}), errors(2, 15));
+
+    thread tool("tool", [&] { EXPECT_FALSE(run_batch({{5, 1, 20}, {5, 1, 20}})); });
+    ASSERT_TRUE(r.wait_for_log("BLINK TIME"));
+    ASSERT_TRUE(is_being_transformed(0));
+    r.slow_disks_down(0);
+    r.check_every_block();
+    tool.join();
+    r.finish_moves();
+    r.check_every_block();
 }
 
 // The batch comes from the management processor, which knows nothing of the host's plans.
