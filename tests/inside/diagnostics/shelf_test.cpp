@@ -1,6 +1,7 @@
 // The diagnostics in a shelf: the LED test, and the host's way to its elements, buffers, carriers and backplane.
 #include <set>
 
+#include "firmware/drives/encl/drive_leds.h"
 #include "firmware/protocol/devices/carrier.h"
 #include "tests/inside/enclosures/shelf_rig.h"
 #include "tests/support/diagnostic_calls.h"
@@ -31,6 +32,9 @@ TEST(ShelfDiagnostics, TheLedTestShowsEachStateOnEverySlotAndPutsItOutAgain)
         host::fail_drive(r.index_of(first.disks[1]));
         const std::vector<u32> ordinary = {SHOWS_OK, SHOWS_FAULT, SHOWS_NOTHING, SHOWS_NOTHING};
         ASSERT_TRUE(first.comes_to_show(ordinary));
+
+        // A failure asks for the LEDs more than once, and each ordinary update ends what the test shows.
+        ASSERT_TRUE(eventually([] { return !led_update_needed; }));
 
         constexpr u32 PREDICTED = 0x40000000, FAULT = 0x20;
         const std::map<u32, u32> shown_by_code = {{0, SHOWS_OK}, {128, SHOWS_REBUILD}, {1, SHOWS_IDENT},
