@@ -59,6 +59,12 @@ bool host_waiting_on_expanding_stripe()
     return IoPathVars.expand_running && (!put_aside.empty() || tasks_waiting != 0);
 }
 
+bool would_wait_for_chunk(const logical_request *lreq)
+{
+    interrupts_off lock;
+    return IoPathVars.expand_running && xp.unit == lreq->unit && !layout_of(lreq);
+}
+
 logical_data *logical_request_to_logical_data(logical_request *lreq)
 {
     if (lreq->unit >= MAX_UNITS) {

@@ -1,6 +1,7 @@
 // Execution of logical requests, and the dispatch round that runs those that wait for another turn.
 #include "firmware/commands/parse/dispatch.h"
 
+#include "firmware/bkgnd/expand/host_requests.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/cache/drain.h"
@@ -130,6 +131,18 @@ void Retry_SubmitRequest(logical_request *lreq)
     request_dispatch_round();
 }
 
+bool host_waits_for_background_task()
+{
+    return host_waiting_on_expanding_stripe();
+}
+
+void turn_console_request_away(logical_request *lreq)
+{
+    UART_Print(0, "   The background task, which runs the console, has other work to do first: try again\n");
+    lreq->status = STATUS_FAILED;
+    logical_request_complete(lreq);
+}
+
 bool quiesce_other_host_requests(logical_request *lreq, bool flush)
 {
     assert_task_context();
@@ -138,13 +151,17 @@ bool quiesce_other_host_requests(logical_request *lreq, bool flush)
 
     // A request of the firmware's own is not among the host's, and makes no room for one of them.
     const u32 allowed = lreq && lreq->request_type.has(RT_HOST) ? 1 : 0;
-    const auto keep_flushing = [=] {
+    const auto help_along = [=] {
+        // The console's turn would come only after this wait.
+        if (host_waits_for_background_task())
+            if (logical_request *from_console = background_logical_queued_for_parse.exchange(nullptr))
+                turn_console_request_away(from_console);
         if (flush)
             (void)cease_cache_activity(true);  // only the last attempt, below, counts
     };
 
     // The others end when their drives answer or time out.
-    dispatch_without_limit([=] { return logical_io_count() <= allowed || threads_should_stop; }, keep_flushing);
+    dispatch_without_limit([=] { return logical_io_count() <= allowed || threads_should_stop; }, help_along);
     const bool clean = !flush || cease_cache_activity(true);
 
     turn_batteries_off_if_cache_empty();

@@ -5,6 +5,7 @@
 
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/bkgnd/expand/host_requests.h"
 #include "firmware/bkgnd/processes.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/board/board.h"
@@ -193,10 +194,18 @@ void run_console_transfer(logical_request *lreq)
         [] { return !background_waiting_for_cli_bmic || background_logical_queued_for_parse || threads_should_stop; });
 }
 
+// The background task sleeps until the request has ended. So it must wait neither for an expansion's next step, nor,
+// as many commands do, for all of the host's requests while one of those needs that task.
 void run_console_request()
 {
     logical_request *lreq = background_logical_queued_for_parse.exchange(nullptr);
-    if (bmic_command_is_read_or_write(lreq->command) && lreq->block_count != 0)
+    if (!lreq)
+        return;
+
+    const bool is_transfer = bmic_command_is_read_or_write(lreq->command) && lreq->block_count != 0;
+    if (host_waits_for_background_task() || (is_transfer && would_wait_for_chunk(lreq)))
+        turn_console_request_away(lreq);
+    else if (is_transfer)
         run_console_transfer(lreq);
     else
         execute_logical_request(lreq);
