@@ -27,6 +27,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/host_transport.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/sampling_state.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -282,14 +283,15 @@ u64 wanted_tag(const logical_request *lreq)
     return significant_bits(load_le64(lreq->cdb + 4));
 }
 
-// Global lock held, which keeps the request from completing.
+// Global lock held, which keeps the request from completing. The management processor chooses its own tags, so one of
+// them may equal the host's without naming the same command.
 preq_struct *find_task(u32 drive, u64 tag)
 {
     assert_interrupts_off();
     spin_guard guard(preq_timeout_Lock);
     for (preq_struct *preq : IoPathVars.outstanding_physicals) {
         const listbuff *record = preq->actual_drive == drive && preq->logical ? preq->logical->host.parent : nullptr;
-        if (record && significant_bits(record->command->Tag) == tag)
+        if (record && record != ps.obel_cmd_parent && significant_bits(record->command->Tag) == tag)
             return preq;
     }
     return nullptr;
