@@ -17,7 +17,9 @@
 #ifdef __SANITIZE_THREAD__
 extern "C" void AnnotateIgnoreWritesBegin(const char *file, int line);
 extern "C" void AnnotateIgnoreWritesEnd(const char *file, int line);
+extern "C" void AnnotateBenignRaceSized(const char *file, int line, const void *start, size_t bytes, const char *why);
 #else
+static void AnnotateBenignRaceSized(const char *, int, const void *, size_t, const char *) {}
 static void AnnotateIgnoreWritesBegin(const char *, int) {}
 static void AnnotateIgnoreWritesEnd(const char *, int) {}
 #endif
@@ -346,6 +348,11 @@ void poison_memory(const void *start, size_t bytes)
 void unpoison_memory(const void *start, size_t bytes)
 {
     ASAN_UNPOISON_MEMORY_REGION(start, bytes);
+}
+
+void declare_sink(const void *start, size_t bytes)
+{
+    AnnotateBenignRaceSized(__FILE__, __LINE__, start, bytes, "a sink");
 }
 
 tolerated_race::tolerated_race(bool possible) : possible_(possible)

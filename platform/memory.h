@@ -62,6 +62,9 @@ memory_error check_memory_read(u64 address, size_t bytes);
 void poison_memory(const void *start, size_t bytes);
 void unpoison_memory(const void *start, size_t bytes);
 
+// Memory that many write at once and whose contents count for nothing: the thread sanitizer overlooks it from now on.
+void declare_sink(const void *start, size_t bytes);
+
 // The thread sanitizer, if it runs, overlooks what this thread writes meanwhile. Only for a race whose outcome is
 // known to be thrown away.
 class tolerated_race {

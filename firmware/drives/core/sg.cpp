@@ -21,6 +21,7 @@
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/xrram.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "platform/memory.h"
 
 namespace tarvo {
 
@@ -153,6 +154,7 @@ void sg_init()
 {
     xrram_desc *kept_for_good;
     bit_bucket = XRRAM_Alloc(BIT_BUCKET_BYTES / BLOCK_BYTES, &kept_for_good);
+    declare_sink(bit_bucket, BIT_BUCKET_BYTES);
 }
 
 void check_for_bit_bucket_writes()
