@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"
 #include "firmware/commands/parse/ciss_transport.h"
@@ -59,8 +60,8 @@ u8 write_command(const u8 *cdb)
         return BMIC_WRITE;
 
     const ris *record = global_ris;
-    const bool honoured = !record || (record->ctlr.drive_cfg_flags & DRIVE_CFG_HONOUR_FUA) ||
-                          (record->ctlr.cache_cfg_flags & CACHE_CFG_WITHOUT_BACKUP_POWER);
+    const bool honoured =
+        !record || (record->ctlr.drive_cfg_flags & DRIVE_CFG_HONOUR_FUA) || allow_caching_despite_fbwc_state();
     return honoured ? BMIC_WRITE_TO_MEDIA : BMIC_WRITE;
 }
 
