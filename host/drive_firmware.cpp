@@ -80,10 +80,10 @@ bytes lay_out(const package_contents &contents)
     front.descriptor.command_count = contents.commands.size();
     front.descriptor.command_bytes = sizeof(package_command);
 
-    bytes package(PACKAGE_HEAD_BYTES);
+    bytes package(PACKAGE_HEAD_BYTES + contents.image.size());
     memcpy(package.data(), &front, sizeof(front));
     std::ranges::copy(contents.commands, reinterpret_cast<package_command *>(&package[sizeof(front)]));
-    package.insert(package.end(), contents.image.begin(), contents.image.end());
+    std::ranges::copy(contents.image, package.begin() + PACKAGE_HEAD_BYTES);
     seal_package(package);
     return package;
 }

@@ -162,7 +162,8 @@ void describe_present_box(box_reply &reply, u32 index)
     reply.sep_index = box.drive.get();
     reply.num_seps = box.protocol == BOX_UNMANAGED ? 0 : box.num_seps;
     reply.num_expanders = box.num_expanders;
-    std::ranges::copy(box.exp_dev_index, reply.expander_index);
+    if (box.num_expanders != 0)
+        std::ranges::copy(box.exp_dev_index, reply.expander_index);
 
     describe_bays(reply, index);
     describe_io_modules(reply, box);

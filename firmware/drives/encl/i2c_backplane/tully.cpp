@@ -130,6 +130,8 @@ void tully_application_started(u32 group, const tully_pic_registers &registers)
     if (!tully_box_of(group * BAYS_PER_GROUP))
         return;
     take_identity(group, group, registers);
+    for (u32 bay = 0; bay < sas_enclosure[group].bay_count; bay++)
+        tully_place_drive(group * BAYS_PER_GROUP + bay);
     rewrite_box_leds(group);
 }
 
