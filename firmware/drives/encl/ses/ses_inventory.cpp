@@ -193,7 +193,8 @@ struct version_list {
 
         char component[sizeof(sub_component_info_message::component)];
         char message[sizeof(sub_component_info_message::message)];
-        snprintf(component, sizeof component, name, number);
+        if (snprintf(component, sizeof component, name, number) < 0)  // a long number is cut
+            return;
         snprintf(message, sizeof message, with_second ? ",%.4s,%.4s" : ",%.4s", text.data(),
                  with_second ? text.data() + SECOND_VERSION_OFFSET : "");
         device_info_add_sub_comp_message_to_list(sep, component, message, list);
