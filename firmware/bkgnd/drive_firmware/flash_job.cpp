@@ -27,7 +27,7 @@ bool is_ata_pass_through(const u8 *cdb)
     return cdb[0] == SCSI_ATA_PASS_THROUGH_12 || cdb[0] == SCSI_ATA_PASS_THROUGH_16;
 }
 
-// The disk may be a member, so a package gets no way to its blocks.
+// The disk may be a member, so a package gets no standard command that writes blocks. A vendor's own can't be judged.
 bool belongs_to_a_download(const u8 *cdb)
 {
     constexpr u8 FIRST_VENDOR_OPCODE = 0xC0;
@@ -205,11 +205,11 @@ void flash_job::send_to_drive(const package_command &command)
 void flash_job::judge(const package_command &command)
 {
     const sense_info sense = commands_.sense();
-    if (!status_failed(commands_.physical->driver_status))
-        return next_command();
-    if (attempts_ < command.attempts && !ddff_state.has(DDFF_STOP))
+    const bool taken = !status_failed(commands_.physical->driver_status);
+    if (!taken && attempts_ < command.attempts && !ddff_state.has(DDFF_STOP))
         return sleep_for(command.retry_wait_ms / MS_PER_TICK);
-    if (accepts(command, sense))
+    note_outcome(command, taken);
+    if (taken || accepts(command, sense))
         return next_command();
 
     // Some drives start their new firmware without answering. Whether this one has, its revision will show.
@@ -246,15 +246,13 @@ void flash_job::sleep_for(u32 ticks)
     wake_time_ = OS_time_get() + ticks;
 }
 
-bool flash_job::defers_activation() const
+void flash_job::note_outcome(const package_command &command, bool taken)
 {
-    bool deferred = false;
-    for (const package_command &command : contents.commands()) {
-        const u8 mode = command.cdb[1] & BUFFER_MODE_MASK;
-        if (command.kind == PACKAGE_DRIVE_COMMAND && command.cdb[0] == SCSI_WRITE_BUFFER)
-            deferred = mode == BUFFER_MODE_DEFERRED || (deferred && mode != BUFFER_MODE_ACTIVATE);
-    }
-    return deferred;
+    if (command.cdb[0] != SCSI_WRITE_BUFFER)
+        return;
+    const u8 mode = command.cdb[1] & BUFFER_MODE_MASK;
+    deferred_ = mode == BUFFER_MODE_DEFERRED || (deferred_ && mode != BUFFER_MODE_ACTIVATE);
+    piece_refused_ |= mode == BUFFER_MODE_DEFERRED && !taken;
 }
 
 void flash_job::fail(u8 sense_key, u8 asc, u8 ascq, iop_code error)

@@ -21,8 +21,8 @@ public:
     // Does what is due. Once it has ended, the drive has no command of it.
     progress service();
 
-    // The commands leave the new firmware for the drive's next power-on.
-    bool defers_activation() const;
+    // The drive has taken all of the new firmware, and keeps it for its next power-on.
+    bool defers_activation() const { return deferred_ && !piece_refused_; }
 
     const std::optional<package_failure> &failure() const { return failure_; }
     void fail(u8 sense_key, u8 asc, u8 ascq = ASCQ_NONE, iop_code error = IOP_GOOD);
@@ -34,6 +34,7 @@ private:
     void send(const package_command &command);
     void send_to_drive(const package_command &command);
     void judge(const package_command &command);
+    void note_outcome(const package_command &command, bool taken);
     bool reset_drive();
     void next_command();
     void sleep_for(u32 ticks);
@@ -46,6 +47,8 @@ private:
     u32 current_ = 0;
     u16 attempts_ = 0;
     bool sent_ = false;
+    bool deferred_ = false;
+    bool piece_refused_ = false;
     u32 wake_time_;
     std::optional<package_failure> failure_;
 };

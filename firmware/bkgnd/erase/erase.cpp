@@ -1,12 +1,13 @@
 // An erase runs with the drive's cache on, so a block counts as erased only once a flush has followed its write. That
-// is done at each whole percent, and a failed flush goes back to the one before. Before every write the disk is checked
-// to be the one that was meant.
+// is done at least at each whole percent, and whatever casts doubt on the cache goes back to the last flush. Before
+// every write the disk is checked to be the one that was meant.
 #include "firmware/bkgnd/erase/erase.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 
+#include "firmware/drives/drive/cache_epoch.h"
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/failed_drive_record.h"
@@ -30,6 +31,7 @@ namespace tarvo {
 namespace {
 
 constexpr u32 STEP_BLOCKS = 256;
+constexpr u32 MOST_UNFLUSHED_BLOCKS = 256 * STEP_BLOCKS;
 constexpr u8 RETRIES = 10;
 constexpr u32 LONGEST_PAUSE_S = 12;  // a second less for each retry that is left
 constexpr u32 SAVE_PERIOD_TICKS = 10 * TICKS_PER_MINUTE;
@@ -37,6 +39,7 @@ constexpr u32 SAVE_PERIOD_TICKS = 10 * TICKS_PER_MINUTE;
 // The background task's own, or of whoever has suspended it.
 struct erase_cursor {
     u64 next_block = 0;
+    u32 cache_epoch = 0;  // of the writes since the last flush
 
     // The retries are given back only beyond the block that failed: after a failed flush the writes before it succeed.
     u8 EraseRetry = RETRIES;
@@ -164,24 +167,33 @@ bool overwrite_next_blocks(const drive_commands &commands)
     const unsigned drive = commands.drive;
     const u64 area = erase_area(drive);
     u64 &next = cursors[drive].next_block;
+    const u32 epoch = drive_cache_epoch(drive);
+    const bool disturbed = std::exchange(cursors[drive].cache_epoch, epoch) != epoch;
+    if (disturbed)
+        next = erased_blocks(drive);
     if (next < area) {
         const u32 count = static_cast<u32>(std::min<u64>(STEP_BLOCKS, area - next));
         internal_cmd write = commands.describe(write_opcode(next, count), count * BLOCK_BYTES);
         write.block = next;
         if (status_failed(internal_command_wait(write))) {
-            cursors[drive].failed_at = std::max(cursors[drive].failed_at, next);
+            cursors[drive].failed_at = std::max(cursors[drive].failed_at, std::exchange(next, erased_blocks(drive)));
             return false;
         }
         next += count;
     }
-    if (next < area && next * 100 / area == erased_blocks(drive) * 100 / area)
+
+    // The flush after a disturbance gets the erase forward however often they come.
+    const u64 erased = erased_blocks(drive);
+    if (!disturbed && next < area && next - erased < MOST_UNFLUSHED_BLOCKS && next * 100 / area == erased * 100 / area)
         return true;
 
     if (!flush(commands)) {
         cursors[drive].failed_at = std::exchange(next, erased_blocks(drive));
         return false;
     }
-    if (next < area)
+    if (drive_cache_epoch(drive) != epoch)
+        next = erased;
+    else if (next < area)
         set_erased_blocks(drive, next);
     else
         end_pass(drive);

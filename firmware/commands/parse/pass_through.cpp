@@ -146,6 +146,12 @@ bool reachable_although_unusable(u32 index)
            !(device.DevState & DEV_REMOVED);
 }
 
+// What the host wrote behind an erase would stay on a disk that is reported as erased.
+bool is_kept_for_erase(u32 device)
+{
+    return drive_params[device].offline == OFFLINE_FOR_ERASE;
+}
+
 // Decides whether the device may have this command, and on which path.
 bool admit(logical_request *lreq, const ciss_lun &lun, device_command &command)
 {
@@ -157,6 +163,8 @@ bool admit(logical_request *lreq, const ciss_lun &lun, device_command &command)
         return false;
     }
     if (command.by_csmi ? drive_params[command.device].drive_present != 0 : is_expander(device))
+        return false;
+    if (is_kept_for_erase(command.device) && data_goes_to_device(command.device, command.cdb))
         return false;
     if (is_smp(command) && !csmi_buffer_holds(lreq, CSMI_SMP_RESPONSE_OFFSET + CSMI_SMP_RESPONSE_BYTES))
         return false;
@@ -350,6 +358,8 @@ handler_result direct_scsi_access(logical_request *lreq)
     const unsigned drive = lreq->unit & DIRECT_DRIVE_MASK;
     if (drive >= MAX_DRIVES || !drive_params[drive].drive_present ||
         (configured(drive) && !(IoPathVars.diags_options & DIAGS_DIRECT_ACCESS)))
+        return finish_command(lreq, STATUS_INVALID);
+    if (is_kept_for_erase(drive) && lreq->command != BMIC_READ)
         return finish_command(lreq, STATUS_INVALID);
 
     preq_struct *preq = alloc_physical_request();

@@ -133,7 +133,7 @@ bool may_address(u32 device)
     const drive_parms &drive = drive_params[device];
     const u8 peripheral = drive.inquiry_data.peripheral;
     if (peripheral == SCSI_TYPE_DISK || (!drive.non_disk_device_present && is_ssp_initiator_mode()))
-        return drive_is_exposed_to_host(device);
+        return drive_is_exposed_to_host(device) && drive.offline != OFFLINE_FOR_ERASE;
     if (peripheral == SCSI_TYPE_TAPE || peripheral == SCSI_TYPE_OPTICAL)
         return true;
     return pal_device(device).DeviceType == PAL_DEV_SES && may_address_enclosure(device);

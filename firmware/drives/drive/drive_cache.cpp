@@ -3,6 +3,7 @@
 
 #include "firmware/base/arithmetic.h"
 #include "firmware/board/hw/board/controller_mode.h"
+#include "firmware/drives/drive/cache_epoch.h"
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/identify/device_info.h"
@@ -40,6 +41,7 @@ constexpr u16 MAX_ROTATING_DEPTH = 32;
 constexpr unsigned MAX_SENSE_REQUESTS = 10;
 
 shared<bool> configure_drive_cache_has_been_run[MAX_DRIVES];
+shared<u32> cache_epochs[MAX_DRIVES];
 shared<bool> caches_kept_off;
 
 // The drive itself, or every drive for MAX_DRIVES.
@@ -153,12 +155,20 @@ void configure_drive_cache(unsigned drive, void *buffer)
 
     const sector_buffer own = buffer ? sector_buffer() : XRRAM_buffer(1);
     for_drive_or_all(drive, [&](unsigned each) {
+        ++cache_epochs[each];
         if (is_certification_mode() && configure_drive_cache_has_been_run[each].exchange(true))
             return;
         pdd[each].reset_seen = false;
         if (drive_params[each].drive_present && (global_ris || !is_device_raid_mode(each)))
             apply_cache_rules(each, buffer ? buffer : own.data());
     });
+}
+
+u32 drive_cache_epoch(unsigned drive)
+{
+    if (pdd[drive].reset_seen.exchange(false))
+        configure_drive_cache(drive, nullptr);
+    return cache_epochs[drive];
 }
 
 bool safe_to_enable_drive_cache(unsigned drive)

@@ -110,12 +110,16 @@ TEST(ClearConfig, ACutAtAnyWriteLeavesEachVolumeWholeOrGone)
     bool was_cut = true, kept = false;
     for (unsigned cut_at = 1; was_cut; cut_at++) {
         SCOPED_TRACE(cut_at);
-        rig r({.disks = 3, .data_blocks = 1000, .seed = cut_at});
-        const filled_volume volumes[] = {filled_volume({.level = host::raid_level::raid5, .drives = {0, 1, 2}}),
-                                         filled_volume({.drives = {0, 1, 2}})};
+        rig r({.disks = 4, .data_blocks = 1000, .seed = cut_at});
+        const filled_volume first({.level = host::raid_level::raid5, .drives = {0, 1, 2}});
+
+        // The last disk has an older record, as a former member would.
+        for (const u64 place : {2048, 2724})
+            r.disk(3).poke(metadata_block(r.disk(3), place), r.disk(0).peek(metadata_block(r.disk(0), place), 676));
+        const filled_volume second({.drives = {0, 1, 2}});
         let_seconds_pass(1);
         unsigned writes = 0;
-        for (unsigned drive = 0; drive < 3; drive++)
+        for (unsigned drive = 0; drive < 4; drive++)
             r.disk(drive).on_command([&](const machine::ata_command &command) {
                 return command.is_write() && ++writes == cut_at
                            ? machine::fault{.only_blocks = cut_at % 2 ? 1 : ~0u, .after = [&] { r.cut_power(); }}
@@ -125,13 +129,13 @@ TEST(ClearConfig, ACutAtAnyWriteLeavesEachVolumeWholeOrGone)
         writes = cut_at;
         r.restart();
 
-        for (const filled_volume &volume : volumes) {
-            if (host::find_volume(volume.unit)) {
-                EXPECT_TRUE(was_cut && volume.is_whole());
+        for (const filled_volume *volume : {&first, &second}) {
+            if (host::find_volume(volume->unit)) {
+                EXPECT_TRUE(was_cut && volume->is_whole());
                 kept = true;
             }
         }
-        for (unsigned drive = 0; drive < 3 && !was_cut; drive++)
+        for (unsigned drive = 0; drive < 4 && !was_cut; drive++)
             EXPECT_FALSE(has_record(r.disk(drive)));
     }
     EXPECT_TRUE(kept) << "a cut in the first write";

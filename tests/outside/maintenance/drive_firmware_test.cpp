@@ -254,6 +254,21 @@ TEST(DriveFirmware, WhatGoesWrongLeavesThatPackageFailedAndTheControllerRunning)
     }
 }
 
+TEST(DriveFirmware, ADeferredDownloadThatTheDiskRefusedIsNotCompleted)
+{
+    rig r({.disks = 1});
+    package_contents contents = update_for(0);
+    for (package_command &command : contents.commands) {
+        command.cdb[1] = 0x0E;
+        command.acceptance = ACCEPT_ANYTHING;
+    }
+    schedule(0, contents);
+    r.reload();
+    ASSERT_TRUE(flashing_ends());
+    EXPECT_EQ(state_of(0), PACKAGE_FAILED);
+    EXPECT_EQ(revision_of(0), "TV01");
+}
+
 // Each word of the package's head in turn, with its CRCs made to fit, on a member.
 TEST(DriveFirmware, AForgedPackageHarmsNeitherAVolumeNorAnotherDisk)
 {

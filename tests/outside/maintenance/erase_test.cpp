@@ -1,4 +1,5 @@
 // An erase hits the disk that was meant, and says "complete" only when that disk is zero.
+#include <atomic>
 #include <cstring>
 
 #include "firmware/protocol/bmic/monitor_replies.h"
@@ -136,6 +137,45 @@ TEST(Erase, GoesOnAfterPowerCutsAndSkipsNothingThatTheCacheHasLost)
         r.cut_power();
         EXPECT_TRUE(is_zero(r.disk(2)));
     }
+}
+
+TEST(Erase, WritesAgainWhatTheCacheMayHaveLostInAReset)
+{
+    erase_rig r;
+    constexpr u64 UNFLUSHED = 1536;  // the next write is in the same percent
+    std::atomic<bool> lost = false;
+    r.disk(2).on_command([&](const machine::ata_command &command) {
+        const bool hangs = command.is_write() && command.touches(UNFLUSHED + 256) && !lost.exchange(true);
+        return machine::fault{hangs ? machine::fault::lost : machine::fault::none};
+    });
+    ASSERT_TRUE(ok(host::start_erase(2)));
+    ASSERT_TRUE(eventually([&] { return lost.load(); }));
+    r.disk(2).poke(UNFLUSHED, bytes(BLOCK_BYTES, 0x5A));
+    ASSERT_TRUE(reaches(2, complete, 400));
+    EXPECT_TRUE(is_zero(r.disk(2)));
+}
+
+TEST(Erase, KeepsTheHostsWritesOffItsDiskUntilItIsCleared)
+{
+    erase_rig r;
+    const bytes data(BLOCK_BYTES, 0x5A);
+    const auto passed_through = [&] {
+        return host::ciss(host::drive_lun(2), {.cdb = {SCSI_WRITE_10, 0, 0, 0, 0, 7, 0, 0, 1, 0}, .out = data});
+    };
+    const auto direct = [&] {
+        return host::ciss(host::CONTROLLER_LUN,
+                          {.cdb = {SCSI_BMIC_DATA_OUT, 0x82, 0, 0, 0, 8, BMIC_WRITE, 0, 1, 0}, .out = data});
+    };
+    ASSERT_TRUE(ok(host::start_erase(2)));
+    ASSERT_TRUE(passes_percent(2, 5));
+    EXPECT_FALSE(passed_through());
+    EXPECT_FALSE(direct());
+    ASSERT_TRUE(reaches(2, complete));
+    EXPECT_TRUE(is_zero(r.disk(2)));
+
+    ASSERT_TRUE(ok(host::stop_or_clear_erase(2)));
+    EXPECT_TRUE(ok(passed_through()));
+    EXPECT_TRUE(ok(direct()));
 }
 
 TEST(Erase, CanBeStoppedAndFailsOnADiskThatCannotBeWrittenOrFlushed)

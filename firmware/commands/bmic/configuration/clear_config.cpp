@@ -10,6 +10,7 @@
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/identify/device_info.h"
+#include "firmware/drives/drive/spin.h"
 #include "firmware/protocol/bmic/nvram_buffers.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -17,6 +18,7 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/ris/destroy_ris.h"
+#include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
@@ -41,12 +43,25 @@ void delete_condemned_volumes()
         save_ris_and_wait();
 }
 
+// A save passes over a sleeping spare, whose older record would then outlast the condemned ones.
+void wake_spares()
+{
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (drive_params[drive].drive_present && spare_for_unit(drive, ANY_UNIT) &&
+            drive_params[drive].drive_spin_state != DRIVE_SPINNING)
+            // One that doesn't start is met again when its record is destroyed.
+            (void)RequestDriveSpinUpOrDown(drive, true, nullptr, nullptr);
+}
+
 void delete_all_volumes()
 {
+    wake_spares();
     {
         interrupts_off lock;
-        for (unsigned unit : units_in_use())
+        for (unsigned unit : units_in_use()) {
+            end_dormancy(unit);  // or the save would store its earlier definition
             unit_cfg(unit)->condemned = VOLUME_CONDEMNED;
+        }
     }
     save_ris_and_wait();
     delete_condemned_volumes();
@@ -81,8 +96,12 @@ handler_result bmic_clear_controller_config(logical_request *lreq)
         if (deletes)
             (void)quiesce_other_host_requests(lreq, true);
         background_suspend();
-        if (deletes)
+        if (deletes) {
+            // Former members go first, or a cut could leave only their stale records. The second round tells of
+            // failure.
+            (void)destroy_unused_records(CLEAR_EVERY_DRIVE);
             delete_all_volumes();
+        }
         if (!destroy_unused_records(deletes ? CLEAR_EVERY_DRIVE : asked.drive.get()))
             lreq->status = STATUS_FAILED;
         background_resume();
