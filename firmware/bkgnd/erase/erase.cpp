@@ -89,9 +89,13 @@ void resume_drive(unsigned drive)
         return erase_begin(drive,
                            word.is_under_way() ? word.ended(erase_state::failed, ERASE_DRIVE_FAILED) : erase_word{});
 
-    // A drive goes on with a sanitize until it is done or says that it has failed, and this one says neither.
-    if (word.is_under_way() && word.is_sanitize())
-        word = word.ended(erase_state::complete, ERASE_DONE);
+    // This sanitize has ended while nobody looked. A poll that is due at once finishes it like any other.
+    if (word.is_under_way() && word.is_sanitize()) {
+        erase_begin(drive, word);
+        set_drive_sanitizing(drive, SANITIZE_TYPE_RESUMED);
+        drive_params[drive].last_sanitize_poll_time = OS_time_get() - TICKS_PER_MINUTE;
+        return;
+    }
 
     cursors[drive] = {std::min(word.percent(), 99u) * erase_area(drive) / 100 / STEP_BLOCKS * STEP_BLOCKS};
     erase_begin(drive, word, cursors[drive].next_block);

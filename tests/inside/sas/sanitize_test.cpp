@@ -119,12 +119,15 @@ TEST(Sanitize, ThatEndedWhileThePowerWasOffCountsOnlyForTheRecordedDisk)
             rig r({.disks = 1});
             host::create_volume({.drives = {0}});
             in_task([=] {
-                global_ris->disk.erase[DRIVE] = by(sanitize_method::overwrite).with(running).with_percent(50).bits;
+                global_ris->disk.erase[DRIVE] = by(sanitize_method::overwrite).with(running).with_percent(50).bits |
+                                                erase_word::FAIL_DRIVE_AFTERWARDS;
                 global_ris->disk.device[DRIVE].identity[0] ^= !same_disk;
                 erase_restart();
             });
-            let_seconds_pass(1);
+            let_seconds_pass(3);
             EXPECT_EQ(sense_erase(DRIVE).state(), same_disk ? complete : failed);
+            EXPECT_EQ(r.wait_for_log("Sanitize complete", 2), same_disk);
+            EXPECT_EQ(drive_identity(DRIVE).last_failure_reason == 131, same_disk);
             EXPECT_TRUE(locked([&] { return disk.received(SCSI_WRITE_10).empty(); }));
         });
     }

@@ -178,6 +178,21 @@ TEST(DriveHistory, ACutDuringASaveCostsOnlyTheLatestCounts)
     }
 }
 
+TEST(DriveHistory, AClearedOneDoesNotComeBackFromASleepingSpare)
+{
+    guarded_volume v(RAID1, {.spares = 1});
+    monitor_reply values = counters(0);
+    values.service_minutes = 1000;
+    values.rebuilds = 7;
+    ASSERT_TRUE(ok(host::bmic_write(BMIC_SET_MP_VALUES, bytes_of(values), {.drive = 0})));
+    ASSERT_TRUE(ok(monitor(0, MONITOR_SAVED, MONITOR_SAVE)));
+    let_seconds_pass(130);
+
+    ASSERT_TRUE(ok(clear(BMIC_MON_PERF, 0)));
+    v.reload();
+    EXPECT_EQ(counters(0).rebuilds, 0);
+}
+
 TEST(DriveHistory, TheHostClearsItOnlyWithTheRightDriveSelectorAndText)
 {
     guarded_volume v(RAID5);

@@ -110,16 +110,16 @@ TEST(ClearConfig, ACutAtAnyWriteLeavesEachVolumeWholeOrGone)
     bool was_cut = true, kept = false;
     for (unsigned cut_at = 1; was_cut; cut_at++) {
         SCOPED_TRACE(cut_at);
-        rig r({.disks = 4, .data_blocks = 1000, .seed = cut_at});
-        const filled_volume first({.level = host::raid_level::raid5, .drives = {0, 1, 2}});
+        rig r({.disks = 5, .data_blocks = 1000, .seed = cut_at});
+        const filled_volume first({.level = host::raid_level::raid5, .drives = {0, 1, 2}, .spares = {4}});
 
-        // The last disk has an older record, as a former member would.
+        // Disk 3 has an older record, as a former member would, and the spare falls asleep with its own.
         for (const u64 place : {2048, 2724})
             r.disk(3).poke(metadata_block(r.disk(3), place), r.disk(0).peek(metadata_block(r.disk(0), place), 676));
         const filled_volume second({.drives = {0, 1, 2}});
-        let_seconds_pass(1);
+        let_seconds_pass(130);
         unsigned writes = 0;
-        for (unsigned drive = 0; drive < 4; drive++)
+        for (unsigned drive = 0; drive < 5; drive++)
             r.disk(drive).on_command([&](const machine::ata_command &command) {
                 return command.is_write() && ++writes == cut_at
                            ? machine::fault{.only_blocks = cut_at % 2 ? 1 : ~0u, .after = [&] { r.cut_power(); }}
@@ -135,7 +135,7 @@ TEST(ClearConfig, ACutAtAnyWriteLeavesEachVolumeWholeOrGone)
                 kept = true;
             }
         }
-        for (unsigned drive = 0; drive < 4 && !was_cut; drive++)
+        for (unsigned drive = 0; drive < 5 && !was_cut; drive++)
             EXPECT_FALSE(has_record(r.disk(drive)));
     }
     EXPECT_TRUE(kept) << "a cut in the first write";

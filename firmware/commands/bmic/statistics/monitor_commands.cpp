@@ -97,6 +97,15 @@ void clear_everywhere(unsigned drive)
     }
 }
 
+// Of two blocks the one with more service time counts, so a sleeping spare's would bring the history back.
+void save_cleared_history(unsigned drive)
+{
+    save_performance_data(drive);
+    for (unsigned each = 0; each < MAX_DRIVES; each++)
+        if (each != drive && configured(each) && drive_params[each].drive_spin_state != DRIVE_SPINNING)
+            save_performance_data(each);
+}
+
 void start_history_again(unsigned drive)
 {
     background_suspend();
@@ -106,7 +115,7 @@ void start_history_again(unsigned drive)
     performance_task(drive, true);
     background_resume();
     mp_update_factory(drive);
-    save_performance_data(drive);
+    save_cleared_history(drive);
 }
 
 void run_subfunctions(logical_request *lreq, const monitor_command &command)
