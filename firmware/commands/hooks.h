@@ -54,6 +54,7 @@ void period_sampling_command_complete(listbuff *command);
 
 // Once in each pass of the background task: runs the queued tests.
 void process_diag_tests();
+bool diag_batch_is_open();  // one is queued or running
 
 // For debugging the host's tools: logs the next of a list of made-up events.
 void auto_generate_event();

@@ -26,7 +26,7 @@ struct diag_test_batch {
     diag_test_cmd commands[UINT8_MAX];
 };
 
-// Both change under the global lock. The background task reads the flag without it, in every pass.
+// Both change under the global lock. The background and the Parse task read the flag without it.
 list_queue<&diag_test_batch::next> diag_tests;
 shared<bool> diag_tests_running;
 
@@ -125,6 +125,11 @@ void end_diag_tests(logical_request *lreq)
 {
     if (diag_tests_running)
         wait_for_other_host_requests(lreq);
+}
+
+bool diag_batch_is_open()
+{
+    return diag_tests_running;
 }
 
 void process_diag_tests()

@@ -133,7 +133,7 @@ void Retry_SubmitRequest(logical_request *lreq)
 
 bool host_waits_for_background_task()
 {
-    return host_waiting_on_expanding_stripe();
+    return host_waiting_on_expanding_stripe() || diag_batch_is_open();
 }
 
 void turn_console_request_away(logical_request *lreq)
