@@ -22,6 +22,7 @@
 #include "firmware/cache/tables.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -112,11 +113,20 @@ void hold_data_for_its_drives()
     cache.wrong_configuration_signature = true;
 }
 
+// These drives left before the move began. A record that is one save behind proves nothing: the power may have gone
+// during that save.
+bool move_began_without_these_drives()
+{
+    interrupts_off lock;
+    return global_ris && xp.running && !global_ris->array_config.expand_stuff.in_progress &&
+           xp.save_count > global_ris->array_config.save_count + 1;
+}
+
 void judge_preserved_data()
 {
     if (backup_has_failed()) {
         cache.valid_data_present = false;
-    } else if (!configuration_sig_match()) {
+    } else if (!configuration_sig_match() || move_began_without_these_drives()) {
         UART_Print(0, "dirty cache does not match data for this controller!\n");
         cache.valid_data_present = false;
         cache.wrong_configuration_signature = !cache.ram_read_error;

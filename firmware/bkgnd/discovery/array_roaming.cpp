@@ -339,7 +339,7 @@ unsigned add_volume(const visitor &guest, u64 deleted_units)
     }
     if (guest.rivals != 0 || (guest.trusted & drives_left_alone) || !adopt_volume(guest, unit))
         return ANY_UNIT;
-    if (contradicts_the_others(unit, deleted_units)) {
+    if (contradicts_the_others(unit, deleted_units) || overlaps_expanding_volumes(unit)) {
         swapped_cables |= IMPORT_CONFIG_REJECTED;
         forget_volume(unit);
         return ANY_UNIT;

@@ -416,10 +416,13 @@ void take_drive_into_service()
     if (volume->unit_flags & UNIT_REBUILD_SKIPPED_ZONES)
         surface_reinitialize(volume);
 
-    // The layout that the unit is queued for holds nothing yet, so there is nothing to rebuild in it.
+    // The layout that the unit is queued for holds nothing yet, so there is nothing to rebuild in it. Its parity has
+    // counted as initialised since the member was lost, and no rebuild has made that true.
     volume->set_member_state(drive, MEMBER_OK);
-    if (volume != unit_cfg(rp.unit) && (member_mask(unit_cfg(rp.unit)) & drive_bit(drive)))
+    if (volume != unit_cfg(rp.unit) && (member_mask(unit_cfg(rp.unit)) & drive_bit(drive))) {
         unit_cfg(rp.unit)->set_member_state(drive, MEMBER_OK);
+        surface_reinitialize(unit_cfg(rp.unit));
+    }
     update_logical_unit_state(rp.unit);
     mp_add(drive, MP_REBUILDS, 1);
 

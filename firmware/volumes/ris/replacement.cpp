@@ -25,7 +25,7 @@ bits_in units_served_by(unsigned drive)
 {
     u64 units = 0;
     for (unsigned unit : units_in_use())
-        if (drive_in_unit(drive, unit) || spare_for_unit(drive, unit))
+        if (drive_in_unit(drive, unit) || drive_in_old_unit(drive, unit) || spare_for_unit(drive, unit))
             units |= unit_bit(unit);
     return bits_in(units);
 }
@@ -126,8 +126,12 @@ bool valid_replacement_type(unsigned drive)
 bool valid_replacement_size(unsigned drive, u64 *blocks_needed)
 {
     u64 needed = 0;
-    for (unsigned unit : units_served_by(drive))
-        needed = std::max(needed, unit_cfg(unit)->drive_blocks_needed());
+    for (unsigned unit : units_served_by(drive)) {
+        if (drive_in_unit(drive, unit) || spare_for_unit(drive, unit))
+            needed = std::max(needed, unit_cfg(unit)->drive_blocks_needed());
+        if (drive_in_old_unit(drive, unit))
+            needed = std::max(needed, unit_old_cfg(unit)->drive_blocks_needed());
+    }
     if (blocks_needed)
         *blocks_needed = needed;
     return drive_params[drive].blocks >= needed;
@@ -196,6 +200,8 @@ void drive_go_online(unsigned drive)
 
     global_ris->array_config.remap_data.remapped_blocks[drive] = 0;
     for (unsigned unit : units_served_by(drive)) {
+        if (!drive_in_unit(drive, unit) && !spare_for_unit(drive, unit))
+            continue;
         if (drive_being_rebuilt(drive))
             unit_cfg(unit)->set_volume_state(VOL_NEEDS_REBUILD);
         unit_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
