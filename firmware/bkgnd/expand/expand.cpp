@@ -182,8 +182,8 @@ void call_off(unsigned unit)
     interrupts_off lock;
     hold_requests(unit);
     copy_shared(unit_cfg(unit), unit_old_cfg(unit));
-    if (unit_cfg(unit)->volume_state != VOL_FAILED)
-        set_media_exchanged(unit, false);
+    set_media_exchanged(unit,
+                        unit_cfg(unit)->volume_state == VOL_FAILED && unit_cfg(unit)->replaced_marked_ok_map.any());
     if (global_ris->ctlr.lost_cache_volume_map.has(unit))
         unit_cfg(unit)->set_volume_state(VOL_FAILED);
     leave_queue(unit, EXPAND_UNIT_FAILED);

@@ -60,7 +60,9 @@ bool may_configure(unsigned unit, const volume_geometry &geometry)
                    volume_state_ascii(state));
         return false;
     }
-    if (expand_pending(unit) && state != VOL_FAILED) {
+
+    // A queued volume that has only lost a new drive still has all its data, in the old layout.
+    if (expand_pending(unit) && (state != VOL_FAILED || unit_old_cfg(unit)->volume_state != VOL_FAILED)) {
         UART_Print(0, "set_cfg: Set Config not available for volume state (U%02u, state=%s)!\n", unit,
                    volume_state_ascii(VOL_NEEDS_EXPAND));
         return false;

@@ -29,6 +29,7 @@ void take_drives_as_they_are(unsigned unit)
 {
     logical_data *layout = unit_cfg(unit);
     layout->replaced_marked_ok_map.clear();
+    unit_old_cfg(unit)->replaced_marked_ok_map.clear();
     recompute_state_accepting_replacements(unit);
     if (layout->volume_state == VOL_FAILED)
         return;

@@ -196,7 +196,12 @@ void update_old_layout(unsigned unit)
     logical_data *volume = unit_old_cfg(unit);
     bool accepted;
     const volume_state_code state = state_from_members(unit, volume, &accepted);
-    volume->set_volume_state(latch_failed_drives && accepted ? VOL_FAILED : state);
+
+    // A blank disk is MEMBER_OK from the moment that it is taken in: afterwards only the map tells it from a good one.
+    const bool holds_blank = accepted || (volume->volume_state == VOL_FAILED && volume->replaced_marked_ok_map.any());
+    volume->set_volume_state(latch_failed_drives && holds_blank ? VOL_FAILED : state);
+    if (latch_failed_drives && accepted)
+        set_media_exchanged(unit, true);
     if (has_given_up(unit, volume))
         give_up_substitutes(volume);
 }
@@ -218,9 +223,11 @@ bool has_no_medium(volume_state_code state)
 }
 
 // Drives that could serve a volume don't make its data good: after a loss only the host may bring it back.
+// A volume whose old layout waits for its drives stays dormant, even if the new one could do without them.
 bool must_stay_failed(unsigned unit, bool accepted)
 {
-    return global_ris->ctlr.lost_cache_volume_map.has(unit) ||
+    return (expand_pending(unit) && unit_old_cfg(unit)->volume_state == VOL_FAILED && is_dormant(unit)) ||
+           global_ris->ctlr.lost_cache_volume_map.has(unit) ||
            global_ris->array_config.expand_stuff.failed_expand_volume_map.has(unit) ||
            (latch_failed_drives && (accepted || sldd[unit].media_exchanged));
 }

@@ -1,0 +1,122 @@
+// A volume in the queue has two layouts, and a lost drive fails only one of them.
+#include "host/repair.h"
+#include "tests/support/moving_volume.h"
+
+namespace tarvo::test {
+namespace {
+
+using enum host::raid_level;
+using drives = std::vector<unsigned>;
+
+// Leaves the machine off, with unit 0 partly in a layout that could do without disk 0, and partly in one that can't.
+void cut_on_the_way_to_raid5(moving_rig &r)
+{
+    r.add_volume({.drives = {0, 1}});
+    std::atomic<int> writes_left = 9;
+    r.on_data_command([&](const machine::ata_command &command, unsigned) {
+        const bool now = command.is_write() && --writes_left == 0;
+        return now ? machine::fault{.only_blocks = 8, .after = [&r] { r.cut_power(); }} : machine::fault{};
+    });
+    ASSERT_TRUE(r.run_until_power_cut([] {
+        host::change_volume(0, {.level = raid5, .drives = drives{0, 1, 2}});
+        std::ignore = reaches_state(0, VOL_OK);
+    }));
+    r.on_data_command({});
+}
+
+// Unit 0 waits behind unit 1, whose move waits for a disk until unit 1 is deleted.
+void queue_behind_another_move(moving_rig &r, const host::volume_change &change)
+{
+    r.add_volume({.drives = {0, 1}, .blocks = 4096});
+    host::create_volume({.drives = {3}});
+    EXPECT_TRUE(ok(host::write_blocks(1, 0, random_blocks(16384, 1))));
+    r.disk(4).answer_late(2000 * NS_PER_MS);
+    host::change_volume(1, {.drives = drives{3, 4}});
+    host::change_volume(0, change);
+    ASSERT_TRUE(eventually([] { return host::find_volume(1)->expand_percent.value_or(0) > 0; }));
+    r.cut_power();
+    r.pull(4);
+    r.boot();
+    ASSERT_EQ(host::find_volume(0)->state, VOL_NEEDS_EXPAND);
+}
+
+bool is_served(u64 block)
+{
+    host::command read{.cdb = {SCSI_READ_10, 0, 0, 0, 0, 0, 0, 0, 1, 0}, .in_bytes = machine::SECTOR_BYTES};
+    store_be32(&read.cdb[2], u32(block));
+    return ok(host::scsi(0, read)) || ok(host::scsi(0, read));  // the first may meet a unit attention
+}
+
+TEST(OneLayoutFailed, AMoveWaitsForADiskThatOnlyTheOldLayoutNeeds)
+{
+    for (const bool blank_in_its_bay : {false, true}) {
+        SCOPED_TRACE(blank_in_its_bay ? "a blank disk" : "an empty bay");
+        moving_rig r(1, 4);
+        cut_on_the_way_to_raid5(r);
+        r.pull(0);
+        if (blank_in_its_bay)
+            r.plug(0, r.new_disk());
+        r.boot();
+        msleep(60'000);
+        EXPECT_FALSE(is_served(0));
+        EXPECT_FALSE(is_served(2 * moving_rig::DATA_BLOCKS - 1));
+
+        r.cut_power();
+        if (blank_in_its_bay)
+            r.pull(0);
+        r.plug(0, r.disk(0));
+        r.boot();
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        r.check_every_block();
+    }
+}
+
+TEST(OneLayoutFailed, ABlankDiskInTheOldLayoutIsServedOnlyOnceAccepted)
+{
+    for (const bool accepted_in_the_queue : {false, true}) {
+        SCOPED_TRACE(accepted_in_the_queue ? "accepted in the queue" : "accepted after its turn");
+        moving_rig r;
+        queue_behind_another_move(r, {.level = raid5, .drives = drives{0, 1, 2}, .blocks = 4096});
+        r.pull(0);
+        ASSERT_TRUE(eventually([] { return !is_served(0); }));
+        r.plug(0, r.new_disk());
+        msleep(120'000);
+
+        // Any other drive's loss has the volume's state worked out again.
+        host::fail_drive(2);
+        EXPECT_FALSE(is_served(0));
+        if (!accepted_in_the_queue) {
+            host::delete_volume(1);
+            msleep(10'000);
+            EXPECT_FALSE(is_served(0));
+            r.reload();
+            EXPECT_FALSE(is_served(0));
+        }
+
+        EXPECT_NO_THROW(host::accept_media(0));
+        EXPECT_TRUE(is_served(0));
+        if (accepted_in_the_queue)
+            host::delete_volume(1);
+
+        // Accepted in time, it is moved without drive 2. Otherwise it has gone back to RAID 0.
+        EXPECT_TRUE(reaches_state(0, accepted_in_the_queue ? VOL_DEGRADED : VOL_OK));
+        EXPECT_TRUE(is_served(0));
+    }
+}
+
+TEST(OneLayoutFailed, AskingAgainWithAnotherDriveDoesNotEmptyTheVolume)
+{
+    moving_rig r;
+    queue_behind_another_move(r, {.drives = drives{0, 1, 2}, .blocks = 4096});
+    host::fail_drive(2);
+
+    host::volume_request again{.drives = {0, 1, 5}, .blocks = 4096, .offset = 0};
+    again.unit = 0;
+    EXPECT_THROW(host::create_volume(again), host::configuration_refused);
+    host::delete_volume(1);
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    r.check_every_block();
+}
+
+}  // namespace
+}  // namespace tarvo::test
