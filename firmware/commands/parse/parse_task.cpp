@@ -194,8 +194,14 @@ void run_console_transfer(logical_request *lreq)
         [] { return !background_waiting_for_cli_bmic || background_logical_queued_for_parse || threads_should_stop; });
 }
 
+// An open request that starts over may find that the chunk has reached it. No new one is taken during the console's.
+bool host_may_yet_meet_chunk()
+{
+    return IoPathVars.expand_running && logical_io_count() != 0;
+}
+
 // The background task sleeps until the request has ended. So it must wait neither for an expansion's next step, nor,
-// as many commands do, for all of the host's requests while one of those needs that task.
+// as many commands do, for all of the host's requests while one of those needs that task or may come to need it.
 void run_console_request()
 {
     logical_request *lreq = background_logical_queued_for_parse.exchange(nullptr);
@@ -203,7 +209,7 @@ void run_console_request()
         return;
 
     const bool is_transfer = bmic_command_is_read_or_write(lreq->command) && lreq->block_count != 0;
-    if (host_waits_for_background_task() || (is_transfer && would_wait_for_chunk(lreq)))
+    if (host_waits_for_background_task() || host_may_yet_meet_chunk() || (is_transfer && would_wait_for_chunk(lreq)))
         turn_console_request_away(lreq);
     else if (is_transfer)
         run_console_transfer(lreq);
