@@ -73,12 +73,14 @@ TEST(WriteBackPools, WithHardlyAnyRequestsOrBuffersLeftAFloodAndARebuildBothEnd)
             host::set_cache({.cache_cfg_flags = CACHE_CFG_NO_DIRECT_PARITY_WRITES.bits,
                              .more_cache_cfg_flags = FLUSH_DESPITE_BUSY_DRIVES.bits});
 
-            // A step of the rebuild needs 4 MiB. Whichever runs out first keeps the other from running out.
+            // A step of the rebuild holds four buffers of 1 MiB while it waits for a fifth, which is sure to fit
+            // between them only in 9 MiB. Of requests and buffers, whichever runs out first keeps the other from
+            // running out.
             const bool short_of_requests = seed % 2;
             std::vector<xrram_desc *> buffers;
             std::vector<logical_request *> lreqs;
             std::vector<preq_struct *> preqs;
-            while (XRRAM_Avail() > 7 * MiB / BLOCK_BYTES)
+            while (XRRAM_Avail() > (9 * MiB + 256 * KiB) / BLOCK_BYTES)
                 XRRAM_Alloc_No_Wait(256 * KiB / BLOCK_BYTES, &buffers.emplace_back());
             while (IoPathVars.free_logicals > 60)
                 lreqs.push_back(alloc_logical_request_no_wait());
