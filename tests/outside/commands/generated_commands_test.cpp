@@ -1,0 +1,246 @@
+// Bursts of generated commands, by every door that the controller has, beside a volume whose every byte is known.
+#include "firmware/protocol/bmic/flush_cache_buffer.h"
+#include "firmware/protocol/bmic/opcodes.h"
+#include "host/block_queue.h"
+#include "host/cache.h"
+#include "host/console.h"
+#include "host/dma_buffer.h"
+#include "tests/support/command_generator.h"
+#include "tests/support/driver_calls.h"
+#include "tests/support/management_calls.h"
+#include "tests/support/window_calls.h"
+
+#include <cstring>
+#include <list>
+
+namespace tarvo::test {
+namespace {
+
+using machine::board;
+
+constexpr unsigned MEMBERS = 3;
+
+// The volume that nothing may harm. A command that writes to it may end before its work, and the parser may refuse it
+// after all; so a block may hold what it held before, or what any write since then has brought.
+class known_volume {
+public:
+    known_volume(host::raid_level level, u64 seed)
+    {
+        unit_ = host::create_volume({.level = level, .drives = {0, 1, 2}, .strip_blocks = 16, .alter = never_scan});
+        volume_ = *host::find_volume(unit_);
+        contents_ = random_blocks(volume_.blocks, seed);
+        EXPECT_TRUE(ok(host::write_blocks(unit_, 0, contents_)));
+    }
+
+    unsigned unit() const { return unit_; }
+
+    void expect_write(const host_command &command)
+    {
+        if (const auto range = blocks_written(command, unit_))
+            writes_.push_back({range->first, command.data});
+    }
+
+    testing::AssertionResult is_unharmed()
+    {
+        const std::optional<host::volume_info> now = host::find_volume(unit_);
+        if (!now || now->state != VOL_OK || now->level != volume_.level || now->blocks != volume_.blocks ||
+            now->strip_blocks != volume_.strip_blocks || now->offset != volume_.offset ||
+            now->members != volume_.members)
+            return testing::AssertionFailure()
+                   << "the volume is " << (now ? now->state_name() : "gone") << " or changed";
+
+        bytes data(contents_.size());
+        if (const host::outcome read = host::read_blocks(unit_, 0, data); !read)
+            return ok(read);
+        for (u64 block = 0; block < volume_.blocks; block++)
+            if (!may_hold(block, &data[block * 512]))
+                return testing::AssertionFailure() << "block " << block << " holds what nobody wrote there";
+        contents_ = std::move(data);
+        writes_.clear();
+        return testing::AssertionSuccess();
+    }
+
+    // With everything flushed: any one disk can go.
+    testing::AssertionResult is_redundant(rig &r) const
+    {
+        std::array<bytes, MEMBERS> copies;
+        for (unsigned bay = 0; bay < MEMBERS; bay++)
+            copies[bay] = r.disk(bay).peek(volume_.offset, volume_.blocks_per_drive);
+        if (volume_.level == host::raid_level::raid5)
+            std::ranges::transform(copies[0], copies[1], copies[0].begin(), std::bit_xor());
+        else if (auto same = same_blocks(copies[0], copies[1]); !same)
+            return same << " (the first two copies)";
+        return same_blocks(copies[0], copies[2]) << " (the last member)";
+    }
+
+private:
+    struct sent_data {
+        u64 first;
+        bytes data;
+    };
+
+    bool may_hold(u64 block, const u8 *data) const
+    {
+        return memcmp(data, &contents_[block * 512], 512) == 0 ||
+               std::ranges::any_of(writes_, [=](const sent_data &it) {
+                   const u64 at = (block - it.first) * 512;
+                   return block >= it.first && at + 512 <= it.data.size() && memcmp(data, &it.data[at], 512) == 0;
+               });
+    }
+
+    unsigned unit_;
+    host::volume_info volume_;
+    bytes contents_;
+    std::vector<sent_data> writes_;
+};
+
+// ---- The doors
+
+// The caller's memory is cut into pieces of any length for the controller.
+void send_by_ioctl(const host_command &command, u32 piece_bytes)
+{
+    bytes buffer = command.data;
+    user_space space;
+    big_passthru_request request{.command = command.request,
+                                 .chunk_bytes = std::max<u32>(piece_bytes, buffer.size() / BIG_PASSTHRU_MAX_CHUNKS + 1),
+                                 .buffer_bytes = static_cast<u32>(buffer.size())};
+    request.buffer = space.map(buffer.data(), buffer.size());
+    const u64 argument = space.map(&request, sizeof(request));
+    while (controller_ioctl(CISS_BIG_PASSTHRU, space, argument) == -EAGAIN)
+        msleep(5);
+}
+
+void send_by_mid_layer(const host_command &command, unsigned unit)
+{
+    const scsi_device_ref device = scsi_find_device(0, 0, unit);
+    if (!device)
+        return;
+    host::dma_buffer buffer(command.data.size() + 1);
+    std::ranges::copy(command.data, buffer.data());
+    const scatterlist piece{buffer.data(), static_cast<u32>(command.data.size())};
+    scsi_cmnd sent{
+        .device = device.get(), .cmd_len = command.request.CdbLength, .sg = &piece, .sg_count = !command.data.empty()};
+    std::ranges::copy(command.request.Cdb, sent.cmnd);
+    const u8 direction = ciss_direction_of(command.request.TypeAttrDir);
+    sent.sc_data_direction = direction == CISS_XFER_WRITE  ? DMA_TO_DEVICE
+                             : direction == CISS_XFER_READ ? DMA_FROM_DEVICE
+                             : direction == CISS_XFER_BOTH ? DMA_BIDIRECTIONAL
+                                                           : DMA_NONE;
+    scsi_execute(&sent);
+    if (sent.abandoned)
+        buffer.abandon();
+}
+
+void send_by_window(rig &r, const host_command &command)
+{
+    machine::management_processor &sender = r.server().management();
+    CommandList_struct list = sender.command(command.request.lun, {command.request.Cdb, CISS_CDB_BYTES}, CISS_XFER_NONE,
+                                             static_cast<u32>(command.data.size()));
+    list.CdbLength = command.request.CdbLength;
+    list.TypeAttrDir = command.request.TypeAttrDir;
+    list.Timeout = command.request.Timeout;
+    sender.hand_over(list, command.data);
+    if (!sender.await(60))
+        sender.take_back();
+}
+
+// ---- The bursts
+
+class bombardment {
+public:
+    bombardment(rig &r, known_volume &kept, command_generator &source) : rig_(r), kept_(kept), source_(source) {}
+
+    // False when something never ends. Nothing of the machine can be used then.
+    bool burst(unsigned commands)
+    {
+        struct sender {
+            std::string name;
+            thread work;
+        };
+        std::list<sender> senders;
+        bool window_taken = false, console_taken = false;
+        for (; commands > 0; commands--) {
+            if (!console_taken && source_.pick(6) == 0) {
+                console_taken = true;
+                const std::string line = source_.next_line();
+                senders.push_back({line, thread("console", [line] {
+                                       std::string answer;
+                                       (void)host::run_console_line(line, answer);  // it may be busy
+                                   })});
+            }
+            const host_command command = source_.next();
+            kept_.expect_write(command);
+            std::function<void()> send = [=, piece = u32(1 + source_.pick(20000))] { send_by_ioctl(command, piece); };
+            const ciss_lun &lun = command.request.lun;
+            if (lun.mode() == CISS_ADDRESS_VOLUME && source_.pick(2))
+                send = [=] { send_by_mid_layer(command, lun[0]); };
+            else if (!window_taken && source_.pick(4) == 0 && (window_taken = true))
+                send = [=, this] { send_by_window(rig_, command); };
+            senders.push_back({command.name, thread("sender", send)});
+            msleep(static_cast<u32>(source_.pick(source_.pick(3) ? 3 : 200)));
+        }
+
+        const thread release("release", [] {
+            // Whoever waits for an event, or runs tests until somebody else needs the controller, gets his answer.
+            for (const u8 opcode : {BMIC_BKGND_ENABLE, BMIC_ASYNC_EVENT_NOTIFY, BMIC_FLUSH_CACHE})
+                (void)host::bmic_write(opcode,
+                                       opcode == BMIC_FLUSH_CACHE ? bytes(sizeof(flush_cache_buffer)) : bytes{});
+        });
+        const auto all_ended = [&] {
+            return release.finished() &&
+                   std::ranges::all_of(senders, [](const sender &it) { return it.work.finished(); });
+        };
+        if (eventually(all_ended, 1800))
+            return true;
+        for (const sender &it : senders)
+            if (!it.work.finished())
+                ADD_FAILURE() << it.name << " never ends";
+        EXPECT_TRUE(release.finished()) << "the controller doesn't come to rest";
+        rig_.cut_power();
+        msleep(1000000);
+        return false;
+    }
+
+private:
+    rig &rig_;
+    known_volume &kept_;
+    command_generator &source_;
+};
+
+TEST(GeneratedCommands, HarmNoVolumeThatTheyAreNotMeantFor)
+{
+    constexpr unsigned BURSTS = 12, LONGEST_BURST = 14;
+    for (const u64 seed : seeds(6)) {
+        SCOPED_TRACE(command_to_repeat(seed));
+        const board kind = std::array{board::split_6_4, board::eight_port, board::lone_ahci6}[seed % 3];
+        const bool with_module = seed % 2;
+        machine::server_options server = polled_server(kind);
+        if (with_module)
+            server.cache_module = {{.bytes = 8 * MiB}};
+        rig r({.disks = 6, .data_blocks = 2048, .seed = seed, .server = server});
+
+        const bool cut = r.run_until_power_cut([&] {
+            known_volume kept(seed / 2 % 2 ? host::raid_level::raid5 : host::raid_level::raid1_triple, seed);
+            const unsigned other =
+                host::create_volume({.level = host::raid_level::raid1, .drives = {3, 4}, .blocks = 900});
+            if (with_module)
+                host::set_cache();
+            command_generator source(seed, {kept.unit(), MEMBERS}, other);
+            bombardment all(r, kept, source);
+            for (unsigned i = 0; i < BURSTS && !testing::Test::HasFailure(); i++) {
+                all.burst(static_cast<unsigned>(1 + source.pick(LONGEST_BURST)));
+                EXPECT_TRUE(kept.is_unharmed()) << "after burst " << i;
+            }
+            host::flush_cache();
+            EXPECT_TRUE(kept.is_redundant(r));
+            r.reload();
+            EXPECT_TRUE(kept.is_unharmed()) << "after the restart";
+        });
+        EXPECT_FALSE(cut);
+        if (HasFailure())
+            return;
+    }
+}
+
+}  // namespace
+}  // namespace tarvo::test
