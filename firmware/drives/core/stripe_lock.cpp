@@ -55,6 +55,11 @@ bool overlap(block_range a, block_range b)
     return a.first - b.first < b.count || b.first - a.first < a.count;
 }
 
+bool covers(block_range outer, block_range inner)
+{
+    return inner.first >= outer.first && inner.first + inner.count <= outer.first + outer.count;
+}
+
 bool wants_lock(const preq_struct *preq)
 {
     return preq->stripe_operation != 0;
@@ -285,10 +290,19 @@ stripe_lock_record *lock_unlocked_st_internal(u64 lba, u32 count, u8 unit, u32 h
 
 const logical_request *lock_stripe_unless_held(u64 lba, u32 count, u8 unit, logical_request *owner, u16 *lock_id)
 {
+    const block_range range = {lba, count};
     spin_guard guard(ST_Lock);
-    if (const stripe_lock_record *blocking = find_held({lba, count}, unit, owner->volume))
+    stripe_lock_record *blocking = find_held(range, unit, owner->volume);
+    if (!blocking) {
+        lock_stripe_internal(range, unit, 1, owner, lock_id);
+        return nullptr;
+    }
+    if (blocking->owner != owner || !covers(range_of(blocking), range))
         return blocking->owner;
-    lock_stripe_internal({lba, count}, unit, 1, owner, lock_id);
+
+    // The request that took the lock may end before the caller has finished, so the caller needs a hold of its own.
+    blocking->holds++;
+    *lock_id = blocking->lock_id;
     return nullptr;
 }
 

@@ -52,7 +52,8 @@ void stripe_lock_init();
 stripe_lock_record *lock_unlocked_st_internal(u64 lba, u32 count, u8 unit, u32 holds, logical_request *owner,
                                               u16 *lock_id);
 
-// The same with one hold. Returns the owner of the overlapping lock, which is only good for comparing, or null.
+// The same with one hold, which may also be one more on a lock that the owner has on the whole range. Returns the owner
+// of the overlapping lock, which is only good for comparing, or null.
 const logical_request *lock_stripe_unless_held(u64 lba, u32 count, u8 unit, logical_request *owner, u16 *lock_id);
 
 // The same for a request's own range and `unlock_count`. Without `take` it only looks.

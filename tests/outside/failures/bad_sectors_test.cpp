@@ -147,6 +147,34 @@ TEST(BadSectorsWithoutRedundancy, GiveAMediumErrorUntilTheHostWritesThem)
     }
 }
 
+// A write to the missing strip can be kept in the parity alone, and that can't be made while another strip of the row
+// is unreadable at the same place.
+TEST(BadSectorsWithoutRedundancy, FailAWriteThatNoDiskCanKeep)
+{
+    for (unsigned beside = 1; beside < RAID5.drives; beside++) {
+        SCOPED_TRACE(beside);
+        guarded_volume v(RAID5);
+        const u64 block = 100;
+        const auto missing = v.places_of(block).at(0);
+        v.pull(missing.bay);
+        ASSERT_TRUE(v.reaches(VOL_DEGRADED));
+        machine::disk &other = v.in_bay((missing.bay + beside) % v.shape.drives);
+        other.damage(missing.block);
+
+        // If the unreadable strip is the row's parity, the write mends it.
+        const bool written = bool(v.write(block));
+        EXPECT_EQ(written, !other.is_damaged(missing.block));
+        if (written) {
+            EXPECT_TRUE(v.reads_back(block));
+        } else {
+            EXPECT_EQ(v.sense_key_of_reading(block), MEDIUM_ERROR_SENSE_KEY);
+        }
+        EXPECT_TRUE(v.reads_back(block - 1));
+        EXPECT_TRUE(v.reads_back(block + 1));
+        EXPECT_EQ(v.info().state, VOL_DEGRADED);
+    }
+}
+
 TEST_P(BadSectors, TakeTheirWholePhysicalBlockWithThemOnADiskWithLargeOnes)
 {
     guarded_volume v(GetParam(), {.traits = {.physical_sector_exponent = 3}});
@@ -221,6 +249,50 @@ TEST(BadSectorRepair, OfALongRunOnASlowDiskDoesNotKeepTheHostWaiting)
     const u64 start = clock_ns();
     EXPECT_TRUE(v.reads_back(0, guarded_volume::STRIP));
     EXPECT_LT(clock_ns() - start, 15 * NS_PER_SECOND);
+}
+
+// One read of a degraded row takes the stripe lock for the missing strip and reads the others without one. It may be
+// done with the missing strip long before a block of another has been repaired.
+TEST(BadSectorRepair, InADegradedRowUndoesNoWriteThatComesMeanwhile)
+{
+    guarded_volume v(RAID5);
+    const auto place = v.places_of(0).at(0);
+    v.pull(v.places_of(guarded_volume::STRIP).at(0).bay);
+    ASSERT_TRUE(v.reaches(VOL_DEGRADED));
+    msleep(5000);  // until the record has been saved
+
+    // The sector fails until it is read alone, and its saved copy takes a while.
+    std::atomic<bool> has_failed{false}, being_saved{false};
+    const auto on_its_disk = [&](const ata_command &command) {
+        if (command.is_read() && command.lba == place.block && command.blocks() > 8 && !being_saved) {
+            has_failed = true;
+            return fault{fault::unreadable};
+        }
+        const bool saves = command.is_write() && command.lba >= v.blocks_per_drive && has_failed;
+        return fault{.delay_ns = saves && !being_saved.exchange(true) ? NS_PER_SECOND : 0};
+    };
+    for (unsigned bay = 0; bay < v.shape.drives; bay++)
+        if (v.server().device(bay))
+            v.in_bay(bay).on_command([&, bay](const ata_command &command) {
+                return bay == place.bay ? on_its_disk(command)
+                                        : fault{.delay_ns = command.is_read() ? 100 * NS_PER_MS : 0};
+            });
+
+    const bytes fresh = random_blocks(1, 1);
+    {
+        const thread reader("reader", [&] {
+            bytes data((guarded_volume::STRIP + 8) * BLOCK_BYTES);
+            EXPECT_TRUE(ok(host::read_blocks(0, 0, data)));
+        });
+        ASSERT_TRUE(eventually([&] { return being_saved.load(); }));
+        msleep(200);
+
+        // After traffic in another row, the write needs nothing from the missing member, and so nothing from the
+        // recovery, which is busy.
+        EXPECT_TRUE(v.reads_back(10 * guarded_volume::STRIP));
+        EXPECT_TRUE(ok(host::write_blocks(0, 0, fresh)));
+    }
+    EXPECT_TRUE(volume_holds(0, 0, fresh));
 }
 
 // The new parity needs the block from the strip beside the written one, and the write starts over after each repair.

@@ -237,7 +237,21 @@ void store_parity_sector(const logical_data *ld, u32 drive, u64 block, bool have
         fail_drive(drive, recover_physical, FAIL_REMAP);
 }
 
-void rewrite_parity_sector(const preq_struct *parity_write, logical_data *ld, u64 block)
+// Whether the members that are written at this drive block will all serve it. What is written to a member that is
+// missing, or not rebuilt yet, can only be kept in the parity.
+bool members_keep_new_data(const logical_data *ld, u64 block, const preq_struct *data_writes)
+{
+    for (const preq_struct *write = data_writes; write; write = write->next_request) {
+        u64 new_data;
+        if (readable_drive(ld, write->drive) == NO_READABLE_DRIVE &&
+            is_block_in_write_sequence(write->drive, block, write, &new_data))
+            return false;
+    }
+    return true;
+}
+
+// False when data of the host's is now kept nowhere.
+[[nodiscard]] bool rewrite_parity_sector(const preq_struct *parity_write, logical_data *ld, u64 block)
 {
     const u8 member = parity_write->drive;
     const u8 group = parity_write->parity_group_number;
@@ -246,12 +260,13 @@ void rewrite_parity_sector(const preq_struct *parity_write, logical_data *ld, u6
     const bool have_sector = !status_failed(regen_sector_parity(member, block, group, ld, data_writes)) ||
                              !status_failed(regenerate_parity_sector_using_bow(member, block, group, ld, data_writes));
     if (ld->volume_state == VOL_FAILED)
-        return;
+        return false;
 
     // While one of a member and its spare is being copied onto the other, both must get it.
     store_parity_sector(ld, parity_write->actual_drive, block, have_sector);
     if (member != parity_write->actual_drive)
         store_parity_sector(ld, member, block, have_sector);
+    return have_sector || members_keep_new_data(ld, block, data_writes);
 }
 
 }  // namespace
@@ -309,12 +324,19 @@ void regen_parity_strip(preq_struct *parity_write)
     UART_Print(0, "RPS: Regenerating parity, D%03u phys-strip=0x%lX\n", parity_write->actual_drive,
                parity_write->block);
 
+    bool all_kept = true;
     for (u64 block = parity_write->block; block < end && ld->volume_state != VOL_FAILED; block++) {
         u64 new_data;
         if (is_block_in_write_sequence(ANY_DRIVE, block, parity_write->sequence, &new_data))
-            rewrite_parity_sector(parity_write, ld, block);
+            all_kept &= rewrite_parity_sector(parity_write, ld, block);
     }
 
+    // The data writes go ahead all the same, because the new parity is made for them. But the host must not be told
+    // that all of its data has been written.
+    if (!all_kept) {
+        parity_write->driver_status = STATUS_FAILED;
+        update_parent_status(parity_write);
+    }
     parity_write->driver_status = ld->volume_state == VOL_FAILED ? STATUS_FAILED : STATUS_RECOVERED;
     UART_Print(0, "RPS: Status: %X\n", parity_write->driver_status.bits);
 }
