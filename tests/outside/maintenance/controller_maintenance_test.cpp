@@ -105,6 +105,19 @@ TEST(ClearConfig, TakesRecordsOnlyFromDrivesThatNoVolumeUsesAndSaysWhenItCannot)
     EXPECT_TRUE(volume.is_whole());
 }
 
+TEST(ClearConfig, TakesTheRecordOfAFailedDriveToo)
+{
+    rig r({.disks = 3, .data_blocks = 1000});
+    const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+    const filled_volume single({.drives = {2}});
+    host::fail_drive(1);
+    EXPECT_TRUE(ok(clear_config(CLEAR_VOLUMES)));
+    for (unsigned drive = 0; drive < 3; drive++)
+        EXPECT_FALSE(has_record(r.disk(drive))) << drive;
+    r.restart();
+    EXPECT_EQ(host::list_volumes().size(), 0u);
+}
+
 TEST(ClearConfig, ACutAtAnyWriteLeavesEachVolumeWholeOrGone)
 {
     bool was_cut = true, kept = false;
@@ -139,6 +152,40 @@ TEST(ClearConfig, ACutAtAnyWriteLeavesEachVolumeWholeOrGone)
             EXPECT_FALSE(has_record(r.disk(drive)));
     }
     EXPECT_TRUE(kept) << "a cut in the first write";
+}
+
+TEST(ClearConfig, ACutInAnAbnormalStateLeavesTheOtherVolumesWholeOrGoneToo)
+{
+    bool was_cut = true;
+    for (unsigned cut_at = 1; was_cut; cut_at++) {
+        SCOPED_TRACE(cut_at);
+        rig r({.disks = 5, .data_blocks = 1000, .seed = cut_at});
+        const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+        const filled_volume parity({.level = host::raid_level::raid5, .drives = {2, 3, 4}});
+
+        // The good disk of the mirror is replaced instead of the failed one.
+        host::fail_drive(1);
+        r.unload();
+        r.pull(0);
+        r.pull(1);
+        r.plug(0, r.new_disk());
+        r.load();
+        ASSERT_EQ(host::find_volume(mirror.unit)->state, VOL_WRONG_REPLACE);
+
+        unsigned writes = 0;
+        for (unsigned drive = 2; drive < 6; drive++)
+            r.disk(drive).on_command([&](const machine::ata_command &command) {
+                return command.is_write() && ++writes == cut_at ? machine::fault{.after = [&] { r.cut_power(); }}
+                                                                : machine::fault{};
+            });
+        was_cut = r.run_until_power_cut([] { EXPECT_TRUE(ok(clear_config(CLEAR_VOLUMES))); });
+        writes = cut_at;
+        r.pull(0);
+        r.restart();
+        if (host::find_volume(parity.unit)) {
+            EXPECT_TRUE(was_cut && parity.is_whole());
+        }
+    }
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 // nothing, and a start deletes every volume that it finds condemned.
 #include "firmware/commands/bmic/configuration/clear_config.h"
 
+#include "firmware/bkgnd/discovery/unfail_drive.h"
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/commands/bmic/configuration/set_config.h"
@@ -10,9 +11,11 @@
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/identify/device_info.h"
+#include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/drive/spin.h"
 #include "firmware/protocol/bmic/nvram_buffers.h"
 #include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/membership.h"
@@ -43,6 +46,18 @@ void delete_condemned_volumes()
         save_ris_and_wait();
 }
 
+// The next start would try a failed drive again, and find the volumes in its record. False when a member or spare stays
+// failed.
+bool revive_failed_drives()
+{
+    bool revived = true;
+    for (unsigned drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++)
+        if (pal_device(drive).DevPresStatus && !device_is_present(drive) && !is_drive_sanitizing(drive) &&
+            is_device_raid_mode(drive))
+            revived &= !status_failed(unfail_drive(drive)) || !configured(drive);
+    return revived;
+}
+
 // A save passes over a sleeping spare, whose older record would then outlast the condemned ones.
 void wake_spares()
 {
@@ -58,6 +73,7 @@ void delete_all_volumes()
     wake_spares();
     {
         interrupts_off lock;
+        IoPathVars.abnormal_volume_state = false;  // it keeps the record from the drives for the sake of these volumes
         for (unsigned unit : units_in_use()) {
             end_dormancy(unit);  // or the save would store its earlier definition
             unit_cfg(unit)->condemned = VOLUME_CONDEMNED;
@@ -97,6 +113,9 @@ handler_result bmic_clear_controller_config(logical_request *lreq)
             (void)quiesce_other_host_requests(lreq, true);
         background_suspend();
         if (deletes) {
+            if (!revive_failed_drives())
+                lreq->status = STATUS_FAILED;
+
             // Former members go first, or a cut could leave only their stale records. The second round tells of
             // failure.
             (void)destroy_unused_records(CLEAR_EVERY_DRIVE);
