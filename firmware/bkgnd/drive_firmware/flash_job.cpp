@@ -192,6 +192,9 @@ void flash_job::send_to_drive(const package_command &command)
         memcpy(data_, image_ + command.data_offset.get(), command.data_length);
     }
 
+    // The host's requests wait for their turn. At the drive they would time out behind a long download, and the reset
+    // that follows could leave the drive without any firmware. Restarting it gives it its depth back.
+    drive_params[contents.drive].qdepth_limit = 1;
     commands_.logical->request_type = RT_RAW_ERRORS;
     commands_.logical->physical_count = 2;
     commands_.physical->timeout_value = std::max<u32>(command.timeout_s, SHORTEST_TIMEOUT_S);

@@ -254,6 +254,26 @@ TEST(DriveFirmware, WhatGoesWrongLeavesThatPackageFailedAndTheControllerRunning)
     }
 }
 
+TEST(DriveFirmware, AHostReadWaitsForALongDownloadAndDoesNotHaveTheDiskReset)
+{
+    guarded_volume v(RAID0);
+    schedule({0});
+    v.unload();
+    std::atomic<bool> begun = false;
+    v.disk(0).on_command([&](const machine::ata_command &command) {
+        const bool last = command.opcode == DOWNLOAD_MICROCODE && command.lba >> 8 >= 256;
+        begun = begun || last;
+        return machine::fault{.delay_ns = last ? 60 * NS_PER_SECOND : 0};
+    });
+    v.load();
+    ASSERT_TRUE(eventually([&] { return begun.load(); }));
+    EXPECT_TRUE(v.reads_back());
+    ASSERT_TRUE(flashing_ends());
+    EXPECT_EQ(state_of(0), PACKAGE_COMPLETED);
+    EXPECT_EQ(revision_of(0), "TV02");
+    EXPECT_TRUE(v.reads_back());
+}
+
 TEST(DriveFirmware, ADeferredDownloadThatTheDiskRefusedIsNotCompleted)
 {
     rig r({.disks = 1});
