@@ -9,6 +9,7 @@
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/metadata.h"
+#include "firmware/protocol/bmic/erase_buffer.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/logical_pool.h"
@@ -77,11 +78,20 @@ bool read_first_valid_copy(unsigned drive, drive_ris_entry *entry, ris *copy)
     return false;
 }
 
+// save_erase_words doesn't reach a drive that is away, so an erase that was stopped may still be under way in its copy.
+void heed_stopped_erases(ris_disk &into, const ris_disk &other)
+{
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (const erase_word word = {other.erase[drive]}; !word.is_under_way() && word.state() != erase_state::complete)
+            into.erase[drive] = word.bits;
+}
+
 // Takes over the copy, and returns the one in the set.
 const ris *add_to_set(ris_copy_set *copies, ris *copy)
 {
     for (unsigned i = 0; i < copies->count; i++) {
         if (consistent(copies->copy[i], copy)) {
+            heed_stopped_erases(copies->copy[i]->disk, copy->disk);
             __mem_free(MEM_LPRAM, copy);
             return copies->copy[i];
         }
@@ -372,8 +382,12 @@ void catch_up_drives(const ris *chosen, drives_behind behind, const drive_ris_en
 
 bool consistent(const ris *a, const ris *b)
 {
-    constexpr size_t START = offsetof(ris, header.entry);
-    return a == b || memcmp(&a->header.entry, &b->header.entry, sizeof(ris) - START) == 0;
+    constexpr size_t START = offsetof(ris, header.entry.signature), ERASE_WORDS = offsetof(ris, disk.erase),
+                     BEHIND_THEM = ERASE_WORDS + sizeof(ris_disk::erase);
+    const auto same = [=](size_t from, size_t to) {
+        return memcmp(reinterpret_cast<const u8 *>(a) + from, reinterpret_cast<const u8 *>(b) + from, to - from) == 0;
+    };
+    return a == b || (same(START, ERASE_WORDS) && same(BEHIND_THEM, sizeof(ris)));
 }
 
 }  // namespace tarvo

@@ -38,7 +38,7 @@ drives_behind select_drives_behind(const ris *chosen, drive_ris_entry *drives);
 // Task context. Writes it to them.
 void catch_up_drives(const ris *chosen, drives_behind behind, const drive_ris_entry *drives);
 
-// The two are the same configuration: they differ at most in the drive id.
+// The two are the same configuration: they differ at most in the drive id and the erase words.
 bool consistent(const ris *a, const ris *b);
 
 }  // namespace tarvo

@@ -172,6 +172,9 @@ bool overwrite_next_blocks(const drive_commands &commands)
     const u64 area = erase_area(drive);
     u64 &next = cursors[drive].next_block;
     const u32 epoch = drive_cache_epoch(drive);
+    if (!is_running(drive))
+        return true;  // the disk has been exchanged while its cache was set up
+
     const bool disturbed = std::exchange(cursors[drive].cache_epoch, epoch) != epoch;
     if (disturbed)
         next = erased_blocks(drive);
@@ -304,7 +307,7 @@ void queue_erase(unsigned drive, erase_word asked)
         UART_Print(0, "Erase queued, physical drive D%03u\n", drive);
         drive_go_offline(drive, OFFLINE_FOR_ERASE);
     }
-    save_ris_and_wait();
+    save_erase_words();
 }
 
 void stop_or_clear_erase(unsigned drive)
@@ -325,7 +328,7 @@ void stop_or_clear_erase(unsigned drive)
     configure_drive_cache(drive, nullptr);
     drive_go_online(drive);
     update_drive_leds(drive);
-    save_ris_and_wait();
+    save_erase_words();
 }
 
 void keep_erased_disk_offline(unsigned drive)

@@ -67,7 +67,7 @@ void erase_post_sanitizing(unsigned drive)
 
 void leave_failure(unsigned drive)
 {
-    save_ris_and_wait();
+    save_erase_words();
     // A drive that stays in the state doesn't come through the restart that follows.
     (void)invoke_scsi_sanitize(drive, SANITIZE_TYPE_FAILED);
     UART_Print(0, "Sanitize exit failure state on D%03u\n", drive);
@@ -129,7 +129,7 @@ request_status start_sanitize(unsigned drive, erase_word asked)
         drive_params[drive].last_sanitize_poll_time = OS_time_get();
         announce("Sanitize started", drive);
     }
-    save_ris_and_wait();
+    save_erase_words();
     return status;
 }
 

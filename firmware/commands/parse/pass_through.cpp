@@ -13,6 +13,7 @@
 #include "firmware/drives/drive/spin.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/protocol/bmic/csmi.h"
+#include "firmware/protocol/devices/ata.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/protocol/devices/smp.h"
 #include "firmware/records/drives/device_table.h"
@@ -152,6 +153,16 @@ bool is_kept_for_erase(u32 device)
     return drive_params[device].offline == OFFLINE_FOR_ERASE;
 }
 
+// An ATA command can damage blocks without any data, or name a direction that isn't its own, so it is judged itself.
+bool leaves_medium_alone(const u8 *cdb)
+{
+    constexpr u8 ATA_COMMANDS[] = {ATA_READ_LOG_EXT, ATA_SMART, ATA_CHECK_POWER_MODE, ATA_IDENTIFY_DEVICE};
+    if (cdb[0] == SCSI_ATA_PASS_THROUGH_12 || cdb[0] == SCSI_ATA_PASS_THROUGH_16)
+        return std::ranges::count(ATA_COMMANDS, cdb[cdb[0] == SCSI_ATA_PASS_THROUGH_12 ? 9 : 14]) != 0;
+    const u8 direction = scsi_opcode_to_data_direction(cdb[0]);
+    return direction == SCSI_DIRECTION_IN || direction == SCSI_DIRECTION_NONE;
+}
+
 // Decides whether the device may have this command, and on which path.
 bool admit(logical_request *lreq, const ciss_lun &lun, device_command &command)
 {
@@ -164,7 +175,7 @@ bool admit(logical_request *lreq, const ciss_lun &lun, device_command &command)
     }
     if (command.by_csmi ? drive_params[command.device].drive_present != 0 : is_expander(device))
         return false;
-    if (is_kept_for_erase(command.device) && data_goes_to_device(command.device, command.cdb))
+    if (is_kept_for_erase(command.device) && !leaves_medium_alone(command.cdb))
         return false;
     if (is_smp(command) && !csmi_buffer_holds(lreq, CSMI_SMP_RESPONSE_OFFSET + CSMI_SMP_RESPONSE_BYTES))
         return false;

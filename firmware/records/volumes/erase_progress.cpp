@@ -18,6 +18,7 @@ struct erase_progress {
     u64 erased_blocks;
     erase_word word;
     char owner[sizeof(ris_device::identity)];
+    bool has_been_spare;  // since it was erased, so its metadata area isn't zero
 };
 
 // Under the global lock.
@@ -73,6 +74,7 @@ void erase_begin(unsigned drive, erase_word word, u64 first_block)
     erase_progress &progress = erase_progress_physical[drive];
     memcpy(progress.owner, drive_params[drive].serial_number, sizeof(progress.owner));
     progress.erased_blocks = first_block;
+    progress.has_been_spare = false;
     set_erase_word(drive, word);
 }
 
@@ -95,12 +97,15 @@ void set_erase_word(unsigned drive, erase_word word)
 void erase_follow_disk(unsigned drive)
 {
     interrupts_off lock;
-    const erase_word word = erase_progress_physical[drive].word;
+    erase_progress &progress = erase_progress_physical[drive];
+    const erase_word word = progress.word;
 
     // A scan has forgotten who the disks are until it has asked them again.
     if (word.state() == erase_state::none || is_device_scan_in_progress())
         return;
-    if (owner_has_left(drive) || (word.state() != erase_state::failed && has_become_member(drive)))
+    progress.has_been_spare |= word.state() == erase_state::complete && configured(drive);
+    if (owner_has_left(drive) || (word.state() != erase_state::failed && has_become_member(drive)) ||
+        (progress.has_been_spare && !configured(drive)))
         disown(drive);
     else
         set_erase_word(drive, word);

@@ -19,7 +19,7 @@ void erase_begin(unsigned drive, erase_word word, u64 first_block = 0);
 void set_erase_word(unsigned drive, erase_word word);
 
 // Ends an erase whose disk has been exchanged or has become a member: one under way fails, one that has ended is
-// cleared. Also brings the record's copy of the word up to date.
+// cleared, also when the disk ceases to be a spare. Brings the record's copy of the word up to date, too.
 void erase_follow_disk(unsigned drive);
 
 // A member, or a spare that stands in for one, before or after an expansion.

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "firmware/base/arithmetic.h"
+#include "firmware/base/checksum.h"
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/cache/hooks.h"
 #include "firmware/commands/hooks.h"
@@ -164,6 +165,16 @@ void update_dev_tbl_in_ris(unsigned drive)
     for (unsigned each = 0; global_ris && each < MAX_DRIVES; each++)
         if (drive == each || drive == ANY_DRIVE)
             update_device_entry(each);
+}
+
+unsigned index_of_same_disk(const ris_disk &other, unsigned drive)
+{
+    interrupts_off lock;
+    const auto &identity = global_ris->disk.device[drive].identity;
+    for (unsigned index = 0; index < MAX_DRIVES && !is_buffer_zero(identity, sizeof(identity)); index++)
+        if (memcmp(other.device[index].identity, identity, sizeof(identity)) == 0)
+            return index;
+    return ANY_DRIVE;
 }
 
 void clear_dev_entry_in_ris(unsigned drive)

@@ -35,6 +35,7 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/runtime/lockup.h"
+#include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/xrram.h"
@@ -45,6 +46,7 @@
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/ris_format.h"
+#include "firmware/volumes/ris/ris_update.h"
 
 namespace tarvo {
 
@@ -420,6 +422,36 @@ void save(bool now)
     while (another_pass_needed());
 }
 
+bool keeps_copy(unsigned drive)
+{
+    const drive_parms &params = drive_params[drive];
+    return params.drive_present && params.disk_has_RIS_present && is_device_raid_mode(drive) &&
+           !is_sleeping_spare(drive);
+}
+
+// Tells whether any word was another.
+bool take_over_erase_words(ris_disk &stored)
+{
+    bool changed = false;
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        const u16 word = global_ris->disk.erase[drive];
+        if (const unsigned index = index_of_same_disk(stored, drive); index != ANY_DRIVE)
+            changed |= stored.erase[index].exchange(word) != word;
+    }
+    return changed;
+}
+
+void revise_stored_copies()
+{
+    const sector_buffer buffer = XRRAM_buffer(RIS_BLOCKS);
+    auto &copy = buffer.as<ris>();
+    for (unsigned drive : bits_in(drives_where(keeps_copy)))
+        if (status_succeeded(metadata_read_wait(drive, METADATA_RIS, RIS_BLOCKS * BLOCK_BYTES, buffer, ris_request,
+                                                get_thread_logical())) &&
+            ris_valid(&copy, drive) == RIS_VALID && take_over_erase_words(copy.disk))
+            repeat_save_for_drive(&copy, drive, copy.header.drive_id);
+}
+
 }  // namespace
 
 void ris_restart()
@@ -455,6 +487,17 @@ void save_ris_and_wait()
 
     // Another task may have the save in hand. It ends when the drives have answered or timed out.
     wait_without_limit([] { return !save_ris_busy || threads_should_stop; });
+}
+
+void save_erase_words()
+{
+    if (global_ris && IoPathVars.abnormal_volume_state && become_saver()) {
+        interrupts_on unlocked;
+        revise_stored_copies();
+        while (another_pass_needed())
+            write_pass();
+    }
+    save_ris_and_wait();
 }
 
 void repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id)

@@ -32,6 +32,10 @@ void save_ris();
 // the Error task, which the other task's save may need.
 void save_ris_and_wait();
 
+// The same for a change in `ris_disk::erase`. While abnormal_volume_state keeps the record from the drives, this alone
+// goes into the copies that they have, or an erase that was stopped would go on at the next start.
+void save_erase_words();
+
 // For the load: gives a drive that missed the last save the copy which the others got then, under the index that the
 // copy knows it by. A drive that doesn't take it is failed.
 void repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id);

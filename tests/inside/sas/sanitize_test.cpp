@@ -109,6 +109,50 @@ TEST(Sanitize, IsFoundAgainAtTheStartAndOnADiskThatIsPluggedIn)
     }
 }
 
+// The module that is linked in starts once in a process. The disk with the record is in memory that both starts share,
+// and the second is told how far the SAS disk has come.
+TEST(Sanitize, GoesOnAcrossARestartAndIsNotCompleteUnlessItSucceeded)
+{
+    using enum sas_disk::sanitizing;
+    constexpr u64 BEFORE_NS = 30 * NS_PER_SECOND, LENGTH_NS = 100 * NS_PER_SECOND;
+    for (const bool cut : {false, true}) {
+        for (const auto at_second_start : {running, no, sas_disk::sanitizing::failed}) {
+            SCOPED_TRACE(testing::Message() << cut << " " << int(at_second_start));
+            machine::disk system(machine::disk_image::in_memory(RESERVED_BLOCKS + 1000, "SYSTEM"),
+                                 {.volatile_write_cache = true});
+            sanitizable_disk disk;
+            disk.sanitize_ns = LENGTH_NS;
+            const auto start = [&](const std::function<void(rig &)> &work) {
+                in_own_process([&] {
+                    sas_port port;
+                    port.attach(disk, DRIVE);
+                    rig r({.disks = 0, .load = false});
+                    r.plug(0, system);
+                    r.load();
+                    work(r);
+                });
+            };
+            start([&](rig &r) {
+                const filled_volume volume({.drives = {0}});
+                ASSERT_TRUE(ok(host::start_erase(DRIVE, by(sanitize_method::overwrite))));
+                sleep_ns(BEFORE_NS);
+                cut ? r.cut_power() : r.unload();
+            });
+
+            disk.sanitize_state = at_second_start;
+            disk.sanitize_start_ns = -BEFORE_NS;
+            start([&](rig &) {
+                const bool fails = at_second_start == sas_disk::sanitizing::failed;
+                EXPECT_TRUE(reaches(fails ? erase_state::failed : complete));
+                EXPECT_TRUE(at_second_start != running || clock_ns() + BEFORE_NS >= LENGTH_NS);
+                EXPECT_TRUE(is_back_but_offline());
+                let_seconds_pass(100);
+                EXPECT_EQ(sense_erase(DRIVE).state(), fails ? erase_state::failed : complete);
+            });
+        }
+    }
+}
+
 TEST(Sanitize, ThatEndedWhileThePowerWasOffCountsOnlyForTheRecordedDisk)
 {
     for (const bool same_disk : {true, false}) {

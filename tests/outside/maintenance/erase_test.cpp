@@ -2,10 +2,12 @@
 #include <atomic>
 #include <cstring>
 
+#include "firmware/protocol/bmic/fault_buffers.h"
 #include "firmware/protocol/bmic/monitor_replies.h"
 #include "host/drive_firmware.h"
 #include "host/erase.h"
 #include "machine/microcode.h"
+#include "tests/support/diagnostic_calls.h"
 #include "tests/support/health_queries.h"
 
 namespace tarvo::test {
@@ -155,27 +157,43 @@ TEST(Erase, WritesAgainWhatTheCacheMayHaveLostInAReset)
     EXPECT_TRUE(is_zero(r.disk(2)));
 }
 
-TEST(Erase, KeepsTheHostsWritesOffItsDiskUntilItIsCleared)
+TEST(Erase, KeepsAllOthersFromChangingItsDiskUntilItIsCleared)
 {
     erase_rig r;
     const bytes data(BLOCK_BYTES, 0x5A);
-    const auto passed_through = [&] {
-        return host::ciss(host::drive_lun(2), {.cdb = {SCSI_WRITE_10, 0, 0, 0, 0, 7, 0, 0, 1, 0}, .out = data});
+    const auto pass_through = [](bytes cdb, size_t in, bytes out = {}) {
+        return host::ciss(host::drive_lun(2), {std::move(cdb), in, std::move(out)});
     };
-    const auto direct = [&] {
-        return host::ciss(host::CONTROLLER_LUN,
-                          {.cdb = {SCSI_BMIC_DATA_OUT, 0x82, 0, 0, 0, 8, BMIC_WRITE, 0, 1, 0}, .out = data});
+    const auto ata = [&](u8 opcode) {  // on block 9, and as if it sent data to the host
+        return pass_through({SCSI_ATA_PASS_THROUGH_16, 9, 0x0A, 0, 0x55, 0, 1, 0, 9, 0, 0, 0, 0, 0x40, opcode, 0}, 512);
+    };
+    const std::function<host::reply()> changes[] = {
+        [&] {
+            return pass_through({SCSI_WRITE_10, 0, 0, 0, 0, 7, 0, 0, 1, 0}, 0, data);
+        },
+        [&] {
+            return host::ciss(host::CONTROLLER_LUN,
+                              {.cdb = {SCSI_BMIC_DATA_OUT, 0x82, 0, 0, 0, 8, BMIC_WRITE, 0, 1, 0}, .out = data});
+        },
+        [&] { return ata(machine::ata::WRITE_UNCORRECTABLE_EXT); },
+        [&] { return host::bmic_write(BMIC_MARK_BAD_SECTOR, bytes_of(mark_bad_buffer{.drive = 2, .pblock = 10})); },
     };
     ASSERT_TRUE(ok(host::start_erase(2)));
     ASSERT_TRUE(passes_percent(2, 5));
-    EXPECT_FALSE(passed_through());
-    EXPECT_FALSE(direct());
-    ASSERT_TRUE(reaches(2, complete));
+    for (const erase_state state : {running, complete}) {
+        ASSERT_TRUE(reaches(2, state));
+        for (const auto &change : changes)
+            EXPECT_FALSE(change()) << &change - changes;
+        EXPECT_EQ(result_of({12, 2}).error, 0) << "the link test writes to all metadata areas";
+        EXPECT_TRUE(same_blocks(pass_through({SCSI_READ_10, 0, 0, 0, 0, 0, 0, 0, 1, 0}, 512).data, bytes(512)));
+        EXPECT_TRUE(ok(ata(machine::ata::IDENTIFY_DEVICE)));
+    }
     EXPECT_TRUE(is_zero(r.disk(2)));
+    EXPECT_FALSE(r.disk(2).is_damaged(0, r.disk(2).blocks()));
 
     ASSERT_TRUE(ok(host::stop_or_clear_erase(2)));
-    EXPECT_TRUE(ok(passed_through()));
-    EXPECT_TRUE(ok(direct()));
+    for (const auto &change : changes)
+        EXPECT_TRUE(ok(change())) << &change - changes;
 }
 
 TEST(Erase, CanBeStoppedAndFailsOnADiskThatCannotBeWrittenOrFlushed)
@@ -238,6 +256,37 @@ TEST(Erase, RefusesMembersSparesInUseAndMalformedRequestsAndSpoilsNoIdleSparesRe
     EXPECT_FALSE(is_zero(v.disk(idle)));
     EXPECT_TRUE(v.reads_back());
     EXPECT_TRUE(v.is_redundant());
+
+    host::delete_volume(0);
+    EXPECT_EQ(sense_erase(idle).state(), none) << "its metadata area was kept";
+}
+
+TEST(Erase, ThatIsStoppedInAnAbnormalStateStaysStopped)
+{
+    erase_rig r({.disks = 6});
+    const filled_volume parity({.level = host::raid_level::raid5, .drives = {3, 4, 5}});
+    host::fail_drive(5);
+    ASSERT_TRUE(ok(host::start_erase(2)));
+    ASSERT_TRUE(passes_percent(2, 5));
+
+    // A good disk is replaced instead of the failed one.
+    r.unload();
+    r.pull(3);
+    r.pull(5);
+    r.plug(3, r.new_disk());
+    r.load();
+    ASSERT_EQ(host::find_volume(parity.unit)->state, VOL_WRONG_REPLACE);
+    EXPECT_TRUE(sense_erase(2).is_under_way());
+    ASSERT_TRUE(ok(host::stop_or_clear_erase(2)));
+
+    r.unload();
+    r.pull(3);
+    r.plug(3, r.disk(3));
+    r.load();
+    EXPECT_TRUE(parity.is_whole(VOL_DEGRADED));
+    let_seconds_pass(10);
+    EXPECT_EQ(sense_erase(2).state(), aborted);
+    EXPECT_EQ(r.disk(2).peek(r.disk(2).blocks() - 1)[0], 0x5A);
 }
 
 TEST(Erase, NeitherTouchesAnotherDiskThatTakesTheBayNorCallsItErased)

@@ -23,7 +23,7 @@ bool is_acceptable(const mark_bad_buffer &asked, u64 block)
     else if (!drive_params[asked.drive].drive_present)
         sob_error("%s: target drive (D%03u) is not present\n", MARK_BAD, asked.drive);
     else
-        return block < drive_params[asked.drive].blocks;
+        return block < drive_params[asked.drive].blocks && drive_params[asked.drive].offline != OFFLINE_FOR_ERASE;
     return false;
 }
 

@@ -18,7 +18,6 @@
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
-#include "firmware/records/volumes/erase_progress.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -31,12 +30,12 @@ struct link_buffers {
     owned_buffer read_back = SHRAM_buffer(LINK_PATTERN_BYTES, MEM_NO_WAIT);
 };
 
-// Outside RAID mode every block of a disk is the host's.
+// Outside RAID mode every block of a disk is the host's, and an erased one has to stay as it is.
 bool can_be_tested(u32 drive)
 {
     const drive_parms &params = drive_params[drive];
     return params.drive_present && is_device_raid_mode(drive) && params.blocks >= METADATA_BLOCKS &&
-           params.block_size == BLOCK_BYTES && !is_drive_sanitizing(drive) && !drive_is_being_overwritten(drive);
+           params.block_size == BLOCK_BYTES && !is_drive_sanitizing(drive) && params.offline != OFFLINE_FOR_ERASE;
 }
 
 // Makes a path the active one, and afterwards the former again unless the port layer has chosen meanwhile.
