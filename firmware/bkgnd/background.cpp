@@ -82,7 +82,7 @@ void start_background_work()
 
     erase_restart();
     rebuild_restart();
-    if (rebuild_needed && !IoPathVars.expand_running && !IoPathVars.abnormal_volume_state)
+    if (rebuild_needed && !expansion_is_under_way() && !IoPathVars.abnormal_volume_state)
         rebuild();
     surface_restart();
     ddff_scan_drives();
@@ -238,11 +238,13 @@ bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
         background_drive_test();
         return true;
     }
-    if (!IoPathVars.expand_running && rebuild_iteration_needed(idle_ticks)) {
+    // A move that has waited for its drives, and may go on now, lets the running rebuild end.
+    const bool moving = expansion_is_under_way();
+    if ((!moving || IoPathVars.rebuild_running) && rebuild_iteration_needed(idle_ticks)) {
         rebuild();
         return true;
     }
-    if (!IoPathVars.expand_running && is_erase_needed()) {
+    if (!moving && is_erase_needed()) {
         erase(now);
         return false;
     }

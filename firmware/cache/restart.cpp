@@ -113,20 +113,11 @@ void hold_data_for_its_drives()
     cache.wrong_configuration_signature = true;
 }
 
-// These drives left before the move began. A record that is one save behind proves nothing: the power may have gone
-// during that save.
-bool move_began_without_these_drives()
-{
-    interrupts_off lock;
-    return global_ris && xp.running && !global_ris->array_config.expand_stuff.in_progress &&
-           xp.save_count > global_ris->array_config.save_count + 1;
-}
-
 void judge_preserved_data()
 {
     if (backup_has_failed()) {
         cache.valid_data_present = false;
-    } else if (!configuration_sig_match() || move_began_without_these_drives()) {
+    } else if (!configuration_sig_match() || cache.preserved_for_other_drives) {
         UART_Print(0, "dirty cache does not match data for this controller!\n");
         cache.valid_data_present = false;
         cache.wrong_configuration_signature = !cache.ram_read_error;
@@ -393,10 +384,11 @@ void cache_init(bool run_memory_test)
 void clear_cache_findings()
 {
     for (shared<bool> *finding :
-         {&cache.valid_data_present, &cache.preserved_data_obsolete, &cache.obsolete_data_discarded,
-          &cache.data_lost_error, &cache.data_lost_power, &cache.wrong_configuration_signature,
-          &cache.host_disable_request, &cache.trying_to_config, &cache.ram_read_error, &cache.ram_write_error,
-          &cache.ecc_lines_exceeded, &cache.unknown_saved_code, &cache.saved_code_19, &cache.auto_reconfigured})
+         {&cache.valid_data_present, &cache.preserved_data_obsolete, &cache.preserved_for_other_drives,
+          &cache.obsolete_data_discarded, &cache.data_lost_error, &cache.data_lost_power,
+          &cache.wrong_configuration_signature, &cache.host_disable_request, &cache.trying_to_config,
+          &cache.ram_read_error, &cache.ram_write_error, &cache.ecc_lines_exceeded, &cache.unknown_saved_code,
+          &cache.saved_code_19, &cache.auto_reconfigured})
         *finding = false;
 }
 

@@ -197,6 +197,7 @@ struct cache_record {
     shared<bool> cache_restarted;
     shared<bool> valid_data_present;
     shared<bool> preserved_data_obsolete;
+    shared<bool> preserved_for_other_drives;  // a volume's move, which went on without these
     shared<bool> obsolete_data_discarded;
     shared<bool> wrong_configuration_signature;  // it holds data that wasn't taken over, and must be left as it is
     shared<bool> data_lost_error;

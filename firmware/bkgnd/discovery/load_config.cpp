@@ -19,6 +19,7 @@
 #include "firmware/bkgnd/discovery/spare_roaming.h"
 #include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/bkgnd/erase/erase.h"
+#include "firmware/bkgnd/expand/checkpoint.h"
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
@@ -543,6 +544,7 @@ void bring_into_service(load_state &load, bool start_rebuild)
     for (unsigned unit : units_in_use())
         finish_unit(load, unit);
     cache.preserved_data_obsolete = batteries_were_left_on && cache_missed_a_save(global_ris->array_config.save_count);
+    cache.preserved_for_other_drives = expand_began_without_these_drives();
 
     ris_load_complete = true;
     update_dev_tbl_in_ris(ANY_DRIVE);
@@ -592,6 +594,7 @@ void load_config(bool start_rebuild)
 
     latch_failed_drives = true;
     cache.preserved_data_obsolete = false;
+    cache.preserved_for_other_drives = false;
     if (global_ris)
         bring_into_service(load, start_rebuild);
     else

@@ -62,6 +62,13 @@ bool expand_read_progress_from_cache()
     return true;
 }
 
+bool expand_began_without_these_drives()
+{
+    interrupts_off lock;
+    const ris_array &array = global_ris->array_config;
+    return xp.running && !array.expand_stuff.in_progress && xp.save_count > array.save_count;
+}
+
 bool expand_progress_fits_record()
 {
     interrupts_off lock;

@@ -7,6 +7,10 @@ namespace tarvo {
 // Any context; it keeps the global lock. Stores `xp` twice. False when the memory has failed.
 [[nodiscard]] bool expand_checkpoint();
 
+// At a start, before the loaded record is saved again: the preserved move began after these drives had left. Theirs is
+// then an older record than any checkpoint names, because the first one is preceded by a save.
+bool expand_began_without_these_drives();
+
 // The blocks of the chunk that could not be read, as volume blocks.
 struct unreadable_blocks {
     static constexpr u32 CAPACITY = 8;

@@ -18,6 +18,7 @@
 #include "firmware/board/halapi/dma.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/commands/hooks.h"
+#include "firmware/drives/drive/cache_epoch.h"
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
@@ -165,14 +166,15 @@ bool mark_unreadable(u64 block)
     return marked;
 }
 
-// The caches of these drives are off, unless a drive has refused that. One that has failed meanwhile has missed the
-// chunk, and must not come back as good.
+// The caches of these drives are off, unless a drive has refused that or been reset: asking for the epoch turns it off
+// again. A drive that has failed meanwhile has missed the chunk, and must not come back as good.
 void make_writes_durable()
 {
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        if (drive_params[drive].write_cache_is_enabled && drive_in_unit(drive, xp.unit) &&
-            status_failed(synchronize_drive_cache(drive, 0, 0)))
+    for (unsigned drive : bits_in(drives_where([](unsigned each) { return drive_in_unit(each, xp.unit); }))) {
+        (void)drive_cache_epoch(drive);
+        if (status_failed(synchronize_drive_cache(drive, 0, 0)))
             fail_drive(drive, nullptr, FAIL_WRITE_RETRY);
+    }
     if (required_save_pending())
         save_ris_and_wait();
 }

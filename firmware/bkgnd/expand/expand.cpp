@@ -27,6 +27,7 @@
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/raid/state/write_hold.h"
 #include "firmware/volumes/ris/abilities.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -213,10 +214,20 @@ void plan_chunks(unsigned unit)
     xp.chunk_phase = CHUNK_TO_READ;
 }
 
+// A drive that has left has an older record from then on. No save is running when this returns.
+void save_until_settled()
+{
+    assert_interrupts_off();
+    do
+        save_ris_and_wait();
+    while (save_ris_busy && !threads_should_stop);
+}
+
 void start(unsigned unit)
 {
     interrupts_off lock;
     hold_requests(unit);
+    save_until_settled();
     plan_chunks(unit);
     if (xp.blocks_left_to_expand == 0)
         expand_update_nwy_zones(unit_cfg(unit), *unit_old_cfg(unit));
@@ -230,6 +241,7 @@ void start(unsigned unit)
         the_queue().in_progress = 1;
         log_volume_state_change(unit, VOL_NEEDS_EXPAND, VOL_EXPANDING);
         save_ris_and_wait();
+        (void)expand_checkpoint();  // names that save; as in resume()
         print_ris(unit);
     } else {
         IoPathVars.expand_running = 0;
@@ -238,6 +250,34 @@ void start(unsigned unit)
 
     interrupts_on unlocked;
     update_drive_leds(ALL_DRIVE_LEDS);
+}
+
+// The unit goes back to waiting in the queue.
+void take_start_back(unsigned unit)
+{
+    interrupts_off lock;
+    hold_requests(unit);
+    the_queue().in_progress = 0;
+    save_ris_and_wait();
+    IoPathVars.expand_running = 0;
+    IoPathVars.background_unit = NO_BACKGROUND_UNIT;
+    (void)expand_checkpoint();  // as in leave_queue()
+    apply_drive_cache_rules();
+    release_requests();
+    expand_update_status();
+}
+
+// Until the first chunk is written the old layout has everything, and no failure needs to cost the data.
+void give_up(unsigned unit)
+{
+    const bool nothing_moved = xp.blocks_left_to_expand == xp.total_blocks && xp.chunk_phase == CHUNK_TO_READ;
+    if (nothing_moved && old_space_is_free(unit))
+        return call_off(unit);
+    if (nothing_moved && has_failed(unit))
+        return take_start_back(unit);
+
+    interrupts_off lock;
+    fail_for_good(unit, EXPAND_UNIT_FAILED);
 }
 
 bool try_to_start()
@@ -282,6 +322,14 @@ void resume(unsigned unit)
     IoPathVars.expand_running = 1;
     IoPathVars.background_unit = unit;
 
+    // The load has judged the unit by both its layouts. When there is nothing left in the old one, its drives don't
+    // matter any more, and the new one may turn out to have lost a member.
+    if (!lies_in_old_layout(unit)) {
+        unit_old_cfg(unit)->set_volume_state(VOL_OK);
+        update_logical_unit_state(unit);
+        require_save_before_writes();
+    }
+
     // An error in the memory shows again at the first chunk, and ends the move then.
     (void)write_config_signature();
     (void)expand_checkpoint();
@@ -314,6 +362,11 @@ void expand_queue(unsigned unit, move_direction direction, u32 value)
     log_volume_state_change(unit, unit_cfg(unit)->volume_state, VOL_NEEDS_EXPAND);
 }
 
+bool expansion_is_under_way()
+{
+    return IoPathVars.expand_running && !waits_for_its_drives(xp.unit);
+}
+
 bool expand()
 {
     assert_in_task(TASK_BKGND);
@@ -325,10 +378,10 @@ bool expand()
         preserve_beyond_restore();
     if (waits_for_its_drives(unit))
         return false;
+    IoPathVars.background_unit = unit;  // a rebuild may have run while the move waited
 
     if (has_failed(unit) || (xp.blocks_left_to_expand != 0 && !move_next_chunk())) {
-        interrupts_off lock;
-        fail_for_good(unit, EXPAND_UNIT_FAILED);
+        give_up(unit);
     } else if (xp.blocks_left_to_expand == 0) {
         complete(unit);
     }

@@ -12,6 +12,9 @@ void restart_expand();
 // Background task: one step. False when there is nothing that it can do now.
 [[nodiscard]] bool expand();
 
+// A move has begun and has its drives, so rebuilds and erases wait for its end.
+bool expansion_is_under_way();
+
 // With the global lock held, for a unit that has both its layouts. The caller saves the record.
 void expand_queue(unsigned unit, move_direction direction, u32 value);
 

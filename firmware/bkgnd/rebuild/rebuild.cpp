@@ -157,7 +157,8 @@ bool start_on_present_unit()
         interrupts_off lock;
         logical_data *volume = rp_logical = get_logical_data(rp.unit);
         rp.drive_rebuilding = REBUILD_NO_DRIVE;
-        if (!wants_rebuild(volume) || volume->fault_tolerance_mode >= RAID_API_LEVELS ||
+        const bool half_moved = IoPathVars.expand_running && xp.unit == rp.unit;
+        if (half_moved || !wants_rebuild(volume) || volume->fault_tolerance_mode >= RAID_API_LEVELS ||
             (volume->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED))
             return false;
         raid_api[volume->fault_tolerance_mode].rebuild_init(volume);

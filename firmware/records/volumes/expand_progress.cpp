@@ -19,6 +19,12 @@ bool expand_pending(unsigned unit)
     return false;
 }
 
+bool lies_in_old_layout(unsigned unit)
+{
+    const bool all_moved = IoPathVars.expand_running && xp.unit == unit && xp.blocks_left_to_expand == 0;
+    return expand_pending(unit) && !all_moved;
+}
+
 bool drive_is_in_expanding_unit(unsigned drive)
 {
     return IoPathVars.expand_running &&

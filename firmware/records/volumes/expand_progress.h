@@ -40,6 +40,9 @@ extern expand_progress xp;
 // The unit is in the queue, and so still lies in its old_cfg. MAX_UNITS: any unit.
 bool expand_pending(unsigned unit);
 
+// Some of its data, or all of it, has yet to leave old_cfg.
+bool lies_in_old_layout(unsigned unit);
+
 // The drive is a member or spare of the unit that is being moved.
 bool drive_is_in_expanding_unit(unsigned drive);
 

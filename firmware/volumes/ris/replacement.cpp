@@ -200,11 +200,14 @@ void drive_go_online(unsigned drive)
 
     global_ris->array_config.remap_data.remapped_blocks[drive] = 0;
     for (unsigned unit : units_served_by(drive)) {
-        if (!drive_in_unit(drive, unit) && !spare_for_unit(drive, unit))
-            continue;
-        if (drive_being_rebuilt(drive))
-            unit_cfg(unit)->set_volume_state(VOL_NEEDS_REBUILD);
-        unit_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
+        // A unit that waits for its expansion is rebuilt in the layout that it still lies in.
+        if (drive_in_old_unit(drive, unit))
+            unit_old_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
+        if (drive_in_unit(drive, unit) || spare_for_unit(drive, unit)) {
+            if (drive_being_rebuilt(drive))
+                unit_cfg(unit)->set_volume_state(VOL_NEEDS_REBUILD);
+            unit_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
+        }
         update_logical_unit_state(unit);
         if (spare_for_unit(drive, unit))
             activate_spare_needed(unit);

@@ -223,7 +223,7 @@ TEST(InterruptedMove, ALossBeyondEitherLayoutFailsTheVolumeUnlessNothingWasMoved
     host::change_volume(1, {.level = raid0, .drives = drives{2, 3, 5}});
 
     host::fail_drive(5);
-    ASSERT_EQ(host::find_volume(0)->state, VOL_EXPANDING);
+    ASSERT_TRUE(eventually([] { return host::find_volume(0)->expand_percent.value_or(0) > 0; }));
     host::fail_drive(1);
     ASSERT_TRUE(reaches_state(0, VOL_FAILED));
     ASSERT_TRUE(reaches_state(1, VOL_OK));
@@ -262,6 +262,43 @@ TEST(InterruptedMove, ANewDriveThatIsLostBeforeItsTurnCostsNoWrite)
         r.reload();
         EXPECT_EQ(host::find_volume(0)->state, VOL_OK);
         r.check_every_block();
+    }
+}
+
+// Its first commands are those of the start: its cache, and the record that says so.
+TEST(InterruptedMove, ANewDriveThatDiesAsTheMoveStartsCostsNothing)
+{
+    for (int moment : {2, 4, 6}) {
+        SCOPED_TRACE(moment);
+        moving_rig r(moment, 3);
+        r.add_volume({.drives = {0, 1}, .blocks = 4096});
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
+        host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 4096});
+
+        std::atomic<int> left = moment;
+        r.disk(2).on_command([&](const machine::ata_command &) {
+            if (--left == 0)
+                r.pull(2);
+            return machine::fault{};
+        });
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        EXPECT_LE(left, 0);
+        r.check_every_block();
+    }
+}
+
+TEST(InterruptedMove, AFirstChunkThatCannotBeReadLeavesTheVolumeWhereItIs)
+{
+    moving_rig r(1, 3);
+    volume_ledger &volume = r.add_volume({.drives = {0, 1}, .strip_blocks = 2048, .blocks = 8192});
+    r.disk(0).damage(100, 20);
+    host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 8192});
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    for (int start = 0; start < 2; start++, r.reload()) {
+        EXPECT_EQ(host::find_volume(0)->members, (drives{0, 1}));
+        EXPECT_EQ(sense_of_reading(100), MEDIUM_ERROR);
+        volume.read(120, volume.volume.blocks - 120);
     }
 }
 

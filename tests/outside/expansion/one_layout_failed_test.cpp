@@ -71,6 +71,27 @@ TEST(OneLayoutFailed, AMoveWaitsForADiskThatOnlyTheOldLayoutNeeds)
     }
 }
 
+TEST(OneLayoutFailed, AMoveThatWaitsForItsDisksLetsOtherVolumesRebuild)
+{
+    moving_rig r;
+    cut_on_the_way_to_raid5(r);
+    r.pull(0);
+    r.boot();
+    const filled_volume mirror({.level = raid1, .drives = {3, 4}, .blocks = 4096});
+    r.pull(4);
+    ASSERT_TRUE(reaches_state(1, VOL_DEGRADED));
+    r.plug(4, r.new_disk());
+    ASSERT_TRUE(reaches_state(1, VOL_OK));
+    host::fail_drive(3);
+    EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+
+    r.cut_power();
+    r.plug(0, r.disk(0));
+    r.boot();
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    r.check_every_block();
+}
+
 TEST(OneLayoutFailed, ABlankDiskInTheOldLayoutIsServedOnlyOnceAccepted)
 {
     for (const bool accepted_in_the_queue : {false, true}) {
@@ -79,6 +100,7 @@ TEST(OneLayoutFailed, ABlankDiskInTheOldLayoutIsServedOnlyOnceAccepted)
         queue_behind_another_move(r, {.level = raid5, .drives = drives{0, 1, 2}, .blocks = 4096});
         r.pull(0);
         ASSERT_TRUE(eventually([] { return !is_served(0); }));
+        EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
         r.plug(0, r.new_disk());
         msleep(120'000);
 

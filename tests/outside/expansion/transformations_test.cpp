@@ -162,6 +162,7 @@ TEST(Expansion, OneThatCannotBeCarriedOutIsRefusedAndChangesNothing)
     moving_rig r;
     r.add_volume({.drives = {0, 1}, .blocks = 8192, .offset = 2048});
     r.add_volume({.level = raid1, .drives = {2, 3}, .blocks = 2048});
+    const auto contents = [&] { return r.disk(0).peek(0, r.disk(0).blocks()); };
     const auto refused = [&](unsigned unit, host::volume_request request, const char *reason) {
         const config_buffer before = host::sense_configuration(unit);
         request.unit = unit;
@@ -171,9 +172,13 @@ TEST(Expansion, OneThatCannotBeCarriedOutIsRefusedAndChangesNothing)
         EXPECT_TRUE(std::ranges::equal(bytes_of(host::sense_configuration(unit)), bytes_of(before))) << reason;
     };
 
+    msleep(20'000);  // for the saves that are still due
+    const bytes before = contents();
     refused(0, {.drives = {0, 1}, .blocks = 4096, .offset = 2048}, "would shrink");
     refused(0, {.drives = {0, 1, 4}, .offset = 4096}, "overwritten before it is moved");
     refused(0, {.drives = {0}, .offset = 0}, "overwritten before it is moved");
+    msleep(20'000);
+    EXPECT_TRUE(same_blocks(contents(), before));
     const auto allow_absent = [](config_buffer &it) { it.configuration_flags |= CONFIG_ALLOW_ABSENT_DRIVES; };
     host::fail_drive(5);
     refused(0, {.drives = {0, 1, 5}, .blocks = 8192, .offset = 2048, .alter = allow_absent}, "absent or offline");

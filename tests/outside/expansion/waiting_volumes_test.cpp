@@ -138,5 +138,42 @@ TEST(WaitingVolume, AStartWithOnlyADiskThatLeftItKeepsTheProgressOfTheLaterMove)
     r.check_every_block();
 }
 
+// The disk leaves so late that only the move's own first saves tell its record from the others'.
+TEST(WaitingVolume, AStartWithOnlyADiskThatLeftItLastKeepsTheFirstCheckpoint)
+{
+    for (const int commands : {1, 4}) {
+        moving_rig r(1, 4);
+        r.add_volume({.level = raid5, .drives = {0, 1, 2}, .blocks = 16384});
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
+        host::change_volume(0, {.level = raid5, .drives = drives{0, 2, 3}, .blocks = 16384});
+        r.pull(1);
+        ASSERT_TRUE(eventually([] { return !host::identify_drive(1); }));
+
+        std::atomic<int> left = commands;
+        r.on_data_command([&](const machine::ata_command &, unsigned) {
+            return --left == 0 ? machine::fault{.after = [&r] { r.cut_power(); }} : machine::fault{};
+        });
+        ASSERT_TRUE(r.run_until_power_cut([] {
+            std::ignore = host::bmic_write(BMIC_BKGND_ENABLE, {});
+            std::ignore = reaches_state(0, VOL_DEGRADED);
+        }));
+        r.on_data_command({});
+
+        for (unsigned bay : {0, 2, 3})
+            r.pull(bay);
+        r.plug(1, r.disk(1));
+        r.boot();
+        msleep(10'000);
+        r.cut_power();
+        r.pull(1);
+        for (unsigned bay : {0, 2, 3})
+            r.plug(bay, r.disk(bay));
+        r.boot();
+        ASSERT_NE(host::find_volume(0)->state, VOL_FAILED);
+        r.finish_moves();
+        r.check_every_block();
+    }
+}
+
 }  // namespace
 }  // namespace tarvo::test

@@ -223,10 +223,10 @@ bool has_no_medium(volume_state_code state)
 }
 
 // Drives that could serve a volume don't make its data good: after a loss only the host may bring it back.
-// A volume whose old layout waits for its drives stays dormant, even if the new one could do without them.
+// Data that was in a failed old layout is lost, even if the new one could do without those drives.
 bool must_stay_failed(unsigned unit, bool accepted)
 {
-    return (expand_pending(unit) && unit_old_cfg(unit)->volume_state == VOL_FAILED && is_dormant(unit)) ||
+    return (lies_in_old_layout(unit) && unit_old_cfg(unit)->volume_state == VOL_FAILED) ||
            global_ris->ctlr.lost_cache_volume_map.has(unit) ||
            global_ris->array_config.expand_stuff.failed_expand_volume_map.has(unit) ||
            (latch_failed_drives && (accepted || sldd[unit].media_exchanged));
@@ -295,7 +295,7 @@ void update_logical_unit_state(unsigned unit)
     if (waits_for_space && overlaps_expanding_volumes(unit))
         return;
 
-    if (expand_pending(unit))
+    if (lies_in_old_layout(unit))
         update_old_layout(unit);
     update_current_layout(unit);
     update_global_drive_states();
