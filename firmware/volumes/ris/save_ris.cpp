@@ -151,7 +151,8 @@ outcome judge_attempt(const save_step &step, unsigned drive, unsigned attempt)
     if (!checking && current_task_id() == TASK_ERROR) {
         // The status decides, not the outcome: an error that was only a remark needs no retry to count as success.
         (void)process_errors(preq, nullptr, ris_recover_request);
-        return status_succeeded(preq->driver_status) ? DONE : TRY_AGAIN;
+        if (status_succeeded(preq->driver_status))
+            return DONE;
     }
 
     const bool busy = preq->iop_scsi_status == SCSI_STATUS_BUSY;
