@@ -27,7 +27,7 @@ struct spare_need {
 };
 
 // Each set has a bit for a drive index. `kept`, `wanted`, `now_data_drives` and `unfit` speak of the spare that the
-// record has at that index; `blank`, `foreign` and `taken` of the drive that is there now.
+// record has at that index; `blank`, `foreign`, `guests` and `taken` of the drive that is there now.
 struct spare_plan {
     spare_need need[MAX_DRIVES];
     u32 kept;
@@ -36,6 +36,7 @@ struct spare_plan {
     u32 unfit;
     u32 blank;
     u32 foreign;
+    u32 guests;
     u32 taken;
 
     u32 free_drives() const { return (blank | foreign) & ~taken; }
@@ -135,6 +136,17 @@ bool suits(unsigned drive, const spare_need &need)
            (!need.redundant_path || !dual_domain_supported || box_keeps_paths_redundant(drive, need));
 }
 
+// It holds data of a volume that isn't known here, and the rest of that volume may yet come.
+bool is_guest(const drive_ris_entry &entry)
+{
+    for (unsigned unit : units_in_use(entry.copy)) {
+        const volume_account account{entry.copy, unit};
+        if ((good_indexes(account) & drive_bit(entry.drive_id)) && !find_volume(global_ris, account.layout()))
+            return true;
+    }
+    return false;
+}
+
 // The first of those that `rank` gives the lowest number, or ANY_DRIVE.
 template <typename Rank>
 unsigned first_by(u32 indexes, Rank rank)
@@ -159,7 +171,7 @@ u64 largest_drive(unsigned drive)
 // The spare itself in another place, else a blank drive, and last one that carries another configuration.
 unsigned find_drive_for(const spare_plan &plan, unsigned spare)
 {
-    const u32 suitable = ~plan.taken & drives_where([&](unsigned drive) {
+    const u32 suitable = ~(plan.taken | plan.guests) & drives_where([&](unsigned drive) {
         return is_unused_drive(drive) && suits(drive, plan.need[spare]);
     });
     const ris_device &recorded = global_ris->disk.device[spare];
@@ -242,8 +254,8 @@ unsigned MoveSpares(const drive_ris_entry *drives)
     UART_Print(0, "MoveSpares: spare drive reassignment triggered\n");
     const unsigned first_wanted = *bits_in(plan.wanted);
     for (unsigned drive : bits_in(drives_where(is_unused_drive)))
-        if (!drives[drive].selected)
-            (drives[drive].copy ? plan.foreign : plan.blank) |= drive_bit(drive);
+        if (const drive_ris_entry &entry = drives[drive]; !entry.selected)
+            (!entry.copy ? plan.blank : is_guest(entry) ? plan.guests : plan.foreign) |= drive_bit(drive);
 
     assign_what_fits(plan, false);
     while (release_oversized_spare(plan))
