@@ -284,6 +284,7 @@ void refuse_disputed_units(load_state &load)
         }
         change_volume_state(unit, VOL_WRONG_REPLACE);
     }
+    volume_is_disputed = true;
     IoPathVars.abnormal_volume_state = true;
     load.wrong_drive = true;
 }

@@ -7,6 +7,7 @@ shared<u8> swapped_cables;
 shared<u8> more_swapped_cables;
 shared<u32> yet_more_swapped_cables;
 shared<u32> drives_left_alone;
+shared<bool> volume_is_disputed;
 shared<bool> ris_load_complete;
 shared<bool> latch_failed_drives;
 

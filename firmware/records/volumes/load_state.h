@@ -14,6 +14,11 @@ extern shared<u32> yet_more_swapped_cables;
 // written to them. A drive leaves the set when it is pulled, or given to a volume by the host.
 extern shared<u32> drives_left_alone;
 
+// Drives of one volume have each gone on without the others, and are here together. Either side needs the record that
+// it came with, so the configuration can't be changed before a start finds only one of them, or the host overrules this
+// with BYPASS_UNIT_STATE.
+extern shared<bool> volume_is_disputed;
+
 // Until it is set, a drive's failure doesn't save the record.
 extern shared<bool> ris_load_complete;
 

@@ -93,6 +93,8 @@ TEST(NoOldData, HalvesThatEachWentOnAloneAreRefusedUntilOneIsTakenOut)
             disks.start(bays, machine);
             EXPECT_EQ(state_of(0), VOL_WRONG_REPLACE);
             EXPECT_FALSE(volume_holds(0, 0, stale.data));
+            EXPECT_THROW(host::create_volume({.drives = {0}}), host::configuration_refused);
+            host::fail_drive(0);
             msleep(5000);
         }
         disks.stop();
@@ -171,6 +173,28 @@ TEST(ForgottenDisks, AVolumeKeepsTheSpareThatItLivesOnAndKnowsWhichMemberIsStale
     }
     disks.start("db");
     EXPECT_TRUE(parity.is_whole(VOL_DEGRADED));
+}
+
+// The pulled disk's loss is to be recorded on the other, which can't take the record either.
+TEST(NoOldData, AWriteThatOneDiskMissedIsNotAnsweredUntilThatIsRecorded)
+{
+    for (u64 seed : seeds(2)) {
+        rig r({.disks = 2, .data_blocks = 1024, .seed = seed});
+        filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+        r.disk(0).on_command([](const machine::ata_command &command) {
+            const bool of_record = command.is_write() && command.lba >= 1024;
+            return machine::fault{of_record ? machine::fault::unreadable : machine::fault::none};
+        });
+        r.pull(1);
+        EXPECT_FALSE(host::write_blocks(0, 0, random_blocks(384, seed)));
+
+        r.cut_power();
+        r.disk(0).on_command({});
+        r.plug(1, r.disk(1));
+        r.restart();
+        mirror.refill(2);
+        EXPECT_TRUE(mirror.is_whole());
+    }
 }
 
 // The blank disk has become a member of the mirror, so the record no longer knows the one that it replaced.
@@ -272,6 +296,21 @@ TEST(Guests, AVolumeIsNotLostBecauseAnotherOnItsDrivesIsTakenInFirst)
     single.unit = 1, striped.unit = 2;
     for (const filled_volume *volume : {&std::as_const(single), &std::as_const(striped), &resident})
         EXPECT_TRUE(volume->is_whole());
+}
+
+TEST(Guests, TheLastHalfOfAMirrorIsNotTakenForAMissingSpare)
+{
+    travelling_disks disks;
+    disks.start("de", OTHER_NVRAM);
+    const filled_volume guest({.level = raid1, .drives = {0, 1}}, 7);
+    disks.start("abc");
+    const filled_volume resident({.level = raid1, .drives = {0, 1}, .spares = {2}});
+
+    disks.start("a..d");
+    EXPECT_TRUE(resident.is_whole(VOL_DEGRADED));
+    msleep(5000);
+    disks.start("d", OTHER_NVRAM);
+    EXPECT_TRUE(guest.is_whole(VOL_DEGRADED));
 }
 
 TEST(QueuedVolume, IsNotChangedButCanBeDeleted)

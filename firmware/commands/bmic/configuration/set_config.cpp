@@ -33,6 +33,7 @@
 #include "firmware/records/events/health_log.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -410,6 +411,10 @@ bool set_configuration(unsigned unit, config_buffer &buffer)
 {
     if (IoPathVars.abnormal_volume_state && cache_holds_dirty_data()) {
         UART_Print(0, "Set Configuration failure: Abnormal volume state with dirty cache\n");
+        return false;
+    }
+    if (volume_is_disputed) {
+        UART_Print(0, "Set Configuration failure: Drives of one volume have each gone on without the others\n");
         return false;
     }
     if (diag_data_retention_testing()) {

@@ -16,6 +16,7 @@
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -224,7 +225,7 @@ void join(const mirror_change &change)
 
 handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
 {
-    if (!unit_in_use(lreq->unit) || expand_pending(lreq->unit))
+    if (!unit_in_use(lreq->unit) || expand_pending(lreq->unit) || volume_is_disputed)
         return finish_command(lreq, STATUS_INVALID);
 
     IoPathVars.host_io_seen = true;

@@ -105,6 +105,7 @@ handler_result bmic_bypass_volume_state(logical_request *lreq)
 
     {
         interrupts_off lock;
+        volume_is_disputed = false;
         IoPathVars.abnormal_volume_state = false;
         if (unit_cfg(unit)->volume_state == VOL_FAILED) {
             clear_forced_failure(unit);
@@ -148,7 +149,8 @@ handler_result bmic_fail_physical_drive(logical_request *lreq)
     if (drive >= MAX_DRIVES || !drive_params[drive].drive_present)
         return finish_command(lreq, STATUS_INVALID);
 
-    IoPathVars.abnormal_volume_state = false;
+    if (!volume_is_disputed)
+        IoPathVars.abnormal_volume_state = false;
     fail_drive(drive, nullptr, FAIL_HOST_REQUEST);
     return HANDLER_FINISHED;
 }
