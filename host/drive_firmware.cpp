@@ -121,4 +121,9 @@ std::optional<package_status_reply> sense_package(unsigned drive)
     return answer && found.status.length != 0 ? std::optional(found) : std::nullopt;
 }
 
+bool disks_are_being_flashed()
+{
+    return bmic_read(BMIC_SENSE_DRIVE_FW_STATUS, BLOCK_BYTES).as<package_status>().summary & PACKAGES_FLASHING_NOW;
+}
+
 }  // namespace tarvo::host

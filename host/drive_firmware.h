@@ -32,4 +32,7 @@ reply set_package_state(unsigned drive, u32 request);
 // Nothing when the disk has no package.
 std::optional<package_status_reply> sense_package(unsigned drive);
 
+// While this lasts, a command for a disk itself would stop it, as any other use of the disks does.
+bool disks_are_being_flashed();
+
 }  // namespace tarvo::host

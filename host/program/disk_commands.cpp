@@ -47,7 +47,8 @@ std::string package_text(const package_status_reply &package)
 {
     switch (package.status.state) {
     case PACKAGE_SCHEDULED:
-        return "scheduled for the next 'load'";
+        return package.status.summary & PACKAGES_FLASHING_NOW ? "waiting for its turn"
+                                                              : "scheduled for the next 'load'";
     case PACKAGE_FLASHING:
         return "being flashed";
     case PACKAGE_COMPLETED:

@@ -3,6 +3,7 @@
 
 #include "firmware/protocol/bmic/identify_physical_drive_reply.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "host/drive_firmware.h"
 #include "host/health.h"
 #include "host/program/commands.h"
 #include "host/program/detail.h"
@@ -22,7 +23,8 @@ identify_physical_drive_reply identity_of(unsigned drive)
 
 bool predicts_failure(unsigned drive, const identify_physical_drive_reply &identity)
 {
-    return (identity.more_flags & IDP_SMART_ERRORS_EVER) || disk_predicts_failure(drive);
+    return (identity.more_flags & IDP_SMART_ERRORS_EVER) ||
+           (!disks_are_being_flashed() && disk_predicts_failure(drive));
 }
 
 std::string temperature_text(const identify_physical_drive_reply &identity)

@@ -61,7 +61,7 @@ void protect_untaken_configurations(const std::vector<unsigned> &drives)
                              "its disks hold; add 'force' to do it all the same");
     }
     for (const unsigned drive : drives) {
-        if (disk_state(drive, volumes) == "foreign")
+        if (identify_drive(drive) && !role_in(drive, volumes) && carries_configuration(drive))
             throw user_error(drive_name(drive) + " holds a configuration that the controller has not taken; " +
                              "add 'force' to give it up");
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "firmware/base/limits.h"
+#include "host/drive_firmware.h"
 #include "host/program/detail.h"
 #include "host/program/words.h"
 #include "host/repair.h"
@@ -136,7 +137,9 @@ std::string disk_state(unsigned drive, const std::vector<volume_info> &volumes)
         // A volume goes on counting a member as failed that has come back with old data.
         if (role && role == std::string_view("failed"))
             return "stale";
-        return role ? role : carries_configuration(drive) ? "foreign" : "free";
+        if (role)
+            return role;
+        return !disks_are_being_flashed() && carries_configuration(drive) ? "foreign" : "free";
     }
 
     // The reason for which the last disk left says nothing about the one that is there now.

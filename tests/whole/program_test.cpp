@@ -466,10 +466,10 @@ TEST_F(Program, ShowsAFailingDiskAndWalksThroughAnEraseAndAFlash)
                      {"flash 3 image", "scheduled.*\nok"},
                      {"detail 3", any + "new firmware +TV07 scheduled.*\nok"}});
 
-    // The flashing waits for four seconds of quiet.
+    // The flashing waits for four seconds without any use of the disks, and looking on is none.
     const shell_result later = shell(R"(
         cmp -n 34M disks/2.img /dev/zero || exit 2
-        (sleep 7; printf 'devices\ndetail 1\ndetail 3\nevents\nerase 2 clear\ndetail 2\n') | ./run
+        (printf 'devices\ndetail 3\n'; sleep 7; printf 'devices\ndetail 1\ndetail 3\nevents\nerase 2 clear\ndetail 2\n') | ./run
         ./run 'detail 3')");
     EXPECT_EQ(later.status, 0);
     for (const char *line :

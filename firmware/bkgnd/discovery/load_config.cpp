@@ -5,8 +5,8 @@
 // write of the volume (volume_history.cpp). Any other drive in a member's place is to be rebuilt, and an absent member
 // is MEMBER_FAILED. If a volume goes on without a member, that is saved before the first write, so the drive can't come
 // back as good. What the user can still undo is never saved: a volume that has failed only because drives are absent is
-// stored as it was (dormant_volumes.cpp), and when the drives are refused, as with VOL_WRONG_REPLACE, nothing is
-// written.
+// stored as it was (dormant_volumes.cpp), and when the drives are refused, as with VOL_WRONG_REPLACE, the record isn't
+// written at all.
 #include "firmware/bkgnd/discovery/load_config.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 #include "firmware/bkgnd/discovery/unfail_drive.h"
 
 #include "firmware/bkgnd/discovery/hot_plug.h"
+#include "firmware/bkgnd/erase/erase.h"
 #include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/ports/pal/pal_events.h"
@@ -53,6 +54,7 @@ bool can_be_unfailed(unsigned drive)
     }
 
     UART_Print(0, "Done.\n");
+    keep_erased_disk_offline(drive);
     update_dev_tbl_in_ris(drive);
     logical_request *lreq = alloc_logical_request();
     preq_struct *preq = get_physical_from_logical(lreq);

@@ -32,6 +32,7 @@
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/erase_progress.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/runtime/lockup.h"
@@ -427,7 +428,7 @@ bool keeps_copy(unsigned drive)
 {
     const drive_parms &params = drive_params[drive];
     return params.drive_present && params.disk_has_RIS_present && is_device_raid_mode(drive) &&
-           !is_sleeping_spare(drive);
+           !is_sleeping_spare(drive) && !(drives_left_alone & drive_bit(drive));
 }
 
 // Tells whether any word was another.

@@ -117,6 +117,8 @@ TEST(Erase, MakesItsPassesWithoutAnyVolumeAndCanFailTheDriveAfterwards)
     ASSERT_TRUE(reaches(0, complete));
     EXPECT_EQ(passes, 3u);
     EXPECT_EQ(drive_identity(0).last_failure_reason, 131);
+    EXPECT_TRUE(contains(r.console("test unfail_drive 0"), "Finished adding D000"));
+    EXPECT_TRUE(is_offline(0)) << "it is still reported as erased";
     r.cut_power();
     EXPECT_TRUE(is_zero(r.disk(0)));
 }
