@@ -1,4 +1,5 @@
 // The start meets drives that have been apart: it serves the newest data or none, and spoils nothing that it refuses.
+#include "firmware/protocol/bmic/nvram_buffers.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/ris.h"
 #include "tests/support/management_calls.h"
@@ -102,6 +103,12 @@ TEST(NoOldData, HalvesThatEachWentOnAloneAreRefusedUntilOneIsTakenOut)
 
         disks.start("a");
         EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+
+        // Whoever wants neither side can start over.
+        disks.start("ab");
+        EXPECT_EQ(state_of(0), VOL_WRONG_REPLACE);
+        EXPECT_TRUE(ok(host::bmic_write(BMIC_CLEAR_CONFIG, bytes_of(clear_config_buffer{CLEAR_VOLUMES}))));
+        EXPECT_TRUE(filled_volume({.level = raid1, .drives = {0, 1}}).is_whole());
     }
 }
 

@@ -18,6 +18,7 @@
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/ris/destroy_ris.h"
@@ -73,6 +74,7 @@ void delete_all_volumes()
     wake_spares();
     {
         interrupts_off lock;
+        volume_is_disputed = false;
         IoPathVars.abnormal_volume_state = false;  // it keeps the record from the drives for the sake of these volumes
         for (unsigned unit : units_in_use()) {
             end_dormancy(unit);  // or the save would store its earlier definition
