@@ -289,6 +289,22 @@ TEST(DriveFirmware, ADeferredDownloadThatTheDiskRefusedIsNotCompleted)
     EXPECT_EQ(revision_of(0), "TV01");
 }
 
+TEST(DriveFirmware, AListOnlyPackageIsPrintedAndNotSent)
+{
+    rig r({.disks = 1});
+    package_contents contents = update_for(0);
+    contents.descriptor.flags = PACKAGE_LIST_ONLY;
+    schedule(0, contents);
+    r.disk(0).on_command([](const machine::ata_command &command) {
+        EXPECT_NE(command.opcode, DOWNLOAD_MICROCODE);
+        return machine::fault{};
+    });
+    r.reload();
+    ASSERT_TRUE(flashing_ends());
+    EXPECT_TRUE(r.logged("0A3B07000000000100000"));
+    EXPECT_EQ(std::pair(state_of(0), revision_of(0)), std::pair(u32{PACKAGE_COMPLETED}, std::string("TV01")));
+}
+
 // Each word of the package's head in turn, with its CRCs made to fit, on a member.
 TEST(DriveFirmware, AForgedPackageHarmsNeitherAVolumeNorAnotherDisk)
 {
