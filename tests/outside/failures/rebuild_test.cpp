@@ -1,5 +1,7 @@
 // Spares, new disks and disks that come back are rebuilt while the host works, whatever happens meanwhile.
+#include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/records/volumes/ris.h"
+#include "host/cache.h"
 #include "tests/support/filled_volume.h"
 #include "tests/support/guarded_volume.h"
 #include "tests/support/stored_record.h"
@@ -297,6 +299,28 @@ TEST_P(Rebuild, LeavesOutUnusedZonesAndStillProtectsWhatIsWrittenToThemMeanwhile
 }
 
 // The rebuild onto the spare has left out the unused zones, and the copy from the spare builds no parity.
+TEST(ManualRebuild, WaitsForTheHostToAskForIt)
+{
+    guarded_volume v(RAID5, {.blocks_per_drive = THREE_ITERATIONS});
+    controller_parameter_buffer parameters = host::sense_parameters();
+    parameters.more_cfg_flags |= MORE_CFG_MANUAL_REBUILD.bits;
+    host::set_parameters(parameters);
+
+    // Asked for while there is nothing to rebuild, it doesn't count for later.
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_START_REBUILD, {})));
+    v.pull(1);
+    ASSERT_TRUE(v.reaches(VOL_DEGRADED));
+    v.plug(1, v.new_disk());
+    ASSERT_TRUE(v.reaches(VOL_NEEDS_REBUILD));
+    msleep(30'000);
+    EXPECT_EQ(v.info().state, VOL_NEEDS_REBUILD);
+
+    v.start_load();
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_START_REBUILD, {})));
+    ASSERT_TRUE(v.reaches(VOL_OK));
+    expect_whole(v, 1);
+}
+
 TEST(CopyFromASpare, DoesNotMakeParityPassForBuilt)
 {
     guarded_volume v(RAID5, {.spares = 1, .blocks_per_drive = 4 * ITERATION_BLOCKS, .filled = false});
