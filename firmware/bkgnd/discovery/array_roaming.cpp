@@ -184,9 +184,7 @@ void forget_volume(unsigned unit)
 // The unit is not in use. False when that can't be changed.
 bool adopt_volume(visitor guest, unsigned unit)
 {
-    // In the middle of an expansion the data is in neither layout.
-    const ris_expand_queue &their_queue = guest.copy()->array_config.expand_stuff;
-    if (their_queue.count != 0 || !place_drives(guest))
+    if (!place_drives(guest))
         return false;
 
     logical_data *target = unit_cfg(unit);
@@ -195,7 +193,7 @@ bool adopt_volume(visitor guest, unsigned unit)
     adopt_spares(guest, unit);
     if (guest.copy()->ctlr.lost_cache_volume_map.has(guest.latest.unit))
         global_ris->ctlr.lost_cache_volume_map.add(unit);
-    if (their_queue.failed_expand_volume_map.has(guest.latest.unit))
+    if (guest.copy()->array_config.expand_stuff.failed_expand_volume_map.has(guest.latest.unit))
         global_ris->array_config.expand_stuff.failed_expand_volume_map.add(unit);
 
     // The progress of a rebuild is stored with the other configuration, not with the volume, so the rebuild starts
@@ -253,7 +251,8 @@ void make_room_for(const visitor &guest, const ris *chosen, const drive_ris_entr
 
 bool remerge_volume(const visitor &guest, unsigned unit, const ris *chosen, const drive_ris_entry *drives)
 {
-    if (queued_for_expansion(chosen, unit))
+    // In the middle of an expansion the data is in neither layout.
+    if (queued_for_expansion(chosen, unit) || queued_for_expansion(guest.copy(), guest.latest.unit))
         return false;
 
     const volume_state_code before = unit_cfg(unit)->set_volume_state(VOL_UNUSED);
@@ -337,7 +336,8 @@ unsigned add_volume(const visitor &guest, u64 deleted_units)
         swapped_cables |= IMPORT_TOO_MANY_VOLUMES;
         return ANY_UNIT;
     }
-    if (guest.rivals != 0 || (guest.trusted & drives_left_alone) || !adopt_volume(guest, unit))
+    if (guest.rivals != 0 || (guest.trusted & drives_left_alone) ||
+        guest.copy()->array_config.expand_stuff.count != 0 || !adopt_volume(guest, unit))
         return ANY_UNIT;
     if (contradicts_the_others(unit, deleted_units) || overlaps_expanding_volumes(unit)) {
         swapped_cables |= IMPORT_CONFIG_REJECTED;

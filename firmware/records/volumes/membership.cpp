@@ -73,6 +73,13 @@ bool is_changing_keys(volume_state_code state)
            state == VOL_DEK_REKEY_QUEUED;
 }
 
+// A volume that waits for its expansion is still served from the old layout.
+bool only_new_layout_has_failed(unsigned unit)
+{
+    return expand_pending(unit) && !(IoPathVars.expand_running && xp.unit == unit) &&
+           unit_old_cfg(unit)->volume_state != VOL_FAILED && !global_ris->ctlr.lost_cache_volume_map.has(unit);
+}
+
 bool lacks_drives(volume_state_code state)
 {
     return state == VOL_FAILED || state == VOL_WRONG_REPLACE || state == VOL_LOOSE_CABLE;
@@ -264,7 +271,7 @@ u8 get_unit_status(unsigned unit, volume_state_code *state, volume_state_code *r
 
     volume_state_code raw = layout->volume_state;
     *state = encryption_pseudo_unit_state(layout);
-    if (!lacks_drives(*state)) {
+    if (!lacks_drives(*state) || (*state == VOL_FAILED && only_new_layout_has_failed(unit))) {
         if (IoPathVars.abnormal_volume_state)
             *state = raw = VOL_NOT_AVAILABLE;
         else if (layout->miscellaneous_unit_flags & UNIT_NOT_SUPPORTED)

@@ -131,6 +131,7 @@ TEST(OneLayoutFailed, AskingAgainWithAnotherDriveDoesNotEmptyTheVolume)
     moving_rig r;
     queue_behind_another_move(r, {.drives = drives{0, 1, 2}, .blocks = 4096});
     host::fail_drive(2);
+    EXPECT_EQ(host::find_volume(0)->state, VOL_NEEDS_EXPAND);
 
     host::volume_request again{.drives = {0, 1, 5}, .blocks = 4096, .offset = 0};
     again.unit = 0;

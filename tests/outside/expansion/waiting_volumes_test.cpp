@@ -138,6 +138,38 @@ TEST(WaitingVolume, AStartWithOnlyADiskThatLeftItKeepsTheProgressOfTheLaterMove)
     r.check_every_block();
 }
 
+// Unit 0 is moved while the disks of unit 1 are away, and these then go on alone, with a record in which it is queued.
+TEST(WaitingVolume, DoesNotKeepAnotherVolumeFromComingBack)
+{
+    moving_rig r(1, 5);
+    r.add_volume({.drives = {0, 1}, .blocks = 4096});
+    volume_ledger &mirror = r.add_volume({.level = raid1, .drives = {3, 4}, .blocks = 4096});
+    ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
+    host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 4096});
+    const auto boot_with = [&](const drives &bays) {
+        r.cut_power();
+        for (unsigned bay = 0; bay < 5; bay++)
+            if (r.server().device(bay))
+                r.pull(bay);
+        for (unsigned bay : bays)
+            r.plug(bay, r.disk(bay));
+        r.boot();
+    };
+
+    boot_with({0, 1, 2});
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    boot_with({3, 4});
+    r.pull(4);
+    ASSERT_TRUE(reaches_state(1, VOL_DEGRADED));
+    mirror.write(0, 100);
+    r.unload();
+
+    boot_with({0, 1, 2, 3, 4});
+    EXPECT_TRUE(reaches_state(0, VOL_OK));
+    EXPECT_TRUE(reaches_state(1, VOL_OK));
+    r.check_every_block();
+}
+
 // The disk leaves so late that only the move's own first saves tell its record from the others'.
 TEST(WaitingVolume, AStartWithOnlyADiskThatLeftItLastKeepsTheFirstCheckpoint)
 {
