@@ -97,6 +97,41 @@ TEST(SenseCodes, DecideWhetherADriveIsKeptAndForWhatItIsFailed)
     }
 }
 
+// The drive has had trouble with a block, and delivers its data all the same.
+TEST(RecoveredError, LosesNoDataAndHasItsBlockMovedInTheBackground)
+{
+    in_own_process([] {
+        constexpr u32 WEAK = 37;
+        sas_mirror mirror;
+        bool moved = false;
+        mirror.script([&](const sas_command &command) -> std::optional<sas_answer> {
+            if (command.opcode() == SCSI_REASSIGN_BLOCKS) {
+                EXPECT_EQ(command.data, (bytes{0, 0, 0, 4, 0, 0, 0, WEAK}));
+                mirror.disks[0].written.erase(WEAK);
+                moved = true;
+                return sas_answer{};
+            }
+            if (moved || !reads_data(command) || WEAK - load_be32(&command.cdb[2]) >= load_be16(&command.cdb[7]))
+                return std::nullopt;
+            sas_answer answer = sas_answer::check(0x011701, WEAK);
+            for (u32 i = 0; i < load_be16(&command.cdb[7]); i++)
+                std::ranges::copy(mirror.disks[0].written[load_be32(&command.cdb[2]) + i],
+                                  std::back_inserter(answer.data));
+            return answer;
+        });
+
+        const size_t reads_before = (interrupts_off(), mirror.disks[1].received(SCSI_READ_10).size());
+        EXPECT_TRUE(volume_holds(0, 0, mirror.data));
+        EXPECT_EQ((interrupts_off(), mirror.disks[1].received(SCSI_READ_10).size()), reads_before);
+        EXPECT_TRUE(eventually([] { return get_media_error_count() == 0; }));
+        EXPECT_TRUE(volume_holds(0, 0, mirror.data));
+        EXPECT_EQ(unit_cfg(0)->volume_state, VOL_OK);
+        interrupts_off lock;
+        EXPECT_TRUE(moved);
+        EXPECT_EQ(mirror.disks[0].written[WEAK], mirror.disks[1].written[WEAK]);
+    });
+}
+
 // The drive doesn't say which block it is, and moving the block wipes it.
 TEST(BadBlockOfASasDrive, IsSearchedForReassignedAndGivenItsDataBack)
 {

@@ -140,15 +140,18 @@ verdict read_and_rewrite(const retest &test)
     const locked_drive_range blocks(test.unit, volume, test.drive, test.range);
     if (!blocks.may_rewrite())
         return verdict::not_tested;
-    if (!blocks.read(buffer)) {
-        const bool repaired_meanwhile = blocks.physical()->driver_status == (STATUS_FAILED | STATUS_RETRY);
-        return repaired_meanwhile ? verdict::not_tested : verdict::bad;
-    }
+    const auto repaired_meanwhile = [&] { return blocks.physical()->driver_status == (STATUS_FAILED | STATUS_RETRY); };
+    if (!blocks.read(buffer))
+        return repaired_meanwhile() ? verdict::not_tested : verdict::bad;
     if (!blocks.write(buffer)) {
         fail_drive(test.drive, blocks.physical(), FAIL_MEDIA_RETEST_WRITE);
         return verdict::not_tested;
     }
-    return blocks.read(buffer, RT_STRICT_READ) ? verdict::good : verdict::bad;
+
+    // A block that still gives trouble is moved by the recovery of this read, and then gets one more chance.
+    const bool good =
+        blocks.read(buffer, RT_STRICT_READ) || (repaired_meanwhile() && blocks.read(buffer, RT_STRICT_READ));
+    return good ? verdict::good : verdict::bad;
 }
 
 }  // namespace
