@@ -33,6 +33,7 @@ struct sas_answer {
     iop_code transport_error = IOP_GOOD;  // an IOP_ code, for a command that never reached its end
     bool lost = false;                    // it stays outstanding until it is aborted
     std::optional<u32> block;             // that the sense data names
+    bool deferred = false;                // the sense data is about an earlier command, and this one wasn't carried out
     u64 delay_ns = 0;                     // until the controller gets it
 
     static sas_answer check(u32 sense, std::optional<u32> block = {})

@@ -94,7 +94,7 @@ void set_outcome(preq_struct &physical, const sas_answer &answer, u32 room)
         set_outcome(physical, STATUS_FAILED, answer.transport_error);
     } else if (answer.status != SCSI_STATUS_GOOD) {
         set_outcome(physical, STATUS_FAILED, IOP_SCSI_STATUS, answer.status);
-        physical.sense.iop_sense_byte_0 = SENSE_FIXED_CURRENT;
+        physical.sense.iop_sense_byte_0 = answer.deferred ? SENSE_FIXED_DEFERRED : SENSE_FIXED_CURRENT;
         physical.sense.iop_sense_addl_length = FIXED_SENSE_ADDITIONAL_LENGTH;
         physical.sense.iop_sense_key = static_cast<u8>(answer.sense >> 16);
         physical.sense.iop_sense_code = static_cast<u8>(answer.sense >> 8);

@@ -19,6 +19,7 @@
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/sequence.h"
 #include "firmware/drives/drive/monitor_data.h"
+#include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/cache_state.h"
 #include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/events/event_notifier.h"
@@ -108,6 +109,14 @@ bool wants_recovery(const preq_struct *preq)
     default:
         return true;
     }
+}
+
+// A read that has delivered its data, of which the drive says only that it took some effort.
+bool has_data_with_remark(const preq_struct *preq)
+{
+    return preq->originator_code == ORIG_INTERNAL_COMMAND && is_read_command(preq) &&
+           !(logical_type_of(preq) & RT_STRICT_READ) && get_sense_info(preq).key == SENSE_RECOVERED_ERROR &&
+           !sense_is_deferred(preq);
 }
 
 // A write that went to the drive which is to replace a member must reach the member too, as long as that one works.
@@ -341,10 +350,13 @@ void physical_request_complete(preq_struct *preq)
     if (preq->originator_code == ORIG_INTERNAL_COMMAND)
         update_start_unit_time(preq);
 
-    if (wants_recovery(preq))
+    if (wants_recovery(preq)) {
         queue_recovery(preq);
-    else
-        to_completion_task(preq);
+        return;
+    }
+    if (status_failed(preq->driver_status) && has_data_with_remark(preq))
+        preq->driver_status = STATUS_RECOVERED;
+    to_completion_task(preq);
 }
 
 void to_completion_task(preq_struct *preq)

@@ -97,7 +97,15 @@ TEST(SenseCodes, DecideWhetherADriveIsKeptAndForWhatItIsFailed)
     }
 }
 
-// The drive has had trouble with a block, and delivers its data all the same.
+// The disk has had trouble with a block, and delivers the data all the same.
+sas_answer read_with_difficulty(sas_disk &disk, const sas_command &command, u32 block)
+{
+    sas_answer answer = sas_answer::check(0x011701, block);
+    for (u32 i = 0; i < load_be16(&command.cdb[7]); i++)
+        std::ranges::copy(disk.written[load_be32(&command.cdb[2]) + i], std::back_inserter(answer.data));
+    return answer;
+}
+
 TEST(RecoveredError, LosesNoDataAndHasItsBlockMovedInTheBackground)
 {
     in_own_process([] {
@@ -113,11 +121,7 @@ TEST(RecoveredError, LosesNoDataAndHasItsBlockMovedInTheBackground)
             }
             if (moved || !reads_data(command) || WEAK - load_be32(&command.cdb[2]) >= load_be16(&command.cdb[7]))
                 return std::nullopt;
-            sas_answer answer = sas_answer::check(0x011701, WEAK);
-            for (u32 i = 0; i < load_be16(&command.cdb[7]); i++)
-                std::ranges::copy(mirror.disks[0].written[load_be32(&command.cdb[2]) + i],
-                                  std::back_inserter(answer.data));
-            return answer;
+            return read_with_difficulty(mirror.disks[0], command, WEAK);
         });
 
         const size_t reads_before = (interrupts_off(), mirror.disks[1].received(SCSI_READ_10).size());
@@ -129,6 +133,39 @@ TEST(RecoveredError, LosesNoDataAndHasItsBlockMovedInTheBackground)
         interrupts_off lock;
         EXPECT_TRUE(moved);
         EXPECT_EQ(mirror.disks[0].written[WEAK], mirror.disks[1].written[WEAK]);
+    });
+}
+
+TEST(RecoveredError, OfAnEarlierCommandIsNotTakenForDataThatNeverCame)
+{
+    in_own_process([] {
+        sas_mirror mirror;
+        mirror.script([told = false](const sas_command &command) mutable -> std::optional<sas_answer> {
+            if (!reads_data(command) || std::exchange(told, true))
+                return std::nullopt;
+            return sas_answer{.status = SCSI_STATUS_CHECK_CONDITION, .sense = 0x011701, .deferred = true};
+        });
+        EXPECT_TRUE(volume_holds(0, 0, mirror.data));
+    });
+}
+
+TEST(RecoveredError, OfTheOtherCopyDoesNotKeepABlockFromBeingRegenerated)
+{
+    in_own_process([] {
+        sas_mirror mirror;
+        mirror.script([](const sas_command &command) {
+            return reads_data(command) ? std::optional(sas_answer::check(UNRECOVERED_READ, load_be32(&command.cdb[2])))
+                                       : std::nullopt;
+        });
+        {
+            interrupts_off lock;
+            mirror.disks[1].script = [&](const sas_command &command) {
+                return reads_data(command)
+                           ? std::optional(read_with_difficulty(mirror.disks[1], command, load_be32(&command.cdb[2])))
+                           : std::nullopt;
+            };
+        }
+        EXPECT_TRUE(volume_holds(0, 0, mirror.data));
     });
 }
 

@@ -119,9 +119,12 @@ void check_links_now_and_then()
         check_all_phy_DWORD_errors(get_thread_logical(), recovery_non_xor_buffer);
 }
 
-// The command has done its work; the sense data is only a remark.
+// The command has done its work; the sense data is only a remark. But if that is about an earlier command, this one has
+// not been carried out.
 verdict accept_data(const trouble &t)
 {
+    if (sense_is_deferred(t.failed))
+        return t.retry_up_to(RECOVERY_RETRIES);
     t.failed->driver_status = STATUS_RECOVERED;
     return verdict::stop;
 }
