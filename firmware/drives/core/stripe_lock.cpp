@@ -334,13 +334,6 @@ stripe_lock_record *stripe_locked(const preq_struct *preq)
     return find_held(preq);
 }
 
-const logical_request *stripe_lock_owner(const preq_struct *preq)
-{
-    spin_guard guard(ST_Lock);
-    const stripe_lock_record *lock = find_held(preq);
-    return lock ? lock->owner : nullptr;
-}
-
 void unlock_stripe(u8 unit, u16 lock_id)
 {
     stripe_wait_queue ready = {};

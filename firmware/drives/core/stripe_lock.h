@@ -66,9 +66,6 @@ stripe_lock_record *lock_unlocked_stripe(preq_struct *preq, bool take, u16 *lock
 stripe_lock_record *stripe_locked_internal(u64 lba, u32 count, u8 unit, const logical_data *ld);
 stripe_lock_record *stripe_locked(const preq_struct *preq);
 
-// Who holds such a lock, or null. Good only for comparing: unlike a record's `owner` it is read under `ST_Lock`.
-const logical_request *stripe_lock_owner(const preq_struct *preq);
-
 // Drops one hold. The last one frees the lock and schedules the chains that can now run. A lock knows its own range.
 void unlock_stripe(u8 unit, u16 lock_id);
 
