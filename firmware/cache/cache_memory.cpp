@@ -3,19 +3,28 @@
 // The area has the signature of the configuration that the data belongs to, and the count of the last save of the
 // record that this memory has seen. Data that belongs elsewhere must not be given the present signature or count: the
 // next start would take it for its own, and write it into these volumes.
+//
+// Data of a volume whose drives are absent outlasts changes of the configuration, which those drives never hear of. So
+// the area also identifies each volume, and has for each drive the last save that it got here. By the first it knows a
+// volume again under any signature, and by the second it sees that the drives have been written elsewhere.
 #include "firmware/cache/cache_memory.h"
 
+#include <algorithm>
 #include <cstring>
 
+#include "firmware/base/crc32.h"
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hal_varkel/backed_memory.h"
 #include "firmware/board/halapi/ecc.h"
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/line_table.h"
+#include "firmware/cache/lines/status_area.h"
 #include "firmware/cache/memory_manager.h"
 #include "firmware/cache/status/memory_loan.h"
 #include "firmware/protocol/cache_areas.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -59,11 +68,68 @@ void print_identity(const char *heading, const char *text)
     UART_Print(0, "\n");
 }
 
+// ---- The volumes and drives that the area knows.
+
+constexpr u32 KNOWN_DRIVES_WORDS = sizeof(area::drives) / (sizeof(u32));
+
+u32 identity_of_volume(unsigned unit)
+{
+    return crc32(unit_cfg(unit)->page_83_data, sizeof(logical_data::page_83_data));
+}
+
+u32 identity_of_drive(unsigned drive)
+{
+    return crc32(drive_params[drive].serial_number, sizeof(ris_device::identity));
+}
+
+drive_in_cache_area *find_drive(std::span<drive_in_cache_area> known, unsigned drive)
+{
+    const auto found = std::ranges::find_if(
+        known, [identity = identity_of_drive(drive)](const auto &it) { return it.identity == identity; });
+    return found != known.end() ? &*found : nullptr;
+}
+
+// A drive that the area doesn't know takes the place of the one that has been away for longest.
+bool write_drives(u32 drives, u32 save_count)
+{
+    drive_in_cache_area known[CACHE_AREA_DRIVES];
+    if (!read_area(offsetof(area, drives), known, KNOWN_DRIVES_WORDS))
+        return false;
+    for (unsigned drive : bits_in(drives)) {
+        drive_in_cache_area *entry = find_drive(known, drive);
+        if (!entry)
+            entry = &*std::ranges::min_element(known, {}, [](const auto &it) { return it.save_count.get(); });
+        *entry = {identity_of_drive(drive), save_count};
+    }
+    return write_area(offsetof(area, drives), known, KNOWN_DRIVES_WORDS);
+}
+
+bool write_present_drives()
+{
+    drive_in_cache_area none[CACHE_AREA_DRIVES]{};
+    const u32 present = drives_where([](unsigned drive) { return drive_params[drive].drive_present; });
+    return write_area(offsetof(area, drives), none, KNOWN_DRIVES_WORDS) &&
+           write_drives(configured_drives(global_ris) & present, global_ris->array_config.save_count);
+}
+
+// False when there is no dirty line.
+bool knows_all_dirty_volumes()
+{
+    le32 identity[MAX_UNITS];
+    const u64 units = units_with_stored_lines();
+    if (units == 0 || !read_area(offsetof(area, volume_identity), identity, MAX_UNITS))
+        return false;
+    for (unsigned unit : bits_in(units))
+        if (!unit_in_use(unit) || identity[unit] != identity_of_volume(unit))
+            return false;
+    return true;
+}
+
 // Until the restart has decided, preserved data counts as another's unless the area is up to date.
 bool holds_data_of_others(u32 save_count_before)
 {
     return cache.valid_data_present && !cache.cache_restarted &&
-           (!configuration_sig_match() || cache_missed_a_save(save_count_before));
+           (cache.preserved_for_other_drives || !configuration_sig_match() || cache_missed_a_save(save_count_before));
 }
 
 }  // namespace
@@ -135,7 +201,8 @@ bool initialize_cache_signatures()
     interrupts_off lock;
     const bool stays_armed = cache.bkgnd_using_cache_ram || batteries_enabled || cmm_config_preserved_needed();
     return write_area(offsetof(area, identity_text), cache_name, IDENTITY_WORDS) &&
-           (stays_armed || destroy_cache_signature()) && (!global_ris || write_config_signature()) &&
+           (stays_armed || destroy_cache_signature()) &&
+           (!global_ris || (write_config_signature() && write_present_drives())) &&
            write_word(offsetof(area, layout_version), CACHE_LAYOUT_VERSION) &&
            write_word(offsetof(area, battery_status_word), batt_status_broke) &&
            (!global_ris || write_word(offsetof(area, save_count), global_ris->array_config.save_count.get()));
@@ -151,31 +218,28 @@ bool destroy_cache_signature()
     return write_word(offsetof(area, identity_text), CACHE_IDENTITY_DISARMED);
 }
 
-// Stuck lines outlast a change of the configuration, and the power may go before its save. Until that has ended, they
-// belong to both signatures.
 bool write_config_signature()
 {
     interrupts_off lock;
-    const u32 signature = global_ris->array_config.config_signature;
-    if (cache_holds_dirty_data())
-        return write_word(offsetof(area, coming_signature), signature);
-    return write_word(offsetof(area, config_signature), signature) && write_word(offsetof(area, coming_signature), 0);
+    le32 identity[MAX_UNITS]{};
+    for (unsigned unit : units_in_use())
+        identity[unit] = identity_of_volume(unit);
+    return write_area(offsetof(area, volume_identity), identity, MAX_UNITS) &&
+           write_word(offsetof(area, config_signature), global_ris->array_config.config_signature.get());
 }
 
 bool configuration_sig_match()
 {
     le32 signature;
-    le32 coming;
     le32 version;
     if (!global_ris)
         return true;
     if (!read_area(offsetof(area, config_signature), &signature, 1) ||
-        !read_area(offsetof(area, coming_signature), &coming, 1) ||
         !read_area(offsetof(area, layout_version), &version, 1))
         return false;
 
-    const u32 of_record = global_ris->array_config.config_signature;
-    return (signature == of_record || (coming != 0 && coming == of_record) || expand_progress_fits_record()) &&
+    return (signature == global_ris->array_config.config_signature || knows_all_dirty_volumes() ||
+            expand_progress_fits_record()) &&
            version >= CACHE_LAYOUT_VERSION && version <= CACHE_LAST_READABLE_LAYOUT;
 }
 
@@ -185,21 +249,32 @@ bool cache_missed_a_save(u32 save_count)
     return !read_area(offsetof(area, save_count), &seen, 1) || seen < save_count;
 }
 
-void note_save_in_cache(u32 save_count)
+void note_save_in_cache(u32 save_count, u32 drives)
 {
     // The drives get the record even if the memory does not take its count.
+    interrupts_off lock;
     if (!holds_data_of_others(save_count - 1))
-        (void)write_word(offsetof(area, save_count), save_count);
+        (void)(write_drives(drives, save_count) && write_config_signature() &&
+               write_word(offsetof(area, save_count), save_count));
 }
 
-// If the memory fails, the cache goes off by that.
-void note_save_done(u32 save_count, u32 signature)
+bool drive_was_saved_elsewhere(unsigned drive, u32 save_count)
 {
-    interrupts_off lock;
-    le32 coming;
-    if (!holds_data_of_others(save_count) && read_area(offsetof(area, coming_signature), &coming, 1) && coming != 0 &&
-        coming == signature && write_word(offsetof(area, config_signature), signature))
-        (void)write_word(offsetof(area, coming_signature), 0);
+    drive_in_cache_area known[CACHE_AREA_DRIVES];
+    if (!read_area(offsetof(area, drives), known, KNOWN_DRIVES_WORDS))
+        return false;
+    const drive_in_cache_area *entry = find_drive(known, drive);
+    return entry && entry->save_count < save_count;
+}
+
+void discard_outdated_lines(u64 units)
+{
+    if (!cache.valid_data_present || cache.preserved_for_other_drives || !configuration_sig_match() ||
+        !(units_with_stored_lines() & units))
+        return;
+    sob_alert("The write cache holds data for volumes that have been used without it: it is discarded\n");
+    clear_status_of_units(units);
+    cache.obsolete_data_discarded = true;
 }
 
 }  // namespace tarvo

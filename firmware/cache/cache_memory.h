@@ -43,12 +43,19 @@ inline bool cache_memory_failed()
 [[nodiscard]] bool arm_cache_signature();
 [[nodiscard]] bool destroy_cache_signature();
 
-// The area belongs to the present configuration, or there is none.
+// The area belongs to the present configuration, or all of its dirty lines to volumes that this still has; or there is
+// no configuration.
 [[nodiscard]] bool configuration_sig_match();
 
 // The drives have had a save, the one with this count, that the memory hasn't seen: they have been used without it.
 // Also true when the area can't be read.
 bool cache_missed_a_save(u32 save_count);
+
+// The drive's own copy of the record has this count, and the memory has been used with it before that save.
+bool drive_was_saved_elsewhere(unsigned drive, u32 save_count);
+
+// For the load, before its first save: the units have been used without the memory, which may hold older data of them.
+void discard_outdated_lines(u64 units);
 
 // The last run had backup power on, as far as the area can tell.
 bool area_was_armed();

@@ -31,14 +31,11 @@ bool check_inconsistency_expected_due_to_new_dirt(u8 unit, u64 block, u32 count)
 
 // ---- The configuration area at the start of backed memory, which ties preserved data to its volumes.
 
-// The configuration has changed.
+// The configuration has changed: the area gets its signature, and its volumes.
 [[nodiscard]] bool write_config_signature();
 
-// Each save of the record leaves its count there, before the drives get it.
-void note_save_in_cache(u32 save_count);
-
-// The drives have got the save with this count and this signature.
-void note_save_done(u32 save_count, u32 signature);
+// Each save of the record leaves its count there, and the drives that it goes to, before they get it.
+void note_save_in_cache(u32 save_count, u32 drives);
 
 // The start of the controller's memory asks whether the cache's signature has outlived the loss of power.
 [[nodiscard]] bool check_cache_id();

@@ -277,8 +277,8 @@ void cache_auto_reconfigure()
 
 void restore_dirty_lines()
 {
-    // The power may have gone just after the drives got a new signature.
-    note_save_done(global_ris->array_config.save_count, global_ris->array_config.config_signature);
+    // An error in the memory shows again at the next access.
+    (void)write_config_signature();
     if (load_cache_status() != 0) {
         cache.power_up_flush = true;
         if (check_invalidate_cache_for_remerged_units()) {

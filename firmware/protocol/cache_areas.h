@@ -8,6 +8,13 @@ namespace tarvo {
 constexpr u32 CACHE_LAYOUT_VERSION = 2;
 constexpr u32 CACHE_LAST_READABLE_LAYOUT = 100;
 constexpr u32 CACHE_IDENTITY_DISARMED = 0x99999999;
+constexpr unsigned CACHE_AREA_DRIVES = 64;
+
+// A drive that the memory has been used with, and the last save of the record that it may have got meanwhile.
+struct drive_in_cache_area {
+    le32 identity;
+    le32 save_count;
+};
 
 struct cache_configuration_area {
     le32 battery_status_word;
@@ -17,8 +24,9 @@ struct cache_configuration_area {
     le32 save_count;
     u8 expansion_progress[2][104];
     u8 unreadable_blocks[72];  // of the chunk that is being moved
-    u8 reserved[1708];
-    le32 coming_signature;  // of a change that the drives may or may not have got yet; 0 for none
+    le32 volume_identity[64];  // 0 for a unit that is not in use
+    drive_in_cache_area drives[CACHE_AREA_DRIVES];
+    u8 reserved[944];
 };
 static_assert(sizeof(cache_configuration_area) == 2048);
 static_assert(offsetof(cache_configuration_area, save_count) == 52);

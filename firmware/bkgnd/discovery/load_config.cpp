@@ -506,6 +506,21 @@ void finish_unit(load_state &load, unsigned unit)
     update_spare_status(unit);
 }
 
+// The units that could have been written on another controller since their drives were last here.
+u64 units_used_elsewhere(const load_state &load)
+{
+    const u32 drives = drives_where([&](unsigned drive) {
+        const drive_ris_entry &entry = load.drive_ris_data[drive];
+        return is_present(drive) && entry.copy && drive_was_saved_elsewhere(drive, entry.copy->array_config.save_count);
+    });
+    u64 units = 0;
+    for (unsigned unit : bits_in(drives != 0 ? units_in_use().left : 0))
+        if (const volume_account account{global_ris, unit};
+            serves(account, good_indexes(account) & load.roamed.trusted[unit] & drives))
+            units |= unit_bit(unit);
+    return units;
+}
+
 bool lacks_its_copy(unsigned drive)
 {
     return is_present(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
@@ -546,6 +561,7 @@ void bring_into_service(load_state &load, bool start_rebuild)
         finish_unit(load, unit);
     cache.preserved_data_obsolete = batteries_were_left_on && cache_missed_a_save(global_ris->array_config.save_count);
     cache.preserved_for_other_drives = expand_began_without_these_drives();
+    discard_outdated_lines(units_used_elsewhere(load));
 
     ris_load_complete = true;
     update_dev_tbl_in_ris(ANY_DRIVE);

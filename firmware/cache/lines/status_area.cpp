@@ -6,6 +6,7 @@
 #include <cstring>
 #include <span>
 
+#include "firmware/base/bit_set.h"
 #include "firmware/cache/lines/line_table.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 
@@ -25,6 +26,12 @@ void store_map_in_order(u32 line, u32 dirty_bits)
     std::atomic_signal_fence(std::memory_order_seq_cst);
     status_area()[line].dirty_bits = dirty_bits;
     std::atomic_signal_fence(std::memory_order_seq_cst);
+}
+
+u64 unit_bit_of(const status_entry &entry)
+{
+    const u64 unit = entry.line_key >> LINE_KEY_UNIT_SHIFT;
+    return entry.dirty_bits != 0 && unit < MAX_UNITS ? unit_bit(static_cast<unsigned>(unit)) : 0;
 }
 
 }  // namespace
@@ -54,6 +61,22 @@ status_entry read_status_entry(u32 line)
 bool status_area_names_dirty_lines()
 {
     return std::ranges::any_of(status_area(), [](const status_entry &entry) { return entry.dirty_bits != 0; });
+}
+
+u64 units_with_stored_lines()
+{
+    u64 units = 0;
+    for (const status_entry &entry : status_area())
+        units |= unit_bit_of(entry);
+    return units;
+}
+
+void clear_status_of_units(u64 units)
+{
+    interrupts_off lock;
+    for (u32 line = 0; line < status_area().size(); line++)
+        if (unit_bit_of(status_area()[line]) & units)
+            clear_status_entry(line);
 }
 
 void clear_status_area()

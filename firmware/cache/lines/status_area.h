@@ -16,8 +16,10 @@ void store_dirty_map(u32 line);
 void clear_status_entry(u32 line);
 status_entry read_status_entry(u32 line);
 
-// These two do without the line tables, and without backed memory.
+// These do without the line tables, and without backed memory. An entry that names no unit counts for none.
 bool status_area_names_dirty_lines();
+u64 units_with_stored_lines();
+void clear_status_of_units(u64 units);
 void clear_status_area();
 
 }  // namespace tarvo

@@ -277,15 +277,6 @@ bool cache_follows_saves()
     return wcxc_ram_size != 0 && !diag_data_retention_testing() && !diag_cache_memory_testing();
 }
 
-// The count is kept in the cache memory too, and the load discards preserved data whose count is lower than the
-// drives'.
-void raise_save_count()
-{
-    const u32 count = ++global_ris->array_config.save_count;
-    if (cache_follows_saves())
-        note_save_in_cache(count);
-}
-
 void stamp_live_record()
 {
     ris_controller &ctlr = global_ris->ctlr;
@@ -368,17 +359,19 @@ void write_pass()
     if (save_ris_again)
         return;
 
-    raise_save_count();
+    const u32 count = ++global_ris->array_config.save_count;
     const snapshot taken = take_snapshot();
     ris_to_stored_form(save_ris_buffer);
+
+    // The load discards preserved data whose drives have seen a later save than the cache memory.
+    if (cache_follows_saves())
+        note_save_in_cache(count, taken.drives);
 
     const u32 joining = taken.drives & ~drive_was_configured.mask();
     write_record(joining);
     write_signatures_to_nvram(taken);
     write_record(taken.drives & ~joining);
     erase_record(taken.drives_that_left & drives_where(has_left));
-    if (cache_follows_saves())
-        note_save_done(global_ris->array_config.save_count, taken.config_signature);
 }
 
 // A save waits for every drive, silent and departed ones too. Their requests are ended by the Heartbeat task's

@@ -158,32 +158,82 @@ TEST(DrivesCachesOn, SynchronizeCacheCountsWithThemWhileTheyAreOffForAPause)
     EXPECT_TRUE(volume.is_whole());
 }
 
-TEST(DataOfAnAbsentVolume, OutlastsAChangeOfTheConfigurationWhetherOrNotThePowerCutsItsSave)
-{
-    for (const bool cut : {true, false}) {
-        rig r({.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE});
-        filled_volume absent({.drives = {0}});
-        const filled_volume present({.drives = {1}});
+// The module holds data for a volume whose disk is away, while another volume is served.
+struct absent_volume {
+    rig r{{.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE}};
+    filled_volume away{{.drives = {0}}};
+    filled_volume served{{.drives = {1}}};
+
+    absent_volume()
+    {
         host::set_cache(HOLDING_DIRTY_LINES);
-        absent.data = random_blocks(384, 7);
-        ASSERT_TRUE(ok(host::write_blocks(absent.unit, 0, absent.data)));
+        away.data = random_blocks(384, 7);
+        EXPECT_TRUE(ok(host::write_blocks(away.unit, 0, away.data)));
         r.restart(false);
         r.pull(0);
         r.load();
         msleep(30000);
+    }
 
-        r.disk(1).on_command([&](const machine::ata_command &command) {
-            if (!cut || !command.is_write() || command.lba != 1024 + stored_record::FIRST_COPY)
-                return machine::fault{};
-            return machine::fault{.only_blocks = 0, .after = [&] { r.cut_power(); }};
-        });
-        ASSERT_EQ(r.run_until_power_cut([] { host::create_volume({.drives = {1}, .blocks = 256}); }), cut);
-        r.disk(1).on_command(nullptr);
-
+    void bring_back(bool alone = false)
+    {
         r.restart(false);
         r.plug(0, r.disk(0));
+        if (alone)
+            r.pull(1);
         r.load();
-        EXPECT_TRUE(absent.is_whole()) << "cut: " << cut;
+    }
+};
+
+TEST(DataOfAnAbsentVolume, OutlastsAChangeOfTheConfigurationWhetherOrNotThePowerCutsItsSave)
+{
+    for (const bool cut : {true, false}) {
+        absent_volume v;
+        v.r.disk(1).on_command([&](const machine::ata_command &command) {
+            if (!cut || !command.is_write() || command.lba != 1024 + stored_record::FIRST_COPY)
+                return machine::fault{};
+            return machine::fault{.only_blocks = 0, .after = [&] { v.r.cut_power(); }};
+        });
+        ASSERT_EQ(v.r.run_until_power_cut([] { host::create_volume({.drives = {1}, .blocks = 256}); }), cut);
+        v.r.disk(1).on_command(nullptr);
+
+        v.bring_back();
+        EXPECT_TRUE(v.away.is_whole()) << "cut: " << cut;
+    }
+}
+
+TEST(DataOfAnAbsentVolume, IsThereAgainWithItsDiskThoughNoOtherDiskKnowsTheNewConfiguration)
+{
+    for (const bool deleted : {true, false}) {
+        absent_volume v;
+        if (deleted)
+            host::delete_volume(v.served.unit);
+        else
+            host::create_volume({.drives = {1}, .blocks = 256});
+        v.bring_back(!deleted);
+        EXPECT_TRUE(v.away.is_whole()) << "deleted: " << deleted;
+    }
+}
+
+TEST(DataOfAnAbsentVolume, IsNotWrittenOverWhatItsDiskHasGotElsewhereWhileTheOthersWentOn)
+{
+    for (const bool alone : {true, false}) {
+        absent_volume v;
+        v.served.refill(3);
+
+        machine::disk &disk = v.r.disk(0);
+        stored_record record(disk);
+        record.set(stored_record::SAVE_COUNT, record.get(stored_record::SAVE_COUNT, 4) + 1, 4);
+        ASSERT_LE(record.get(stored_record::SAVE_COUNT, 4),
+                  stored_record(v.r.disk(1)).get(stored_record::SAVE_COUNT, 4));
+        record.seal();
+        record.write_both_copies(disk);
+        v.away.data = random_blocks(384, 8);
+        disk.poke(0, v.away.data);
+
+        v.bring_back(alone);
+        EXPECT_TRUE(host::status_of(host::sense_cache()).has(CACHE_STATUS_OBSOLETE_DATA_DISCARDED));
+        EXPECT_TRUE(v.away.is_whole()) << "alone: " << alone;
     }
 }
 
