@@ -98,6 +98,29 @@ TEST(ReadCache, SeveralStreamsThatTogetherExceedTheCacheAreEachReadOnce)
     EXPECT_TRUE(cache_is_consistent(r));
 }
 
+// It has no seeks to save, and what it reads for nobody keeps the others waiting.
+TEST(ReadCache, ABusySolidStateDriveIsNotReadAheadOf)
+{
+    constexpr u64 STREAMS = 10, LENGTH = 1024, READ = 8;
+    for (const bool solid_state : {false, true}) {
+        rig r({.disks = 1, .traits = {.rotation_rate = u16(solid_state ? 1 : 7200)}});
+        const unsigned unit = host::create_volume({.drives = {0}});
+        const bytes blank(STREAMS * LENGTH * BLOCK_BYTES);
+        host::set_cache();
+        r.disk(0).answer_late(NS_PER_MS);
+
+        const disk_traffic traffic(r, 1);
+        {
+            std::vector<thread> readers;
+            for (u64 i = 0; i < STREAMS; i++)
+                readers.emplace_back("stream",
+                                     [&, i] { EXPECT_TRUE(streams(unit, blank, i * LENGTH, (i + 1) * LENGTH, READ)); });
+        }
+        const u64 reads = STREAMS * LENGTH / READ;
+        EXPECT_EQ(traffic.reads.commands > reads / 2, solid_state) << traffic.reads.commands << " of " << reads;
+    }
+}
+
 // Reading backwards turns the order of the lines round, so a long read-ahead gets none that lie side by side.
 TEST(ReadCache, ReadAheadsIntoScatteredLinesDoNotOverflowADrivesList)
 {
