@@ -164,6 +164,31 @@ TEST(InterruptedMove, WaitsForForgottenDisks)
     r.check_every_block();
 }
 
+// The first write into a zone waits for a save of the record, here on a slow disk of another volume. The move is just
+// then at the last chunk before that zone.
+TEST(InterruptedMove, WaitsForAWriteThatHasYetToReachTheOldLayout)
+{
+    moving_rig r(1, 4);
+    volume_ledger &volume = r.add_volume({.drives = {0, 1}}, moving_rig::DATA_BLOCKS);
+    host::create_volume({.drives = {3}});
+    r.slow_disks_down(20 * NS_PER_MS);
+
+    constexpr u64 CHUNK = 2304, LAST_WITH_DATA = 6 * CHUNK;
+    std::atomic<bool> reached{false};
+    r.disk(0).on_command([&](const machine::ata_command &command) {
+        if (command.is_read() && command.touches(LAST_WITH_DATA / 2))
+            reached = true;
+        return machine::fault{};
+    });
+    host::change_volume(0, {.drives = drives{0, 1, 2}});
+    while (!reached)
+        sleep_ns(NS_PER_MS);
+    r.disk(3).answer_late(1000 * NS_PER_MS);
+    volume.write(moving_rig::DATA_BLOCKS + 100, 1);
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    r.check_every_block();
+}
+
 TEST(InterruptedMove, LosesAMemberAndRebuildsItAfterwards)
 {
     const struct {
