@@ -593,25 +593,8 @@ constexpr const char *HARMFUL_LINES[] = {
 // ---- Spoiling them
 
 command_generator::command_generator(u64 seed, protected_volume kept, unsigned other)
-    : dice_(seed), kept_(kept), good_(good_commands(other).all)
+    : odd_(seed), kept_(kept), good_(good_commands(other).all)
 {}
-
-u64 command_generator::odd_value()
-{
-    constexpr u64 EXTREMES[] = {0, 1, 2, 0x7F, 0x80, 0xFF, 0x7FFF, 0x8000, 0xFFFF, 0x7FFFFFFF, 0x80000000, ~u64{0}};
-    return chance(3) ? dice_() : EXTREMES[pick(std::size(EXTREMES))] - pick(3);
-}
-
-void command_generator::spoil_number(std::span<u8> field)
-{
-    if (field.empty())
-        return;
-    const size_t width = std::min<size_t>(size_t{1} << pick(4), field.size());
-    const u64 value = odd_value();
-    const size_t at = pick(field.size() - width + 1);
-    for (size_t i = 0; i < width; i++)
-        field[at + i] = static_cast<u8>(value >> 8 * i);
-}
 
 void command_generator::spoil(host_command &it)
 {
@@ -620,7 +603,7 @@ void command_generator::spoil(host_command &it)
     case 0:
     case 1:
     case 2:
-        return spoil_number({request.Cdb, std::max<size_t>(request.CdbLength, 1)});
+        return odd_.spoil_number({request.Cdb, std::max<size_t>(request.CdbLength, 1)});
     case 3:
         request.Cdb[pick(CISS_CDB_BYTES)] ^= static_cast<u8>(1 << pick(8));
         return;
@@ -628,26 +611,26 @@ void command_generator::spoil(host_command &it)
         request.CdbLength = static_cast<u8>(pick(CISS_CDB_BYTES + 1));
         return;
     case 5:
-        request.TypeAttrDir = ciss_type_attr_dir(chance(8) ? static_cast<u8>(pick(8)) : u8{CISS_TYPE_COMMAND},
+        request.TypeAttrDir = ciss_type_attr_dir(odd_.chance(8) ? static_cast<u8>(pick(8)) : u8{CISS_TYPE_COMMAND},
                                                  static_cast<u8>(pick(8)), static_cast<u8>(pick(4)));
         return;
     case 6:
-        request.lun = chance(3) ? request.lun : good_[pick(good_.size())].request.lun;
-        if (chance(3))
-            request.lun[pick(CISS_LUN_BYTES)] = static_cast<u8>(odd_value());
+        request.lun = odd_.chance(3) ? request.lun : good_[pick(good_.size())].request.lun;
+        if (odd_.chance(3))
+            request.lun[pick(CISS_LUN_BYTES)] = static_cast<u8>(odd_.odd_value());
         return;
     case 7:
-        it.data.resize(chance(4) ? pick(LONGEST_BUFFER) : it.data.size() * pick(3) + pick(3));
+        it.data.resize(odd_.chance(4) ? pick(LONGEST_BUFFER) : it.data.size() * pick(3) + pick(3));
         return;
     case 8:
         it.data.resize(it.data.size() - std::min<size_t>(it.data.size(), 1 + pick(8)));
         return;
     case 9:
-        request.Timeout = static_cast<u16>(odd_value());
+        request.Timeout = static_cast<u16>(odd_.odd_value());
         return;
     default:
         for (u64 left = 1 + pick(3); left > 0; left--)
-            spoil_number(it.data);
+            odd_.spoil_number(it.data);
     }
 }
 
@@ -669,8 +652,8 @@ std::string command_generator::spoil_numbers(std::string_view line)
         const size_t end = std::min(line.find_first_of(" =", at), line.size() - 1) + 1;
         const std::string_view word = line.substr(at, end - at);
         const bool is_number = at > 0 && isdigit(word[0]);
-        spoiled +=
-            is_number && chance(3) ? std::to_string(chance(2) ? pick(70) : odd_value()) + " " : std::string(word);
+        spoiled += is_number && odd_.chance(3) ? std::to_string(odd_.chance(2) ? pick(70) : odd_.odd_value()) + " "
+                                               : std::string(word);
         at = end;
     }
     return spoiled;
@@ -678,7 +661,7 @@ std::string command_generator::spoil_numbers(std::string_view line)
 
 std::string command_generator::next_line()
 {
-    if (!chance(8))
+    if (!odd_.chance(8))
         return spoil_numbers(GOOD_LINES[pick(std::size(GOOD_LINES))]);
     for (;;) {
         const std::string line = spoil_numbers(HARMFUL_LINES[pick(std::size(HARMFUL_LINES))]);

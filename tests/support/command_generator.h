@@ -6,10 +6,10 @@
 #pragma once
 #include <functional>
 #include <optional>
-#include <random>
 
 #include "driver/ciss_ioctl.h"
 #include "tests/support/rig.h"
+#include "tests/support/spoiler.h"
 
 namespace tarvo::test {
 
@@ -32,16 +32,13 @@ public:
 
     host_command next();
     std::string next_line();  // for the console
-    u64 pick(u64 count) { return dice_() % count; }
+    u64 pick(u64 count) { return odd_.pick(count); }
 
 private:
-    bool chance(unsigned one_in) { return pick(one_in) == 0; }
-    u64 odd_value();
-    void spoil_number(std::span<u8> field);
     void spoil(host_command &it);
     std::string spoil_numbers(std::string_view line);
 
-    std::mt19937_64 dice_;
+    spoiler odd_;
     const protected_volume kept_;
     std::vector<host_command> good_;
 };

@@ -43,6 +43,32 @@ u32 stored_record::computed_crc() const
     return ~crc;
 }
 
+// Wholly random bytes would all be refused at the first check, so a good record gets a few, where they count.
+void stored_record::forge(std::mt19937_64 &random)
+{
+    const auto below = [&](size_t limit) { return random() % limit; };
+    const unsigned unit = static_cast<unsigned>(below(3));
+    size_t layout = cfg(unit);
+    if (below(4) == 0) {
+        set(EXPANSION_COUNT, 1);
+        set(EXPANSION_QUEUE, unit);
+        std::copy_n(&data[layout], CFG_BYTES, &data[layout + CFG_BYTES]);
+        layout += below(2) * CFG_BYTES;
+    }
+    const std::pair<size_t, size_t> regions[] = {
+        {4208, 44},        {4608, 16},        {4724, 40},        {8224, 180},        {16416, 170},
+        {24620, 12},       {24880, 6},        {25136, 6},        {25392, 10},        {26168, 24},
+        {26304, 2},        {26696, 64},       {layout + 3, 17},  {layout + 3, 17},   {layout + 144, 4},
+        {layout + 176, 6}, {layout + 304, 6}, {layout + 432, 2}, {layout + 464, 52}, {layout + 532, 36},
+        {layout + 604, 4}, {layout + 868, 2},
+    };
+    for (size_t changes = 1 + below(6); changes > 0; changes--) {
+        const auto [start, length] = regions[below(std::size(regions))];
+        set(start + below(length), below(2) ? below(8) : below(256));
+    }
+    seal();
+}
+
 void stored_record::write(machine::disk &disk, u64 place, u64 blocks) const
 {
     disk.poke(disk.blocks() - RESERVED_BLOCKS + place, std::span(data).first(blocks * machine::SECTOR_BYTES));

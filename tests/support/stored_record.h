@@ -1,5 +1,7 @@
 // The configuration record as it lies on a disk, read and altered by plain offsets and behind the controller's back.
 #pragma once
+#include <random>
+
 #include "tests/support/rig.h"
 
 namespace tarvo::test {
@@ -35,6 +37,9 @@ struct stored_record {
     bool is_blank() const;
     u32 computed_crc() const;
     void seal() { set(CRC, computed_crc(), 4); }
+
+    // Changes a few bytes where they count, of a record that has volumes in its first three units, and seals it.
+    void forge(std::mt19937_64 &random);
 
     void write(machine::disk &disk, u64 place, u64 blocks = BLOCKS) const;
     void write_both_copies(machine::disk &disk) const;

@@ -180,11 +180,12 @@ public:
             msleep(static_cast<u32>(source_.pick(source_.pick(3) ? 3 : 200)));
         }
 
+        // Whoever waits for an event, or runs tests until somebody else needs the controller, gets his answer. Each has
+        // data, because the controller may have been told to look closely at command lists.
         const thread release("release", [] {
-            // Whoever waits for an event, or runs tests until somebody else needs the controller, gets his answer.
-            for (const u8 opcode : {BMIC_BKGND_ENABLE, BMIC_ASYNC_EVENT_NOTIFY, BMIC_FLUSH_CACHE})
-                (void)host::bmic_write(opcode,
-                                       opcode == BMIC_FLUSH_CACHE ? bytes(sizeof(flush_cache_buffer)) : bytes{});
+            for (const u8 opcode :
+                 {BMIC_BKGND_ENABLE, BMIC_BKGND_DISABLE, BMIC_BKGND_ENABLE, BMIC_ASYNC_EVENT_NOTIFY, BMIC_FLUSH_CACHE})
+                (void)host::bmic_write(opcode, bytes(sizeof(flush_cache_buffer)));
         });
         const auto all_ended = [&] {
             return release.finished() &&

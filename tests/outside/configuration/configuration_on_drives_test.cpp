@@ -195,31 +195,6 @@ TEST(StoredRecord, OneThatCannotBeServedIsReportedAndLeftAlone)
     }
 }
 
-// Wholly random bytes would all be refused at the first check, so a good record gets a few, where they count.
-void forge(record &copy, std::mt19937_64 &random)
-{
-    const auto below = [&](size_t limit) { return random() % limit; };
-    const unsigned unit = static_cast<unsigned>(below(3));
-    size_t cfg = record::cfg(unit);
-    if (below(4) == 0) {
-        copy.set(record::EXPANSION_COUNT, 1);
-        copy.set(record::EXPANSION_QUEUE, unit);
-        std::copy_n(&copy.data[cfg], record::CFG_BYTES, &copy.data[cfg + record::CFG_BYTES]);
-        cfg += below(2) * record::CFG_BYTES;
-    }
-    const std::pair<size_t, size_t> regions[] = {
-        {4208, 44},      {4608, 16},      {4724, 40},     {8224, 180},    {16416, 170},   {24620, 12},
-        {24880, 6},      {25136, 6},      {25392, 10},    {26168, 24},    {26304, 2},     {26696, 64},
-        {cfg + 3, 17},   {cfg + 3, 17},   {cfg + 144, 4}, {cfg + 176, 6}, {cfg + 304, 6}, {cfg + 432, 2},
-        {cfg + 464, 52}, {cfg + 532, 36}, {cfg + 604, 4}, {cfg + 868, 2},
-    };
-    for (size_t changes = 1 + below(6); changes > 0; changes--) {
-        const auto [start, length] = regions[below(std::size(regions))];
-        copy.set(start + below(length), below(2) ? below(8) : below(256));
-    }
-    copy.seal();
-}
-
 void use_whatever_is_there()
 {
     for (const auto &volume : host::list_volumes()) {
@@ -248,11 +223,11 @@ TEST(StoredRecord, ForgedOnesWithAGoodChecksumNeverCrashOrHangTheController)
 
             // The last disks may get another forgery, which makes them a foreign array.
             record copy = good;
-            forge(copy, random);
+            copy.forge(random);
             for (unsigned disk = 0; disk < DISKS; disk++) {
                 if (disk == 3 && round % 3 == 0) {
                     copy.set(record::SIGNATURE, round, 4);
-                    forge(copy, random);
+                    copy.forge(random);
                 }
                 copy.set(record::DRIVE_ID, round % 4 == 0 ? (disk + round) % DISKS : disk);
                 copy.write_both_copies(r.disk(disk));
