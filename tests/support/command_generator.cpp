@@ -26,11 +26,13 @@
 #include "host/cache.h"
 #include "host/drive_firmware.h"
 #include "host/management.h"
+#include "tests/support/hex_images.h"
 
 namespace tarvo::test {
 namespace {
 
 constexpr size_t LONGEST_BUFFER = 64 * KiB;
+constexpr u8 LOCAL_NVRAM_HANDLE = 7;
 
 // ---- What a command means
 
@@ -59,7 +61,7 @@ meaning meaning_of(const host_command &it)
 {
     const ciss_lun &lun = it.request.lun;
     const u8 *cdb = it.request.Cdb;
-    if (ciss_type_of(it.request.TypeAttrDir) != CISS_TYPE_COMMAND)
+    if (ciss_type_of(it.request.TypeAttrDir) == CISS_TYPE_MESSAGE)
         return {meaning::message};
     if (lun.mode() == CISS_ADDRESS_VOLUME)
         return cdb[0] == CISS_BMIC_EXT_READ || cdb[0] == CISS_BMIC_EXT_WRITE
@@ -261,7 +263,7 @@ private:
             read("INQUIRY to a drive", lun, {SCSI_INQUIRY, 0, 0, 0, 96, 0}, 96);
             read("serial number of a drive", lun, {SCSI_INQUIRY, 1, 0x80, 0, 64, 0}, 64);
             read("READ from a drive", lun, {SCSI_READ_10, 0, 0, 0, 0, 7, 0, 0, 9, 0}, 9 * 512);
-            read("MODE SENSE to a drive", lun, {SCSI_MODE_SENSE_6, 0, 0x3F, 0, 192, 0}, 192);
+            read("MODE SENSE to a drive", lun, {SCSI_MODE_SENSE_6, 0, 8, 0, 32, 0}, 32);
             read("LOG SENSE to a drive", lun, {SCSI_LOG_SENSE, 0, 0x6F, 0, 0, 0, 0, 0, 64, 0}, 64);
             read("READ CAPACITY to a drive", lun, {SCSI_READ_CAPACITY_10, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 8);
             read("START STOP to a drive", lun, {SCSI_START_STOP_UNIT, 0, 0, 0, 1, 0}, 0);
@@ -269,8 +271,10 @@ private:
             write("ATA write", lun, {SCSI_ATA_PASS_THROUGH_12, 0x0A, 0x06, 0, 1, 0, 0, 0, 0x40, 0x35, 0, 0}, 512);
             write("WRITE to a drive", lun, {SCSI_WRITE_10, 0, 0, 0, 0, 7, 0, 0, 9, 0}, 9 * 512);
             write("WRITE BUFFER", lun, {SCSI_WRITE_BUFFER, 7, 0, 0, 0, 0, 0, 4, 0, 0}, 1024);
-            write("MODE SELECT to a drive", lun, {SCSI_MODE_SELECT_6, 0x10, 0, 0, 24, 0}, 24);
-            write("UNMAP", lun, {SCSI_UNMAP, 0, 0, 0, 0, 0, 0, 0, 24, 0}, 24);
+            add("MODE SELECT to a drive", lun, {SCSI_MODE_SELECT_6, 0x10, 0, 0, 24, 0}, CISS_XFER_WRITE,
+                {0, 0, 0, 0, 8, 18, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+            add("UNMAP", lun, {SCSI_UNMAP, 0, 0, 0, 0, 0, 0, 0, 24, 0}, CISS_XFER_WRITE,
+                {0, 22, 0, 16, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9, 0, 0, 0, 8, 0, 0, 0, 0});
         }
         read("REPORT PHYSICAL LUNS", {}, {CISS_REPORT_PHYSICAL_LUNS, 2, 0, 0, 0, 0, 0, 0, 16, 0, 0, 0}, 4096);
         read("REPORT LOGICAL LUNS", {}, {CISS_REPORT_LOGICAL_LUNS, 1, 0, 0, 0, 0, 0, 0, 4, 0, 0, 0}, 1024);
@@ -334,7 +338,6 @@ private:
             {"SENSE_CONFIG", BMIC_SENSE_CONFIG, sizeof(config_buffer)},
             {"SENSE_ORIG_CONFIG", BMIC_SENSE_ORIG_CONFIG, sizeof(config_buffer)},
             {"SENSE_EXP_ABILITY", BMIC_SENSE_EXP_ABILITY, 116},
-            {"SENSE_MIRROR_PAIRS", BMIC_SENSE_MIRROR_PAIRS, sizeof(mirror_pairs_reply)},
             {"SENSE_CTLR_PARAMS", BMIC_SENSE_CTLR_PARAMS, sizeof(controller_parameter_buffer)},
             {"SENSE_BUS_PARAMS", BMIC_SENSE_BUS_PARAMS, 1286, DRIVE},
             {"SENSE_SUBSYS", BMIC_SENSE_SUBSYS, 2048},
@@ -362,6 +365,8 @@ private:
         };
         for (const auto &it : senses)
             manage(it.name, CISS_BMIC_READ, it.opcode, it.parameter, bytes(it.length));
+        manage("SENSE_MIRROR_PAIRS", CISS_BMIC_READ, BMIC_SENSE_MIRROR_PAIRS, 0, bytes(sizeof(mirror_pairs_reply)),
+               static_cast<u8>(other_));
         manage("a direct read", CISS_BMIC_READ, BMIC_READ, 5, bytes(1), PHYSICAL_UNIT_FLAG | 5);
         for (host_command &it : all)  // the length of these counts blocks
             if (it.request.Cdb[6] == BMIC_READ && it.request.Cdb[0] == CISS_BMIC_READ)
@@ -373,6 +378,21 @@ private:
         const config_buffer config = host::sense_configuration(other_);
         config_buffer deleted = config;
         deleted.logical_unit_physical_drive_count = 0;
+        config_buffer split = config;
+        split.configuration_signature += 1;
+        split.split_config_sig = config.configuration_signature + 1000;
+        split.split_volume_number = 5;
+        split.split_up_flags = SPLIT_MIRROR;
+        split.fault_tolerance_mode = FT_RAID0;
+        split.extended_drive_assignment_map = 1 << 4;
+        split.logical_unit_physical_drive_count = 1;
+        split.logical_unit_parity_drive_count = 0;
+        const struct {
+            cache_settings settings;
+            le64 uncached_units;
+        } cache = {{.uncached_map_offset = sizeof(cache_settings),
+                    .map_bits = MAX_UNITS,
+                    .settings_length = sizeof(cache_settings)}};
         reorder_units_request order{};
         for (unsigned i = 0; i < std::size(order.old_unit); i++)
             order.old_unit[i] = static_cast<u8>(i);
@@ -385,13 +405,13 @@ private:
         } settings[] = {
             {"SET_CONFIG", BMIC_SET_CONFIG, copy_of(config)},
             {"SET_CONFIG that deletes", BMIC_SET_CONFIG, copy_of(deleted)},
-            {"SPLIT_RESYNC", BMIC_SPLIT_RESYNC, copy_of(config)},
+            {"SPLIT_RESYNC", BMIC_SPLIT_RESYNC, copy_of(split)},
             {"REORDER_UNITS", BMIC_REORDER_UNITS, copy_of(order)},
             {"LABEL_UNIT", BMIC_LABEL_UNIT, bytes(sizeof(label_unit_request), 'x')},
             {"SET_SURFACE_DELAY", BMIC_SET_SURFACE_DELAY, bytes{30, 0, 0, 0}},
             {"SET_MP_DELAY", BMIC_SET_MP_DELAY, bytes{30, 0}},
             {"SET_CTLR_PARAMS", BMIC_SET_CTLR_PARAMS, copy_of(host::sense_parameters())},
-            {"SET_CACHE", BMIC_SET_CACHE, copy_of(cache_settings{.settings_length = sizeof(cache_settings)})},
+            {"SET_CACHE", BMIC_SET_CACHE, copy_of(cache)},
             {"SET_MP_VALUES", BMIC_SET_MP_VALUES, bytes(sizeof(monitor_reply)), monitor_parameter(5, MONITOR_LIVE, 0)},
             {"MP_PARAM_CTL", BMIC_MP_PARAM_CTL, bytes(sizeof(monitor_control_buffer)),
              monitor_parameter(5, 0, 0, MONITOR_CONTROL_WRITE)},
@@ -400,7 +420,7 @@ private:
              BMIC_WRITE_WELLNESS,
              {'<', 'H', 'W', '>', 'S', 'N', 6, 0, 'a', 'b', 'c', 'd', 'e', 'f', 'Z', 'Z', 0, 0}},
             {"I2C_NVRAM_PASSTHRU", BMIC_I2C_NVRAM_PASSTHRU, bytes(16, 0x5A),
-             nvram_passthru_parameter(NVRAM_ID_HOST, true, 64)},
+             nvram_passthru_parameter(NVRAM_ID_LOCAL, true, 3000)},
             {"SET_FACTORY_NVRAM", BMIC_SET_FACTORY_NVRAM, bytes(FACTORY_NVRAM_BYTES, 0x5A)},
             {"override a sensor", BMIC_FIRMWARE_DEBUG, copy_of(debug_sensor_override{0, OVERRIDE_SET, 40}),
              DEBUG_OVERRIDE_SENSOR},
@@ -423,6 +443,8 @@ private:
         faults.drive_bitmap[0] = 1 << 4;
         const bytes package = host::lay_out(host::download_in_pieces(5, bytes(3000, 0x11), "NEW1"));
         const std::string line = "show version\n";
+        const std::string backplane_image = hex_image("Tully Backplane Type=1 Rev=", bytes(300, 0x77));
+        const std::string carrier_image = hex_image("Vexal Carrier Type3 Image Rev=", bytes(300, 0x77), 0xFF);
 
         const struct {
             const char *name;
@@ -438,8 +460,14 @@ private:
             {"BYPASS_UNIT_STATE", BMIC_BYPASS_UNIT_STATE},
             {"ACCEPT_MEDIA", BMIC_ACCEPT_MEDIA},
             {"CLI_PASS_THRU", BMIC_CLI_PASS_THRU, {line.begin(), line.end()}},
-            {"COMPONENT_FLASH", BMIC_COMPONENT_FLASH, bytes(2048, 0x77),
-             component_flash_parameter(COMPONENT_BACKPLANE, 0)},
+            {"COMPONENT_FLASH",
+             BMIC_COMPONENT_FLASH,
+             {backplane_image.begin(), backplane_image.end()},
+             component_flash_parameter(COMPONENT_BACKPLANE, 1)},
+            {"COMPONENT_FLASH of a carrier",
+             BMIC_COMPONENT_FLASH,
+             {carrier_image.begin(), carrier_image.end()},
+             component_flash_parameter(COMPONENT_CARRIER, 5)},
             {"CLEAR_CONFIG", BMIC_CLEAR_CONFIG, copy_of(clear_config_buffer{CLEAR_UNUSED_RECORDS, 5})},
             {"RESET_DEVICE", BMIC_RESET_DEVICE, {0, 1, 0, 0}},
             {"BKGND_DISABLE", BMIC_BKGND_DISABLE, {}, 1},
@@ -477,11 +505,24 @@ private:
         for (const u16 code : {DIAG_SUPPORTED_TESTS, DIAG_RESULTS, DIAG_VERSION, DIAG_PCIE_INFO, DIAG_NOTHING,
                                DIAG_ECC_COUNT, DIAG_MESSAGE_COUNTS})
             diagnose("a diagnostic reply", CISS_BMIC_READ, code, 0, 0, 0, bytes(1152));
-        for (const u16 api : {DIAG_DEVICE_API, DIAG_CARRIER_API, DIAG_CABLE_API, DIAG_BACKPLANE_API})
-            for (const u8 function : {0, 1, 2, 3, 4, 5, 7, 0x10, 0x12, 0x14, 0x20, 0xFF})
-                diagnose("a diagnostic interface", CISS_BMIC_READ, api, function, function & 1 ? 1 : DIAG_ALL, 0,
-                         bytes(1024));
-        diagnose("reading I2C", CISS_BMIC_READ, DIAG_I2C_ACCESS, 0, 16, 32, bytes(32));
+        for (const u8 function : {DEVICE_FIND_NEXT, DEVICE_INQUIRY, DEVICE_WWN, DEVICE_BUFFER, DEVICE_COUNT_ELEMENTS,
+                                  DEVICE_ELEMENT_STATUS, DEVICE_BOX_DRIVE_MAP, DEVICE_BOX_EXPANDERS,
+                                  DEVICE_PHYS_WITH_DRIVES, DEVICE_PHYS_AT_RATE, DEVICE_IO_MODULES, DEVICE_API_REVISION})
+            diagnose("the device interface", CISS_BMIC_READ, DIAG_DEVICE_API, function, function == 0 ? DIAG_ALL : 2, 0,
+                     bytes(60));
+        for (const u8 function : {CARRIER_API_REGISTERS, CARRIER_API_VERIFY_AUTHENTICATION, CARRIER_API_ERROR})
+            diagnose("the carrier interface", CISS_BMIC_READ, DIAG_CARRIER_API, function, 5, 0, bytes(1024));
+        diagnose("a carrier's tray", CISS_BMIC_READ, DIAG_CARRIER_API, CARRIER_API_TRAY, 5, 0, bytes(256));
+        diagnose("writing a carrier's tray", CISS_BMIC_WRITE, DIAG_CARRIER_API, CARRIER_API_TRAY, 5, 0, bytes(16));
+        for (const u8 function : {CARRIER_API_RESET, CARRIER_API_LEDS, CARRIER_API_CLEAR_ACTIVITY})
+            diagnose("a carrier", CISS_BMIC_WRITE, DIAG_CARRIER_API, function, 5, 1, {});
+        for (const u16 api : {DIAG_CABLE_API, DIAG_BACKPLANE_API})
+            for (const u8 function : {0, 4, 5, 0xEF, 0xFF})
+                diagnose("a box's interface", CISS_BMIC_READ, api, function, 1, 0, bytes(16));
+        for (const u8 function : {BACKPLANE_API_RESET, BACKPLANE_API_LEDS, BACKPLANE_API_CLEAR_ACTIVITY})
+            diagnose("a backplane", CISS_BMIC_WRITE, DIAG_BACKPLANE_API, function, 1, 1, {});
+        diagnose("reading I2C", CISS_BMIC_READ, DIAG_I2C_ACCESS, LOCAL_NVRAM_HANDLE, 16, 32, bytes(32));
+        diagnose("writing I2C", CISS_BMIC_WRITE, DIAG_I2C_ACCESS, LOCAL_NVRAM_HANDLE, 3000, 4, bytes(4));
         for (const auto &[test, subtest] :
              std::initializer_list<std::pair<diag_test_id, u16>>{{TEST_MEMORY, MEMORY_FIXED_PATTERNS},
                                                                  {TEST_CACHE, CACHE_PATTERN_FILL},

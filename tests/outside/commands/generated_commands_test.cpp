@@ -146,6 +146,20 @@ void send_by_window(rig &r, const host_command &command)
 
 // ---- The bursts
 
+std::string described(const host_command &it)
+{
+    std::string text = it.name + ":";
+    char number[24];
+    for (unsigned i = 0; i < CISS_CDB_BYTES; i++)
+        text.append(number, snprintf(number, sizeof number, " %02x", it.request.Cdb[i]));
+    snprintf(number, sizeof number, " to %02x", it.request.lun[0]);
+    text += number;
+    for (unsigned i = 1; i < CISS_LUN_BYTES; i++)
+        text.append(number, snprintf(number, sizeof number, "%02x", it.request.lun[i]));
+    snprintf(number, sizeof number, " tad %02x", it.request.TypeAttrDir);
+    return text + number + " with " + std::to_string(it.data.size()) + " bytes\n";
+}
+
 class bombardment {
 public:
     bombardment(rig &r, known_volume &kept, command_generator &source) : rig_(r), kept_(kept), source_(source) {}
@@ -158,11 +172,13 @@ public:
             thread work;
         };
         std::list<sender> senders;
+        sent_.clear();
         bool window_taken = false, console_taken = false;
         for (; commands > 0; commands--) {
             if (!console_taken && source_.pick(6) == 0) {
                 console_taken = true;
                 const std::string line = source_.next_line();
+                sent_ += line + "\n";
                 senders.push_back({line, thread("console", [line] {
                                        std::string answer;
                                        (void)host::run_console_line(line, answer);  // it may be busy
@@ -170,6 +186,7 @@ public:
             }
             const host_command command = source_.next();
             kept_.expect_write(command);
+            sent_ += described(command);
             std::function<void()> send = [=, piece = u32(1 + source_.pick(20000))] { send_by_ioctl(command, piece); };
             const ciss_lun &lun = command.request.lun;
             if (lun.mode() == CISS_ADDRESS_VOLUME && source_.pick(2))
@@ -202,15 +219,19 @@ public:
         return false;
     }
 
+    // What the last burst was made of.
+    const std::string &sent() const { return sent_; }
+
 private:
     rig &rig_;
     known_volume &kept_;
     command_generator &source_;
+    std::string sent_;
 };
 
 TEST(GeneratedCommands, HarmNoVolumeThatTheyAreNotMeantFor)
 {
-    constexpr unsigned BURSTS = 12, LONGEST_BURST = 14;
+    constexpr unsigned BURSTS = 40, LONGEST_BURST = 14;
     for (const u64 seed : seeds(6)) {
         SCOPED_TRACE(command_to_repeat(seed));
         const board kind = std::array{board::split_6_4, board::eight_port, board::lone_ahci6}[seed % 3];
@@ -218,19 +239,19 @@ TEST(GeneratedCommands, HarmNoVolumeThatTheyAreNotMeantFor)
         machine::server_options server = polled_server(kind);
         if (with_module)
             server.cache_module = {{.bytes = 8 * MiB}};
-        rig r({.disks = 6, .data_blocks = 2048, .seed = seed, .server = server});
+        rig r({.disks = 6, .data_blocks = 512, .seed = seed, .server = server});
 
         const bool cut = r.run_until_power_cut([&] {
             known_volume kept(seed / 2 % 2 ? host::raid_level::raid5 : host::raid_level::raid1_triple, seed);
             const unsigned other =
-                host::create_volume({.level = host::raid_level::raid1, .drives = {3, 4}, .blocks = 900});
+                host::create_volume({.level = host::raid_level::raid1, .drives = {3, 4}, .blocks = 400});
             if (with_module)
                 host::set_cache();
             command_generator source(seed, {kept.unit(), MEMBERS}, other);
             bombardment all(r, kept, source);
             for (unsigned i = 0; i < BURSTS && !testing::Test::HasFailure(); i++) {
                 all.burst(static_cast<unsigned>(1 + source.pick(LONGEST_BURST)));
-                EXPECT_TRUE(kept.is_unharmed()) << "after burst " << i;
+                EXPECT_TRUE(kept.is_unharmed()) << "after burst " << i << ":\n" << all.sent();
             }
             host::flush_cache();
             EXPECT_TRUE(kept.is_redundant(r));
