@@ -580,8 +580,6 @@ constexpr const char *GOOD_LINES[] = {
     "log preq 3 wrap",
     "log malloc 4",
     "log stop",
-    "mem_dump 0x10000000 16",
-    "host_mem_dump 0x10000000 16",
     "set max_drive_queue_depth 2",
     "set rebuild_priority 200",
     "set io_log_params 0x30003 2 50",

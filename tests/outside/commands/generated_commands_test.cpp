@@ -189,7 +189,8 @@ public:
             sent_ += described(command);
             std::function<void()> send = [=, piece = u32(1 + source_.pick(20000))] { send_by_ioctl(command, piece); };
             const ciss_lun &lun = command.request.lun;
-            if (lun.mode() == CISS_ADDRESS_VOLUME && source_.pick(2))
+            const bool is_message = ciss_type_of(command.request.TypeAttrDir) == CISS_TYPE_MESSAGE;
+            if (lun.mode() == CISS_ADDRESS_VOLUME && !is_message && source_.pick(2))
                 send = [=] { send_by_mid_layer(command, lun[0]); };
             else if (!window_taken && source_.pick(4) == 0 && (window_taken = true))
                 send = [=, this] { send_by_window(rig_, command); };
