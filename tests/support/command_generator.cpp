@@ -679,9 +679,14 @@ host_command command_generator::next()
         host_command it = good_[pick(good_.size())];
         for (u64 left = pick(4); left > 0; left--)
             spoil(it);
-        if (is_fair(it, kept_))
+        if (may_be_sent(it))
             return it;
     }
+}
+
+bool command_generator::may_be_sent(const host_command &it) const
+{
+    return is_fair(it, kept_);
 }
 
 std::string command_generator::spoil_numbers(std::string_view line)

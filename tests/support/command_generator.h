@@ -31,6 +31,8 @@ public:
     command_generator(u64 seed, protected_volume kept, unsigned other);
 
     host_command next();
+    const std::vector<host_command> &good_ones() const { return good_; }
+    bool may_be_sent(const host_command &it) const;
     std::string next_line();  // for the console
     u64 pick(u64 count) { return odd_.pick(count); }
 

@@ -12,6 +12,7 @@
 
 #include <cstring>
 #include <list>
+#include <set>
 
 namespace tarvo::test {
 namespace {
@@ -160,108 +161,140 @@ std::string described(const host_command &it)
     return text + number + " with " + std::to_string(it.data.size()) + " bytes\n";
 }
 
-class bombardment {
+class siege {
 public:
-    bombardment(rig &r, known_volume &kept, command_generator &source) : rig_(r), kept_(kept), source_(source) {}
+    siege(rig &r, known_volume &kept, command_generator &source) : rig_(r), kept_(kept), source_(source) {}
 
-    // False when something never ends. Nothing of the machine can be used then.
-    bool burst(unsigned commands)
+    // All at once, but for a pause here and there. Fails the test, and cuts the power, when one of them never ends.
+    void send(const std::vector<host_command> &commands)
     {
-        struct sender {
-            std::string name;
-            thread work;
-        };
-        std::list<sender> senders;
-        sent_.clear();
-        bool window_taken = false, console_taken = false;
-        for (; commands > 0; commands--) {
-            if (!console_taken && source_.pick(6) == 0) {
-                console_taken = true;
-                const std::string line = source_.next_line();
-                sent_ += line + "\n";
-                senders.push_back({line, thread("console", [line] {
-                                       std::string answer;
-                                       (void)host::run_console_line(line, answer);  // it may be busy
-                                   })});
-            }
-            const host_command command = source_.next();
+        bool window_is_free = true;
+        if (source_.pick(2)) {
+            const std::string line = source_.next_line();
+            start(line + "\n", [line] {
+                std::string answer;
+                (void)host::run_console_line(line, answer);  // it may be busy
+            });
+        }
+        for (const host_command &command : commands) {
             kept_.expect_write(command);
-            sent_ += described(command);
-            std::function<void()> send = [=, piece = u32(1 + source_.pick(20000))] { send_by_ioctl(command, piece); };
             const ciss_lun &lun = command.request.lun;
             const bool is_message = ciss_type_of(command.request.TypeAttrDir) == CISS_TYPE_MESSAGE;
             if (lun.mode() == CISS_ADDRESS_VOLUME && !is_message && source_.pick(2))
-                send = [=] { send_by_mid_layer(command, lun[0]); };
-            else if (!window_taken && source_.pick(4) == 0 && (window_taken = true))
-                send = [=, this] { send_by_window(rig_, command); };
-            senders.push_back({command.name, thread("sender", send)});
+                start(described(command), [=] { send_by_mid_layer(command, lun[0]); });
+            else if (window_is_free && source_.pick(4) == 0 && !(window_is_free = false))
+                start(described(command), [=, this] { send_by_window(rig_, command); });
+            else
+                start(described(command), [=, piece = u32(1 + source_.pick(20000))] { send_by_ioctl(command, piece); });
             msleep(static_cast<u32>(source_.pick(source_.pick(3) ? 3 : 200)));
         }
+        start("the end of all waiting", release);
 
-        // Whoever waits for an event, or runs tests until somebody else needs the controller, gets his answer. Each has
-        // data, because the controller may have been told to look closely at command lists.
-        const thread release("release", [] {
-            for (const u8 opcode :
-                 {BMIC_BKGND_ENABLE, BMIC_BKGND_DISABLE, BMIC_BKGND_ENABLE, BMIC_ASYNC_EVENT_NOTIFY, BMIC_FLUSH_CACHE})
-                (void)host::bmic_write(opcode, bytes(sizeof(flush_cache_buffer)));
-        });
-        const auto all_ended = [&] {
-            return release.finished() &&
-                   std::ranges::all_of(senders, [](const sender &it) { return it.work.finished(); });
-        };
-        if (eventually(all_ended, 1800))
-            return true;
-        for (const sender &it : senders)
-            if (!it.work.finished())
-                ADD_FAILURE() << it.name << " never ends";
-        EXPECT_TRUE(release.finished()) << "the controller doesn't come to rest";
-        rig_.cut_power();
-        msleep(1000000);
-        return false;
+        std::string sent, still_open;
+        const bool all_ended =
+            eventually([&] { return std::ranges::all_of(senders_, &thread::finished, &sender::work); }, 1800);
+        for (const sender &it : senders_)
+            (it.work.finished() ? sent : still_open) += it.what;
+        if (!all_ended) {
+            ADD_FAILURE() << "never ends:\n" << still_open << "beside:\n" << sent;
+            rig_.cut_power();
+            msleep(1000);
+        }
+        senders_.clear();
+        EXPECT_TRUE(kept_.is_unharmed()) << "after:\n" << sent;
     }
 
-    // What the last burst was made of.
-    const std::string &sent() const { return sent_; }
-
 private:
+    struct sender {
+        std::string what;
+        thread work;
+    };
+
+    void start(std::string what, std::function<void()> work)
+    {
+        senders_.push_back({std::move(what), thread("sender", std::move(work))});
+    }
+
+    // Whoever waits for an event, or runs tests until somebody else needs the controller, gets his answer. Each has
+    // data, because the controller may have been told to look closely at command lists.
+    static void release()
+    {
+        for (const u8 opcode :
+             {BMIC_BKGND_ENABLE, BMIC_BKGND_DISABLE, BMIC_BKGND_ENABLE, BMIC_ASYNC_EVENT_NOTIFY, BMIC_FLUSH_CACHE})
+            (void)host::bmic_write(opcode, bytes(sizeof(flush_cache_buffer)));
+    }
+
     rig &rig_;
     known_volume &kept_;
     command_generator &source_;
-    std::string sent_;
+    std::list<sender> senders_;
 };
+
+// Every board, with and without the cache module, and a second volume for what the commands may change.
+void besiege(u64 seed, const std::function<void(command_generator &, siege &)> &attack)
+{
+    SCOPED_TRACE(command_to_repeat(seed));
+    const board kind = std::array{board::split_6_4, board::eight_port, board::lone_ahci6}[seed % 3];
+    const bool with_module = seed % 2;
+    machine::server_options server = polled_server(kind);
+    if (with_module)
+        server.cache_module = {{.bytes = 8 * MiB}};
+    rig r({.disks = 6, .data_blocks = 512, .seed = seed, .server = server});
+
+    EXPECT_FALSE(r.run_until_power_cut([&] {
+        known_volume kept(seed / 2 % 2 ? host::raid_level::raid5 : host::raid_level::raid1_triple, seed);
+        const unsigned other = host::create_volume({.level = host::raid_level::raid1, .drives = {3, 4}, .blocks = 400});
+        if (with_module)
+            host::set_cache();
+        command_generator source(seed, {kept.unit(), MEMBERS}, other);
+        siege all(r, kept, source);
+        attack(source, all);
+
+        host::flush_cache();
+        EXPECT_TRUE(kept.is_redundant(r));
+        r.reload();
+        EXPECT_TRUE(kept.is_unharmed()) << "after the restart";
+    }));
+}
 
 TEST(GeneratedCommands, HarmNoVolumeThatTheyAreNotMeantFor)
 {
     constexpr unsigned BURSTS = 40, LONGEST_BURST = 14;
     for (const u64 seed : seeds(6)) {
-        SCOPED_TRACE(command_to_repeat(seed));
-        const board kind = std::array{board::split_6_4, board::eight_port, board::lone_ahci6}[seed % 3];
-        const bool with_module = seed % 2;
-        machine::server_options server = polled_server(kind);
-        if (with_module)
-            server.cache_module = {{.bytes = 8 * MiB}};
-        rig r({.disks = 6, .data_blocks = 512, .seed = seed, .server = server});
-
-        const bool cut = r.run_until_power_cut([&] {
-            known_volume kept(seed / 2 % 2 ? host::raid_level::raid5 : host::raid_level::raid1_triple, seed);
-            const unsigned other =
-                host::create_volume({.level = host::raid_level::raid1, .drives = {3, 4}, .blocks = 400});
-            if (with_module)
-                host::set_cache();
-            command_generator source(seed, {kept.unit(), MEMBERS}, other);
-            bombardment all(r, kept, source);
-            for (unsigned i = 0; i < BURSTS && !testing::Test::HasFailure(); i++) {
-                all.burst(static_cast<unsigned>(1 + source.pick(LONGEST_BURST)));
-                EXPECT_TRUE(kept.is_unharmed()) << "after burst " << i << ":\n" << all.sent();
+        besiege(seed, [](command_generator &source, siege &all) {
+            for (unsigned i = 0; i < BURSTS && !HasFailure(); i++) {
+                std::vector<host_command> burst(1 + source.pick(LONGEST_BURST));
+                std::ranges::generate(burst, [&] { return source.next(); });
+                all.send(burst);
             }
-            host::flush_cache();
-            EXPECT_TRUE(kept.is_redundant(r));
-            r.reload();
-            EXPECT_TRUE(kept.is_unharmed()) << "after the restart";
         });
-        EXPECT_FALSE(cut);
         if (HasFailure())
             return;
+    }
+}
+
+TEST(GeneratedCommands, MayComeInEveryDirectionAndWithEveryLength)
+{
+    for (const u64 seed : seeds(1)) {
+        besiege(seed, [](command_generator &source, siege &all) {
+            for (const host_command &good : source.good_ones()) {
+                const size_t length = good.data.size();
+                std::vector<host_command> burst;
+                for (const u8 direction : {CISS_XFER_NONE, CISS_XFER_WRITE, CISS_XFER_READ, CISS_XFER_BOTH}) {
+                    for (const size_t given : std::set<size_t>{0, 1, length - (length != 0), length, length + 1}) {
+                        host_command it = good;
+                        it.request.TypeAttrDir =
+                            ciss_type_attr_dir(ciss_type_of(good.request.TypeAttrDir), CISS_ATTR_SIMPLE, direction);
+                        it.data.resize(given);
+                        if (source.may_be_sent(it))
+                            burst.push_back(it);
+                    }
+                }
+                all.send(burst);
+                if (HasFailure())
+                    return;
+            }
+        });
     }
 }
 

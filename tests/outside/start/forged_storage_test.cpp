@@ -343,13 +343,13 @@ testing::AssertionResult works(rig &r, bool write)
     return testing::AssertionSuccess();
 }
 
-// Of every four the first two have a cache module, and the first can move volumes.
-rig_options machine_for(u64 seed)
+// Of every four the first two have a cache module. That of the first has room for moves, if wanted.
+rig_options machine_for(u64 seed, bool with_moves)
 {
     rig_options options{.disks = DISKS, .data_blocks = DATA_BLOCKS, .seed = seed};
     options.server.kind = seed % 4 == 3 ? board::lone_ahci6 : seed % 8 < 4 ? board::split_6_4 : board::eight_port;
     if (seed % 4 < 2)
-        options.server.cache_module = {{.bytes = seed % 4 == 0 ? LENDING_MODULE_BYTES : u32{8 * MiB}}};
+        options.server.cache_module = {{.bytes = with_moves && seed % 4 == 0 ? LENDING_MODULE_BYTES : u32{8 * MiB}}};
     return options;
 }
 
@@ -357,7 +357,7 @@ TEST(ForgedStorage, ThatDescribesNoVolumeCostsNoData)
 {
     for (const u64 seed : seeds(5)) {
         SCOPED_TRACE(command_to_repeat(seed));
-        rig r(machine_for(seed));
+        rig r(machine_for(seed, false));
         const filled_volume parity({.level = raid5, .drives = {0, 1, 2}}), mirror({.level = raid1, .drives = {3, 4}});
         forger source(r, seed);
         for (unsigned round = 0; round < 4 && !HasFailure(); round++) {
@@ -403,7 +403,7 @@ TEST(ForgedStorage, ThatDescribesTheVolumesNeverCrashesOrHangsTheController)
 {
     for (const u64 seed : seeds(8)) {
         SCOPED_TRACE(command_to_repeat(seed));
-        rig r(machine_for(seed));
+        rig r(machine_for(seed, true));
         filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
         filled_volume mirror({.level = raid1, .drives = {3, 4}, .blocks = 1500});
         forger source(r, seed);
