@@ -183,6 +183,7 @@ bytes copy_of(const Layout &layout)
     return {start, start + sizeof(layout)};
 }
 
+// For a machine with six disks: a volume on the first three, one on the next two, and a disk that nobody uses.
 class good_commands {
 public:
     explicit good_commands(unsigned other) : other_(other)
@@ -219,7 +220,6 @@ private:
         add(name, lun, cdb, CISS_XFER_WRITE, random_blocks(length / 512 + 1, length)).data.resize(length);
     }
 
-    // For every volume, and for the other one's unit alone where nothing else is said.
     void add_volume_commands()
     {
         for (const unsigned unit : {0u, other_}) {

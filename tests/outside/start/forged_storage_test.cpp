@@ -145,8 +145,7 @@ private:
             record.header.version = DRIVE_SPECIFIC_VERSION;
             record.header.valid_length = sizeof record;
             spoil({&data[12], sizeof record - 12});
-            const size_t length = std::clamp<size_t>(record.header.valid_length, 4, data.size());
-            record.header.crc = crc_of({&data[4], length - 4});
+            record.header.crc = crc_of({&data[4], sizeof record - 4});
         });
     }
 
