@@ -2,6 +2,7 @@
 #include "firmware/bkgnd/discovery/hot_plug.h"
 
 #include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
@@ -35,6 +36,7 @@
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
@@ -247,9 +249,30 @@ void count_insertion_into_bay(unsigned drive)
         box.bay_hotplug_cnt[slot - 1]++;
 }
 
+// A disk that comes back in another member's bay is not taken for that one's replacement while its own volume is down
+// without it: the next start finds it wherever it is, as long as it has its own record.
+void leave_misplaced_member_alone(unsigned drive)
+{
+    interrupts_off lock;
+    const u32 places = configured(drive) ? indexes_of_disk(drive) : 0;
+    if (places & drive_bit(drive))
+        return;
+    for (unsigned unit : units_in_use()) {
+        const u32 missed = places & drives_where([unit](unsigned index) {
+                               return drive_in_unit(index, unit) || drive_in_old_unit(index, unit);
+                           });
+        if (missed != 0 && unit_cfg(unit)->volume_state == VOL_FAILED) {
+            UART_Print(0, "D%03u is left alone, because U%02u needs it as D%03u\n", drive, unit, *bits_in(missed));
+            drives_left_alone |= drive_bit(drive);
+            return;
+        }
+    }
+}
+
 void take_disk_into_service(unsigned drive)
 {
     note_carrier(drive);
+    leave_misplaced_member_alone(drive);
     update_dev_tbl_in_ris(drive);
     count_insertion_into_bay(drive);
     drive_params[drive].hot_plugs++;
@@ -257,7 +280,7 @@ void take_disk_into_service(unsigned drive)
 
     if (drive_params[drive].drive_present)
         read_hot_plugged_mp_data(drive, hot_request, hot_logical);
-    if (configured(drive) && !is_drive_sanitizing(drive))
+    if (configured(drive) && !is_drive_sanitizing(drive) && !(drives_left_alone & drive_bit(drive)))
         insert_configured_drive_into_ris(drive, hot_request, hot_plug_buffer);
     keep_erased_disk_offline(drive);
     check_device_fw_update_needed(drive);

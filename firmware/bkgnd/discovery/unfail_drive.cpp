@@ -3,10 +3,13 @@
 
 #include "firmware/bkgnd/discovery/hot_plug.h"
 #include "firmware/bkgnd/erase/erase.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/monitor_data.h"
+#include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/records/drives/device_table.h"
+#include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
@@ -98,6 +101,12 @@ request_status unfail_drive(unsigned drive)
         }
     }
     return bring_back(drive, buffer);
+}
+
+bool waits_for_next_start(unsigned drive)
+{
+    return pal_device(drive).DevPresStatus && !device_is_present(drive) && !is_drive_sanitizing(drive) &&
+           is_device_raid_mode(drive);
 }
 
 }  // namespace tarvo

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "firmware/base/checksum.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/ris/device_identifier.h"
@@ -280,6 +281,14 @@ unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *d
             return candidates & drive_bit(likely) ? likely : ANY_DRIVE;
     }
     return ANY_DRIVE;
+}
+
+u32 indexes_of_disk(unsigned drive)
+{
+    if (is_buffer_zero(drive_params[drive].serial_number, sizeof(ris_device::identity)))
+        return 0;
+    return configured_drives(global_ris) &
+           drives_where([drive](unsigned index) { return has_serial_number(global_ris, index, drive); });
 }
 
 u32 indexes_in_service(const ris *copy)

@@ -28,6 +28,9 @@ volume_account find_volume(const ris *copy, const logical_data &volume);
 // The index under which the copy has this very drive as member or spare, or ANY_DRIVE.
 unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *drives);
 
+// The indexes at which the live record knows this very disk. None for a disk without a serial number.
+u32 indexes_of_disk(unsigned drive);
+
 // The indexes that the copy's save was to go to.
 u32 indexes_in_service(const ris *copy);
 

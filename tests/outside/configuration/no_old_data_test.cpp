@@ -245,6 +245,68 @@ TEST(ForgottenDisks, AcceptingAVolumeThatFailedUnderLoadBelievesOnlyThoseThatLef
     }
 }
 
+// A failed disk is tried again at the next start, and its record is older than the deletion.
+TEST(DeletedVolume, DoesNotComeBackWithAMemberThatHadFailed)
+{
+    const std::vector<std::vector<host::volume_request>> cases = {
+        {{.level = raid1, .drives = {0, 1}}},
+        {{.drives = {1}}},
+        {{.level = raid5, .drives = {0, 1, 2}, .spares = {3}}},
+        {{.drives = {1}}, {.drives = {2}}},
+        {{.drives = {1}}, {.level = raid1, .drives = {0, 1}}},
+    };
+    for (const auto &volumes : cases) {
+        for (const bool replaced : {false, true}) {
+            SCOPED_TRACE(testing::Message() << &volumes - cases.data() << " " << replaced);
+            rig r({.disks = 5, .data_blocks = 1024});
+            std::deque<filled_volume> kept;
+            for (const host::volume_request &request : volumes)
+                kept.emplace_back(request);
+            host::fail_drive(1);
+            if (replaced)
+                kept[0] = filled_volume({.drives = {4}, .unit = 0}, 2);
+            else
+                host::delete_volume(0), kept.pop_front();
+
+            r.restart();
+            EXPECT_EQ(host::list_volumes().size(), kept.size());
+            for (const filled_volume &volume : kept) {
+                EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
+                EXPECT_TRUE(volume.is_whole());
+            }
+        }
+    }
+}
+
+TEST(DeletedVolume, DoesNotComeBackWithAMemberInAnotherBay)
+{
+    const struct {
+        std::vector<host::volume_request> volumes;
+        std::vector<unsigned> pulled;
+        unsigned new_bay;
+    } cases[] = {
+        {{{.level = raid1, .drives = {0, 1}}}, {0}, 4},
+        {{{.drives = {0}}, {.drives = {3}}}, {0}, 4},
+        {{{.drives = {0}}, {.drives = {1}}, {.drives = {3}}}, {0, 1}, 1},
+    };
+    for (const auto &it : cases) {
+        SCOPED_TRACE(&it - cases);
+        travelling_disks disks;
+        disks.start("abcd");
+        for (const host::volume_request &request : it.volumes)
+            host::create_volume(request);
+        for (const unsigned bay : it.pulled)
+            pull_and_wait(disks, bay);
+        disks->plug(it.new_bay, disks['a']);
+        ASSERT_TRUE(eventually([&] { return host::identify_drive(it.new_bay).has_value(); }));
+        msleep(5000);
+        host::delete_volume(0);
+
+        disks.start("abcd");
+        EXPECT_EQ(host::list_volumes().size(), it.volumes.size() - 1);
+    }
+}
+
 TEST(RefusedDisks, AGuestThatDoesNotFitCostsNobodyElseAndIsLeftAsItCame)
 {
     for (const std::vector<unsigned> &spares : {std::vector<unsigned>{}, {4}}) {

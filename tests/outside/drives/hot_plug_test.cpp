@@ -281,6 +281,57 @@ TEST(HotPlug, MembersThatChangePlacesWhileEventsAreHeldAreNotWrittenTo)
     EXPECT_TRUE(second.is_whole());
 }
 
+TEST(HotPlug, MembersOfAFailedVolumeThatChangePlacesKeepTheirOrder)
+{
+    const struct {
+        std::vector<host::volume_request> volumes;
+        unsigned first, second;  // the volumes can't run without both
+    } cases[] = {
+        {{{.drives = {0, 1}}}, 0, 1},
+        {{{.drives = {0}, .direct = true}, {.drives = {1}, .direct = true}}, 0, 1},
+        {{{.level = raid1, .drives = {0, 1, 2, 3}}}, 0, 2},
+        {{{.level = raid5, .drives = {0, 1, 2}}}, 2, 1},
+    };
+    for (const auto &it : cases) {
+        for (const bool running : {false, true}) {
+            SCOPED_TRACE(testing::Message() << &it - cases << (running ? " running" : " unloaded"));
+            rig r({.disks = 4, .data_blocks = 1024});
+            std::deque<filled_volume> volumes;
+            for (const host::volume_request &request : it.volumes)
+                volumes.emplace_back(request);
+
+            const auto accept = [&] {
+                for (const filled_volume &volume : volumes)
+                    if (host::sense_unit_status(volume.unit).media_exchanged)
+                        std::ignore = host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {static_cast<u8>(volume.unit)});
+                std::ignore = host::rescan();
+            };
+            if (!running)
+                r.unload();
+            for (const unsigned bay : {it.first, it.second}) {
+                r.pull(bay);
+                EXPECT_TRUE(!running || fails_with(bay, 20));
+            }
+            r.plug(it.first, r.disk(it.second));
+            r.plug(it.second, r.disk(it.first));
+            if (running) {
+                ASSERT_TRUE(comes_up(it.first, r.disk(it.second)) && comes_up(it.second, r.disk(it.first)));
+                msleep(5000);
+                accept();
+                for (const filled_volume &volume : volumes)
+                    EXPECT_EQ(host::sense_unit_status(volume.unit).unit_status, VOL_FAILED);
+            }
+
+            r.restart();
+            accept();
+            for (const filled_volume &volume : volumes) {
+                EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
+                EXPECT_TRUE(volume.is_whole());
+            }
+        }
+    }
+}
+
 TEST(HotPlug, WhileEventsAreHeldAMemberHasNothingInItsCacheToLose)
 {
     rig r({.disks = 1, .data_blocks = 1024});

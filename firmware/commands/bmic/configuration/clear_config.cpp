@@ -11,11 +11,9 @@
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/identify/device_info.h"
-#include "firmware/drives/drive/sanitize.h"
 #include "firmware/drives/drive/spin.h"
 #include "firmware/protocol/bmic/nvram_buffers.h"
 #include "firmware/records/drives/device_table.h"
-#include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/load_state.h"
@@ -47,14 +45,12 @@ void delete_condemned_volumes()
         save_ris_and_wait();
 }
 
-// The next start would try a failed drive again, and find the volumes in its record. False when a member or spare stays
-// failed.
+// False when a member or spare stays failed.
 bool revive_failed_drives()
 {
     bool revived = true;
     for (unsigned drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++)
-        if (pal_device(drive).DevPresStatus && !device_is_present(drive) && !is_drive_sanitizing(drive) &&
-            is_device_raid_mode(drive))
+        if (waits_for_next_start(drive))
             revived &= !status_failed(unfail_drive(drive)) || !configured(drive);
     return revived;
 }

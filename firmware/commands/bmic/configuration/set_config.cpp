@@ -7,6 +7,8 @@
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/discovery/box_table.h"
 #include "firmware/bkgnd/discovery/load_config.h"
+#include "firmware/bkgnd/discovery/unfail_drive.h"
+#include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/expand/readiness.h"
@@ -14,6 +16,7 @@
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/bkgnd/surface/surface.h"
 #include "firmware/board/hw/board/board.h"
+#include "firmware/board/nvram/manufacturing.h"
 #include "firmware/cache/drain.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/status/cache_status.h"
@@ -27,8 +30,10 @@
 #include "firmware/commands/scsi_targets/volume_commands.h"
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/host_direct.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/records/cache_state.h"
+#include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/events/health_log.h"
 #include "firmware/records/io_path.h"
@@ -41,6 +46,7 @@
 #include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/destroy_ris.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
@@ -50,6 +56,52 @@ namespace {
 
 // A buffer that ends before its drive count would read as a deletion.
 constexpr u32 SHORTEST_BUFFER = offsetof(config_buffer, fault_tolerance_mode);
+
+u32 indexes_of_unit(unsigned unit)
+{
+    return drives_where([unit](unsigned index) {
+        return drive_in_unit(index, unit) || drive_in_old_unit(index, unit) || spare_for_unit(index, unit);
+    });
+}
+
+// Another volume may need the record that the disk has, or has given the disk up and is spared its return.
+bool others_need_record(unsigned unit, u32 places)
+{
+    const bool can_come_back = unit_cfg(unit)->volume_state == VOL_FAILED;
+    for (unsigned other : units_in_use())
+        if (other != unit && (indexes_of_unit(other) & places) &&
+            (!can_come_back || unit_cfg(other)->volume_state == VOL_FAILED))
+            return true;
+    return false;
+}
+
+// A disk that has been in another controller meanwhile may bring volumes from there.
+bool was_saved_here_with(unsigned unit, unsigned drive)
+{
+    ris_copy_set copies{};
+    drive_ris_entry stored;
+    const bool found = read_ris(drive, &stored, &copies) && find_volume(stored.copy, *unit_cfg(unit)) &&
+                       memcmp(stored.copy->ctlr.board_serial_number, get_board_serial_number(),
+                              sizeof stored.copy->ctlr.board_serial_number) == 0;
+    free_all_valid_ris_structures(&copies);
+    return found;
+}
+
+// For a volume that is about to go. The next start would find it on a disk that has failed, or is in another bay: such
+// a disk doesn't get the new record.
+void take_record_from_lost_members(unsigned unit, u32 kept_drives = 0)
+{
+    for (unsigned drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
+        const bool failed = waits_for_next_start(drive);
+        const bool idle = drive_params[drive].drive_present && is_device_raid_mode(drive) &&
+                          (!configured(drive) || (drives_left_alone & drive_bit(drive)));
+        const u32 places = failed || idle ? indexes_of_disk(drive) & indexes_of_unit(unit) : 0;
+        if (places == 0 || (kept_drives & drive_bit(drive)) || others_need_record(unit, places))
+            continue;
+        if ((failed && unfail_drive(drive) != STATUS_GOOD) || (was_saved_here_with(unit, drive) && !corrupt_ris(drive)))
+            UART_Print(0, "set_cfg: D%03u may still have the record of U%02u\n", drive, unit);
+    }
+}
 
 // ---- Creating and changing.
 
@@ -358,6 +410,9 @@ bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_g
     if (is_transformation(unit, buffer, geometry))
         return transform(unit, buffer, geometry);
 
+    if (unit_in_use(unit) && !keeps_layout(*unit_cfg(unit), buffer, geometry))
+        take_record_from_lost_members(unit, geometry.drive_map | geometry.spare_map);
+
     // A volume that has failed in the queue doesn't lie in the layout that `cfg` has.
     const bool was_queued = expand_pending(unit);
     expand_abort(unit, EXPAND_ENDED_BY_HOST);
@@ -393,6 +448,8 @@ bool delete_on_request(unsigned unit, u32 signature)
 
     unit_cfg(unit)->more_unit_flags &= ~UNIT_RAID_OFFLOAD;
     UART_Print(0, "set_cfg: deleting logical unit U%02u\n", unit);
+    if (unit_in_use(unit))
+        take_record_from_lost_members(unit);
     if (!ris_delete_unit(unit, signature, true)) {
         UART_Print(0, "set_cfg: delete failed, unit U%02u\n", unit);
         return false;
