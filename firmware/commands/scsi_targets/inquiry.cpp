@@ -10,6 +10,7 @@
 #include "firmware/drives/core/sg.h"
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/io_path.h"
 #include "firmware/records/requests/host_transport.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
@@ -445,6 +446,8 @@ handler_result scsi_MaintenanceOut(logical_request *lreq)
     identifier_to_set identifier = {};
     if (!volume_for_service_action(lreq, SCSI_SA_SET_DEVICE_IDENTIFIER, cdb.length == sizeof(identifier)))
         return HANDLER_FINISHED;
+    if (IoPathVars.abnormal_volume_state)  // the identifier could not be saved
+        return scsi_check_condition(lreq, SENSE_NOT_READY, ASC_NOT_READY);
     MEM_SGHostCopy(lreq, &identifier, sizeof(identifier), 0, SGCOPY_FROM_HOST);
 
     interrupts_off lock;

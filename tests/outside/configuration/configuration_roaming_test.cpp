@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "firmware/bkgnd/discovery/load_config.h"
+#include "firmware/protocol/bmic/surface_status_reply.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/stored_record.h"
 
@@ -138,6 +139,10 @@ TEST(Roaming, ReplacingTheWrongDriveChangesNothingUntilItIsPutBack)
     restart_with(r, {0, 3});
     EXPECT_EQ(host::find_volume(0)->state, VOL_WRONG_REPLACE);
     EXPECT_TRUE(stored_record(r.disk(3)).is_blank());
+
+    // What can't be saved now is not taken.
+    EXPECT_FALSE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}))));
+    EXPECT_FALSE(ok(host::bmic_write(BMIC_SET_SURFACE_DELAY, bytes_of(surface_delay_request{}))));
 
     restart_with(r, {0, 1, 3});
     ASSERT_TRUE(reaches_state(0, VOL_OK));

@@ -125,7 +125,7 @@ handler_result bmic_sense_surface_status(logical_request *lreq)
 
 handler_result bmic_set_surface_delay(logical_request *lreq)
 {
-    if (!global_ris)
+    if (!global_ris || IoPathVars.abnormal_volume_state)  // there is nowhere to save it
         return finish_command(lreq, STATUS_FAILED);
 
     const auto wanted = fetch_command_data<surface_delay_request>(lreq);

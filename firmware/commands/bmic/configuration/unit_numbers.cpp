@@ -14,7 +14,6 @@
 #include "firmware/drives/core/sg.h"
 #include "firmware/protocol/bmic/volume_replies.h"
 #include "firmware/records/io_path.h"
-#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -129,7 +128,7 @@ void swap_units(unsigned a, unsigned b)
 
 handler_result bmic_reorder_logical_volumes(logical_request *lreq)
 {
-    if (!global_ris || volume_is_disputed)
+    if (!global_ris || IoPathVars.abnormal_volume_state)  // the new order could not be saved
         return finish_command(lreq, STATUS_INVALID);
 
     const unit_order order = read_order(lreq);

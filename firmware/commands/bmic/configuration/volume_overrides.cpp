@@ -85,6 +85,8 @@ handler_result bmic_label_logical_volume(logical_request *lreq)
 {
     if (!get_current_logical_data(lreq->unit))
         return finish_command(lreq, STATUS_INVALID);
+    if (IoPathVars.abnormal_volume_state)  // the label could not be saved
+        return finish_command(lreq, STATUS_FAILED);
 
     const auto label = fetch_command_data<label_unit_request>(lreq);
     {
