@@ -8,6 +8,7 @@
 #include "firmware/drives/encl/i2c_backplane/tully.h"
 #include "firmware/drives/encl/i2c_backplane/tully_relay.h"
 #include "firmware/drives/encl/ses/ses_poll.h"
+#include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/rtc.h"
 #include "tests/inside/enclosures/shelf_rig.h"
 #include "tests/support/scratch_folder.h"
@@ -608,6 +609,31 @@ TEST(Shelves, TheBackplanesAndTheVersionsOfItsPartsAreListed)
         const std::string report = r.console("show devices");
         for (const char *part : {"PWR1", ",1.02", "FAN1", ",2.00", "IOM1", ",3.10,0042", ",0x0400,"})
             EXPECT_PRED2(contains, report, part);
+    });
+}
+
+TEST(Shelves, TheProcessorsOwnLogIsAddedToTheConsoles)
+{
+    in_own_process([] {
+        constexpr std::string_view LOG = "fan 2 is slow\r\nfan 2 has stopped\r\n";
+        test_shelf shelf;
+        shelf.processor.inquiry_tail[52 - 36] = SEP_LOG_OFFERED;
+        shelf.processor.buffers[0] = bytes(LOG.begin(), LOG.end());
+        const shelf_rig r(arrival::at_start, [&](sas_port &port) { shelf.plug_into(port, 0); });
+
+        msleep(200'000);
+        std::string console;
+        char piece[256];
+        while (const u32 length = sob_consume_message(0, piece, sizeof piece))
+            console.append(piece, length);
+        std::erase(console, '\r');
+        EXPECT_PRED2(contains, console, " buffer_id=0)\nfan 2 is slow\nfan 2 has stopped\nEnd SEP SOB\n");
+
+        // It has no second one, and is not asked for that again.
+        const auto reads = locked([&] { return shelf.processor.received(SCSI_READ_BUFFER); });
+        const auto is_of_second = [](const sas_command &command) { return command.cdb[2] == 1; };
+        EXPECT_TRUE(std::ranges::any_of(reads, is_of_second));
+        EXPECT_FALSE(is_of_second(reads.back()));
     });
 }
 

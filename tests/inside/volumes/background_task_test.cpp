@@ -1,7 +1,10 @@
 // The background task: its pauses, and the chores that talk to devices.
 #include "firmware/bkgnd/background.h"
+#include "firmware/bkgnd/surface/surface.h"
 #include "firmware/commands/cli/watchers.h"
 #include "firmware/records/drives/device_table.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "tests/inside/sas_rig.h"
@@ -102,6 +105,35 @@ TEST(BackgroundTask, ADriveIsStoppedWhenItsSelfTestIsOverOrHasTakenTooLong)
             EXPECT_EQ(locked([&] { return disk.received(SCSI_START_STOP_UNIT).size(); }), 1u) << each.name;
         });
     }
+}
+
+TEST(BackgroundTask, AVolumeThatIsNeverScannedToItsEndIsReportedEachWeek)
+{
+    in_own_process([] {
+        constexpr u32 DAY_TICKS = 24 * 60 * TICKS_PER_MINUTE;
+        rig r({.disks = 2, .data_blocks = 1024});
+        const unsigned unit = filled_volume({.level = raid1, .drives = {0, 1}}).unit;
+        ASSERT_TRUE(eventually([=] { return unit_cfg(unit)->surface.pass_count != 0; }));
+
+        auto let_days_pass = [day = 0u](unsigned days) mutable {
+            in_task([&] {
+                for (const u32 start = OS_time_get(); days > 0; days--)
+                    check_surface_analysis_pass_counts(start + ++day * (DAY_TICKS + TICKS_PER_MINUTE));
+            });
+        };
+        take_events(EVENT_SURFACE_PASS_COUNT);
+        IoPathVars.diags_options = DIAGS_NO_SURFACE_ANALYSIS;
+        msleep(5000);
+        let_days_pass(1);
+        EXPECT_EQ(take_events(EVENT_SURFACE_PASS_COUNT).size(), 1u);
+        let_days_pass(7);
+        EXPECT_TRUE(r.logged("Logical drive U00 has not completed a Surface Analysis pass in 7 days."));
+
+        unit_cfg(unit)->surface.pass_count++;
+        let_days_pass(1);
+        EXPECT_TRUE(r.logged("Logical drive U00 has completed a surface analysis pass."));
+        EXPECT_EQ(take_events(EVENT_SURFACE_PASS_COUNT).size(), 1u);
+    });
 }
 
 TEST(BackgroundTask, TheConsolesWatcherReportsAndRaisesAParameterAtItsInterval)

@@ -1,5 +1,7 @@
 // What the levels conclude from a volume's record.
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/io_path.h"
+#include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/memory.h"
@@ -9,6 +11,7 @@
 #include "firmware/volumes/raid/common/reverse_lookup.h"
 #include "firmware/volumes/raid/parity/parity_volume.h"
 #include "tests/support/management_calls.h"
+#include "tests/support/moving_volume.h"
 #include "tests/support/volume_model.h"
 
 namespace tarvo::test {
@@ -189,6 +192,45 @@ TEST(BlockLookup, FindsABlockOnTheDisksAndFromThereAgain)
             }
         }
     });
+}
+
+// The drives' blocks change hands as the move passes them, in both directions.
+TEST(BlockLookup, FollowsAVolumeThroughItsMove)
+{
+    constexpr u64 BLOCKS = 16384, STRIP = 16;
+    for (const unsigned drives_before : {2, 4}) {
+        in_own_process([=] {
+            moving_rig r(drives_before, 4);
+            r.add_volume({.drives = first_drives(drives_before), .strip_blocks = STRIP, .blocks = BLOCKS});
+            r.slow_disks_down(20 * NS_PER_MS);
+            const unsigned drives_after = 6 - drives_before;
+            host::change_volume(0, {.drives = first_drives(drives_after), .blocks = BLOCKS});
+
+            for (const u64 moved : {BLOCKS / 4, BLOCKS / 2}) {
+                ASSERT_TRUE(eventually([=] {
+                    interrupts_off lock;
+                    return IoPathVars.expand_running && xp.total_blocks - xp.blocks_left_to_expand >= moved;
+                }));
+                interrupts_off lock;
+                ASSERT_TRUE(IoPathVars.expand_running);
+                for (u64 block = 0; block < BLOCKS; block += 37) {
+                    const bool in_chunk = block >= xp.current && block <= xp.end;
+                    const bool has_moved = !in_chunk && (block < xp.current) == (xp.upward != 0);
+                    const u64 strip = block / STRIP, drives = has_moved ? drives_after : drives_before;
+                    const logical_data *layout = in_chunk    ? layout_being_moved()
+                                                 : has_moved ? unit_cfg(0)
+                                                             : unit_old_cfg(0);
+                    u8 unit = MAX_UNITS;
+                    EXPECT_EQ(map_physical_block_to_logical_unit(u32(strip % drives),
+                                                                 strip / drives * STRIP + block % STRIP, &unit),
+                              layout)
+                        << block << " of " << xp.current << " to " << xp.end;
+                }
+            }
+            r.slow_disks_down(0);
+            r.finish_moves();
+        });
+    }
 }
 
 }  // namespace

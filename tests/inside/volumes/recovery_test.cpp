@@ -3,9 +3,13 @@
 #include "firmware/bkgnd/discovery/unfail_drive.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/board/nvram/local_nvram.h"
+#include "firmware/drives/drive/drive_commands.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/volumes/raid/recovery/chkblk.h"
@@ -248,6 +252,102 @@ TEST(BadBlockOfASasDrive, IsNotTakenForMarkedWhileItStillReads)
                                                      : std::nullopt;
             });
             in_background([&] { EXPECT_EQ(status_failed(mark_ure(0, 5)), !drive_obeys); });
+        });
+    }
+}
+
+// A drive without a command for it is given a sector whose check code doesn't fit. Only it knows how long those are.
+TEST(BadBlockOfASasDrive, IsMarkedWithAWrongCheckCodeWhereTheDriveHasNoCommandForIt)
+{
+    constexpr u32 SECTOR_BYTES = 560, WRONG_LENGTH = 0x252400;
+    in_own_process([] {
+        sas_mirror mirror;
+        bytes sector(SECTOR_BYTES, 0x5A);
+        bool marked = false;
+        mirror.script([&](const sas_command &command) -> std::optional<sas_answer> {
+            const u32 length = load_be16(&command.cdb[7]);
+            if (marked && reads_data(command))
+                return sas_answer::check(UNRECOVERED_READ, 5);
+            if (command.opcode() != SCSI_READ_LONG_10 && command.opcode() != SCSI_WRITE_LONG_10)
+                return std::nullopt;
+            if (command.cdb[1] != 0)
+                return sas_answer::check(BAD_CDB_FIELD);
+            if (length != SECTOR_BYTES)
+                return sas_answer::check(WRONG_LENGTH, length - SECTOR_BYTES);
+            if (command.opcode() == SCSI_READ_LONG_10)
+                return sas_answer{.data = sector};
+            EXPECT_EQ(load_be32(&command.cdb[2]), 5u);
+            sector = command.data;
+            marked = true;
+            return sas_answer{};
+        });
+        in_background([] { EXPECT_FALSE(status_failed(mark_ure(0, 5))); });
+        EXPECT_GT(std::ranges::count(sector, 0xA5), 200);
+    });
+}
+
+TEST(RefusedReset, IsNoReasonToStopUnlessCommandsAreLeftAtTheDrive)
+{
+    for (const bool command_left : {false, true}) {
+        in_own_process([=] {
+            sas_mirror mirror;
+            if (command_left)
+                mirror.machine->expect_lockup();
+            PALRoot[0].CallIn.ResetTarget = [](u8, pal_handle) { return PAL_FAILURE; };
+            mirror.script([=](const sas_command &command) -> std::optional<sas_answer> {
+                if (command.opcode() == SCSI_READ_10 && load_be32(&command.cdb[2]) >= FILLED_BLOCKS)
+                    return sas_answer{.lost = true};
+                return reads_data(command) ? std::optional(sas_answer{.transport_error = IOP_PARITY_ERROR})
+                                           : std::nullopt;
+            });
+
+            const auto read = [](u64 block) {
+                bytes data(BLOCK_BYTES);
+                std::ignore = host::read_blocks(0, block, data);
+            };
+            if (!command_left) {
+                EXPECT_TRUE(volume_holds(0, 0, mirror.data));
+                EXPECT_EQ(unit_cfg(0)->volume_state, VOL_DEGRADED);
+                return;
+            }
+            thread first("first", [=] { read(2 * FILLED_BLOCKS); });
+            msleep(100);
+            thread second("second", [=] { read(0); });
+            EXPECT_TRUE(mirror.machine->wait_for_log("D000 reset failed (smgr_status="));
+            EXPECT_TRUE(mirror.machine->wait_for_log("LU_SMGR_RESET_TARGET_ERROR"));
+        });
+    }
+}
+
+TEST(Certification, ADriveThatWouldBeFailedStaysAndIsStoppedAfterItsSelfTest)
+{
+    for (const bool has_results : {true, false}) {
+        in_own_process([=] {
+            sas_disk disk;
+            sas_port port;
+            if (has_results)
+                disk.log_pages[0x10] = bytes(20);
+            disk.script = [](const sas_command &command) {
+                return command.opcode() == SCSI_SEND_DIAGNOSTIC ? std::optional(sas_answer{}) : std::nullopt;
+            };
+            port.attach(disk, 0);
+            rig r({.disks = 0});
+            local_nvram_contents.nvram_flags |= NVRAM_FLAG_CERTIFICATION_MODE;
+            IoPathVars.all_connectors_raid = 0;
+            IoPathVars.all_connectors_hba = 1;
+
+            in_background([] {
+                const pooled_logical lreq;
+                preq_struct *preq = get_physical_from_logical(lreq);
+                preq->drive = preq->actual_drive = 0;
+                fail_drive(0, preq, FAIL_HARDWARE_ERROR);
+            });
+            EXPECT_TRUE(r.logged("HD_CERT: D000 overriding failure reason 0x"));
+            EXPECT_TRUE(drive_params[0].drive_present);
+            EXPECT_FALSE(pal_device(0).DevState.has(DEV_FAILED));
+            const auto received = [&](u8 opcode) { return (interrupts_off(), disk.received(opcode).size()); };
+            EXPECT_EQ(received(SCSI_SEND_DIAGNOSTIC), has_results);
+            EXPECT_TRUE(eventually([&] { return received(SCSI_START_STOP_UNIT) == 1; }));
         });
     }
 }

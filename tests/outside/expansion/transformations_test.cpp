@@ -133,6 +133,28 @@ TEST(Expansion, ZonesThatWereNeverUsedAreNotMovedButAWriteIntoOneIsKept)
     }
 }
 
+// A mirror's blocks lie the same whatever its strip. Its size decides what a zone is, and a rebuild leaves out those
+// that have never been written.
+TEST(Expansion, AMirrorThatGrowsWithAnotherStripMovesNothingAndKnowsWhatWasWritten)
+{
+    for (u64 seed : seeds(2)) {
+        moving_rig r(seed);
+        volume_ledger &volume = r.add_volume({.level = raid1, .drives = {0, 1}, .strip_blocks = 16, .blocks = 3000}, 0);
+        volume.write(r.pick(2900), 40);
+        host::change_volume(0, {.strip_blocks = 32});
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        EXPECT_EQ(host::find_volume(0)->strip_blocks, 32u);
+        EXPECT_GT(std::popcount(host::sense_unit_status(0).no_write_yet_zones.get()), 4);
+
+        r.pull(1);
+        ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+        r.plug(1, r.new_disk());
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        r.pull(0);
+        r.check_every_block();
+    }
+}
+
 TEST(Expansion, QueuedVolumesGoInTurnAndOneInTheirOldSpaceWaitsForIt)
 {
     moving_rig r;

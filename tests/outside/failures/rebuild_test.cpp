@@ -233,6 +233,29 @@ TEST_P(Rebuild, MakesUpNothingForBlocksThatItsSourcesCannotRead)
     EXPECT_TRUE(v.reads_back());
 }
 
+// A copy that reads as good where the data is lost would be worse than none.
+TEST(RebuildOfALostBlock, EndsWhenItCannotBeMarkedOnTheNewDiskAndSucceedsOnceItIsWritten)
+{
+    guarded_volume v(RAID1, {.spares = 1, .blocks_per_drive = 256});
+    const u64 block = 77;
+    v.in_bay(1).damage(v.places_of(block)[1].block);
+    v.in_bay(2).on_command([](const ata_command &command) {
+        return fault{command.opcode == machine::ata::WRITE_UNCORRECTABLE_EXT ? fault::abort : fault::none};
+    });
+    v.pull(0);
+    ASSERT_TRUE(v.wait_for_log("Ending rebuild U00 D002 status=0x1"));
+    msleep(60'000);
+    EXPECT_EQ(v.info().state, VOL_NEEDS_REBUILD);
+    EXPECT_EQ(v.count_events(EVENT_REBUILD_READ_ERROR), 1u);
+    EXPECT_EQ(v.sense_key_of_reading(block), MEDIUM_ERROR_SENSE_KEY);
+
+    EXPECT_TRUE(v.write(block));
+    v.reload();
+    ASSERT_TRUE(v.reaches_state_with_spare());
+    v.pull(1);
+    EXPECT_TRUE(v.reads_back());
+}
+
 TEST_P(Rebuild, ThatLosesItsLastSourceFailsTheVolumeInsteadOfServingHalfADisk)
 {
     for (const u64 seed : seeds(2)) {
