@@ -158,9 +158,10 @@ bool kzt_isr_msix(hal_device *hal, u32 vector)
 {
     if (vector != 0)
         return false;
-    const u32 int_status = OS_ReadRegisterUlong(hal->host_int_status);
+    // The message of a command that was given up may come late. It must not end the next command.
+    if (!(OS_ReadRegisterUlong(hal->host_int_status) & KZT_KZR_I2C_INT))
+        return true;
     OS_WriteRegisterUlong(hal->host_int_enable, KZT_KZR_INTERRUPT_DISABLE);
-    DEBUG_ASSERT(int_status & KZT_KZR_I2C_INT);
     hal_i2c_event_set();
     return true;
 }

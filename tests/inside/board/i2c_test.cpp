@@ -173,12 +173,13 @@ TEST(I2c, ACarrierBusThatHangsIsResetAndLeavesTheMainBusUsable)
     });
 }
 
-TEST(I2c, ALeftOverEventDoesNotEndTheNextCommand)
+TEST(I2c, ALeftOverEventOrALateInterruptDoesNotEndTheNextCommand)
 {
     with_started_board(
         [](rig &r, machine::companion &board) {
             board.misbehave(SPARE, {.delay_ns = NS_PER_MS});
             OS_event_flags_set(EVENT_I2C_TRANSFER);
+            gen_hal_reg.isr_msix(&gen_hal_reg, 0);
             EXPECT_EQ(read(SPARE, 0, 8), some_bytes(8, 0));
             EXPECT_FALSE(r.logged("i2c"));
         },
