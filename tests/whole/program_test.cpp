@@ -81,7 +81,7 @@ struct readme_step {
     std::string pattern;
 };
 
-// In the output that the README shows, "..." stands for whatever differs from run to run.
+// In the output that the README shows, "..." stands for whatever differs from run to run, and alone for any lines.
 std::vector<readme_step> steps_of(const std::string &readme)
 {
     std::vector<readme_step> steps;
@@ -95,7 +95,8 @@ std::vector<readme_step> steps_of(const std::string &readme)
         else if (inside && line.starts_with("tarvo> "))
             steps.back().input += line == "tarvo> ^D" ? "" : line.substr(7) + "\n";
         else if (inside)
-            steps.back().pattern += std::regex_replace(line, std::regex(R"(\.\.\.)"), ".*") + "\n";
+            steps.back().pattern +=
+                line == "..." ? LINES : std::regex_replace(line, std::regex(R"(\.\.\.)"), ".*") + "\n";
     }
     return steps;
 }
@@ -104,11 +105,30 @@ TEST_F(Program, TheReadmeWorksAsItStands)
 {
     const std::vector<readme_step> steps = steps_of(text_of(beside_us("README.md")));
     ASSERT_GE(steps.size(), 3u);
-    for (const readme_step &step : steps) {
-        const shell_result result = shell(step.command, step.input);
-        ASSERT_EQ(result.status, 0) << step.command << "\n" << result.out << result.err;
-        ASSERT_TRUE(matches(result.out, "^" + step.pattern + "$")) << step.command;
+
+    // One shell types them all, since a step may go on with what another has left there.
+    const auto file = [&](size_t step, const char *which) { return folder / (std::to_string(step) + which); };
+    std::string script;
+    for (size_t i = 0; i < steps.size(); i++) {
+        std::ofstream(file(i, ".in")) << steps[i].input;
+        script += "{ " + steps[i].command + "\n} <" + file(i, ".in") + " >" + file(i, ".out") + "\n";
     }
+    const shell_result result = shell(script);
+
+    for (size_t i = 0; i < steps.size(); i++)
+        ASSERT_TRUE(matches(text_of(file(i, ".out")), "^" + steps[i].pattern + "$")) << steps[i].command << "\n"
+                                                                                     << result.err;
+}
+
+// A striped, a mirrored and a parity volume with a spare, each with the numbers from 1 to 3000.
+TEST_F(Program, DisksFromBeforeTheCacheModuleLoadWithTheirData)
+{
+    const shell_result result = shell("tar --xattrs -xzf " + beside_us("old-disks.tar.gz") + R"( && seq 3000 >numbers
+        ./run --dir old-disks devices 'read U00 100 28 a' 'read U01 200 28 b' 'read U02 33 28 c' | grep U0
+        for each in a b c; do cmp -n 13893 numbers $each || exit 2; done)");
+    EXPECT_EQ(result.status, 0) << result.err;
+    EXPECT_TRUE(matches(result.out, "^U00 .* 800 .* 0 +OK +D000,D001\nU01 .* 400 .* 1 +OK +D000,D001\n"
+                                    "U02 .* 900 .* 5 +OK +D000,D001,D002 spare=D003\n$"));
 }
 
 TEST_F(Program, ABadCallIsRefusedWithItsReasonAndHarmsNoImage)
