@@ -159,6 +159,29 @@ TEST(PowerCutDuringACreation, LeavesADegradedVolumeInServiceWithoutAnNvram)
     EXPECT_GE(cut_at_every_moment(r, {}, create_on_new_drives, check), 12u);
 }
 
+// The failed disk is still there with what the mirror held before it failed.
+TEST(PowerCutDuringADeletion, BringsNoOldDataBackFromAMemberThatHadFailed)
+{
+    rig r({.disks = DISKS, .data_blocks = 1024});
+    std::optional<filled_volume> mirror;
+    const auto prepare = [&] {
+        mirror.emplace(host::volume_request{.level = raid1, .drives = {0, 1}, .alter = never_scan});
+        host::fail_drive(1);
+        mirror->refill(2);
+    };
+    const auto check = [&] {
+        if (const auto left = host::find_volume(0)) {
+            EXPECT_TRUE(left->state == VOL_FAILED || volume_holds(0, 0, mirror->data)) << left->state_name();
+            host::delete_volume(0);
+        }
+        r.reload();
+        EXPECT_TRUE(host::list_volumes().empty());
+    };
+    EXPECT_GE(cut_at_every_moment(
+                  r, prepare, [] { host::delete_volume(0); }, check),
+              12u);
+}
+
 TEST(PowerCutDuringASplit, LeavesTheMirrorOrBothHalves)
 {
     rig r({.disks = DISKS, .data_blocks = 1024});

@@ -292,37 +292,46 @@ TEST(HotPlug, MembersOfAFailedVolumeThatChangePlacesKeepTheirOrder)
         {{{.level = raid1, .drives = {0, 1, 2, 3}}}, 0, 2},
         {{{.level = raid5, .drives = {0, 1, 2}}}, 2, 1},
     };
+    enum { EXCHANGED_WHILE_UNLOADED, RESTARTED, PUT_BACK };
     for (const auto &it : cases) {
-        for (const bool running : {false, true}) {
-            SCOPED_TRACE(testing::Message() << &it - cases << (running ? " running" : " unloaded"));
+        for (const auto story : {EXCHANGED_WHILE_UNLOADED, RESTARTED, PUT_BACK}) {
+            SCOPED_TRACE(testing::Message() << "case " << &it - cases << ", story " << story);
             rig r({.disks = 4, .data_blocks = 1024});
             std::deque<filled_volume> volumes;
             for (const host::volume_request &request : it.volumes)
                 volumes.emplace_back(request);
 
+            const bool running = story != EXCHANGED_WHILE_UNLOADED;
+            const auto fill_bays = [&](unsigned first, unsigned second) {
+                for (const unsigned bay : {it.first, it.second}) {
+                    r.pull(bay);
+                    EXPECT_TRUE(!running || fails_with(bay, 20));
+                }
+                r.plug(it.first, r.disk(first));
+                r.plug(it.second, r.disk(second));
+                EXPECT_TRUE(!running || (comes_up(it.first, r.disk(first)) && comes_up(it.second, r.disk(second))));
+                msleep(5000);
+            };
             const auto accept = [&] {
                 for (const filled_volume &volume : volumes)
                     if (host::sense_unit_status(volume.unit).media_exchanged)
                         std::ignore = host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {static_cast<u8>(volume.unit)});
                 std::ignore = host::rescan();
             };
+
             if (!running)
                 r.unload();
-            for (const unsigned bay : {it.first, it.second}) {
-                r.pull(bay);
-                EXPECT_TRUE(!running || fails_with(bay, 20));
-            }
-            r.plug(it.first, r.disk(it.second));
-            r.plug(it.second, r.disk(it.first));
+            fill_bays(it.second, it.first);
             if (running) {
-                ASSERT_TRUE(comes_up(it.first, r.disk(it.second)) && comes_up(it.second, r.disk(it.first)));
-                msleep(5000);
                 accept();
                 for (const filled_volume &volume : volumes)
                     EXPECT_EQ(host::sense_unit_status(volume.unit).unit_status, VOL_FAILED);
             }
 
-            r.restart();
+            if (story == PUT_BACK)
+                fill_bays(it.first, it.second);
+            else
+                r.restart();
             accept();
             for (const filled_volume &volume : volumes) {
                 EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
