@@ -174,9 +174,9 @@ void print_firmware_fields(const preq_struct &preq)
     show("abort_on_timeout", "0x%X", preq.abort_on_timeout.bits);
 }
 
-void print_dma_record(const dma_status &dma)
+void print_dma_record(u64 address, const dma_status &dma)
 {
-    UART_Print(0, "wcxc_transfer_status (%p)\n", &dma);
+    UART_Print(0, "wcxc_transfer_status (0x%lx)\n", address);
     show("  status", "0x%X%s", dma.status.get(), dma.status & DMA_NON_FATAL_ERROR ? " NON_FATAL_ERROR" : "");
     show("  flags", "0x%X%s%s", dma.flags.get(), dma.flags & CACHE_DMA_WAIT ? " CACHE_DMA_WAIT" : "",
          dma.flags & CACHE_DMA_NO_WAIT ? " CACHE_DMA_NO_WAIT" : "");
@@ -304,7 +304,7 @@ void print_physical_at(const char *title, u64 address, const preq_struct &preq)
     UART_Print(0, "Physical Request: 0x%lx\n", address);
     UART_Print(0, "----- Orlan FW (above PAL) specific fields -----\n");
     print_firmware_fields(preq);
-    print_dma_record(preq.wcxc_transfer_status);
+    print_dma_record(address + offsetof(preq_struct, wcxc_transfer_status), preq.wcxc_transfer_status);
     print_links(preq);
 
     UART_Print(0, "----- Fields that are common to PAL and Orlan FW -----\n");

@@ -53,6 +53,12 @@ TEST(StalledRequests, AreNamedWithTheirAgeAndTheLocksThatTheyHold)
         EXPECT_EQ(at_drive[0][2], 0x123u);
         EXPECT_TRUE(at_drive[0][3] >= 5 && at_drive[0][3] < 12) << queues;
 
+        const auto requests = rows_of<1>(queues, " * outst_phys[D%*u] depth=%*u preq=%lx");
+        ASSERT_EQ(requests.size(), 1u) << queues;
+        const std::string request = r.console(context + "show preq_struct " + std::to_string(requests[0][0]));
+        EXPECT_EQ(rows_of<1>(request, "actual_drive: %lu"), (std::vector<std::array<u64, 1>>{{place.bay}})) << request;
+        EXPECT_EQ(rows_of<1>(request, "UserCmdPtr: %lx"), requests) << request;
+
         const auto waiting = rows_of<2>(queues, " * st_wait%*[^U]U00 blk=%lx%*[^T]T=%lu");
         ASSERT_EQ(waiting.size(), 1u) << queues;
         EXPECT_EQ(waiting[0][0], 0x126u);
