@@ -234,10 +234,12 @@ void act_on_device(const device_action &action, u32 index)
     if (!(device.DevState & action.wanted_in_state) && !(device.ExtdDevState & action.wanted_in_extended_state))
         return;
 
-    // The bus reset takes care of the device, and its recovery restarts it.
+    // The bus reset takes care of the device, and its recovery restarts it. That must not bring back a drive that has
+    // left or failed meanwhile: whatever answers in its place may be another.
     const u8 path = device.path_under_reset;
     if (bus_reset_delay_counter[device.Path[path].RootIndex] != 0) {
-        device.DevState.clear();
+        device.DevState &= DEV_REMOVED | DEV_FAILED;
+        device.ExtdDevState &= ~action.wanted_in_extended_state;
         return;
     }
 

@@ -264,6 +264,29 @@ TEST(TimeOuts, AResetThatNeverEndsIsTriedTwiceMoreAndThenTheDriveIsFailed)
     });
 }
 
+TEST(TimeOuts, ABusResetThatTakesOverDoesNotBringBackADriveThatHasLeft)
+{
+    in_own_process([] {
+        sas_disk disk;
+        sas_port port;
+        port.attach(disk, 0);
+        rig r(NO_SATA_DISKS);
+        msleep(FIRST_CHORES_MS);
+
+        locked([] {
+            bus_reset_delay_counter[0] = 5;
+            pal_device(0).DevState |= DEV_RESET_WANTED | DEV_REMOVED;
+            reset_drive = 1;
+        });
+        msleep(1500);
+        locked([] {
+            EXPECT_EQ(pal_device(0).DevState.get().bits, DEV_REMOVED.bits);
+            pal_device(0).DevState.clear();
+            bus_reset_delay_counter[0] = 0;
+        });
+    });
+}
+
 std::vector<std::pair<u32, int>> expiries;  // the second, and the request's number
 
 TEST(TimeOuts, ExpireAtTheirSecondInTheOrderOfArming)
