@@ -231,6 +231,17 @@ TEST(ScsiHost, ItsProcFileSwitchesTheLogAndTakesOneConsoleLineAtATime)
     EXPECT_EQ(proc_write(PROC_FILE, "help\n"), 5);
     EXPECT_EQ(proc_write(PROC_FILE, "help\n"), -EFAULT);
     EXPECT_TRUE(eventually([] { return proc_write(PROC_FILE, "help\n") == 5; }));
+
+    // The console can mute the log as well, and still says there that it has.
+    const auto type = [](const std::string &line) {
+        return eventually([&] { return proc_write(PROC_FILE, line) == int(line.size()); });
+    };
+    ASSERT_TRUE(type("uart mute\n") && type("uart status\n"));
+    EXPECT_TRUE(r.wait_for_log("The uart is currently muted"));
+    EXPECT_FALSE(alert_reaches_the_log());
+    ASSERT_TRUE(type("uart unmute\n") && type("uart status\n"));
+    EXPECT_TRUE(r.wait_for_log("The uart is not currently muted"));
+    EXPECT_TRUE(alert_reaches_the_log());
 }
 
 }  // namespace

@@ -133,16 +133,16 @@ TEST(PassThrough, DirectAccessReachesOnlyDrivesThatNoVolumeUses)
 {
     rig r({.disks = 3, .data_blocks = 1024});
     const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
-    const bytes data = random_blocks(8, 3);
+    const bytes data = random_blocks(600, 3);  // in several pieces
 
     EXPECT_TRUE(ok(direct(2, 100, data)));
-    EXPECT_TRUE(same_blocks(r.disk(2).peek(100, 8), data));
+    EXPECT_TRUE(same_blocks(r.disk(2).peek(100, 600), data));
     EXPECT_TRUE(same_blocks(direct(2, 100, {}, data.size()).data, data));
     EXPECT_FALSE(direct(2, u32(r.disk(2).blocks()), {}, 512));
 
     EXPECT_FALSE(direct(2, 100, random_blocks(4, 4), 0, 1));
     EXPECT_FALSE(direct(2, 100, {}, 512, 1));
-    EXPECT_TRUE(same_blocks(r.disk(2).peek(100, 8), data));
+    EXPECT_TRUE(same_blocks(r.disk(2).peek(100, 600), data));
 
     for (const unsigned refused : {0, 3, 31, 32, 127})
         EXPECT_FALSE(direct(refused, 0, data)) << refused;
