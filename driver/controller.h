@@ -75,6 +75,7 @@ struct ctlr_info {
     char firmware_revision[FIRMWARE_REVISION_CHARS];  // all zero until the controller has answered
     device_table tarvo_scsi;
     bool configuring;
+    bool update_again;  // an update was asked for while one was running
     bool scanning;
 
     wait_queue_head_t scan_wait_queue;

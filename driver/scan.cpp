@@ -240,20 +240,42 @@ bool exchange_flag(ctlr_info *h, bool &flag, bool value)
     return std::exchange(flag, value);
 }
 
-}  // namespace
-
-void tarvo_update_disk_devices(ctlr_info *h)
+void update_devices(ctlr_info *h)
 {
-    if (exchange_flag(h, h->configuring, true))
-        return printk("tarvo%d: already configuring devices.\n", h->ctlr);
-
     auto *work = static_cast<update *>(vmklnx_kzalloc(sizeof(update)));
     if (!work)
         printk("tarvo%d: Out of memory in %s.\n", h->ctlr, __func__);
     else if (find_devices(h, *work))
         adjust_tarvo_scsi_table(h, *work);
     vmklnx_kfree(work);
-    exchange_flag(h, h->configuring, false);
+}
+
+// False while another caller's update is running. That may have asked the firmware too early to see what this caller
+// wants shown, and so does another round.
+bool begin_update(ctlr_info *h)
+{
+    spinlock_guard guard(h->lock);
+    h->update_again = h->configuring;
+    return !std::exchange(h->configuring, true);
+}
+
+// False when there has to be another round.
+bool end_update(ctlr_info *h)
+{
+    spinlock_guard guard(h->lock);
+    h->configuring = std::exchange(h->update_again, false);
+    return !h->configuring;
+}
+
+}  // namespace
+
+void tarvo_update_disk_devices(ctlr_info *h)
+{
+    if (!begin_update(h))
+        return printk("tarvo%d: already configuring devices.\n", h->ctlr);
+    do
+        update_devices(h);
+    while (!end_update(h));
 }
 
 void tarvo_scan_start(Scsi_Host *host)

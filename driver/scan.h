@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-// Sleeps. Does nothing but say so while another update is running.
+// Sleeps. While another update is running it returns at once, and that one does another round.
 void tarvo_update_disk_devices(ctlr_info *h);
 
 // The mid-layer's scans wait for each other.

@@ -74,6 +74,24 @@ TEST(ScsiHost, ItsDevicesFollowTheConfigurationAndEachStaysBoundToItsVolume)
     EXPECT_EQ(device_list(), "0:1 RAID 0\n0:2 RAID 5\n");
 }
 
+TEST(ScsiHost, AVolumeThatIsMadeDuringAnUpdateIsShownAfterIt)
+{
+    for (const u64 seed : seeds(4)) {
+        rig r({.disks = 1, .seed = seed});
+        std::atomic<bool> made{false};
+        {
+            const thread another_tool("another tool", [&] {
+                while (!made)
+                    EXPECT_TRUE(ok(host::rescan()));
+            });
+            host::create_volume({.drives = {0}});
+            made = true;
+            EXPECT_TRUE(ok(host::rescan()));
+        }
+        EXPECT_EQ(device_list(), "0:0 RAID 0\n") << seed;
+    }
+}
+
 TEST(ScsiHost, ADeviceThatTheKernelRefusesIsOfferedAgainByTheNextUpdate)
 {
     rig r({.disks = 1, .mode = scheduler_mode::simulated});
