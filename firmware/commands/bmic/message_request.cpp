@@ -80,6 +80,13 @@ bool is_other_device(u32 drive)
     return drive < MAX_DRIVES && drive_params[drive].non_disk_device_present;
 }
 
+// A reset that is sent down a path which the device doesn't have fails, and would cost a good disk its membership.
+bool path_exists(const message_target &target)
+{
+    return target.path == PAL_ACTIVE_PATH ||
+           (target.drive < MAX_DRIVES && path_is_present(pal_device(target.drive), target.path));
+}
+
 // Only the first unit of a SAS disk has a task set that can be managed as a whole.
 bool is_capable(const message_target &target, u32 capability)
 {
@@ -213,6 +220,8 @@ u16 reset_device(logical_request *lreq)
         return refuse(lreq);
     if (!lun.names_physical_device())
         target.drive = load_be16(lreq->cdb + 6);
+    if (lreq->cdb[1] != CISS_RESET_BUS && !path_exists(target))
+        return refuse(lreq);
 
     switch (lreq->cdb[1]) {
     case CISS_RESET_BUS:
@@ -388,8 +397,8 @@ u16 manage_tasks(logical_request *lreq)
 {
     const u8 function = lreq->cdb[1];
     message_target target;
-    if (!decode_target(lun_of(lreq), &target) || (!is_disk(target.drive) && !is_other_device(target.drive)) ||
-        !is_capable(target, capability_for(function)))
+    if (!decode_target(lun_of(lreq), &target) || !path_exists(target) ||
+        (!is_disk(target.drive) && !is_other_device(target.drive)) || !is_capable(target, capability_for(function)))
         return CMD_INVALID;
 
     query_response = 0;

@@ -17,7 +17,8 @@ TEST(HostResets, EachMessageGetsItsStatus)
 {
     rig r({.disks = 2});
     visible_volume({.drives = {0}});
-    const host::lun_address controller{}, bad_path{0, 0, 0, 0xC0, 0, 0x84, 0, 1}, second_lun{0, 0, 0, 0xC0, 1, 0, 0, 1};
+    const host::lun_address controller{}, bad_path{0, 0, 0, 0xC0, 0, 0x84, 0, 1},
+        missing_path{0, 0, 0, 0xC0, 0, 0x83, 0, 1}, second_lun{0, 0, 0, 0xC0, 1, 0, 0, 1};
     const struct {
         host::lun_address lun;
         bytes cdb;
@@ -38,6 +39,9 @@ TEST(HostResets, EachMessageGetsItsStatus)
         {drive_lun(5), {CISS_MSG_RESET, CISS_RESET_TARGET}, CMD_INVALID},
         {drive_lun(32), {CISS_MSG_RESET, CISS_RESET_NEXUS}, CMD_INVALID},
         {bad_path, {CISS_MSG_RESET, CISS_RESET_TARGET}, CMD_INVALID},
+        {missing_path, {CISS_MSG_RESET, CISS_RESET_TARGET}, CMD_INVALID},
+        {missing_path, {CISS_MSG_RESET, CISS_RESET_LUN}, CMD_INVALID},
+        {missing_path, {CISS_MSG_RESET, CISS_RESET_NEXUS}, CMD_INVALID},
         {second_lun, {CISS_MSG_RESET, CISS_RESET_LUN}, CMD_INVALID},
         {drive_lun(0), {CISS_MSG_TASK_MANAGEMENT, CISS_TMF_ABORT_TASK_SET}, CMD_INVALID},
         {drive_lun(0), {CISS_MSG_TASK_MANAGEMENT, CISS_TMF_CLEAR_ACA}, CMD_INVALID},
@@ -57,6 +61,7 @@ TEST(HostResets, EachMessageGetsItsStatus)
             EXPECT_EQ(answer.SenseData[12], ASC_LUN_NOT_SUPPORTED);
         }
     }
+    EXPECT_EQ(host::find_volume(0)->state, VOL_OK);
 }
 
 TEST(HostResets, AScanMessageFindsTheDiskWhoseArrivalWasDropped)
