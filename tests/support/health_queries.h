@@ -32,6 +32,18 @@ inline testing::AssertionResult is_refused(const host::reply &answer)
     return testing::AssertionFailure() << "the command status is " << answer.command_status;
 }
 
+// The drive's disk can't read one block, at this place of a strip, and the volume mends it. Returns the block on the
+// disk.
+inline u64 cause_read_error(guarded_volume &v, unsigned drive, u64 block = 5)
+{
+    while (v.places_of(block).at(0).bay != drive)
+        block += v.STRIP;
+    const u64 on_disk = v.places_of(block)[0].block;
+    v.in_bay(drive).damage(on_disk);
+    EXPECT_TRUE(v.reads_back(block));
+    return on_disk;
+}
+
 // Where a block of the metadata area lies on the disk.
 inline u64 metadata_block(const machine::disk &disk, u64 offset)
 {

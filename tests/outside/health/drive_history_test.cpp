@@ -38,18 +38,6 @@ void set_rebuild_count(u8 drive, u16 count)
     EXPECT_TRUE(ok(host::bmic_write(BMIC_SET_MP_VALUES, bytes_of(values), {.drive = drive})));
 }
 
-// The drive's disk can't read one block, and the volume mends it. Returns the block on the disk.
-u64 cause_read_error(guarded_volume &v, unsigned drive)
-{
-    u64 block = 5;
-    while (v.places_of(block).at(0).bay != drive)
-        block += v.STRIP;
-    const u64 on_disk = v.places_of(block)[0].block;
-    v.in_bay(drive).damage(on_disk);
-    EXPECT_TRUE(v.reads_back(block));
-    return on_disk;
-}
-
 // Bit by bit, so that it owes nothing to the firmware's table.
 u32 crc_of(const bytes &block, size_t first, size_t end)
 {

@@ -1,6 +1,5 @@
 // The health stream, as a reader sees it that knows only its framing.
-#include "tests/support/drive_queries.h"
-#include "tests/support/guarded_volume.h"
+#include "tests/support/health_queries.h"
 #include "tests/support/health_reader.h"
 
 namespace tarvo::test {
@@ -196,6 +195,47 @@ TEST(HealthStream, SamplesComeAtTheirIntervals)
         EXPECT_NEAR(found.back().time_s - found.front().time_s, span_s, 61) << name;
         EXPECT_EQ(std::ranges::count(reader.announced, name), 1) << name;
     }
+}
+
+TEST(HealthStream, EveryEightHoursItTellsWhatTheDisksHaveNewlyLogged)
+{
+    constexpr u64 CYCLE_S = 8 * 60 * 60;
+    guarded_volume v(RAID5);
+    set_simulated_time_limit(3 * CYCLE_S * NS_PER_SECOND);
+
+    std::vector<u64> bad_blocks;
+    const auto cause_errors = [&](unsigned count) {
+        for (bad_blocks.clear(); bad_blocks.size() < count; let_seconds_pass(120))
+            bad_blocks.push_back(cause_read_error(v, 1, 3 + bad_blocks.size()));
+    };
+
+    // Of a healthy disk there is one record, without an error.
+    health_reader reader;
+    const auto tells_them = [&] {
+        std::vector<u64> blocks;
+        for (const health_record &error : reader.named("Drive Error Log"))
+            if (error.number("SCSI Operation") == SCSI_READ_10)
+                blocks.push_back(error.number("Block"));
+        EXPECT_EQ(blocks, bad_blocks);
+        EXPECT_EQ(reader.named("Drive Error Log").size(), 3 + bad_blocks.size());
+        reader.records.clear();
+    };
+
+    let_seconds_pass(120);
+    cause_errors(3);
+    reader.catch_up();
+    EXPECT_TRUE(reader.named("Drive Error Log").empty());
+
+    // Each of these replies has room for one record.
+    let_seconds_pass(CYCLE_S);
+    while (reader.read(200) > 4) {
+    }
+    tells_them();
+
+    cause_errors(1);
+    let_seconds_pass(CYCLE_S);
+    reader.catch_up();
+    tells_them();
 }
 
 }  // namespace

@@ -22,7 +22,7 @@ namespace {
 // An entry has no number, only the drive's age in minutes when it was made. So that is what tells which are new, and of
 // the errors of one minute only the first is sent.
 struct drive_error_tracker {
-    u64 wwid;
+    char serial_number[sizeof(drive_parms::serial_number)];  // a SATA disk has no address to know it by
     u32 service_minutes;
     u32 newest_time_sent;
 };
@@ -52,10 +52,14 @@ health_drive_error describe_error(unsigned drive, const drive_error_entry &entry
 drive_error_tracker &tracker_of(unsigned drive)
 {
     drive_error_tracker &tracker = drive_error_trackers[drive];
-    const u64 wwid = load_be64(active_path(pal_device(drive)).WWN);
-    const u32 minutes = drive_params[drive].mp_saved.service_minutes;
-    const bool same = wwid == tracker.wwid && minutes >= tracker.service_minutes && minutes >= tracker.newest_time_sent;
-    tracker = {wwid, minutes, same ? tracker.newest_time_sent : 0};
+    const drive_parms &params = drive_params[drive];
+    const u32 minutes = params.mp_saved.service_minutes;
+    if (memcmp(tracker.serial_number, params.serial_number, sizeof(tracker.serial_number)) != 0 ||
+        minutes < tracker.service_minutes || minutes < tracker.newest_time_sent)
+        tracker.newest_time_sent = 0;
+
+    memcpy(tracker.serial_number, params.serial_number, sizeof(tracker.serial_number));
+    tracker.service_minutes = minutes;
     return tracker;
 }
 
