@@ -7,6 +7,7 @@
 #include "tests/inside/sas_rig.h"
 #include "tests/support/cable_hardware.h"
 #include "tests/support/diagnostic_calls.h"
+#include "tests/support/health_reader.h"
 
 namespace tarvo::test {
 namespace {
@@ -180,6 +181,11 @@ TEST(Cables, AnActiveOneIsReadWholeAndQuietenedAtTheStart)
         EXPECT_EQ(std::string(record.part_number, 34), "PART-0123456789XB1SERIAL-42       ");
         EXPECT_EQ(record.length_meters, 0xFFFF);
         EXPECT_EQ(locked([] { return cable_info_for_connector(0)->eeprom.user_page[0]; }), 'U');
+
+        health_reader reader;
+        reader.catch_up();
+        ASSERT_EQ(reader.named("Managed Cable Information").size(), 1u);
+        EXPECT_EQ(reader.named("Managed Cable Information")[0].text("Vender Serial"), "SERIAL-42");
 
         const struct {
             unsigned page, number;

@@ -1,9 +1,11 @@
 // The flush command over drives that cache writes, and the messages that only a SAS disk takes.
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 #include "host/block_queue.h"
 #include "host/dma_buffer.h"
 #include "tests/support/driver_calls.h"
+#include "tests/support/filled_volume.h"
 #include "tests/support/sas_port.h"
 
 namespace tarvo::test {
@@ -90,6 +92,27 @@ TEST(TaskManagement, FreesACommandThatASasDiskHasLost)
             EXPECT_LT(clock_ns() - start, 4500 * NS_PER_MS) << "it was the firmware's own time-out that helped";
             EXPECT_TRUE(same_blocks(buffer.span(), data));
         }
+    });
+}
+
+TEST(TaskManagement, WhatThePortDriverRefusesIsReportedAndTheDiskGoesOn)
+{
+    in_own_process([] {
+        sas_disk disk;
+        sas_port port;
+        port.attach(disk, 2);
+        rig r({.disks = 0});
+        const filled_volume volume({.drives = {2}});
+        {
+            interrupts_off while_calls_change;
+            PALRoot[0].CallIn.ResetLU = [](u8, pal_handle, u16) { return PAL_FAILURE; };
+        }
+        EXPECT_EQ(send_message(host::drive_lun(2), {CISS_MSG_RESET, CISS_RESET_LUN}).CommandStatus, CMD_HARDWARE_ERR);
+
+        const bytes query = {CISS_MSG_TASK_MANAGEMENT, CISS_TMF_QUERY_TASK_SET};
+        EXPECT_EQ(send_message(host::drive_lun(2), query).CommandStatus, CMD_SUCCESS);
+        EXPECT_TRUE(r.logged("PAL_API_QueryTaskSet returned UNSUCCESSFUL"));
+        EXPECT_TRUE(volume.is_whole());
     });
 }
 

@@ -1,5 +1,6 @@
 // Expanders, enclosure processors, and the links between them.
 #include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/board/hw/board/board_info.h"
 #include "firmware/drives/drive/link_errors.h"
 #include "firmware/drives/drive/spin.h"
 #include "firmware/ports/pal/links/expander_events.h"
@@ -195,6 +196,27 @@ TEST(SasTopology, ExpandersOfEachKindAreReadInTheirOwnWay)
         EXPECT_STREQ(pal_expander(the_switch).PhyConnName[4], "P7X");
         EXPECT_EQ(pal_expander(the_switch).MappedPhyCount, 0);
         EXPECT_EQ(drive_params[the_switch].box_index, NO_BOX);
+    });
+}
+
+TEST(SasTopology, ABoardThatNamesItsSwitchesGivesADiskTheSwitchsConnector)
+{
+    in_own_process([] {
+        sas_expander sas_switch;
+        sas_switch.product = "SWITCH 6G";
+        sas_switch.phys[4].connector_name = "7X";
+        sas_disk disk;
+        sas_port port;
+        rig r(NO_SATA_DISKS);
+        port.attach(sas_switch, 8);
+        port.attach(disk, sas_switch, 4);
+        wait_for_hot_plug();
+
+        const u32 drive = port.index_of(disk);
+        EXPECT_EQ(text_of(drive_identity(drive).path_connector_name[0]), "P3I");
+        info.reports_switch_connector = true;
+        EXPECT_EQ(text_of(drive_identity(drive).path_connector_name[0]), "P7X");
+        EXPECT_EQ(text_of(drive_identity(drive).path_connector[0]), "7X");
     });
 }
 
