@@ -74,9 +74,8 @@ struct ctlr_info {
     unsigned passthru_count;
     char firmware_revision[FIRMWARE_REVISION_CHARS];  // all zero until the controller has answered
     device_table tarvo_scsi;
-    bool configuring;
-    bool update_again;  // an update was asked for while one was running
-    bool scanning;
+    u32 updates_asked_for;
+    u32 updates_done;  // they take place in the order of asking
 
     wait_queue_head_t scan_wait_queue;
 };

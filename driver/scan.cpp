@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstring>
 #include <span>
-#include <utility>
 
 #include "driver/internal_commands.h"
 #include "firmware/protocol/devices/scsi.h"
@@ -233,13 +232,6 @@ void adjust_tarvo_scsi_table(ctlr_info *h, update &work)
         printk("tarvo%d: No device changes detected.\n", h->ctlr);
 }
 
-// Sets one of the record's flags and returns what it was.
-bool exchange_flag(ctlr_info *h, bool &flag, bool value)
-{
-    spinlock_guard guard(h->lock);
-    return std::exchange(flag, value);
-}
-
 void update_devices(ctlr_info *h)
 {
     auto *work = static_cast<update *>(vmklnx_kzalloc(sizeof(update)));
@@ -250,48 +242,47 @@ void update_devices(ctlr_info *h)
     vmklnx_kfree(work);
 }
 
-// False while another caller's update is running. That may have asked the firmware too early to see what this caller
-// wants shown, and so does another round.
-bool begin_update(ctlr_info *h)
+u32 ask_for_update(ctlr_info *h)
 {
     spinlock_guard guard(h->lock);
-    h->update_again = h->configuring;
-    return !std::exchange(h->configuring, true);
+    return h->updates_asked_for++;
 }
 
-// False when there has to be another round.
-bool end_update(ctlr_info *h)
+bool has_its_turn(ctlr_info *h, u32 number)
 {
     spinlock_guard guard(h->lock);
-    h->configuring = std::exchange(h->update_again, false);
-    return !h->configuring;
+    return h->updates_done == number;
+}
+
+void end_update(ctlr_info *h)
+{
+    {
+        spinlock_guard guard(h->lock);
+        h->updates_done++;
+    }
+    wake_up(&h->scan_wait_queue);
 }
 
 }  // namespace
 
+// An update that is running may have asked the firmware before the caller's own changes, so it can't stand in for this.
 void tarvo_update_disk_devices(ctlr_info *h)
 {
-    if (!begin_update(h))
-        return printk("tarvo%d: already configuring devices.\n", h->ctlr);
-    do
-        update_devices(h);
-    while (!end_update(h));
+    const u32 number = ask_for_update(h);
+    wait_event(h->scan_wait_queue, [=] { return has_its_turn(h, number); });
+    update_devices(h);
+    end_update(h);
 }
 
 void tarvo_scan_start(Scsi_Host *host)
 {
-    ctlr_info *h = controller_of(host);
-    wait_event(h->scan_wait_queue, [h] { return !exchange_flag(h, h->scanning, true); });
-    tarvo_update_disk_devices(h);
-    exchange_flag(h, h->scanning, false);
-    wake_up(&h->scan_wait_queue);
+    tarvo_update_disk_devices(controller_of(host));
 }
 
+// The mid-layer asks when tarvo_scan_start has returned.
 bool tarvo_scan_finished(Scsi_Host *host, u64 elapsed_ticks)
 {
-    ctlr_info *h = controller_of(host);
-    spinlock_guard guard(h->lock);
-    return !h->scanning;
+    return true;
 }
 
 int tarvo_slave_alloc(scsi_device *device)

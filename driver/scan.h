@@ -4,10 +4,9 @@
 
 namespace tarvo {
 
-// Sleeps. While another update is running it returns at once, and that one does another round.
+// Sleeps. Updates wait for each other, whoever asks for them.
 void tarvo_update_disk_devices(ctlr_info *h);
 
-// The mid-layer's scans wait for each other.
 void tarvo_scan_start(Scsi_Host *host);
 bool tarvo_scan_finished(Scsi_Host *host, u64 elapsed_ticks);
 

@@ -74,21 +74,19 @@ TEST(ScsiHost, ItsDevicesFollowTheConfigurationAndEachStaysBoundToItsVolume)
     EXPECT_EQ(device_list(), "0:1 RAID 0\n0:2 RAID 5\n");
 }
 
-TEST(ScsiHost, AVolumeThatIsMadeDuringAnUpdateIsShownAfterIt)
+TEST(ScsiHost, AVolumeIsShownWhenItsUpdateEndsWhoeverElseIsUpdating)
 {
     for (const u64 seed : seeds(4)) {
         rig r({.disks = 1, .seed = seed});
-        std::atomic<bool> made{false};
-        {
-            const thread another_tool("another tool", [&] {
-                while (!made)
-                    EXPECT_TRUE(ok(host::rescan()));
-            });
-            host::create_volume({.drives = {0}});
-            made = true;
-            EXPECT_TRUE(ok(host::rescan()));
-        }
+        std::atomic<bool> done{false};
+        const thread another_tool("another tool", [&] {
+            while (!done)
+                EXPECT_TRUE(ok(host::rescan()));
+        });
+        host::create_volume({.drives = {0}});
+        EXPECT_TRUE(ok(host::rescan()));
         EXPECT_EQ(device_list(), "0:0 RAID 0\n") << seed;
+        done = true;
     }
 }
 
