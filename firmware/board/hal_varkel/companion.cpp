@@ -175,22 +175,16 @@ bool kzt_isr_legacy(hal_device *hal, u32 status)
     return true;
 }
 
-void remove_engine(hal_device *hal)
+// The engine mutex is held.
+void kzt_stop_adapter(hal_device *hal)
 {
-    i2c_mutex_guard guard(I2C_ENGINE_MUTEX);
+    UART_Print(0, "Stopping KZT... ");
     if (const u32 status = OS_ReadRegisterUlong(hal->host_int_status)) {
         UART_Print(0, "Error! KZT detected outstanding interrupt at shutdown!! int=0x%x\n", status);
         DBGBREAKPOINT();
     }
     OS_WriteRegisterUlong(hal->host_int_enable, KZT_KZR_INTERRUPT_DISABLE);
     fenn_i2c_assign_registers_api(nullptr, nullptr, nullptr);
-    hal->engine = nullptr;
-}
-
-void kzt_stop_adapter(hal_device *hal)
-{
-    UART_Print(0, "Stopping KZT... ");
-    remove_engine(hal);
     UART_Print(0, "Done\n");
 }
 
@@ -270,6 +264,8 @@ void hal_device_clear()
 void hal_device_stop()
 {
     assert_task_context();
+    // Whoever waits for the mutex, to reset a bus say, must find all of the device or none.
+    i2c_mutex_guard guard(I2C_ENGINE_MUTEX);
     call(gen_hal_reg.stop_adapter);
     hal_device_clear();
 }

@@ -211,6 +211,19 @@ TEST(I2c, WorksAgainWhenTheHalIsSetUpAnewAfterAStop)
         add_spare);
 }
 
+// Each finds the registers, or finds that they have gone, but doesn't lose them midway.
+TEST(I2c, BusResetsMayMeetTheStop)
+{
+    for (u64 seed : seeds(20)) {
+        in_own_process([&] {
+            rig r({.disks = 0, .seed = seed, .server = without_backplanes()});
+            thread first("first", [] { HAL_API_I2C_Reset_Bus(I2C_BUS_CARRIER_0, 500); });
+            thread second("second", [] { HAL_API_I2C_Reset_Bus(I2C_BUS_CARRIER_1, 500); });
+            hal_device_stop();
+        });
+    }
+}
+
 TEST(I2c, NothingMovesUnderTheGlobalLockOrAfterTheStop)
 {
     with_started_board(
