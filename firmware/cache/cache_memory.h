@@ -47,15 +47,28 @@ inline bool cache_memory_failed()
 // no configuration.
 [[nodiscard]] bool configuration_sig_match();
 
-// The drives have had a save, the one with this count, that the memory hasn't seen: they have been used without it.
-// Also true when the area can't be read.
-bool cache_missed_a_save(u32 save_count);
+// The memory, or a part of it, is for volumes that the present configuration lacks, and stays as it is.
+bool holds_data_of_others();
 
-// The drive's own copy of the record has this count, and the memory has been used with it before that save.
-bool drive_was_saved_elsewhere(unsigned drive, u32 save_count);
+// The units whose dirty lines belong to the volume that has the number now.
+u64 units_with_own_lines();
+
+// The drive has been used without the memory: its own copy of the record has this count, 0 for a drive that is away,
+// and the memory has seen no such save. For a drive that the area doesn't know the live record's count decides.
+bool drive_was_saved_elsewhere(const void *serial_number, u32 save_count);
+
+// For the load: if the memory holds dirty lines of the volume, the last save with which it ran here. A drive with an
+// older copy of the record had left the volume before. 0 when there is none.
+u32 last_save_of_dirty_volume(unsigned unit);
+
+// Returns all drives that have come back from such use, and whose volumes still wait for others.
+u32 note_stray(unsigned drive, bool has_strayed);
 
 // For the load, before its first save: the units have been used without the memory, which may hold older data of them.
 void discard_outdated_lines(u64 units);
+
+// The memory's data has been taken over: from now on it follows the drives that are there.
+[[nodiscard]] bool write_present_drives();
 
 // The last run had backup power on, as far as the area can tell.
 bool area_was_armed();

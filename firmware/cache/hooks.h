@@ -34,8 +34,10 @@ bool check_inconsistency_expected_due_to_new_dirt(u8 unit, u64 block, u32 count)
 // The configuration has changed: the area gets its signature, and its volumes.
 [[nodiscard]] bool write_config_signature();
 
-// Each save of the record leaves its count there, and the drives that it goes to, before they get it.
+// Each save of the record leaves its count there, and the drives that it goes to, before they get it. Once they have
+// it, that counts for the volumes.
 void note_save_in_cache(u32 save_count, u32 drives);
+void note_save_done_in_cache(u32 save_count);
 
 // The start of the controller's memory asks whether the cache's signature has outlived the loss of power.
 [[nodiscard]] bool check_cache_id();

@@ -1,9 +1,9 @@
 // The cache's start: what the memory has preserved, and whether it may be written to these drives.
 //
-// Preserved data has three fates. It is restored when it carries this configuration's signature and has seen its last
-// save. It is discarded when the drives have been used without it, or its backup has failed. Otherwise its drives are
-// not here: then the cache stays off and the memory stays untouched, until they are back or the host configures it
-// anew.
+// Preserved data has three fates. It is restored when it belongs to volumes of this configuration whose drives have
+// been used with nothing else since. It is discarded when they have been used without it, or its backup has failed.
+// Otherwise its drives are not here: then the cache stays off and that part of the memory untouched, until they are
+// back or the host configures it anew.
 #include "firmware/cache/restart.h"
 
 #include "firmware/bkgnd/hooks.h"
@@ -117,14 +117,14 @@ void judge_preserved_data()
 {
     if (backup_has_failed()) {
         cache.valid_data_present = false;
-    } else if (!configuration_sig_match() || cache.preserved_for_other_drives) {
-        UART_Print(0, "dirty cache does not match data for this controller!\n");
-        cache.valid_data_present = false;
-        cache.wrong_configuration_signature = !cache.ram_read_error;
     } else if (cache.preserved_data_obsolete) {
         UART_Print(0, "dirty cache data obsolete!\n");
         cache.valid_data_present = false;
         cache.obsolete_data_discarded = true;
+    } else if (!configuration_sig_match() || cache.preserved_for_other_drives) {
+        UART_Print(0, "dirty cache does not match data for this controller!\n");
+        cache.valid_data_present = false;
+        cache.wrong_configuration_signature = !cache.ram_read_error;
     } else if (!cache_configured() &&
                (status_area_names_dirty_lines() || (!global_ris && cache.bkgnd_using_cache_ram))) {
         UART_Print(0, "dirty cache is kept until its drives are back\n");
@@ -278,8 +278,8 @@ void cache_auto_reconfigure()
 void restore_dirty_lines()
 {
     // An error in the memory shows again at the next access.
-    (void)write_config_signature();
-    if (load_cache_status() != 0) {
+    (void)(write_config_signature() && write_present_drives());
+    if (load_cache_status(~u64{0}) != 0) {
         cache.power_up_flush = true;
         if (check_invalidate_cache_for_remerged_units()) {
             sob_alert("Obsolete dirty cache for re-merged units invalidated\n");
@@ -290,6 +290,14 @@ void restore_dirty_lines()
         cache.valid_data_present = cache.power_up_flush = false;
         turn_batteries_off();
     }
+}
+
+// The memory is kept for volumes that this configuration lacks, but some of its data is for one that is here. That one
+// would show old blocks without it.
+void restore_lines_beside_others()
+{
+    const u64 units = units_with_own_lines();
+    cache.power_up_flush = units != 0 && load_cache_status(units) != 0;
 }
 
 void leave_every_volume_uncached()
@@ -308,13 +316,16 @@ void build_tables()
         cache.valid_data_present = false;
 
     const bool code_saved = flags.has(CACHE_FLAG_DISABLE_CODE_SAVED);
-    if (!code_saved || flags.has(CACHE_FLAG_TABLES_DESPITE_CODE) || cache.valid_data_present) {
+    const bool preserved = cache.valid_data_present || cache.wrong_configuration_signature;
+    if (!code_saved || flags.has(CACHE_FLAG_TABLES_DESPITE_CODE) || preserved) {
         if (!initialize_cache_from_record()) {
             flags.clear();
             if (cache.valid_data_present)
                 hold_data_for_its_drives();
         } else if (cache.valid_data_present) {
             restore_dirty_lines();
+        } else if (cache.wrong_configuration_signature) {
+            restore_lines_beside_others();
         }
     }
     if (code_saved)

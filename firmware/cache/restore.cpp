@@ -51,14 +51,14 @@ void restore_line(const preserved_line &found)
 
 }  // namespace
 
-u32 load_cache_status()
+u32 load_cache_status(u64 units)
 {
     UART_Print(0, "load_cache_status: Checking data held in write cache\n");
     interrupts_off lock;
     for (u32 line = cache.first_write_line; line < cache.num_write_cache_lines; line++) {
         const status_entry stored = read_status_entry(line);
         const preserved_line found{line, stored.line_key, stored.dirty_bits};
-        if (found.dirty_bits == 0)
+        if (found.dirty_bits == 0 || (found.unit() < MAX_UNITS && !(units & unit_bit(found.unit()))))
             continue;
 
         // Without backup power the next start won't meet the entry again.

@@ -16,6 +16,13 @@ struct drive_in_cache_area {
     le32 save_count;
 };
 
+// The last save of the record with which a volume ran. Older firmware left the place as it was, so the entry also
+// proves itself.
+struct volume_in_cache_area {
+    le32 save_count;
+    le32 proof;  // ~save_count, XORed with the volume's identity
+};
+
 struct cache_configuration_area {
     le32 battery_status_word;
     le32 config_signature;
@@ -26,7 +33,8 @@ struct cache_configuration_area {
     u8 unreadable_blocks[72];  // of the chunk that is being moved
     le32 volume_identity[64];  // 0 for a unit that is not in use
     drive_in_cache_area drives[CACHE_AREA_DRIVES];
-    u8 reserved[944];
+    volume_in_cache_area volumes[64];
+    u8 reserved[432];
 };
 static_assert(sizeof(cache_configuration_area) == 2048);
 static_assert(offsetof(cache_configuration_area, save_count) == 52);

@@ -11,6 +11,7 @@ struct machine_choice {
     unsigned nvram = 0;  // 0 or 1
     machine::board board = machine::board::split_6_4;
     bool load = true;
+    std::optional<machine::cache_module_options> cache_module{};
 };
 
 constexpr machine_choice OTHER_NVRAM{.nvram = 1};
@@ -36,10 +37,11 @@ public:
         stop();
         const std::string folder = nvrams_ / (std::to_string(choice.nvram) + "-" + std::to_string(int(choice.board)));
         std::filesystem::create_directories(folder);
-        rig_.emplace(rig_options{.disks = 0,
-                                 .seed = seed_ * 1000 + starts_++,
-                                 .server = {.kind = choice.board, .nvram_folder = folder},
-                                 .load = false});
+        rig_.emplace(
+            rig_options{.disks = 0,
+                        .seed = seed_ * 1000 + starts_++,
+                        .server = {.kind = choice.board, .nvram_folder = folder, .cache_module = choice.cache_module},
+                        .load = false});
         for (unsigned bay = 0; bay < bays.size(); bay++)
             if (bays[bay] != '.')
                 rig_->plug(bay, (*this)[bays[bay]]);

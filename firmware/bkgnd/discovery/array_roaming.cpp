@@ -8,6 +8,7 @@
 #include "firmware/bkgnd/discovery/load_config.h"
 #include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/bkgnd/hooks.h"
+#include "firmware/cache/cache_memory.h"
 #include "firmware/cache/drain.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -261,7 +262,10 @@ bool remerge_volume(const visitor &guest, unsigned unit, const ris *chosen, cons
         unit_cfg(unit)->set_volume_state(before);
         return false;
     }
-    remerged_units_needing_cache_invalidation |= unit_bit(unit);
+
+    // A cache that has followed the volume knows whether these drives lack its data or have later data.
+    if (last_save_of_dirty_volume(unit) == 0)
+        remerged_units_needing_cache_invalidation |= unit_bit(unit);
     return true;
 }
 

@@ -8,6 +8,9 @@
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
+#include "firmware/cache/cache_memory.h"
+#include "firmware/cache/drain.h"
+#include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/drives/core/request_core.h"
 #include "firmware/drives/drive/drive_bandwidth.h"
 #include "firmware/drives/drive/drive_cache.h"
@@ -141,6 +144,36 @@ failure_reason start_device(const drive_commands &commands)
     return start_motor(commands) ? FAIL_NONE : FAIL_SPIN_UP_AT_HOT_PLUG;
 }
 
+bool read_save_count(unsigned drive, logical_request *lreq, void *buffer, u32 *save_count)
+{
+    constexpr u32 OFFSET = offsetof(ris, array_config.save_count);
+    const request_status status = metadata_read_wait(drive, METADATA_RIS + OFFSET / BLOCK_BYTES, BLOCK_BYTES, buffer,
+                                                     get_physical_from_logical(lreq), lreq);
+    finished_with_physical(lreq);
+    *save_count = load_be32(static_cast<u8 *>(buffer) + OFFSET % BLOCK_BYTES);
+    return status_succeeded(status);
+}
+
+// While a volume is down its disks may be used elsewhere. If they come back from there, what the cache still holds for
+// it is older than what they have.
+void drop_lines_written_elsewhere(unsigned drive, logical_request *lreq, void *buffer)
+{
+    u32 save_count;
+    if (!global_ris || !configured(drive) || !cache_holds_dirty_data() ||
+        !read_save_count(drive, lreq, buffer, &save_count))
+        return;
+
+    const u32 strays = note_stray(drive, drive_was_saved_elsewhere(drive_params[drive].serial_number, save_count));
+    for (unsigned unit : units_in_use()) {
+        const logical_data *volume = unit_cfg(unit);
+        if (volume->volume_state != VOL_FAILED || !serves({global_ris, unit}, strays & member_mask(volume)))
+            continue;
+        sob_alert("U%02u has been used without the write cache: what that holds for it is discarded\n", unit);
+        invalidate_cache_for_volume(static_cast<u8>(unit));
+        cache.obsolete_data_discarded = true;
+    }
+}
+
 void set_up_started_disk(unsigned drive, logical_request *lreq, void *buffer)
 {
     drive_parms &params = drive_params[drive];
@@ -149,6 +182,8 @@ void set_up_started_disk(unsigned drive, logical_request *lreq, void *buffer)
     get_drive_params_post_spinup(drive, lreq, buffer);
     params.disk_has_RIS_present =
         params.drive_present && !is_drive_sanitizing(drive) && drive_has_orlan_metadata(drive, lreq, buffer);
+    if (params.disk_has_RIS_present)
+        drop_lines_written_elsewhere(drive, lreq, buffer);
     if (!is_device_raid_mode(drive))
         update_hba_raid_offload();
     if (global_ris)

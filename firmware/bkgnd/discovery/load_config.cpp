@@ -289,6 +289,18 @@ void refuse_disputed_units(load_state &load)
     load.wrong_drive = true;
 }
 
+// The write cache holds data that was written after the drive had left the volume. With that the drive's old blocks
+// would pass for the volume, and the drives that it belongs on would never get it.
+void distrust_drives_older_than_cache(load_state &load)
+{
+    for (unsigned unit : units_in_use()) {
+        const u32 last_save = last_save_of_dirty_volume(unit);
+        for (unsigned drive : bits_in(last_save != 0 ? load.roamed.trusted[unit] & drives_where(is_present) : 0))
+            if (const ris *copy = load.drive_ris_data[drive].copy; copy && copy->array_config.save_count < last_save)
+                load.roamed.trusted[unit] &= ~drive_bit(drive);
+    }
+}
+
 // A drive that a volume has waited for is back, and must get the record before the volume takes a write.
 void welcome_returned_drives(load_state &load)
 {
@@ -445,6 +457,7 @@ void reconcile_drives(load_state &load)
 {
     if (load.roamed.disputed != 0)
         return refuse_disputed_units(load);
+    distrust_drives_older_than_cache(load);
 
     for (unsigned unit : units_in_use()) {
         logical_data *layout = unit_cfg(unit);
@@ -506,18 +519,29 @@ void finish_unit(load_state &load, unsigned unit)
     update_spare_status(unit);
 }
 
+bool was_used_elsewhere(const load_state &load, unsigned drive)
+{
+    if (!is_present(drive))
+        return configured(drive) && drive_was_saved_elsewhere(global_ris->disk.device[drive].identity, 0);
+    const ris *copy = load.drive_ris_data[drive].copy;
+    return copy && drive_was_saved_elsewhere(drive_params[drive].serial_number, copy->array_config.save_count);
+}
+
 // The units that could have been written on another controller since their drives were last here.
 u64 units_used_elsewhere(const load_state &load)
 {
-    const u32 drives = drives_where([&](unsigned drive) {
-        const drive_ris_entry &entry = load.drive_ris_data[drive];
-        return is_present(drive) && entry.copy && drive_was_saved_elsewhere(drive, entry.copy->array_config.save_count);
-    });
+    u32 strays = 0;
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        strays = note_stray(drive, was_used_elsewhere(load, drive));
+
+    const u32 present = drives_where(is_present);
     u64 units = 0;
-    for (unsigned unit : bits_in(drives != 0 ? units_in_use().left : 0))
-        if (const volume_account account{global_ris, unit};
-            serves(account, good_indexes(account) & load.roamed.trusted[unit] & drives))
+    for (unsigned unit : bits_in(strays != 0 ? units_in_use().left : 0)) {
+        const volume_account account{global_ris, unit};
+        const u32 current = good_indexes(account) & load.roamed.trusted[unit] & present;
+        if (serves(account, strays & (current | (member_mask(&account.layout()) & ~present))))
             units |= unit_bit(unit);
+    }
     return units;
 }
 
@@ -559,9 +583,13 @@ void bring_into_service(load_state &load, bool start_rebuild)
         rebuild_needed = true;
     for (unsigned unit : units_in_use())
         finish_unit(load, unit);
-    cache.preserved_data_obsolete = batteries_were_left_on && cache_missed_a_save(global_ris->array_config.save_count);
-    cache.preserved_for_other_drives = expand_began_without_these_drives();
-    discard_outdated_lines(units_used_elsewhere(load));
+    if (cache.valid_data_present) {
+        cache.preserved_for_other_drives = expand_began_without_these_drives();
+        discard_outdated_lines(units_used_elsewhere(load));
+
+        // The drives' counts then show that they have been written without the memory.
+        load.changed |= holds_data_of_others();
+    }
 
     ris_load_complete = true;
     update_dev_tbl_in_ris(ANY_DRIVE);

@@ -92,11 +92,12 @@ void turn_batteries_off_if_cache_empty()
     interrupts_off lock;
 
     // Until the start has taken preserved data over, an empty queue says nothing.
-    if (!cache.cache_restarted || cache.restart_in_progress || cache.wrong_configuration_signature)
+    if (!cache.cache_restarted || cache.restart_in_progress || cache_holds_dirty_data() || cache.bkgnd_using_cache_ram)
         return;
-    if (!batteries_enabled || cache_holds_dirty_data() || cache.bkgnd_using_cache_ram)
+    if (!batteries_enabled && !cache.wrong_configuration_signature)
         return;
 
+    // Data that wasn't taken over stays preserved: `turn_batteries_off` sees to that.
     if (cache.power_up_flush.exchange(false))
         UART_Print(0, "Power-up-flush complete: Valid data found in write cache has been flushed to disk\n");
     turn_batteries_off();

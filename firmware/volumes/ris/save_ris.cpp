@@ -371,6 +371,8 @@ void write_pass()
     write_record(joining);
     write_signatures_to_nvram(taken);
     write_record(taken.drives & ~joining);
+    if (cache_follows_saves())
+        note_save_done_in_cache(count);
     erase_record(taken.drives_that_left & drives_where(has_left));
 }
 

@@ -4,7 +4,7 @@
 #include "tests/support/driver_calls.h"
 #include "tests/support/guarded_volume.h"
 #include "tests/support/management_calls.h"
-#include "tests/support/stored_record.h"
+#include "tests/support/travelling_disks.h"
 
 namespace tarvo::test {
 namespace {
@@ -185,6 +185,122 @@ struct absent_volume {
     }
 };
 
+void save_record(unsigned unit)
+{
+    ASSERT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "x"}), {static_cast<u8>(unit)})));
+}
+
+TEST(DataOfAnAbsentVolume, IsNotJudgedByTheSavesOfOtherVolumes)
+{
+    rig r{{.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE}};
+    const filled_volume first({.drives = {0}});
+    filled_volume second({.drives = {1}}, 2);
+    host::set_cache(HOLDING_DIRTY_LINES);
+
+    r.restart(false);
+    r.pull(1);
+    r.load();
+    for (int save = 0; save < 5; save++)
+        save_record(first.unit);
+
+    r.restart(false);
+    r.plug(1, r.disk(1));
+    r.pull(0);
+    r.load();
+    second.refill(3);
+
+    r.restart(false);
+    EXPECT_FALSE(same_blocks(r.disk(1).peek(0, 384), second.data));
+    r.plug(0, r.disk(0));
+    r.load();
+    EXPECT_TRUE(first.is_whole());
+    EXPECT_TRUE(second.is_whole());
+}
+
+TEST(DataOfAMirror, IsNotWrittenToADiskThatHadLeftIt)
+{
+    for (const bool configuration_changed : {false, true}) {
+        SCOPED_TRACE(configuration_changed);
+        rig r{{.disks = 3, .data_blocks = 1024, .server = SMALL_MODULE}};
+        filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        r.pull(0);
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_DEGRADED));
+        mirror.refill(4);
+        host::flush_cache(true);
+        host::flush_cache(false);
+        ASSERT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
+        std::optional<filled_volume> newcomer;
+        if (configuration_changed)
+            newcomer.emplace(host::volume_request{.drives = {2}}, 5);
+        const bytes posted = random_blocks(20, 6);
+        ASSERT_TRUE(ok(host::write_blocks(mirror.unit, 0, posted)));
+        std::ranges::copy(posted, mirror.data.begin());
+
+        r.restart(false);
+        ASSERT_FALSE(same_blocks(r.disk(1).peek(0, 20), posted));
+        r.plug(0, r.disk(0));
+        r.pull(1);
+        r.pull(2);
+        r.load();
+        bytes read(384 * machine::SECTOR_BYTES);
+        EXPECT_FALSE(ok(host::read_blocks(mirror.unit, 0, read)));
+
+        r.restart(false);
+        r.pull(0);
+        r.plug(1, r.disk(1));
+        r.plug(2, r.disk(2));
+        r.load();
+        EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+        EXPECT_TRUE(!newcomer || newcomer->is_whole());
+    }
+}
+
+TEST(DataOfAnAbsentVolume, StopsNoStartWithADiskThatHasNeverHeardOfTheVolume)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    travelling_disks disks;
+    disks.start("..c", OTHER_NVRAM);
+    filled_volume newcomer({.drives = {2}, .blocks = 256}, 5);
+    disks.start("ab", home);
+    const filled_volume first({.drives = {0}});
+    const filled_volume second({.drives = {1}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+
+    disks.start(".bc", home);
+    newcomer.unit = host::list_volumes().back().unit;
+    host::set_cache(HOLDING_DIRTY_LINES);
+    newcomer.refill(6);
+    disks->cut_power();
+    ASSERT_FALSE(same_blocks(disks['c'].peek(0, 256), newcomer.data));
+
+    disks.start("a", home);
+    EXPECT_TRUE(first.is_whole());
+    disks.start("abc", home);
+    EXPECT_TRUE(first.is_whole());
+    EXPECT_TRUE(second.is_whole());
+    EXPECT_TRUE(newcomer.is_whole());
+}
+
+TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    travelling_disks disks;
+    disks.start("a", home);
+    filled_volume volume({.drives = {0}});
+    for (int visit = 0; visit < 2; visit++) {
+        host::set_cache(HOLDING_DIRTY_LINES);
+        volume.refill(2 + visit);
+        disks->cut_power();
+        ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), volume.data));
+
+        disks.start("a", OTHER_NVRAM);
+        volume.refill(4 + visit);
+        disks.start("a", home);
+        EXPECT_TRUE(volume.is_whole()) << "visit " << visit;
+    }
+}
+
 TEST(DataOfAnAbsentVolume, OutlastsAChangeOfTheConfigurationWhetherOrNotThePowerCutsItsSave)
 {
     for (const bool cut : {true, false}) {
@@ -286,6 +402,27 @@ TEST_F(PreservedData, WaitsForItsDisksAndIsNeverWrittenToOthers)
     exchange_disk(&r.disk(0));
     EXPECT_TRUE(volume_holds(volume.unit, 0, posted));
     EXPECT_TRUE(same_blocks(stranger.peek(0, 384), theirs.data));
+}
+
+TEST_F(PreservedData, IsRestoredBesideDataOfAVolumeThatIsNotHere)
+{
+    constexpr unsigned ABSENT_UNIT = 5;
+    auto &area = *reinterpret_cast<cache_configuration_area *>(r.server().module()->memory().data());
+    area.config_signature = area.config_signature + 1;
+    area.volume_identity[ABSENT_UNIT] = 0x12345678;
+    status_entry &theirs = status_area().back();
+    theirs = {u64{ABSENT_UNIT} << LINE_KEY_UNIT_SHIFT, 0xF};
+
+    for (const bool orderly : {true, false}) {
+        r.load();
+        EXPECT_TRUE(volume_holds(volume.unit, 0, posted));
+        EXPECT_FALSE(host::is_on(host::sense_cache()));
+        if (orderly)
+            r.unload();
+        r.restart(false);
+        EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), posted));
+        EXPECT_EQ(theirs.dirty_bits, 0xFu);
+    }
 }
 
 TEST_F(PreservedData, IsGoneForGoodOnceTheHostHasConfiguredTheCacheForOtherDisks)

@@ -7,6 +7,7 @@
 #include "tests/support/driver_calls.h"
 #include "tests/support/guarded_volume.h"
 #include "tests/support/management_calls.h"
+#include "tests/support/stored_record.h"
 
 namespace tarvo::test {
 namespace {
@@ -250,6 +251,22 @@ TEST_F(StuckLines, OutlastAnUnloadAndAPowerCutAndAreWrittenWhenTheVolumeIsBack)
     EXPECT_FALSE(host::sense_unit_status(volume.unit).cache_data_lost);
     EXPECT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
     EXPECT_FALSE(are_reported());
+}
+
+TEST_F(StuckLines, AreNotWrittenOverWhatTheDiskHasGotElsewhere)
+{
+    stored_record record(r.disk(0));
+    record.set(stored_record::SAVE_COUNT, record.get(stored_record::SAVE_COUNT, 4) + 1, 4);
+    record.seal();
+    record.write_both_copies(r.disk(0));
+    volume.data = random_blocks(384, 9);
+    r.disk(0).poke(0, volume.data);
+
+    bring_volume_back();
+    EXPECT_TRUE(volume.is_whole());
+    EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), volume.data));
+    EXPECT_TRUE(host::status_of(host::sense_cache()).has(CACHE_STATUS_OBSOLETE_DATA_DISCARDED));
+    EXPECT_TRUE(well.is_whole());
 }
 
 TEST_F(StuckLines, WhenTheyHaveToBeDroppedTheVolumeSaysSo)
