@@ -3,6 +3,7 @@
 #include <random>
 
 #include "host/repair.h"
+#include "tests/support/cache_traffic.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/travelling_disks.h"
 
@@ -15,6 +16,9 @@ using disk_set = u32;  // bit 0 is disk 'a'
 constexpr unsigned DISKS = 10;
 constexpr unsigned STARTS = 24;
 constexpr u64 BLOCKS = 192;
+
+// Posted writes are in the module, so the disks always come back to its server.
+const machine_choice WITH_MODULE{.cache_module = SMALL_MODULE.cache_module};
 
 disk_set set_of(std::string_view bays)
 {
@@ -47,7 +51,7 @@ struct modelled_volume {
 
 class restart_run {
 public:
-    explicit restart_run(u64 seed) : dice_(seed), disks_(seed) {}
+    explicit restart_run(u64 seed) : dice_(seed), disks_(seed), has_module_(seed % 3 == 0) {}
 
     void run()
     {
@@ -100,7 +104,7 @@ private:
     void create_arrays()
     {
         bays_ = "abcdef....";
-        disks_.start(bays_);
+        disks_.start(bays_, has_module_ ? WITH_MODULE : machine_choice{});
         const unsigned first = 2 + pick(3), second = 1 + pick(5 - first);
         const std::vector<unsigned> spares(pick(2), 5);
         for (const auto &[from, count] : {std::pair{0u, first}, {first, second}}) {
@@ -111,6 +115,8 @@ private:
                 create(level, drives, level == raid_level::raid0 ? std::vector<unsigned>{} : spares, number * 256);
             }
         }
+        if (has_module_)
+            host::set_cache(HOLDING_DIRTY_LINES);
     }
 
     std::optional<host::volume_info> find(const modelled_volume &volume)
@@ -254,10 +260,16 @@ private:
         }
     }
 
+    machine_choice any_machine()
+    {
+        const unsigned nvram = pick(4) == 0;
+        return {nvram, machine::board(pick(3) == 0 ? pick(3) : 0)};
+    }
+
     void start_somewhere()
     {
         for (bool last = false; !last;) {
-            const machine_choice choice{unsigned(pick(4) == 0), machine::board(pick(3) == 0 ? pick(3) : 0)};
+            const machine_choice choice = has_module_ ? WITH_MODULE : any_machine();
             bays_ = deal_disks(machine::bays_of(choice.board));
             story_ += "\n[" + bays_ + "] board " + std::to_string(int(choice.board)) + " NVRAM " +
                       std::to_string(choice.nvram);
@@ -377,6 +389,7 @@ private:
     std::string bays_;
     std::string story_;
     bool a_load_was_cut_ = false;
+    const bool has_module_;
 };
 
 TEST(RestartRun, SimulatedWithPowerCuts)
