@@ -55,6 +55,33 @@ TEST(FlushCommand, FailsWhenADriveCannotFlush)
     });
 }
 
+// Some actions end the work of the drives, others only that of the board's I2C buses.
+TEST(FlushCommand, APowerActionComesAfterTheFlushAndLeavesNoCommandWaiting)
+{
+    const std::pair<u8, bool> actions[] = {{2, false}, {5, false}, {6, false}, {17, true}};
+    for (const auto &[action, serves_on] : actions) {
+        SCOPED_TRACE(int{action});
+        in_own_process([&] {
+            rig r({.disks = 2, .mode = scheduler_mode::simulated});
+            const unsigned unit = cached_volume(r);
+            const u64 offset = host::find_volume(unit)->offset;
+            const bytes data = random_blocks(64, 1);
+            EXPECT_TRUE(ok(host::write_blocks(unit, 0, data)));
+            EXPECT_TRUE(ok(host::bmic_write(BMIC_FLUSH_CACHE, bytes{0, action})));
+            EXPECT_EQ(ok(host::write_blocks(unit, 1000, data)), serves_on);
+
+            // Long enough for the checks that the background task makes every minute. The first to miss the I2C engine
+            // says so with an assertion.
+            if (serves_on)
+                r.allow_debug_assertions();
+            msleep(200'000);
+            r.unload();
+            r.cut_power();
+            EXPECT_EQ(r.disk(1).peek(offset, 64), data);
+        });
+    }
+}
+
 TEST(TaskManagement, FreesACommandThatASasDiskHasLost)
 {
     constexpr u8 FIRST_SLOT_TAG = 0x10;
