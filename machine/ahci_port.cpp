@@ -337,6 +337,14 @@ void ahci_port::stop_engine()
     engine_stops_ns_ = NO_DEADLINE;
 }
 
+// A reset of the port is the standard's remedy for an engine that takes longer than this.
+bool ahci_port::engine_is_overdue() const
+{
+    constexpr u64 LONGEST_STOP_NS = 500 * NS_PER_MS;
+    return engine_stops_ns_ != NO_DEADLINE &&
+           clock_ns() + adapter_.traits_.engine_stop_ns - engine_stops_ns_ >= LONGEST_STOP_NS;
+}
+
 void ahci_port::catch_up()
 {
     if (engine_stops_ns_ != NO_DEADLINE && clock_ns() >= engine_stops_ns_)
@@ -354,8 +362,10 @@ void ahci_port::write_link_control(u32 value)
     registers_.link_control = value;
 
     if (resetting && !was_resetting) {
-        if (registers_.command & CMD_CR)
+        if (registers_.command & CMD_CR && !engine_is_overdue())
             kernel_fault("AHCI port %u gets a COMRESET while it runs", number_);
+        if (registers_.command & CMD_CR && adapter_.traits_.reset_stops_engine)
+            stop_engine();
         reset_began_ns_ = clock_ns();
         link_down();
     }

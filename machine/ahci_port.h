@@ -16,6 +16,7 @@ struct ahci_traits {
     bool tolerates_mixed_list = true;  // a queued command may wait behind one that isn't
     bool ports_left_blank = false;     // the system firmware has not said which ports are implemented
     u64 engine_stop_ns = 0;            // for so long after ST is cleared, commands still run and reach memory
+    bool reset_stops_engine = true;    // a COMRESET ends that
     u64 link_silence_ns = 0;           // from the end of a COMRESET, or from power, to the device's COMINIT
     u64 link_training_ns = 0;          // from there to an established link
     u64 device_ready_ns = 0;           // from there to the device's signature
@@ -83,6 +84,7 @@ private:
     void write_command(u32 value);
     void write_link_control(u32 value);
     void stop_engine();
+    bool engine_is_overdue() const;
     void link_up();
     void enter_stage(link_stage stage, u64 duration_ns);
     void end_stage();

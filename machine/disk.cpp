@@ -227,6 +227,15 @@ bool disk::sync()
     return !storage_failed_;
 }
 
+void disk::reset()
+{
+    sata_device::reset();
+    if (traits_.settings_outlast_reset)
+        return;
+    std::lock_guard guard(lock_);
+    write_cache_ = traits_.write_cache_at_power_on;
+}
+
 void disk::lose_power()
 {
     reset();
@@ -481,7 +490,7 @@ sector disk::identify() const
     data.set_number(60, 2, std::min<u64>(blocks(), 0x0FFFFFFF));
     data.word[75] = traits_.queues_commands ? traits_.queue_depth - 1 : 0;
     data.word[76] = ALL_LINK_RATES | traits_.queues_commands * NCQ | traits_.has_read_log_dma * LOG_DMA_IS_LOG;
-    data.word[78] = data.word[79] = SETTINGS_OUTLAST_RESET;
+    data.word[78] = data.word[79] = traits_.settings_outlast_reset * SETTINGS_OUTLAST_RESET;
     data.word[80] = 0x03F0;  // up to ACS-2
     data.word[82] = SMART | WRITE_CACHE;
     data.word[83] = VALID | MICROCODE | LBA48 | FLUSH_CACHE;

@@ -20,6 +20,7 @@ struct disk_traits {
     unsigned queue_depth = 32;
     bool has_read_log_dma = true;
     bool write_cache_at_power_on = true;
+    bool settings_outlast_reset = true;  // or a COMRESET takes the write cache back to its state at power-on
 
     // Whether a loss of power takes unflushed writes with it. That costs a copy of all that they overwrite.
     bool volatile_write_cache = false;
@@ -53,6 +54,7 @@ public:
     ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) override;
     bool answers_at_once(const ata_command &command, bool alone) const override;
     bool sync() override;
+    void reset() override;
     void lose_power() override;
 
 private:

@@ -138,7 +138,7 @@ public:
 
     virtual void lose_power() {}
 
-    void reset();
+    virtual void reset();
     fault fault_for(const ata_command &command) const;
     bool is_silent() const { return __atomic_load_n(&silence_, __ATOMIC_RELAXED) != int(silence::no); }
     u64 delay_ns() const { return __atomic_load_n(&delay_ns_, __ATOMIC_RELAXED); }

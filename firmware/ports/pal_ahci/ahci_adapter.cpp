@@ -299,8 +299,8 @@ void AhciPalPortCompleteCommand(AhciPortInfo &port)
     if (port.running && !recovering) {
         if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERR_RECOVERY)
             NCQ_ErrCompleteReadLog(port);
-        else if (port.ulAhciPortFlags & AHCI_PORT_FLAG_IDENTITY_CHECK)
-            AhciCompleteIdentityCheck(port);
+        else if (port.ulAhciPortFlags & AHCI_PORT_FLAG_RESET_CHECK)
+            AhciCompleteResetCheck(port);
         else
             AhciCompleteCommands(port, finished);
         SubmitPendingRequests(port);

@@ -122,11 +122,14 @@ void NCQ_ErrSubmitReadLog(AhciPortInfo &port)
     port.registers->CI.write(1u << ERROR_RECOVERY_SLOT);
 }
 
-void submit_identity_check(AhciPortInfo &port)
+void submit_reset_check(AhciPortInfo &port)
 {
-    SubmitATAIdentify(port.log_slot);
+    if (port.device.identity_in_doubt)
+        SubmitATAIdentify(port.log_slot);
+    else
+        SubmitATASetFeatures(port.log_slot, false);
     fill_header(port, port.log_slot, ERROR_RECOVERY_SLOT);
-    port.ulAhciPortFlags |= AHCI_PORT_FLAG_IDENTITY_CHECK;
+    port.ulAhciPortFlags |= AHCI_PORT_FLAG_RESET_CHECK;
     port.registers->CI.write(1u << ERROR_RECOVERY_SLOT);
 }
 
@@ -182,14 +185,14 @@ pal_status PAL_AHCI_SendRequest_VPAL(pal_root *root, pal_phy_req *pal_request)
 
 void SubmitPendingRequests(AhciPortInfo &port)
 {
-    if (!port.running || port.ulAhciPortFlags & (AHCI_PORT_FLAG_NCQ_ERR_RECOVERY | AHCI_PORT_FLAG_IDENTITY_CHECK))
+    if (!port.running || port.ulAhciPortFlags & (AHCI_PORT_FLAG_NCQ_ERR_RECOVERY | AHCI_PORT_FLAG_RESET_CHECK))
         return;
     if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERROR)
         return NCQ_ErrSubmitReadLog(port);
     if (port.waiting.empty())
         return;
-    if (port.device.identity_in_doubt)
-        return submit_identity_check(port);
+    if (port.device.identity_in_doubt || port.device.write_cache_is_back)
+        return submit_reset_check(port);
 
     const bool idle = port.PendingCompletion == 0;
     if (port.waiting.front()->queued) {

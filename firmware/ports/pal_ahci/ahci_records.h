@@ -34,7 +34,9 @@ struct ahci_device {
     u8 queue_depth;  // 0: no NCQ, or the device hasn't been asked yet
 
     bool identified;
-    bool identity_in_doubt;  // it has been reset since it last gave its serial number
+    bool identity_in_doubt;    // it has been reset since it last gave its serial number
+    bool write_cache;          // as it was last seen or set
+    bool write_cache_is_back;  // the reset has switched it on again
     u8 serial_number[sizeof(identify_data::serial_number)];
 };
 
@@ -42,7 +44,7 @@ struct ahci_device {
 enum : u32 {
     AHCI_PORT_FLAG_NCQ_ERROR = 0x01,         // a queued command has failed, and the error log will say which
     AHCI_PORT_FLAG_NCQ_ERR_RECOVERY = 0x08,  // the read of that log has been issued
-    AHCI_PORT_FLAG_IDENTITY_CHECK = 0x10,    // the IDENTIFY that follows a reset has been issued
+    AHCI_PORT_FLAG_RESET_CHECK = 0x10,       // a command of the driver's own that follows a reset has been issued
 };
 
 struct ahci_timer {

@@ -21,12 +21,14 @@ namespace {
 constexpr u32 RECOVERY_WAIT_US = 500'000;
 constexpr u32 PATIENCE_SECONDS = 20;  // as long as a request may take
 constexpr u32 ENGINE_STOP_POLL_US = 50;
+constexpr u32 ENGINE_STOP_LIMIT_US = 500'000;
 constexpr u32 COMRESET_HOLD_US = 1000;  // the shortest that an HBA is sure to notice
 constexpr u32 LINK_POLL_US = 999;
 constexpr unsigned LINK_POLLS = 2;
 
-// Clears an enable bit of PxCMD and waits for the engine to follow. The standard gives it 500 ms, but until it has
-// stopped it may still reach the buffers of its commands. So none of them can go back, and there is no going on.
+// Clears an enable bit of PxCMD and waits for the engine to follow. The standard gives it 500 ms, and then has the port
+// reset. Until it has stopped it may still reach the buffers of its commands, so none of them can go back: if that
+// doesn't help either, there is no going on.
 void stop_engine(AhciPortInfo &port, u32 enable, u32 running)
 {
     constexpr u32 MOST_POLLS = PATIENCE_SECONDS * 1'000'000 / ENGINE_STOP_POLL_US;
@@ -39,6 +41,8 @@ void stop_engine(AhciPortInfo &port, u32 enable, u32 running)
             LOCKUP(LU_SMGR_RESET_TARGET_ERROR, 0, nullptr);
         }
         PAL_API_StallExecution(ENGINE_STOP_POLL_US);
+        if (polls == ENGINE_STOP_LIMIT_US / ENGINE_STOP_POLL_US && running == PxCMD_CR)
+            AhciComReset(port);
     }
     if (polls && running == PxCMD_CR)
         PAL_API_DebugPrint("%s:  CR went to 0 after %d cycles\n", PAL_DRIVER_NAME, polls);
@@ -165,8 +169,9 @@ void recover_from_failed_log_read(AhciPortInfo &port)
     AhciFailAllRequests(port, IOP_SELECTION_TIMEOUT);
 }
 
-// No request may go to a disk that won't say who it is. The next one has it asked again.
-void recover_from_failed_identity_check(AhciPortInfo &port)
+// No request may go to a disk that won't say who it is, or that keeps its write cache on. The next one has it asked
+// again.
+void recover_from_failed_reset_check(AhciPortInfo &port)
 {
     AhciStopPort(port);
     AhciFailAllRequests(port, IOP_SELECTION_TIMEOUT);
@@ -212,8 +217,8 @@ void recover_from_device_error(AhciPortInfo &port)
 {
     if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERR_RECOVERY)
         return recover_from_failed_log_read(port);
-    if (port.ulAhciPortFlags & AHCI_PORT_FLAG_IDENTITY_CHECK)
-        return recover_from_failed_identity_check(port);
+    if (port.ulAhciPortFlags & AHCI_PORT_FLAG_RESET_CHECK)
+        return recover_from_failed_reset_check(port);
 
     // The HBA has halted, so this is final: queued commands that got through before the error are good.
     if (port.issued_are_queued)
@@ -243,8 +248,8 @@ void AhciResetPort(AhciPortInfo &port)
 void AhciStopPort(AhciPortInfo &port)
 {
     assert_spin_held(port.adapter->lock);
-    stop_engine(port, PxCMD_ST, PxCMD_CR);
     port.running = false;
+    stop_engine(port, PxCMD_ST, PxCMD_CR);
     AhciRequeueIssued(port);
 }
 
@@ -353,16 +358,22 @@ void NCQ_ErrCompleteReadLog(AhciPortInfo &port)
         fail_suspect(port, tag, log);
 }
 
-void AhciCompleteIdentityCheck(AhciPortInfo &port)
+void AhciCompleteResetCheck(AhciPortInfo &port)
 {
     assert_spin_held(port.adapter->lock);
     if (port.registers->CI.read() & 1u << ERROR_RECOVERY_SLOT)
         return;
     port.ulAhciPortFlags = 0;
+    if (!port.device.identity_in_doubt) {
+        port.device.write_cache_is_back = false;
+        return;
+    }
 
+    // Not every disk keeps its settings. Whoever has switched the cache off takes what is written for safe.
     const auto &identify = *reinterpret_cast<const identify_data *>(port.log_slot.pAhciCmd->buffer);
     if (memcmp(identify.serial_number, port.device.serial_number, sizeof(identify.serial_number)) == 0) {
         port.device.identity_in_doubt = false;
+        port.device.write_cache_is_back = identify.enabled_85 & ID_WRITE_CACHE && !port.device.write_cache;
         return;
     }
 

@@ -32,8 +32,9 @@ bool AhciHandleError(AhciPortInfo &port, u32 interrupt_status);
 // Fails the command that the NCQ error log names, once the log has arrived.
 void NCQ_ErrCompleteReadLog(AhciPortInfo &port);
 
-// Once the IDENTIFY data has arrived: lets the requests go on, or has another disk than before taken for a hot plug.
-void AhciCompleteIdentityCheck(AhciPortInfo &port);
+// Once the disk has answered after a reset: lets the requests go on when it is the one that it was and has its write
+// cache as it had it, or has another disk taken for a hot plug.
+void AhciCompleteResetCheck(AhciPortInfo &port);
 
 // The routines of the adapter's two timers. The first gives a port that didn't start a COMRESET; the second gives up
 // on a port that this didn't help. Both wait for a disk that is still busy with a reset. They take the lock themselves.

@@ -213,7 +213,7 @@ constexpr u8 PROTOCOL_PIO_OUT = 5 << 1;
 // A queued command that went out as PIO would have no tag, and its refusal would make the disk abort all that follow.
 bool may_pass_through(u8 command)
 {
-    return command != ATA_READ_FPDMA_QUEUED && command != ATA_WRITE_FPDMA_QUEUED;
+    return command < ATA_READ_FPDMA_QUEUED || command > ATA_RECEIVE_FPDMA_QUEUED;
 }
 
 bool SubmitATAPassthru12(preq_struct *preq, AhciCmdSlot &slot)
@@ -372,6 +372,8 @@ void AhciCompleteRequest(AhciPortInfo &port, AhciCmdSlot &slot)
         return CompleteATAReadCapacity16(identify, preq);
     case SCSI_MODE_SENSE_6:
         return CompleteATAModeSense(identify, preq);
+    case SCSI_MODE_SELECT_6:
+        return CompleteATASetFeatures(port, slot);
     case SCSI_LOG_SENSE:
         return CompleteLogSense(port.pReceiveFIS->register_fis, preq);
     }

@@ -128,6 +128,7 @@ void refuse_page_code(preq_struct *preq)
 void learn_abilities(AhciPortInfo &port, const identify_data &identify)
 {
     port.device.identified = true;
+    port.device.write_cache = identify.enabled_85 & ID_WRITE_CACHE;
     memcpy(port.device.serial_number, identify.serial_number, sizeof(identify.serial_number));
     port.device.read_log_dma =
         identify.supported_119 & ID_READ_LOG_DMA && identify.sata_capabilities & ID_LOG_DMA_EQUIVALENT;
@@ -198,6 +199,7 @@ constexpr u8 CDB_DBD = 0x08;
 constexpr u8 CDB_PF = 0x10;
 constexpr u8 CACHING_WCE = 0x04;
 constexpr u8 CONTROL_D_SENSE = 0x04;
+constexpr u8 ENABLE_WRITE_CACHE = 0x02, DISABLE_WRITE_CACHE = 0x82;  // of SET FEATURES
 
 // A mode parameter header, one block descriptor, and the start of a page. The rest of both pages is zero.
 struct mode_parameters {
@@ -235,13 +237,6 @@ bool AhciHandleModeSenseControlPage(const AhciPortInfo &port, preq_struct *preq)
     answer.start.page_flags = port.device.descriptor_sense ? CONTROL_D_SENSE : 0;
     copy_answer(preq, answer);
     return false;
-}
-
-bool SubmitATASetFeatures(AhciCmdSlot &slot, bool write_cache)
-{
-    constexpr u8 ENABLE_WRITE_CACHE = 0x02, DISABLE_WRITE_CACHE = 0x82;
-    begin_ata_command(slot, ATA_SET_FEATURES).features = write_cache ? ENABLE_WRITE_CACHE : DISABLE_WRITE_CACHE;
-    return true;
 }
 
 // ---- Log pages
@@ -402,6 +397,17 @@ bool AhciHandleModeSelect(AhciPortInfo &port, preq_struct *preq, AhciCmdSlot &sl
     if (parameters.page_flags & CONTROL_D_SENSE)
         port.device.descriptor_sense = true;
     return false;
+}
+
+bool SubmitATASetFeatures(AhciCmdSlot &slot, bool write_cache)
+{
+    begin_ata_command(slot, ATA_SET_FEATURES).features = write_cache ? ENABLE_WRITE_CACHE : DISABLE_WRITE_CACHE;
+    return true;
+}
+
+void CompleteATASetFeatures(AhciPortInfo &port, const AhciCmdSlot &slot)
+{
+    port.device.write_cache = slot.pAhciCmd->CFIS.features == ENABLE_WRITE_CACHE;
 }
 
 bool AhciHandleLogSense(preq_struct *preq, AhciCmdSlot &slot)

@@ -13,6 +13,7 @@ enum ata_command : u8 {
     ATA_READ_LOG_DMA_EXT = 0x47,
     ATA_READ_FPDMA_QUEUED = 0x60,
     ATA_WRITE_FPDMA_QUEUED = 0x61,
+    ATA_RECEIVE_FPDMA_QUEUED = 0x65,  // the last of the queued commands
     ATA_DOWNLOAD_MICROCODE = 0x92,
     ATA_PACKET = 0xA0,
     ATA_SMART = 0xB0,

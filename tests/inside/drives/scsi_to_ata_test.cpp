@@ -59,6 +59,8 @@ TEST(ScsiToAta, WhatCannotBeTranslatedIsRefusedWithoutReachingTheDisk)
             {"a queued write passed off as PIO", {SCSI_ATA_PASS_THROUGH_12, 0x0A, 0x06, 1, 0, 0, 0, 0, 0, 0x61, 0, 0}},
             {"a queued read passed off as PIO",
              {SCSI_ATA_PASS_THROUGH_16, 0x08, 0x0E, 0, 1, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0x60, 0}},
+            {"a queued command without data passed off as PIO",
+             {SCSI_ATA_PASS_THROUGH_12, 0x08, 0x0E, 0, 1, 0, 0, 0, 0, 0x63, 0, 0}},
             {"a mode page cut short", {SCSI_MODE_SELECT_6, 0x10, 0, 0, 14, 0}, mode_page(MODE_PAGE_CACHING, 0)},
             {"a mode page without a buffer", {SCSI_MODE_SELECT_6, 0x10, 0, 0, 32, 0}, {}},
             {"a host's REQUEST SENSE", {SCSI_REQUEST_SENSE, 0, 0, 0, 18, 0}},

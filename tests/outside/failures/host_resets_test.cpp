@@ -143,7 +143,8 @@ TEST(HostResets, ASlowDiskOrASlowAdapterIsWaitedFor)
 {
     const machine::ahci_traits slow[] = {{.device_ready_ns = 2500 * NS_PER_MS},
                                          {.device_ready_ns = 15 * NS_PER_SECOND},
-                                         {.engine_stop_ns = 900 * NS_PER_MS}};
+                                         {.engine_stop_ns = 900 * NS_PER_MS, .reset_stops_engine = false},
+                                         {.engine_stop_ns = 3600 * NS_PER_SECOND}};
     for (const machine::ahci_traits &adapters : slow) {
         SCOPED_TRACE(&adapters - slow);
         rig r({.disks = 2, .server = {.adapters = adapters}});
@@ -161,7 +162,7 @@ TEST(HostResets, ASlowDiskOrASlowAdapterIsWaitedFor)
 
 TEST(HostResets, AnAdapterThatNeverStopsKeepsItsBuffers)
 {
-    rig r({.disks = 1, .server = {.adapters = {.engine_stop_ns = 3600 * NS_PER_SECOND}}});
+    rig r({.disks = 1, .server = {.adapters = {.engine_stop_ns = 3600 * NS_PER_SECOND, .reset_stops_engine = false}}});
     const unsigned unit = visible_volume({.drives = {0}});
     r.expect_lockup();
     r.disk(0).answer_late(600 * NS_PER_SECOND);

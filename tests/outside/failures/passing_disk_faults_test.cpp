@@ -64,5 +64,29 @@ TEST(PassingDiskFaults, CostAStripedVolumeNoDataAndNoDrive)
     }
 }
 
+TEST(PassingDiskFaults, DoNotSwitchAWriteCacheOnAgainUnderTheHostsWrites)
+{
+    rig r({.disks = 1, .traits = {.settings_outlast_reset = false}});
+    const unsigned unit = host::create_volume({.drives = {0}, .blocks = 1024});
+    machine::disk &disk = r.disk(0);
+    const unsigned resets_before = disk.resets();
+
+    // The COMRESET that a garbled answer calls for leaves the disk with its cache on.
+    std::atomic<bool> garbled = false;
+    std::atomic<unsigned> writes = 0, cached_writes = 0;
+    disk.on_command([&](const ata_command &command) {
+        writes += command.is_write();
+        cached_writes += command.is_write() && disk.write_cache_enabled();
+        return fault{.kind = command.is_read() && !garbled.exchange(true) ? fault::garbled : fault::none};
+    });
+    bytes data(machine::SECTOR_BYTES);
+    EXPECT_TRUE(ok(host::read_blocks(unit, 0, data)));
+    EXPECT_TRUE(ok(host::write_blocks(unit, 0, random_blocks(1, 1))));
+
+    EXPECT_GT(disk.resets(), resets_before);
+    EXPECT_GT(writes, 0u);
+    EXPECT_EQ(cached_writes, 0u);
+}
+
 }  // namespace
 }  // namespace tarvo::test
