@@ -110,6 +110,15 @@ pal_evt *queue_event(const pal_evt &event, u8 type, u8 flags = 0)
     return &queued;
 }
 
+// The newest event gives its place back, or a loose connector would fill the ring while the task is busy.
+void make_void(pal_evt &queued)
+{
+    queued.Flags |= PAL_EVT_VOID;
+    const u32 slot = static_cast<u32>(&queued - PALEvtBuff);
+    if (next_slot(slot) == PALEvtQWrPtr)
+        PALEvtQWrPtr = slot;
+}
+
 void post_arrival(const pal_evt &event)
 {
     const u32 index = PAL_MGR_AddDevice(event.DevBaseInfo);
@@ -142,7 +151,7 @@ void post_removal(pal_evt &event, named_device device)
 {
     // A device that leaves before the task has seen it arrive is simply forgotten.
     if (pal_evt *arrival = device.path_info().EvtPtr) {
-        arrival->Flags |= PAL_EVT_VOID;
+        make_void(*arrival);
         device.path_info().EvtPtr = nullptr;
         return remove_device(device, device.path);
     }

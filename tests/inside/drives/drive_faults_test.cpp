@@ -138,7 +138,8 @@ const hardware kinds_of_hardware[] = {
                   .device_ready_ns = 300 * NS_PER_MS},
      .disks = {.has_read_log_dma = false}},
     {.adapters = {.slots = 5, .tolerates_mixed_list = false, .link_training_ns = 5 * NS_PER_MS}},
-    {.adapters = {.engine_stop_ns = 200 * NS_PER_US, .device_ready_ns = NS_PER_MS}, .disks = {.queue_depth = 8}},
+    {.adapters = {.engine_stop_ns = 200 * NS_PER_US, .device_ready_ns = NS_PER_MS},
+     .disks = {.queue_depth = 8, .settings_outlast_reset = false}},
     {.adapters = {.queues_commands = false, .link_silence_ns = NS_PER_MS}},
     {.disks = {.queues_commands = false}},
 };
@@ -315,6 +316,25 @@ TEST(DriveFaults, ABouncingConnectorEndsWithTheDiskAtItsIndexAndIoRunning)
             EXPECT_EQ(bench.wait(bench.read(0, 0)).ended, ENDED_WELL);
         });
     }
+}
+
+TEST(DriveFaults, ALooseConnectorDoesNotFillTheRingOfEventsWhileTheTaskIsBusy)
+{
+    in_own_process([] {
+        rig r({.disks = 2});
+        drive_bench bench;
+
+        r.plug(2, r.new_disk());  // which is left alone for ten seconds
+        for (u32 bounce = 0; bounce < PAL_EVENT_RING_SLOTS; bounce++) {
+            r.pull(0);
+            sleep_ns(NS_PER_MS);
+            r.plug(0, r.disk(0));
+            sleep_ns(NS_PER_MS);
+        }
+        ASSERT_TRUE(eventually([] { return PALEvtQRdPtr == PALEvtQWrPtr && drive_params[0].drive_present; }, 300));
+        EXPECT_EQ(PALMGR.DevCount, 3u);
+        EXPECT_EQ(bench.wait(bench.read(0, 0)).ended, ENDED_WELL);
+    });
 }
 
 TEST(DriveFaults, ARemovalThatIsDroppedDoesNotHoldTheOtherDrivesForGood)
