@@ -54,6 +54,7 @@ constexpr u32 PROGRESS_SAVE_TICKS = 10 * TICKS_PER_MINUTE;
 constexpr u32 COPIES_BEFORE_COMPARING_AGAIN = 100;
 
 u32 rebuild_units_remaining;  // in the present search
+u32 cache_losses_at_start;    // of the target
 
 rebuild_progress_record &saved_progress()
 {
@@ -98,7 +99,8 @@ bool can_go_on()
 background_result status_of_interruption()
 {
     const bool lost = !drive_params[rp.drive_rebuilding].drive_present && rp_logical->volume_state == VOL_DEGRADED;
-    return lost ? BKGND_IO_WRITE_ERROR : BKGND_IO_IMPOSSIBLE;
+    const bool failed_to_flush = drive_cache_losses(rp.drive_rebuilding) != cache_losses_at_start;
+    return lost || failed_to_flush ? BKGND_IO_WRITE_ERROR : BKGND_IO_IMPOSSIBLE;
 }
 
 // ---- Starting.
@@ -126,6 +128,7 @@ void note_start()
     rp.hot_plugs = drive_params[rp.drive_rebuilding].hot_plugs;
     rp.start_time = OS_time_get();
     target_has_been_away = false;
+    cache_losses_at_start = drive_cache_losses(rp.drive_rebuilding);
 }
 
 void begin_at_first_block()

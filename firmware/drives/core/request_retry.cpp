@@ -107,6 +107,15 @@ bool answer_is_final(const preq_struct *preq, const sense_info &sense, bool sata
     }
 }
 
+bool has_lost_cached_writes(const preq_struct *preq, const sense_info &sense)
+{
+    const bool flush = preq->cdb[0] == SCSI_SYNCHRONIZE_CACHE_10 || preq->cdb[0] == SCSI_SYNCHRONIZE_CACHE_16;
+    const bool sata = pal_device(preq->actual_drive).DeviceType == PAL_DEV_SATA;
+    return flush && drive_params[preq->actual_drive].write_cache_is_enabled &&
+           (sense.key == SENSE_MEDIUM_ERROR || sense.key == SENSE_HARDWARE_ERROR ||
+            (sata && sense.key == SENSE_ABORTED_COMMAND));
+}
+
 enum class retry { none, counted, free };
 
 retry decide_retry(const preq_struct *preq, const sense_info &sense)
@@ -146,6 +155,10 @@ bool prepare_retry(preq_struct *preq)
     if (erase_kcq_sanitize_in_progress(sense.key, sense.asc, sense.ascq)) {
         if (!is_drive_sanitizing(drive))
             set_drive_sanitizing(drive, SANITIZE_TYPE_RESUMED);
+        return false;
+    }
+    if (has_lost_cached_writes(preq, sense)) {
+        note_drive_cache_loss(drive);
         return false;
     }
 

@@ -2,6 +2,7 @@
 #include "firmware/drives/drive/drive_cache.h"
 
 #include "firmware/base/arithmetic.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/drives/drive/cache_epoch.h"
 #include "firmware/drives/drive/drive_commands.h"
@@ -42,6 +43,7 @@ constexpr unsigned MAX_SENSE_REQUESTS = 10;
 
 shared<bool> configure_drive_cache_has_been_run[MAX_DRIVES];
 shared<u32> cache_epochs[MAX_DRIVES];
+shared<u32> cache_losses[MAX_DRIVES];
 shared<bool> caches_kept_off;
 
 // The drive itself, or every drive for MAX_DRIVES.
@@ -131,8 +133,10 @@ void apply_cache_rules(unsigned drive, void *buffer)
     flush.block = block;
     flush.length = count <= MAX_SHORT_COUNT ? count * BLOCK_BYTES : 0;
 
+    const u32 losses = cache_losses[drive];
     const request_status status = internal_command_wait(flush);
-    return status_succeeded(status) || commands.refused() ? status : internal_command_wait(flush);
+    const bool final = status_succeeded(status) || commands.refused() || cache_losses[drive] != losses;
+    return final ? status : internal_command_wait(flush);
 }
 
 bool serves_offloaded_unit(unsigned drive)
@@ -169,6 +173,19 @@ u32 drive_cache_epoch(unsigned drive)
     if (pdd[drive].reset_seen.exchange(false))
         configure_drive_cache(drive, nullptr);
     return cache_epochs[drive];
+}
+
+void note_drive_cache_loss(unsigned drive)
+{
+    assert_interrupts_off();
+    rebuild_forget_progress(drive, nullptr);  // as if it had been away when it was sent these writes
+    ++cache_losses[drive];
+    ++cache_epochs[drive];
+}
+
+u32 drive_cache_losses(unsigned drive)
+{
+    return cache_losses[drive];
 }
 
 bool safe_to_enable_drive_cache(unsigned drive)
@@ -219,17 +236,6 @@ bool unit_has_drive_caches_on(unsigned unit)
     return drives_where([=](unsigned drive) {
                return drive_params[drive].write_cache_is_enabled && drive_in_unit(drive, unit);
            }) != 0;
-}
-
-void update_drive_cache_for_drives_in_unit(unsigned unit)
-{
-    assert_task_context();
-    const logical_data *layout = get_current_logical_data(unit);
-    for (unsigned slot = 0; layout && slot < layout->physical_drive_count; slot++) {
-        // The rules apply to a member whose flush fails as to any other, and no host command waits for this flush.
-        (void)synchronize_drive_cache(layout->drive_map[slot], 0, 0);
-        configure_drive_cache(layout->drive_map[slot], nullptr);
-    }
 }
 
 request_status synchronize_drive_cache(unsigned drive, u64 block, u32 count)

@@ -24,12 +24,14 @@ bool unit_has_drive_caches_on(unsigned unit);
 [[nodiscard]] bool keep_drive_caches_off();
 void allow_drive_caches();
 
-// Task context. Flushes the members of a unit and applies the rules to them again.
-void update_drive_cache_for_drives_in_unit(unsigned unit);
-
 // Task context. Flushes a drive whose cache is on, or all for MAX_DRIVES; a count of 0 reaches to the end. Returns the
 // worst driver_status.
 [[nodiscard]] request_status synchronize_drive_cache(unsigned drive, u64 block, u32 count);
+
+// A drive that fails a flush has dropped what it could not write, so the next flush succeeds. Whoever relies on the
+// drive's data is told, or counts these losses. The first needs the global lock.
+void note_drive_cache_loss(unsigned drive);
+u32 drive_cache_losses(unsigned drive);
 
 void configure_queue_depth(unsigned drive);
 void configure_queue_depth_for_all_drives();

@@ -344,6 +344,31 @@ TEST(ManualRebuild, WaitsForTheHostToAskForIt)
     expect_whole(v, 1);
 }
 
+// While it is filled, the new disk has its write cache on. What it can't flush it drops, and its next flush succeeds.
+TEST(RebuildIntoADisksCache, CountsOnlyWhenNothingOfItWasLost)
+{
+    rig r({.disks = 2});
+    const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
+    const u64 offset = host::find_volume(volume.unit)->offset;
+    r.pull(1);
+    ASSERT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
+
+    machine::disk &fresh = r.new_disk();
+    std::atomic<bool> filled = false, lost = false;
+    fresh.on_command([&](const ata_command &command) {
+        filled = filled || (command.is_write() && command.lba < 16384);
+        if (!filled || command.opcode != machine::ata::FLUSH_CACHE_EXT || lost.exchange(true))
+            return fault{};
+        fresh.poke(offset, bytes(machine::SECTOR_BYTES));
+        return fault{fault::abort};
+    });
+    r.plug(1, fresh);
+    ASSERT_TRUE(r.wait_for_log("Ending rebuild", 600));
+    EXPECT_TRUE(lost);
+    EXPECT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
+    EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+}
+
 TEST(CopyFromASpare, DoesNotMakeParityPassForBuilt)
 {
     guarded_volume v(RAID5, {.spares = 1, .blocks_per_drive = 4 * ITERATION_BLOCKS, .filled = false});
