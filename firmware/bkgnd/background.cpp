@@ -309,6 +309,12 @@ bool check_task_by_priority_only(u32 now, bool forced, u32 idle_ticks)
     return busy || (sa_safe_to_run && any_volumes_being_scanned());
 }
 
+bool background_task_is_awaited()
+{
+    return threads_should_stop || background_pause > background_paused ||
+           host_background_pause > host_background_paused || host_waiting_on_expanding_stripe();
+}
+
 void background_suspend()
 {
     {

@@ -5,15 +5,18 @@
 #include <cstring>
 #include <strings.h>
 
+#include "firmware/bkgnd/background.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/request_dump.h"
 #include "firmware/runtime/console/arguments.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/console/dump.h"
 #include "firmware/runtime/console/numbers.h"
+#include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/mem_heap.h"
 #include "firmware/runtime/resource/xrram.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "platform/memory.h"
 
 namespace tarvo {
@@ -31,13 +34,23 @@ u64 cell_format_of(const char *command)
     return strstr(command, "_dw") ? DUMP_DWORDS : 0;
 }
 
+// A range may be as large as the memory, and the host's I/O can depend on the background task.
+bool has_to_make_way()
+{
+    if (locked_up() || current_task_id() != TASK_BKGND || !background_task_is_awaited())
+        return false;
+    UART_Print(0, "   Stopped, because other work waits for the background task\n");
+    return true;
+}
+
 // The rows are labelled from `label` on. False when it had to stop.
 bool dump_range(u64 address, u64 bytes, u64 label, u64 cell_format)
 {
     for (u64 done = 0; done < bytes; done += PIECE_BYTES) {
         u8 piece[PIECE_BYTES];
         const size_t length = std::min(bytes - done, PIECE_BYTES);
-        if (cli_check_break_requested() || !cli_read_memory(piece, address + done, length))
+        if (cli_check_break_requested() || (done != 0 && has_to_make_way()) ||
+            !cli_read_memory(piece, address + done, length))
             return false;
         dump_hex(piece, length, dump_from_base(static_cast<u32>(label + done)) | cell_format);
     }
@@ -87,6 +100,8 @@ void search(u64 address, u64 bytes, const char *word)
 
     for (u64 at = 0; at < bytes - length && !cli_check_break_requested(); at++) {
         char found[MAX_SEARCH_CHARACTERS];
+        if (has_to_make_way())
+            return;
         if (!cli_read_memory(found, address + at, length))
             break;
         if (strncasecmp(found, word, length) == 0)

@@ -1,6 +1,7 @@
 // Lines typed into the proc file, before and after a lock-up.
 #include <cstring>
 
+#include "firmware/protocol/bmic/opcodes.h"
 #include "host/dma_buffer.h"
 #include "host/management.h"
 #include "tests/support/console_calls.h"
@@ -99,6 +100,18 @@ TEST(Console, ShowsSearchesAndFollowsMemory)
     EXPECT_TRUE(answers(r, "host_mem_dump_dw " + hex(nodes) + " 8", " 0x0000: 20656854 73726966 \n"));
     EXPECT_TRUE(answers(r, "host_mem_dump " + hex(nodes) + " 64 grep=\"T NEED\"", " 0x0008: 74 20 4E 65 65 64 "));
     EXPECT_TRUE(answers(r, "mem_dump " + hex(nodes) + " 6 24", "second\n   END OF LIST (maybe)\n"));
+}
+
+TEST(Console, ADumpMakesWayForACommandThatPausesTheBackgroundTask)
+{
+    rig r({.disks = 1});
+    const host::dma_buffer memory(4 * MiB);
+    memset(memory.data(), 'x', memory.size());
+
+    ASSERT_TRUE(host::write_proc_file("mem_dump " + hex(memory.data()) + " 0x400000\n"));
+    ASSERT_TRUE(r.wait_for_log("xxxxxxxxxxxxxxxx\n"));
+    ASSERT_TRUE(ok(host::ciss({}, {{CISS_BMIC_WRITE, 0, 0, 0, 0, 1, BMIC_BKGND_DISABLE}})));
+    EXPECT_TRUE(r.logged("Stopped, because other work waits"));
 }
 
 TEST(Console, ShowsThePoolsWhileRequestsComeAndGo)

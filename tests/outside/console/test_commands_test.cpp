@@ -143,6 +143,30 @@ TEST(HalCommand, ReachesTheNvramsButPrintsNoKey)
     EXPECT_FALSE(answers(r, "ciss bmic_data_in cdb[6]=0x46 count=36 block=" + parameter, " C7 "));
 }
 
+TEST(TestCommand, LendsMemoryAndRequestsButNeverTheLast)
+{
+    guarded_volume r(RAID5);
+    for (const std::string kind : {"lpram", "shram", "xrram", "lreq", "preq"}) {
+        const std::string answer = r.console("test alloc " + kind + " 1");
+        const size_t handle = answer.rfind("=0x");  // that of the descriptor, where there are two
+        ASSERT_NE(handle, answer.npos) << answer;
+        const std::string give_back =
+            "test free " + kind + " " + answer.substr(handle + 1, answer.find('\n', handle) - handle - 1);
+        EXPECT_TRUE(answers(r, give_back, " OK\n"));
+        EXPECT_TRUE(answers(r, give_back, "has not come from"));
+    }
+
+    for (const char *line : {"test alloc shram 100000", "test alloc shram 100", "test alloc xrram 1000",
+                             "test alloc xrram 10", "test alloc lreq 100000", "test alloc preq 100000"})
+        while (!answers(r, line, "returned ptr=0x0\n"))
+            ASSERT_FALSE(HasFailure());
+    r.start_load();
+    r.run_load(50);
+    r.stop_load();
+    EXPECT_TRUE(r.reads_back());
+    EXPECT_TRUE(answers(r, "test has_ris 0", "has a RIS present"));
+}
+
 TEST(HalCommand, HasTheDmaEngineCopyWhatItCanReach)
 {
     rig r({.disks = 0});

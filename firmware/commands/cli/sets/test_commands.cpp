@@ -88,7 +88,7 @@ cli_result cli_test_hang(int argc, char **argv)
     return cli_result::done;
 }
 
-// A pause that is asked for meanwhile ends it: the host's commands, or the unload, would wait for the whole time.
+// Whoever needs the background task meanwhile ends it, or would wait for the whole time.
 cli_result cli_test_sleep(int argc, char **argv)
 {
     if (!may_run(argc, 1, "test sleep <seconds>"))
@@ -97,12 +97,8 @@ cli_result cli_test_sleep(int argc, char **argv)
     if (!seconds)
         return cli_result::refused;
 
-    const auto awaited = [] {
-        return threads_should_stop || background_pause > background_paused ||
-               host_background_pause > host_background_paused;
-    };
     UART_Print(0, "Sleeping for %lu seconds...", *seconds);
-    const bool woken = wait_until(awaited, static_cast<u32>(*seconds * TICKS_PER_SECOND));
+    const bool woken = wait_until(background_task_is_awaited, static_cast<u32>(*seconds * TICKS_PER_SECOND));
     UART_Print(0, woken ? " woken for a pause\n" : " OK\n");
     return cli_result::done;
 }

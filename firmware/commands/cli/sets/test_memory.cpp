@@ -15,8 +15,10 @@
 namespace tarvo {
 namespace {
 
-// So many of each pool are left, or the background task, and with it the console, could never get one again.
+// So much of each pool is left, or the background task, and with it the console, could never get any again. Of XRRAM it
+// is the most that one caller may ask for.
 constexpr unsigned REQUESTS_LEFT = 128;
+constexpr u64 SHRAM_BYTES_LEFT = MiB;
 
 struct resource {
     const char *name;
@@ -27,16 +29,23 @@ struct resource {
     void (*give_back)(void *handle);
 };
 
-void *take_from(memory_pool pool, u32 bytes)
+void *take_lpram(u32 bytes)
 {
-    return __mem_alloc(pool, MEM_NO_WAIT, bytes);
+    return __mem_alloc(MEM_LPRAM, MEM_NO_WAIT, bytes);
+}
+
+void *take_shram(u32 bytes)
+{
+    const bool fits = bytes + SHRAM_BYTES_LEFT <= MEM_Avail(MEM_SHRAM);
+    return fits ? __mem_alloc(MEM_SHRAM, MEM_NO_WAIT, bytes) : nullptr;
 }
 
 void *take_xrram(u32 sectors)
 {
     xrram_desc *descriptor = nullptr;
-    const bool fits = sectors <= get_xrram_max_alloc_size_in_sectors() && XRRAM_Alloc_No_Wait(sectors, &descriptor);
-    return fits ? descriptor : nullptr;
+    const u32 most = get_xrram_max_alloc_size_in_sectors();
+    const bool fits = sectors <= most && sectors + most <= XRRAM_Largest();
+    return fits && XRRAM_Alloc_No_Wait(sectors, &descriptor) ? descriptor : nullptr;
 }
 
 void *take_lreq(u32)
@@ -50,10 +59,8 @@ void *take_preq(u32)
 }
 
 constexpr resource resources[] = {
-    {"lpram", false, [](u32 bytes) { return take_from(MEM_LPRAM, bytes); },
-     [](void *it) { __mem_free(MEM_LPRAM, it); }},
-    {"shram", false, [](u32 bytes) { return take_from(MEM_SHRAM, bytes); },
-     [](void *it) { __mem_free(MEM_SHRAM, it); }},
+    {"lpram", false, take_lpram, [](void *it) { __mem_free(MEM_LPRAM, it); }},
+    {"shram", false, take_shram, [](void *it) { __mem_free(MEM_SHRAM, it); }},
     {"xrram", false, take_xrram, [](void *it) { XRRAM_Free(static_cast<xrram_desc *>(it)); }},
     {"lreq", true, take_lreq, [](void *it) { free_logical_request(static_cast<logical_request *>(it)); }},
     {"preq", true, take_preq, [](void *it) { free_physical_request(static_cast<preq_struct *>(it)); }},
