@@ -108,6 +108,20 @@ std::vector<u8> disk::peek(u64 block, u64 count) const
     return data;
 }
 
+std::vector<u8> disk::peek_what_is_flushed(u64 block, u64 count) const
+{
+    std::lock_guard guard(lock_);
+    std::vector<u8> data = peek(block, count);
+    for (auto write = unflushed_.rbegin(); write != unflushed_.rend(); ++write) {
+        const u64 first = std::max(block, write->block);
+        const u64 end = std::min(block + count, write->block + write->data.size() / SECTOR_BYTES);
+        if (first < end)
+            std::copy_n(&write->data[(first - write->block) * SECTOR_BYTES], (end - first) * SECTOR_BYTES,
+                        &data[(first - block) * SECTOR_BYTES]);
+    }
+    return data;
+}
+
 void disk::poke(u64 block, std::span<const u8> data)
 {
     const iovec memory{const_cast<u8 *>(data.data()), data.size()};

@@ -36,6 +36,7 @@ public:
 
     // The contents, behind everybody's back: no fault applies and none is healed.
     std::vector<u8> peek(u64 block, u64 count = 1) const;
+    std::vector<u8> peek_what_is_flushed(u64 block, u64 count = 1) const;
     void poke(u64 block, std::span<const u8> data);
 
     // These blocks can't be read until they are written again.

@@ -2,6 +2,7 @@
 
 #include <csignal>
 #include <cstring>
+#include <malloc.h>
 #include <mutex>
 #include <utility>
 
@@ -12,6 +13,10 @@ namespace {
 
 constexpr size_t LOG_TAIL_LINES = 60;
 constexpr u64 LOCKUP_REPORT_NS = 50 * NS_PER_MS;
+
+// The disks keep what a loss of power would bring back until the next flush. To return that memory to the system and
+// get it again takes most of a run's time.
+[[maybe_unused]] const bool keeps_memory = mallopt(M_TRIM_THRESHOLD, 512 * MiB) && mallopt(M_MMAP_THRESHOLD, 32 * MiB);
 
 // For the last words of a run that aborts.
 const std::string *running_log;

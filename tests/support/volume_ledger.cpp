@@ -6,6 +6,7 @@
 namespace tarvo::test {
 namespace {
 
+using host::raid_level;
 using machine::SECTOR_BYTES;
 
 struct stamp {
@@ -17,7 +18,7 @@ struct stamp {
 }  // namespace
 
 volume_ledger::volume_ledger(host::volume_info described, u32 identity)
-    : volume(std::move(described)), identity_(identity), blocks_(volume.blocks)
+    : identity_(identity), described_(std::move(described)), blocks_(volume.blocks)
 {}
 
 bytes volume_ledger::contents(u64 block, u32 version) const
@@ -39,7 +40,7 @@ bool volume_ledger::claim(u64 block, u64 count)
     return true;
 }
 
-void volume_ledger::write(u64 block, u64 count)
+void volume_ledger::write(u64 block, u64 count, const writer &way)
 {
     if (!claim(block, count))
         return;
@@ -55,26 +56,26 @@ void volume_ledger::write(u64 block, u64 count)
     for (u64 i = 0; i < count; i++)
         memcpy(&data[i * SECTOR_BYTES], contents(block + i, before[i].newest + 1).data(), SECTOR_BYTES);
 
-    const host::outcome written = host::write_blocks(volume.unit, block, data);
+    const host::outcome written = way(volume.unit, block, data);
     EXPECT_TRUE(ok(written)) << "writing U" << volume.unit;
 
     // A block that was excused meanwhile may have been written before the loss.
     guard.lock();
     for (u64 i = 0; i < count; i++) {
         block_state &state = blocks_[block + i];
-        if (written && state.excuses == before[i].excuses)
+        if (written && state.excuses == before[i].excuses && !state.doubtful)
             state.oldest = state.newest;
         state.in_use = state.being_written = false;
     }
 }
 
-void volume_ledger::read(u64 block, u64 count)
+void volume_ledger::read(u64 block, u64 count, const reader &way)
 {
     if (!claim(block, count))
         return;
 
     bytes data(count * SECTOR_BYTES);
-    const host::outcome read = host::read_blocks(volume.unit, block, data);
+    const host::outcome read = way(volume.unit, block, data);
     EXPECT_TRUE(ok(read)) << "reading U" << volume.unit;
 
     std::unique_lock guard(lock_);
@@ -125,12 +126,9 @@ void volume_ledger::flush()
 
 void volume_ledger::note_power_cut(circumstances cut)
 {
-    for (size_t block = 0; block < blocks_.size(); block++) {
-        block_state &state = blocks_[block];
-        const bool torn = (state.being_written && !cut.all_posted) || (state.maybe_dirty && cut.restore_hampered) ||
-                          (cut.drive_caches_on && (state.being_written || state.oldest != state.flushed));
-        if (volume.level == host::raid_level::raid5 && torn)
-            torn_rows_.insert(block / row_blocks());
+    for (block_state &state : blocks_) {
+        state.torn |= (state.being_written && !cut.all_posted) || (state.maybe_dirty && cut.restore_hampered) ||
+                      (cut.drive_caches_on && (state.being_written || state.oldest != state.flushed));
         if (cut.drive_caches_on)
             state.oldest = state.flushed;
         state.in_use = state.being_written = false;
@@ -143,40 +141,95 @@ void volume_ledger::note_cache_drained()
         state.maybe_dirty = false;
 }
 
+// ---- Layouts.
+
+void volume_ledger::describe(host::volume_info now)
+{
+    if (now.state != VOL_NEEDS_EXPAND && now.state != VOL_EXPANDING)
+        old_layout_.reset();
+    else if (!old_layout_)
+        old_layout_ = described_;
+    described_ = std::move(now);
+    blocks_.resize(volume.blocks);
+}
+
+bool volume_ledger::is_redundant() const
+{
+    return volume.level != raid_level::raid0 && (!old_layout_ || old_layout_->level != raid_level::raid0);
+}
+
+// Only those with parity.
+std::vector<const host::volume_info *> volume_ledger::layouts_on(unsigned drive) const
+{
+    std::vector<const host::volume_info *> found;
+    for (const host::volume_info *layout : {&described_, old_layout_ ? &*old_layout_ : nullptr})
+        if (layout && layout->level == raid_level::raid5 && std::ranges::count(layout->members, drive))
+            found.push_back(layout);
+    return found;
+}
+
+// Empty behind the last.
+std::span<volume_ledger::block_state> volume_ledger::row_of(const host::volume_info &layout, u64 row)
+{
+    const u64 length = u64{layout.strip_blocks} * (layout.members.size() - 1);
+    const u64 first = std::min<u64>(row * length, blocks_.size());
+    return std::span(blocks_).subspan(first, std::min<u64>(length, blocks_.size() - first));
+}
+
 void volume_ledger::forget_mended_rows(const std::function<machine::disk *(unsigned)> &disk_of)
 {
-    std::erase_if(torn_rows_, [&](u64 row) {
+    if (is_being_moved())
+        return;
+    if (volume.level != raid_level::raid5) {
+        for (block_state &state : blocks_)
+            state.torn = state.doubtful = false;
+        return;
+    }
+    // A repair that a disk has only in its cache can be lost once more.
+    const auto adds_up = [&](u64 row, auto peek) {
         bytes sum(volume.strip_blocks * SECTOR_BYTES);
         for (const unsigned member : volume.members) {
-            const bytes strip = disk_of(member)->peek(volume.offset + row * volume.strip_blocks, volume.strip_blocks);
+            const bytes strip =
+                (disk_of(member)->*peek)(volume.offset + row * volume.strip_blocks, volume.strip_blocks);
             std::ranges::transform(sum, strip, sum.begin(), std::bit_xor{});
         }
         return sum == bytes(sum.size());
-    });
-}
-
-// Needs lock_ held.
-void volume_ledger::excuse(u64 row)
-{
-    for (u64 block = row * row_blocks(); block < std::min<u64>((row + 1) * row_blocks(), blocks_.size()); block++) {
-        blocks_[block].oldest = blocks_[block].flushed = ANYTHING;
-        blocks_[block].excuses++;
+    };
+    for (u64 number = 0; !row_of(volume, number).empty(); number++) {
+        const std::span<block_state> row = row_of(volume, number);
+        if (std::ranges::any_of(row, &block_state::torn) && adds_up(number, &machine::disk::peek) &&
+            adds_up(number, &machine::disk::peek_what_is_flushed))
+            for (block_state &state : row)
+                state.torn = state.doubtful = false;
     }
 }
 
-void volume_ledger::note_member_lost()
+// Needs lock_ held.
+void volume_ledger::excuse_if_torn(std::span<block_state> row, bool for_good)
 {
-    std::lock_guard guard(lock_);
-    for (const u64 row : torn_rows_)
-        excuse(row);
+    if (std::ranges::none_of(row, &block_state::torn))
+        return;
+    for (block_state &state : row) {
+        state.oldest = state.flushed = ANYTHING;
+        state.excuses++;
+        state.doubtful |= for_good;
+    }
 }
 
-void volume_ledger::note_block_lost(u64 drive_block)
+void volume_ledger::note_member_lost(unsigned drive)
 {
     std::lock_guard guard(lock_);
-    const u64 row = (drive_block - volume.offset) / volume.strip_blocks;
-    if (drive_block >= volume.offset && torn_rows_.contains(row))
-        excuse(row);
+    for (const host::volume_info *layout : layouts_on(drive))
+        for (u64 row = 0; !row_of(*layout, row).empty(); row++)
+            excuse_if_torn(row_of(*layout, row));
+}
+
+void volume_ledger::note_block_lost(unsigned drive, u64 drive_block)
+{
+    std::lock_guard guard(lock_);
+    for (const host::volume_info *layout : layouts_on(drive))
+        if (drive_block >= layout->offset)
+            excuse_if_torn(row_of(*layout, (drive_block - layout->offset) / layout->strip_blocks), true);
 }
 
 }  // namespace tarvo::test

@@ -3,7 +3,6 @@
 // Every write gives its blocks a new version, and a block's bytes follow from its volume, its number and its version.
 #pragma once
 #include <optional>
-#include <set>
 
 #include "host/management.h"
 #include "tests/support/rig.h"
@@ -12,15 +11,20 @@ namespace tarvo::test {
 
 class volume_ledger {
 public:
-    // `identity` tells this volume's blocks from those of every other, also of one that lay here before.
-    volume_ledger(host::volume_info volume, u32 identity);
+    // How a write or a read gets to the volume.
+    using writer = std::function<host::outcome(unsigned unit, u64 block, std::span<const u8> data)>;
+    using reader = std::function<host::outcome(unsigned unit, u64 block, std::span<u8> data)>;
 
-    const host::volume_info volume;
+    // `identity` tells this volume's blocks from those of every other, also of one that lay here before.
+    volume_ledger(host::volume_info described, u32 identity);
+
+    // As it was last described.
+    const host::volume_info &volume = described_;
 
     // Any thread. Each does nothing when another thread is using one of the blocks, and fails the test on an error
     // or a wrong byte.
-    void write(u64 block, u64 count);
-    void read(u64 block, u64 count);
+    void write(u64 block, u64 count, const writer &way = host::write_blocks);
+    void read(u64 block, u64 count, const reader &way = host::read_blocks);
     void flush();
 
     // Any thread. Fails the test unless a read of the block could rightly return this.
@@ -37,12 +41,17 @@ public:
     void note_power_cut(circumstances cut);
     void note_cache_drained();
 
+    // With no thread running. A volume that is being moved into another layout has both until it is described again.
+    void describe(host::volume_info now);
+    bool is_being_moved() const { return old_layout_.has_value(); }
+    bool is_redundant() const;
+
     // RAID 5 has one limit: a row that was being written when the power went may have wrong parity, and what is then
     // regenerated from it is wrong too. The first forgets the rows whose parity has been put right since; the others
     // excuse those that are left, when a whole member or one block of a member is lost.
     void forget_mended_rows(const std::function<machine::disk *(unsigned drive)> &disk_of);
-    void note_member_lost();
-    void note_block_lost(u64 drive_block);
+    void note_member_lost(unsigned drive);
+    void note_block_lost(unsigned drive, u64 drive_block);
 
 private:
     static constexpr u32 ANYTHING = 0;
@@ -55,18 +64,22 @@ private:
         bool in_use = false;
         bool being_written = false;
         bool maybe_dirty = false;
+        bool torn = false;      // it may not fit its row's parity
+        bool doubtful = false;  // and may be regenerated from that whenever it is read, with its row's bad block
     };
 
     bool claim(u64 block, u64 count);
     bytes contents(u64 block, u32 version) const;
     void check(u64 block, std::span<const u8> data, const block_state &state) const;
-    u64 row_blocks() const { return u64{volume.strip_blocks} * (volume.members.size() - 1); }
-    void excuse(u64 row);
+    std::vector<const host::volume_info *> layouts_on(unsigned drive) const;
+    std::span<block_state> row_of(const host::volume_info &layout, u64 row);
+    void excuse_if_torn(std::span<block_state> row, bool for_good = false);
 
     const u32 identity_;
+    host::volume_info described_;
+    std::optional<host::volume_info> old_layout_;  // while it is being moved
     leaf_lock lock_;
     std::vector<block_state> blocks_;
-    std::set<u64> torn_rows_;
 };
 
 }  // namespace tarvo::test

@@ -1,26 +1,35 @@
-// Everything at once: volumes of every level under reads, writes and flushes from many threads, while disks are
-// pulled and put back, sectors go bad, volumes come and go, the module is reloaded and the power is cut. No mishap
-// goes beyond what its volume tolerates, so no command may fail and no byte be wrong. Most seeds have the cache on and
-// change its settings meanwhile, and a third have a cache module that is smaller than their volumes.
+// Everything at once, on each of the boards: volumes of every level under reads, writes and flushes from many threads,
+// while disks are pulled and put back, sectors go bad, volumes come, go and are moved into other layouts, errands are
+// run (errands.h), the module is reloaded and the power is cut. No mishap goes beyond what its volumes tolerate, so no
+// command may fail and no byte be wrong.
+//
+// Most seeds have the cache on and change its settings meanwhile. Half have a cache module: one that is smaller than
+// their volumes, or one that can lend the memory that a move needs.
 #include <cstring>
 #include <list>
 #include <numeric>
-#include <random>
 
 #include "firmware/protocol/cache_areas.h"
 #include "firmware/records/volumes/ris.h"
+#include "host/boxes.h"
 #include "platform/log.h"
 #include "tests/support/cache_traffic.h"
+#include "tests/support/carriers.h"
+#include "tests/support/drive_queries.h"
+#include "tests/support/moving_volume.h"
 #include "tests/support/stored_record.h"
-#include "tests/support/volume_ledger.h"
+#include "tests/support/window_calls.h"
+#include "tests/whole/errands.h"
 
 namespace tarvo::test {
 namespace {
 
 using host::raid_level;
+using machine::board;
 
-constexpr unsigned BAYS = 10;
-constexpr u64 VOLUMES_PER_DISK = 4;
+constexpr size_t MOST_VOLUMES = 10;
+constexpr u64 VOLUMES_PER_DISK = 3;
+constexpr u64 LEEWAY_BLOCKS = 256;  // beside each volume, so that a move can go either way
 
 struct run_plan {
     scheduler_mode mode;
@@ -30,28 +39,37 @@ struct run_plan {
     bool power_cuts;
 };
 
+struct shape {
+    raid_level level;
+    unsigned drives;
+    unsigned data_drives;
+};
+
+constexpr shape SHAPES[] = {
+    {raid_level::raid0, 1, 1},        {raid_level::raid0, 2, 2}, {raid_level::raid1, 2, 1}, {raid_level::raid1, 4, 2},
+    {raid_level::raid1_triple, 3, 1}, {raid_level::raid5, 3, 2}, {raid_level::raid5, 4, 3}, {raid_level::raid5, 5, 4},
+};
+
 // Drives that hold volumes together. Only one of them at a time is ever hurt.
 struct drive_group {
-    raid_level level;
     std::vector<unsigned> drives;
+    bool tolerant;  // none of its volumes is ever of RAID 0
     std::list<volume_ledger> volumes;
     unsigned weak_drive = drives.front();
     std::vector<u64> bad_blocks;  // of the weak drive
     bool pulled = false;
     bool needs_rebuild = false;
+
+    bool is_whole() const { return !pulled && !needs_rebuild; }
 };
 
 class long_run {
 public:
     long_run(const run_plan &plan, u64 seed)
-        : plan_(plan), dice_(seed), has_module_(seed % 3 == 0), uses_cache_(has_module_ || seed % 4 != 0),
-          rig_({.disks = BAYS,
-                .data_blocks = VOLUMES_PER_DISK * blocks_per_member_,
-                .seed = seed,
-                .mode = plan.mode,
-                .server = has_module_ ? SMALL_MODULE : machine::server_options{}})
+        : plan_(plan), dice_(seed), has_module_(seed % 2 == 0), lends_memory_(seed % 4 == 0),
+          uses_cache_(has_module_ || seed % 8 != 1), rig_(machine_for(seed)), loose_disk_(rig_.disk(bays_ - 1))
     {
-        for (unsigned bay = 0; bay < BAYS; bay++)
+        for (unsigned bay = 0; bay < bays_; bay++)
             disks_.push_back(&rig_.disk(bay));
 
         // Otherwise a line would be clean again before anything could happen to it.
@@ -61,6 +79,7 @@ public:
 
     void run()
     {
+        rig_.server().management().set_controller_slot(controller_identity().pci_slot);
         form_groups();
         host::set_cache({.on = uses_cache_});
         if (drive_caches_on_)
@@ -69,23 +88,8 @@ public:
             play_round();
             between_rounds();
         }
-
-        // The last reads come from the disks.
-        if (testing::Test::HasFailure())
-            return;
-        host::flush_cache(true);
-
-        // What the rebuilds wrote shows only when another member is gone.
-        for (drive_group &group : groups_) {
-            if (testing::Test::HasFailure())
-                return;
-            heal(group);
-            read_all(group);
-            if (group.level != raid_level::raid0 && may_hurt(group)) {
-                pull(group);
-                read_all(group);
-            }
-        }
+        if (!testing::Test::HasFailure())
+            take_stock();
     }
 
 private:
@@ -94,21 +98,29 @@ private:
 
     void tell(const std::string &what) const { printk("long run: %s\n", what.c_str()); }
 
+    rig_options machine_for(u64 seed)
+    {
+        machine::server_options server{.kind = board_};
+        server.firmware.sampling_control = POLL_EVERY_TICK;
+        if (has_module_)
+            server.cache_module = {.bytes = lends_memory_ ? LENDING_MODULE_BYTES : SMALL_MODULE.cache_module->bytes};
+        return {.disks = bays_,
+                .data_blocks = VOLUMES_PER_DISK * place_blocks_,
+                .seed = seed,
+                .mode = plan_.mode,
+                .server = server};
+    }
+
+    // One disk stays without a volume.
     void form_groups()
     {
-        const std::pair<raid_level, unsigned> shapes[] = {
-            {raid_level::raid0, 1},        {raid_level::raid0, 2}, {raid_level::raid1, 2}, {raid_level::raid1, 4},
-            {raid_level::raid1_triple, 3}, {raid_level::raid5, 3}, {raid_level::raid5, 4}, {raid_level::raid5, 5},
-        };
-        std::vector<unsigned> free(BAYS);
+        std::vector<unsigned> free(bays_ - 1);
         std::iota(free.begin(), free.end(), 0);
         std::ranges::shuffle(free, dice_);
 
         while (!free.empty()) {
-            const auto [level, count] = shapes[below(count_of(shapes))];
-            if (count > free.size())
-                continue;
-            groups_.push_back({level, {free.end() - count, free.end()}});
+            const size_t count = std::min<size_t>(1 + below(5), free.size());
+            groups_.push_back({{free.end() - count, free.end()}, count > 1 && !one_in(4)});
             free.resize(free.size() - count);
             create_volume(groups_.back());
         }
@@ -121,12 +133,13 @@ private:
         tell("the drives' caches are on");
     }
 
-    size_t volume_count() const
+    std::vector<volume_ledger *> all_volumes()
     {
-        size_t count = 0;
-        for (const drive_group &group : groups_)
-            count += group.volumes.size();
-        return count;
+        std::vector<volume_ledger *> all;
+        for (drive_group &group : groups_)
+            for (volume_ledger &ledger : group.volumes)
+                all.push_back(&ledger);
+        return all;
     }
 
     // ---- The load.
@@ -135,7 +148,8 @@ private:
     static void write_two_rows(volume_ledger &ledger, u64 anywhere)
     {
         const u64 row = (ledger.volume.members.size() - 1) * ledger.volume.strip_blocks;
-        ledger.write(anywhere % (ledger.volume.blocks / row - 1) * row, 2 * row);
+        if (const u64 rows = ledger.volume.blocks / row; rows >= 2)
+            ledger.write(anywhere % (rows - 1) * row, 2 * row);
     }
 
     // It is read ahead of, or fills the module, and meets the other threads' reads and writes on its way.
@@ -181,36 +195,162 @@ private:
 
     // ---- Mishaps.
 
+    struct mishap {
+        const char *what;
+        unsigned weight;
+        bool (long_run::*can_happen)(const drive_group &) const;
+        void (long_run::*happen)(drive_group &);
+        bool takes_cache_memory = false;  // so that writes go past it meanwhile
+    };
+
+    static constexpr auto mishaps()
+    {
+        return std::to_array<mishap>({
+            {"nothing", 1, &long_run::always, &long_run::do_nothing},
+            {"a volume is created", 4, &long_run::has_room, &long_run::create_volume},
+            {"a volume is deleted", 4, &long_run::has_volume_to_spare, &long_run::delete_volume},
+            {"a volume is moved", 8, &long_run::may_move, &long_run::move_volume, true},
+            {"a disk stumbles", 4, &long_run::always, &long_run::stumble},
+            {"sectors go bad", 4, &long_run::may_be_hurt, &long_run::damage},
+            {"a disk is pulled", 8, &long_run::may_be_hurt, &long_run::pull_and_wait},
+            {"a disk is plugged", 16, &long_run::is_pulled, &long_run::plug_one},
+            {"a rebuild ends", 16, &long_run::is_rebuilding, &long_run::heal},
+        });
+    }
+
+    const mishap &any_mishap(const drive_group &group)
+    {
+        static constexpr auto ALL = mishaps();
+        const auto weight = [&](const mishap &it) { return (this->*it.can_happen)(group) ? it.weight : 0; };
+        unsigned sum = 0;
+        for (const mishap &it : ALL)
+            sum += weight(it);
+        u64 left = below(sum);
+        for (const mishap &it : ALL) {
+            if (left < weight(it))
+                return it;
+            left -= weight(it);
+        }
+        return ALL[0];
+    }
+
+    bool always(const drive_group &) const { return true; }
+    bool is_pulled(const drive_group &group) const { return group.pulled; }
+    bool is_rebuilding(const drive_group &group) const { return !group.pulled && group.needs_rebuild; }
+    bool has_volume_to_spare(const drive_group &group) const
+    {
+        return group.volumes.size() > 1 && !group.volumes.back().is_being_moved();
+    }
+    bool has_room(const drive_group &group) const
+    {
+        const size_t volumes =
+            std::accumulate(groups_.begin(), groups_.end(), size_t{0},
+                            [](size_t sum, const drive_group &it) { return sum + it.volumes.size(); });
+        return group.is_whole() && group.volumes.size() < VOLUMES_PER_DISK && volumes < MOST_VOLUMES;
+    }
+    bool may_move(const drive_group &group) const { return lends_memory_ && group.is_whole(); }
+    bool may_be_hurt(const drive_group &group) const
+    {
+        return group.is_whole() && std::ranges::all_of(group.volumes, &volume_ledger::is_redundant);
+    }
+
+    void do_nothing(drive_group &) {}
+
+    struct layout {
+        raid_level level;
+        std::vector<unsigned> drives;
+        u64 most_blocks;
+    };
+
+    layout any_layout(const drive_group &group)
+    {
+        for (;;) {
+            const shape &it = SHAPES[below(count_of(SHAPES))];
+            if (it.drives > group.drives.size() || (group.tolerant && it.level == raid_level::raid0))
+                continue;
+            std::vector<unsigned> drives = group.drives;
+            std::ranges::shuffle(drives, dice_);
+            drives.resize(it.drives);
+            return {it.level, drives, blocks_per_member_ * it.data_drives};
+        }
+    }
+
+    u64 offset_in(u64 place) { return place * place_blocks_ + below(3) * LEEWAY_BLOCKS / 2; }
+    u64 place_of(const volume_ledger &ledger) const { return ledger.volume.offset / place_blocks_; }
+
     void create_volume(drive_group &group)
     {
-        const size_t copies = group.level == raid_level::raid1 ? 2 : group.level == raid_level::raid1_triple ? 3 : 1;
-        const size_t data_drives = group.drives.size() / copies - (group.level == raid_level::raid5);
-        const unsigned unit = host::create_volume({.level = group.level,
-                                                   .drives = group.drives,
+        u64 place = 0;
+        while (std::ranges::count(group.volumes, place, [this](const volume_ledger &it) { return place_of(it); }))
+            place++;
+
+        // One that may be moved has room to grow, and fits on fewer drives.
+        const layout made = any_layout(group);
+        const unsigned unit = host::create_volume({.level = made.level,
+                                                   .drives = made.drives,
                                                    .strip_blocks = 16u << below(5),
-                                                   .blocks = blocks_per_member_ * data_drives});
-        tell("created U" + std::to_string(unit) + " of RAID " + level_name(group.level));
+                                                   .blocks = made.most_blocks >> (lends_memory_ ? below(3) : 0),
+                                                   .offset = offset_in(place)});
+        tell("created U" + std::to_string(unit) + " of RAID " + level_name(made.level));
         group.volumes.emplace_back(*host::find_volume(unit), ++volumes_made_);
     }
 
-    // Another drive may become the weak one once the last is whole again.
-    bool may_hurt(drive_group &group)
+    // play_round() has taken it from the group, so that nobody uses it any more.
+    void delete_volume(drive_group &) { host::delete_volume(doomed_.front().volume.unit); }
+
+    void move_volume(drive_group &group)
     {
-        if (group.pulled || group.needs_rebuild)
-            return false;
+        volume_ledger &ledger = *std::next(group.volumes.begin(), below(group.volumes.size()));
+        const host::volume_info &now = ledger.volume;
+        const layout next = any_layout(group);
+        if (ledger.is_being_moved() || next.most_blocks < now.blocks)
+            return;
+        try {
+            host::change_volume(now.unit, {.level = next.level,
+                                           .drives = next.drives,
+                                           .strip_blocks = 16u << below(5),
+                                           .offset = offset_in(place_of(ledger)),
+                                           .blocks = one_in(2) ? next.most_blocks : now.blocks});
+            tell("moving U" + std::to_string(now.unit) + " to RAID " + level_name(next.level));
+        } catch (const host::configuration_refused &) {
+            EXPECT_TRUE(rig_.logged("can't be transformed"));
+        }
+    }
+
+    // Another drive may become the weak one once the last is whole again.
+    void choose_weak_drive(drive_group &group)
+    {
         std::erase_if(group.bad_blocks, [&](u64 block) { return !disks_[group.weak_drive]->is_damaged(block); });
-        if (group.bad_blocks.empty())
+        if (group.is_whole() && group.bad_blocks.empty())
             group.weak_drive = group.drives[below(group.drives.size())];
-        return true;
+    }
+
+    // One fault that passes, which the host must not notice even where nobody else has the data.
+    void stumble(drive_group &group)
+    {
+        using machine::fault;
+        constexpr fault::kind_type KINDS[] = {fault::none, fault::abort, fault::link_error, fault::overflow,
+                                              fault::lost};
+        machine::disk &disk = *disks_[group.drives[below(group.drives.size())]];
+        const auto countdown = std::make_shared<std::atomic<int>>(below(40));
+        disk.on_command([&disk, countdown, kind = KINDS[below(count_of(KINDS))]](const machine::ata_command &command) {
+            if (!(command.is_read() || command.is_write()) || (*countdown)-- != 0)
+                return fault{};
+            if (kind == fault::none)
+                disk.go_silent(machine::sata_device::silence::until_reset);
+            return fault{kind};
+        });
     }
 
     void damage(drive_group &group)
     {
         for (u64 count = 1 + below(3); count > 0; count--) {
-            const u64 block = group.volumes.front().volume.offset + below(blocks_per_member_);
+            const host::volume_info &volume = std::next(group.volumes.begin(), below(group.volumes.size()))->volume;
+            const u64 block = volume.offset + below(volume.blocks_per_drive);
             tell("damaging block " + std::to_string(block) + " of D" + std::to_string(group.weak_drive));
             group.bad_blocks.push_back(block);
-            group.volumes.front().note_block_lost(block);
+            for (volume_ledger &ledger : group.volumes)
+                ledger.note_block_lost(group.weak_drive, block);
             disks_[group.weak_drive]->damage(block);
         }
     }
@@ -219,9 +359,15 @@ private:
     {
         tell("pulling D" + std::to_string(group.weak_drive));
         for (volume_ledger &ledger : group.volumes)
-            ledger.note_member_lost();
+            ledger.note_member_lost(group.weak_drive);
         group.pulled = group.needs_rebuild = true;
         rig_.pull(group.weak_drive);
+    }
+
+    void pull_and_wait(drive_group &group)
+    {
+        pull(group);
+        ASSERT_TRUE(eventually([&] { return !host::identify_drive(group.weak_drive); }));
     }
 
     void plug(drive_group &group, bool new_disk)
@@ -235,42 +381,24 @@ private:
         rig_.plug(group.weak_drive, *disks_[group.weak_drive]);
     }
 
-    bool is_whole(const drive_group &group) const
+    void plug_one(drive_group &group) { plug(group, one_in(2)); }
+
+    bool is_served(const drive_group &group, bool may_be_moving) const
     {
         return host::identify_drive(group.weak_drive) &&
-               std::ranges::all_of(group.volumes, [](const volume_ledger &it) {
-                   return host::find_volume(it.volume.unit).value().state == VOL_OK;
+               std::ranges::all_of(group.volumes, [=](const volume_ledger &it) {
+                   return host::find_volume(it.volume.unit).value().state == VOL_OK ||
+                          (may_be_moving && is_being_transformed(it.volume.unit));
                });
     }
 
+    // Also waits for volumes that are being moved.
     void heal(drive_group &group)
     {
         if (group.pulled)
-            plug(group, one_in(2));
-        if (!group.needs_rebuild)
-            return;
-        ASSERT_TRUE(eventually([&] { return is_whole(group); }, 300)) << "no rebuild of D" << group.weak_drive;
+            plug_one(group);
+        ASSERT_TRUE(eventually([&] { return is_served(group, false); }, 600)) << "no rebuild of D" << group.weak_drive;
         group.needs_rebuild = false;
-    }
-
-    void mishap(drive_group &group, std::optional<unsigned> doomed_unit)
-    {
-        if (doomed_unit) {
-            tell("deleting U" + std::to_string(*doomed_unit));
-            host::delete_volume(*doomed_unit);
-        } else if (group.pulled) {
-            plug(group, one_in(2));
-        } else if (!may_hurt(group)) {
-            heal(group);
-        } else if (group.level == raid_level::raid0 || one_in(4)) {
-            if (group.volumes.size() < 2 && volume_count() < 10)
-                create_volume(group);
-        } else if (one_in(3)) {
-            damage(group);
-        } else {
-            pull(group);
-            ASSERT_TRUE(eventually([&] { return !host::identify_drive(group.weak_drive); }));
-        }
     }
 
     // ---- The cache.
@@ -331,11 +459,7 @@ private:
         }
     }
 
-    void note_cache_drained()
-    {
-        for (drive_group &group : groups_)
-            std::ranges::for_each(group.volumes, &volume_ledger::note_cache_drained);
-    }
+    void note_cache_drained() { std::ranges::for_each(all_volumes(), &volume_ledger::note_cache_drained); }
 
     // ---- Rounds.
 
@@ -349,34 +473,37 @@ private:
     void play_round()
     {
         drive_group &group = groups_[below(groups_.size())];
-        std::optional<unsigned> doomed_unit;
-        if (group.volumes.size() > 1 && one_in(3)) {
-            doomed_unit = group.volumes.back().volume.unit;
-            group.volumes.pop_back();
-        }
+        choose_weak_drive(group);
+        const mishap &coming = any_mishap(group);
+        if (coming.happen == &long_run::delete_volume)
+            doomed_.splice(doomed_.end(), group.volumes, std::prev(group.volumes.end()));
+        std::vector<const errand *> errands(below(3));
+        std::ranges::generate(errands, [&] { return &any_errand(dice_); });
 
         // The group that is hurt gets half of the load.
-        std::vector<volume_ledger *> volumes;
-        for (drive_group &each : groups_) {
-            for (volume_ledger &ledger : each.volumes)
-                volumes.insert(volumes.end(), &each == &group ? groups_.size() : 1, &ledger);
-        }
+        std::vector<volume_ledger *> volumes = all_volumes();
+        errand_scene scene{rig_, volumes, bays_ - 1, loose_disk_, std::mt19937_64(dice_())};
+        for (volume_ledger &ledger : group.volumes)
+            volumes.insert(volumes.end(), groups_.size() - 1, &ledger);
 
         const u64 usual_length_ns = plan_.operations * 500 * NS_PER_US;
         const u64 mishap_ns = below(usual_length_ns);
         const bool cuts = plan_.power_cuts && one_in(has_module_ ? 2 : 3);
-        const u64 cut_ns = mishap_ns + below(usual_length_ns << below(4));
+        const u64 cut_ns = mishap_ns + below(usual_length_ns << below(errands.empty() ? 4 : 10));
         const u64 last_operation = operations_begun_ + plan_.threads * plan_.operations;
         const u64 cut_operation = last_operation - 1 - below(plan_.threads * plan_.operations);
         const bool cuts_into_posting = has_module_ && !one_in(3);
         const bool settings_change = uses_cache_ && one_in(4);
-        const bool all_posted = !settings_change && every_write_is_posted();
+        const bool memory_is_free = !coming.takes_cache_memory &&
+                                    std::ranges::none_of(errands, &errand::takes_cache_memory) &&
+                                    std::ranges::none_of(volumes, &volume_ledger::is_being_moved);
+        const bool all_posted = !settings_change && memory_is_free && every_write_is_posted();
         const bool was_cut = rig_.run_until_power_cut([&] {
-            std::atomic<bool> mishap_over{false};
+            std::atomic<bool> all_over{false};
             std::vector<thread> threads;
             for (unsigned i = 0; i < plan_.threads; i++)
-                threads.emplace_back("load", [&, seed = dice_()] { work(volumes, seed, mishap_over); });
-            if (has_module_ && plan_.mode == scheduler_mode::simulated)
+                threads.emplace_back("load", [&, seed = dice_()] { work(volumes, seed, all_over); });
+            if (has_module_ && memory_is_free && plan_.mode == scheduler_mode::simulated)
                 threads.emplace_back("watcher", [&] { watch_module(volumes, last_operation); });
             if (settings_change)
                 threads.emplace_back("settings", [&, settings = some_settings(), pause_ns = below(usual_length_ns)] {
@@ -390,16 +517,26 @@ private:
                     rig_.cut_power();
                 });
 
+            thread others("errands", [&] {
+                for (const errand *it : errands)
+                    carry_out(it->what, [&] { it->run(scene); });
+            });
             sleep_ns(mishap_ns);
-            try {
-                mishap(group, doomed_unit);
-            } catch (const host::management_error &problem) {
-                ADD_FAILURE() << problem.what();
-            }
-            mishap_over = true;
+            carry_out(coming.what, [&] { (this->*coming.happen)(group); });
+            others.join();
+            all_over = true;
         });
+        doomed_.clear();
         if (was_cut)
             recover_from_power_cut(all_posted);
+    }
+
+    void carry_out(const char *what, const std::function<void()> &deed) const
+    try {
+        tell(what);
+        deed();
+    } catch (const host::management_error &problem) {
+        ADD_FAILURE() << what << ": " << problem.what();
     }
 
     void recover_from_power_cut(bool all_posted)
@@ -410,10 +547,6 @@ private:
                 known_units.insert(ledger.volume.unit);
                 ledger.note_power_cut(
                     {drive_caches_on_, all_posted, has_module_ && (group.needs_rebuild || !group.bad_blocks.empty())});
-                if (group.needs_rebuild)
-                    ledger.note_member_lost();
-                for (const u64 block : group.bad_blocks)
-                    ledger.note_block_lost(block);
             }
 
             // Not a new disk: where it never saw the old one go, the controller rightly takes that for a mistake.
@@ -428,12 +561,31 @@ private:
             if (!known_units.contains(volume.unit))
                 host::delete_volume(volume.unit);
         }
-        for (drive_group &group : groups_)
+        look_at_volumes();
+        for (drive_group &group : groups_) {
+            for (volume_ledger &ledger : group.volumes) {
+                if (group.needs_rebuild)
+                    ledger.note_member_lost(group.weak_drive);
+                for (const u64 block : group.bad_blocks)
+                    ledger.note_block_lost(group.weak_drive, block);
+            }
             read_all(group);
+        }
+    }
+
+    // One group's mishap is no other's.
+    void look_at_volumes()
+    {
+        for (drive_group &group : groups_) {
+            EXPECT_TRUE(!group.is_whole() || is_served(group, true)) << "the volumes on D" << group.weak_drive;
+            for (volume_ledger &ledger : group.volumes)
+                ledger.describe(host::find_volume(ledger.volume.unit).value());
+        }
     }
 
     void between_rounds()
     {
+        look_at_volumes();
         EXPECT_TRUE(cache_is_consistent(rig_));
         if (one_in(6)) {
             tell("reloading");
@@ -451,15 +603,57 @@ private:
         }
     }
 
+    // The last reads come from the disks. What the rebuilds wrote shows only when another member is gone.
+    void take_stock()
+    {
+        host::flush_cache(true);
+        for (drive_group &group : groups_)
+            heal(group);
+        look_at_volumes();
+        check_bays();
+        for (drive_group &group : groups_) {
+            if (testing::Test::HasFailure())
+                return;
+            read_all(group);
+            choose_weak_drive(group);
+            if (may_be_hurt(group)) {
+                pull(group);
+                read_all(group);
+            }
+        }
+    }
+
+    void check_bays()
+    {
+        if (board_ == board::lone_ahci6)
+            return;
+        host::locate_drive(0, 0);
+        std::map<unsigned, int> expected;
+        for (const volume_ledger *ledger : all_volumes())
+            for (const unsigned member : ledger->volume.members)
+                expected[member] |=
+                    ONLINE | (board_ == board::eight_port && !ledger->is_redundant() ? DO_NOT_REMOVE : DARK);
+        for (const auto &[bay, leds] : expected)
+            EXPECT_TRUE(bays_come_to_show(rig_, {leds}, bay, 5)) << "D" << bay;
+    }
+
     const run_plan plan_;
     std::mt19937_64 dice_;
     const bool drive_caches_on_ = one_in(2);
     const bool has_module_;
+    const bool lends_memory_;
     const bool uses_cache_;
+    const board board_ = one_in(2)                  ? board::split_6_4
+                         : has_module_ || one_in(2) ? board::eight_port
+                                                    : board::lone_ahci6;
+    const unsigned bays_ = machine::bays_of(board_);
     const u64 blocks_per_member_ = has_module_ ? 3072 : 1024;  // of one volume
+    const u64 place_blocks_ = blocks_per_member_ + LEEWAY_BLOCKS;
     rig rig_;
+    machine::disk &loose_disk_;           // in the last bay
     std::vector<machine::disk *> disks_;  // by bay, also while pulled
     std::deque<drive_group> groups_;
+    std::list<volume_ledger> doomed_;
     u32 volumes_made_ = 0;
     std::atomic<u64> operations_begun_{0};
 };
@@ -493,7 +687,7 @@ TEST(RealThreads, LongRun)
 
 TEST(RealThreads, LongRunWithACacheModule)
 {
-    run_seeds({scheduler_mode::real, 12, 12, 40, false}, {3 * seeds(1)[0]});
+    run_seeds({scheduler_mode::real, 12, 12, 40, false}, {2 * seeds(1)[0]});
 }
 
 }  // namespace
