@@ -623,6 +623,7 @@ void ahci_port::work()
 {
     const std::function<bool()> quick_work = [this] { return work_at_doorbell(); };
     job next;
+    bool lends_work = true;  // after a command that took long the next is likely to, and the thread waits for it itself
     for (;;) {
         ahci_adapter::guard guard(adapter_);
         if (stopping_)
@@ -633,7 +634,9 @@ void ahci_port::work()
         sata_device *device = device_;
         const u64 generation = generation_;
         if (!acknowledgement_is_due() && take_due_job(next, next_due_ns)) {
+            const bool alone = is_quiet();
             guard.unlock();
+            lends_work = device->answers_at_once(next.command, alone);
             run(next, *device, generation);
         } else if (!unacknowledged_.empty()) {
             guard.unlock();
@@ -642,7 +645,7 @@ void ahci_port::work()
             worker_idle_ = true;
             next_due_ns = std::min(next_due_ns, stage_ends_ns_);
             guard.unlock();
-            if (next_due_ns == NO_DEADLINE)
+            if (next_due_ns == NO_DEADLINE && lends_work)
                 park_and_lend(quick_work, "a command");
             else
                 park(next_due_ns, "a command");
@@ -660,8 +663,7 @@ bool ahci_port::work_at_doorbell()
 
         sata_device *device = device_;
         if (!jobs_.empty()) {
-            if (jobs_.front().due_ns ||
-                !device->answers_at_once(jobs_.front().command, lone_commands_ >= LONE_COMMANDS_OF_A_QUIET_PORT))
+            if (jobs_.front().due_ns || !device->answers_at_once(jobs_.front().command, is_quiet()))
                 return false;
             job next = std::move(jobs_.front());
             jobs_.erase(jobs_.begin());
@@ -689,6 +691,11 @@ bool ahci_port::acknowledgement_is_due() const
     // When half of the work is done, the host should have time to send more before the disk runs dry.
     const u64 delay_ns = unacknowledged_.size() >= jobs_.size() ? SHORTEST_DELAY_NS : LONGEST_DELAY_NS;
     return clock_ns() - first_finished_ns_ > delay_ns;
+}
+
+bool ahci_port::is_quiet() const
+{
+    return lone_commands_ >= LONE_COMMANDS_OF_A_QUIET_PORT;
 }
 
 bool ahci_port::take_due_job(job &next, u64 &next_due_ns)

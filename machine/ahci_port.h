@@ -102,6 +102,7 @@ private:
     void work();
     bool work_at_doorbell();
     bool acknowledgement_is_due() const;
+    bool is_quiet() const;
     bool take_due_job(job &next, u64 &next_due_ns);
     void run(job &next, sata_device &device, u64 generation);
     bool carry_out(const job &next, sata_device &device, u64 generation, ata_result &result);

@@ -24,7 +24,6 @@ struct parking_habits {
     std::vector<task_struct *> borrowed;  // sleepers whose quick work it has yet to run
     task_struct *standing_in_for = nullptr;
     bool last_wait_was_short = false;
-    unsigned waits_before_next_spin = 0;
 };
 
 struct task_struct {
@@ -48,6 +47,7 @@ struct task_struct {
 
     // Real mode.
     std::atomic<u32> token{0};
+    std::atomic<bool> watching{false};                  // asleep by its token, though its thread still runs
     std::atomic<u64> deadline_ns{0};                    // of its latest sleep
     const std::function<bool()> *quick_work = nullptr;  // what it lends while it sleeps
     parking_habits parking;

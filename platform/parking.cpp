@@ -3,10 +3,11 @@
 // Waking a thread costs several times what a small command does, so it is avoided in three ways:
 // - A wake is owed, not made, while the waker has interrupts off or a wake_batch open.
 // - A sleeper may lend its work, and the waker then does it without waking anybody.
-// - A context whose waits have been short watches its token for a moment before it sleeps.
+// - A context whose last wait was short watches its token for a moment before its thread sleeps.
 //
 // A context's `token` says where it stands. It takes itself from AWAKE to ASLEEP or LENDING, and back from anything
-// but the three borrowed states; only the borrower leaves those. So lent work never runs beside its owner.
+// but the three borrowed states; only the borrower leaves those. So lent work never runs beside its owner. One that
+// watches counts as asleep: it is reached without a call to the system, and its work can still be borrowed.
 #include <linux/futex.h>
 #include <mutex>
 #include <sys/syscall.h>
@@ -49,10 +50,9 @@ enum token_state : u32 {
     WANTED_BACK,     // the same, and its thread has woken and waits for the borrower
 };
 
-// A wait that included a sleep and a wake counts as short up to here: without them it would have ended within the spin.
+// A wait that included a sleep and a wake counts as short up to here: without them a watch would have been enough.
 constexpr u64 SHORT_WAIT_NS = 60 * NS_PER_US;
-constexpr u64 LONGEST_SPIN_NS = 20 * NS_PER_US;
-constexpr unsigned WAITS_AFTER_VAIN_SPIN = 16;
+constexpr u64 LONGEST_WATCH_NS = 20 * NS_PER_US;
 
 // See idle_time_skipped. While time may be skipped, contexts go to sleep under the lock.
 std::atomic<bool> skipping_idle_time;
@@ -68,10 +68,17 @@ bool is_borrowed(u32 token)
     return token == BORROWED || token == BORROWED_AGAIN || token == WANTED_BACK;
 }
 
+// For one that has just been unparked. It stops watching before it looks at its token for the last time.
+void wake_thread(task_struct *sleeper)
+{
+    if (!sleeper->watching)
+        futex_wake(&sleeper->token);
+}
+
 void give_back(task_struct *lender)
 {
     lender->token = UNPARKED;
-    futex_wake(&lender->token);
+    wake_thread(lender);
 }
 
 void wake_owed_threads(task_struct *self)
@@ -95,22 +102,12 @@ bool do_work_of(task_struct *lender)
     }
 }
 
-void spin_for_token(task_struct *self, u64 until_ns)
+void watch_token(task_struct *self, u64 until_ns)
 {
-    parking_habits &habits = self->parking;
-    if (!habits.last_wait_was_short || self->quick_work)
-        return;
-    if (habits.waits_before_next_spin) {
-        habits.waits_before_next_spin--;
-        return;
-    }
-    while (self->token.load(std::memory_order_relaxed) == AWAKE) {
-        if (clock_ns() >= until_ns) {
-            habits.waits_before_next_spin = WAITS_AFTER_VAIN_SPIN;
-            return;
-        }
+    self->watching = true;
+    while (self->token.load(std::memory_order_relaxed) != UNPARKED && clock_ns() < until_ns)
         __builtin_ia32_pause();
-    }
+    self->watching = false;
 }
 
 void wake_sleepers_due_by(u64 time_ns)
@@ -175,14 +172,15 @@ void park(task_struct *self, u64 deadline_ns)
 {
     pay_owed_wakes(self);
     const u64 start_ns = clock_ns();
-    spin_for_token(self, std::min(start_ns + LONGEST_SPIN_NS, deadline_ns));
+    if (fall_asleep(self, self->quick_work && !self->killed ? LENDING : ASLEEP, deadline_ns)) {
+        if (self->parking.last_wait_was_short)
+            watch_token(self, std::min(start_ns + LONGEST_WATCH_NS, deadline_ns));
 
-    const u32 sleeping = self->quick_work && !self->killed ? LENDING : ASLEEP;
-    if (fall_asleep(self, sleeping, deadline_ns)) {
-        if (deadline_ns == NO_DEADLINE)
-            futex_wait(&self->token, sleeping, NO_DEADLINE);
-        else if (const u64 now_ns = clock_ns(); now_ns < deadline_ns)
-            futex_wait(&self->token, sleeping, deadline_ns - now_ns);
+        // Whoever has borrowed the work has not woken the thread, so it sleeps in that state too.
+        const u32 token = self->token;
+        const u64 now_ns = clock_ns();
+        if (token != UNPARKED && now_ns < deadline_ns)
+            futex_wait(&self->token, token, deadline_ns == NO_DEADLINE ? NO_DEADLINE : deadline_ns - now_ns);
         self->parking.last_wait_was_short = clock_ns() - start_ns < SHORT_WAIT_NS;
     }
     become_awake(self);
@@ -203,7 +201,7 @@ void unpark(task_struct *self, task_struct *sleeper)
             becomes = was == LENDING && may_borrow ? BORROWED : UNPARKED;
     } while (!sleeper->token.compare_exchange_weak(was, becomes));
 
-    if (!is_asleep(was))
+    if (!is_asleep(was) || (becomes == UNPARKED && sleeper->watching))
         return;
     if (becomes == BORROWED)
         self->parking.borrowed.push_back(sleeper);
