@@ -74,8 +74,10 @@ void host_transport_notify_completion(host_part *host)
     else
         notify_completion(host);
 
+    // Once the count has fallen, the next command may set another start.
+    const u32 start_time = logical_io_start_time;
     if (--IoPathVars.cmds == 0 && IoPathVars.pms_running)
-        pms_record.percent_active += OS_LP_Timer() - logical_io_start_time;
+        pms_record.percent_active += OS_LP_Timer() - start_time;
 }
 
 u32 logical_io_count()
