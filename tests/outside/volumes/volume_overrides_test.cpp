@@ -101,6 +101,24 @@ TEST(SplitMirror, ADriveThatWasBeingRebuiltNeverPassesForACopy)
     }
 }
 
+TEST(SplitMirror, AFailedVolumeHasNoGoodHalves)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    for (unsigned bay : {0, 1}) {
+        r.pull(bay);
+        ASSERT_TRUE(reaches_state(0, bay == 0 ? VOL_DEGRADED : VOL_FAILED));
+    }
+    for (unsigned bay : {0, 1})
+        r.plug(bay, r.new_disk());
+    msleep(60000);
+    ASSERT_EQ(host::find_volume(0)->state, VOL_FAILED);
+
+    EXPECT_FALSE(change_mirror(0, 1, SPLIT_MIRROR, FT_RAID0, 0b01));
+    EXPECT_EQ(host::list_volumes().size(), 1u);
+    EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+}
+
 TEST(SplitMirror, WhatWouldMixUpTheDataIsRefused)
 {
     rig r({.disks = 7, .data_blocks = 1024});

@@ -228,6 +228,10 @@ handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
     if (!unit_in_use(lreq->unit) || expand_pending(lreq->unit) || volume_is_disputed)
         return finish_command(lreq, STATUS_INVALID);
 
+    // What keeps a volume FAILED belongs to its number, so a half that left would be served as good.
+    if (unit_cfg(lreq->unit)->volume_state == VOL_FAILED)
+        return finish_command(lreq, STATUS_INVALID);
+
     IoPathVars.host_io_seen = true;
     mirror_change change{.unit = lreq->unit, .buffer = fetch_command_data<config_buffer>(lreq)};
     change.other = change.buffer.split_volume_number;
