@@ -127,6 +127,8 @@ void note_write(const logical_request *lreq, logical_data *ld)
     if (IoPathVars.volume_written.exchange(1) == 0)
         ld->surface.starts_this_pass++;
     surface_notify_write_occurred();
+    if (ld != unit_cfg(lreq->unit))
+        ld->surface.wait_for_first_write = 0;  // the layout that an expansion is leaving, which no scan looks after
     save_ris_and_wait();
     zones_unsaved = false;
 }
