@@ -321,7 +321,6 @@ TEST_P(Rebuild, LeavesOutUnusedZonesAndStillProtectsWhatIsWrittenToThemMeanwhile
     EXPECT_TRUE(v.reads_back());
 }
 
-// The rebuild onto the spare has left out the unused zones, and the copy from the spare builds no parity.
 TEST(ManualRebuild, WaitsForTheHostToAskForIt)
 {
     guarded_volume v(RAID5, {.blocks_per_drive = THREE_ITERATIONS});
@@ -369,6 +368,7 @@ TEST(RebuildIntoADisksCache, CountsOnlyWhenNothingOfItWasLost)
     EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
 }
 
+// The rebuild onto the spare has left out the unused zones, and the copy from the spare builds no parity.
 TEST(CopyFromASpare, DoesNotMakeParityPassForBuilt)
 {
     guarded_volume v(RAID5, {.spares = 1, .blocks_per_drive = 4 * ITERATION_BLOCKS, .filled = false});
