@@ -40,6 +40,7 @@ constexpr u8 ADAPTER = 0;
 OS_Timer master_timer;
 u8 service_time_count;
 bool dbg_dump_done;
+shared<bool> work_is_due;
 
 void heartbeat_timer_timeout(void *)
 {
@@ -48,6 +49,7 @@ void heartbeat_timer_timeout(void *)
         LOCKUP(LU_CLI_FORCED_LOCKUP, 0, nullptr);
         return;
     }
+    work_is_due = true;
     OS_event_flags_set(EVENT_HEARTBEAT);
 }
 
@@ -140,12 +142,18 @@ void heartbeat_timer_start()
     OS_timer_create(&master_timer, "TOTimer", heartbeat_timer_timeout, nullptr, TICKS_PER_SECOND);
 }
 
+bool heartbeat_task_is_awaited()
+{
+    return work_is_due || threads_should_stop;
+}
+
 void Heartbeat_Task()
 {
     for (;;) {
         OS_event_flags_get(EVENT_HEARTBEAT);
         if (thread_exit())
             return;
+        work_is_due = false;
         heartbeat_process();
     }
 }

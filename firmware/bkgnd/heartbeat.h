@@ -12,4 +12,7 @@ void heartbeat_timer_start();
 
 void Heartbeat_Task();
 
+// For a console line that runs in the task and can be cut short: the next second's work is due, or the stop waits.
+[[nodiscard]] bool heartbeat_task_is_awaited();
+
 }  // namespace tarvo

@@ -5,7 +5,9 @@
 #include <bit>
 
 #include "firmware/base/arithmetic.h"
+#include "firmware/board/hw/board/pci_link.h"
 #include "firmware/cache/lines/line_table.h"
+#include "firmware/ports/pal/links/phy_settings.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/geometry.h"
@@ -69,11 +71,19 @@ u16 queue_boundary_of(unsigned drive)
     return fast ? 1 : 4;
 }
 
-// The bandwidth of the memory is not known on these boards, and so is taken for the bottleneck.
+// A write crosses the memory once more than it has copies. A bandwidth that isn't known is taken for a bottleneck.
+bool memory_is_slower_than_links(const logical_data *ld)
+{
+    const u64 memory = get_memory_bandwidth_MBs(), links = std::min(pci_bandwidth_get_MBs(), phy_bandwidth_get_MBs());
+    const u64 copies = std::max<u64>(ld->raid1, 1);
+    return memory == 0 || links == 0 || copies * memory < (copies + 1) * links;
+}
+
 void UpdateMinDriveForQBoundary(cache_volume_record &volume, const logical_data *ld)
 {
     volume.queue_boundary = queue_boundary_of(serving_drive(ld, ld->drive_map[0]));
-    volume.bandwidth_bound = !volume.parity_volume && volume.queue_boundary < ld->primary_drive_count;
+    volume.bandwidth_bound =
+        !volume.parity_volume && volume.queue_boundary < ld->primary_drive_count && memory_is_slower_than_links(ld);
 }
 
 }  // namespace

@@ -167,6 +167,12 @@ bool batteries_on()
     return batteries_enabled;
 }
 
+bool module_may_hold_only_copy()
+{
+    return batteries_enabled || fbwcflsh_brnout_restore || cache.wrong_configuration_signature ||
+           cache.restart_in_progress || diag_data_retention_testing();
+}
+
 bool batteries_charged()
 {
     return good_battery_count >= min_good_battery_count || battery_count == 0 || allow_caching_despite_fbwc_state();

@@ -30,6 +30,9 @@ void update_battery_status();
 
 bool batteries_on();
 
+// Data may be nowhere but in the module, which therefore must stay armed, and its flash as it is.
+bool module_may_hold_only_copy();
+
 // There is no source that write-back would have to wait for.
 bool batteries_charged();
 

@@ -6,6 +6,7 @@
 #include <strings.h>
 
 #include "firmware/bkgnd/background.h"
+#include "firmware/bkgnd/heartbeat.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/request_dump.h"
 #include "firmware/runtime/console/arguments.h"
@@ -34,12 +35,13 @@ u64 cell_format_of(const char *command)
     return strstr(command, "_dw") ? DUMP_DWORDS : 0;
 }
 
-// A range may be as large as the memory, and the host's I/O can depend on the background task.
+// A range may be as large as the memory, and the host's I/O can depend on the task that shows it.
 bool has_to_make_way()
 {
-    if (locked_up() || current_task_id() != TASK_BKGND || !background_task_is_awaited())
+    const bool in_heartbeat = current_task_id() == TASK_HEARTBEAT;
+    if (locked_up() || !(in_heartbeat ? heartbeat_task_is_awaited() : background_task_is_awaited()))
         return false;
-    UART_Print(0, "   Stopped, because other work waits for the background task\n");
+    UART_Print(0, "   Stopped, because other work waits for the %s task\n", in_heartbeat ? "heartbeat" : "background");
     return true;
 }
 
@@ -132,6 +134,7 @@ cli_result cli_mem_dump(int argc, char **argv)
             "   Usage:  %s <addr> <len> [next_ptr_offset]\n  (use next_ptr_offset to dump an entire linked list)\n",
             argv[0]);
 
+    interrupts_on others_go_on;  // the Heartbeat task runs its lines under the global lock
     const u64 address = aton(argv[1]);
     const u64 bytes = aton(argv[2]);
     const u64 cell_format = cell_format_of(argv[0]);
@@ -146,6 +149,7 @@ cli_result cli_host_mem_dump(int argc, char **argv)
     if (argc < 3 || (word && word[0] == '\0'))
         return cli_refuse("   Usage:  %s <addr64> <len> [grep=word]\n", argv[0]);
 
+    interrupts_on others_go_on;
     const u64 address = aton(argv[1]);
     const u64 bytes = aton(argv[2]);
     const u64 cell_format = cell_format_of(argv[0]);

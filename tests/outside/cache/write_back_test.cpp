@@ -4,6 +4,7 @@
 
 #include "host/repair.h"
 #include "tests/support/cache_traffic.h"
+#include "tests/support/console_calls.h"
 #include "tests/support/driver_calls.h"
 #include "tests/support/guarded_volume.h"
 #include "tests/support/management_calls.h"
@@ -85,6 +86,8 @@ TEST_P(WriteBack, FragmentsAndWholeLinesThatOnlyTheModuleHadAreOnTheDisksAfterAP
         model.write(line * host::CACHE_LINE_BLOCKS, host::CACHE_LINE_BLOCKS);
     model.run({.commands = 40, .longest = 12, .write_percent = 100});
     ASSERT_EQ(traffic.writes.commands, 0u);
+    for (const char *line : {"hal batt 0", "hal fbwc erase"})
+        EXPECT_TRUE(answers(r, line, "may hold data that no drive has yet"));
 
     r.restart();
     host::flush_cache(true);

@@ -114,6 +114,22 @@ TEST(Console, ADumpMakesWayForACommandThatPausesTheBackgroundTask)
     EXPECT_TRUE(r.logged("Stopped, because other work waits"));
 }
 
+TEST(Console, ADumpInTheHeartbeatTaskDoesNotHoldUpTheHost)
+{
+    constexpr char LAST_ROW[] = "here is its end.";
+    rig r({.disks = 1});
+    const host::dma_buffer memory(256 * KiB);
+    memset(memory.data(), 'x', memory.size());
+    memcpy(memory.data() + memory.size() - strlen(LAST_ROW), LAST_ROW, strlen(LAST_ROW));
+
+    ASSERT_TRUE(host::write_proc_file("!mem_dump " + hex(memory.data()) + " 0x40000\n"));
+    while (!r.logged("xxxxxxxxxxxxxxxx\n"))
+        msleep(1);
+    EXPECT_FALSE(host::bmic_read(BMIC_SENSE_CTLR_PARAMS, 512).data.empty());
+    EXPECT_FALSE(r.logged(LAST_ROW));
+    EXPECT_TRUE(r.wait_for_log(LAST_ROW));
+}
+
 TEST(Console, ShowsThePoolsWhileRequestsComeAndGo)
 {
     rig r({.disks = 3, .data_blocks = 2048});

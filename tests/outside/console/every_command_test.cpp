@@ -161,8 +161,7 @@ TEST(EveryCommand, AnswersOrRefusesAfterALockUpInTheMiddleOfWrites)
 {
     guarded_volume r(RAID5, {.server = {.cache_module = SMALL_MODULE}});
     host::set_cache();
-    std::vector<std::string> commands = registered_commands(r);
-    std::erase(commands, "hal batt");  // it is meant to give up what the cache holds
+    const std::vector<std::string> commands = registered_commands(r);
     r.console("log all");
     r.disk(0).answer_late(20 * NS_PER_MS);
     r.expect_lockup();

@@ -118,6 +118,17 @@ TEST(AhciCommand, RemovesAndAddsADiskUnderLoadOnEveryBoard)
     }
 }
 
+TEST(TestCommand, AHangEndsWithTheUnload)
+{
+    guarded_volume r(RAID1);
+    for (const std::string arguments : {"", " heartbeat"}) {
+        ASSERT_TRUE(host::write_proc_file("test hang" + arguments + "\n"));
+        ASSERT_TRUE(r.wait_for_log("Press a key to resume operation"));
+        r.reload();
+        EXPECT_TRUE(r.reads_back());
+    }
+}
+
 TEST(HalCommand, ReachesTheNvramsButPrintsNoKey)
 {
     rig r({.disks = 0});

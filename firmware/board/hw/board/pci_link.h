@@ -10,6 +10,12 @@ void pci_bandwidth_show();
 // 0 before the first report.
 u32 pci_bandwidth_get_MBs();
 
+// 0 for unknown: no board tells it.
+inline u32 get_memory_bandwidth_MBs()
+{
+    return 0;
+}
+
 void show_pci_settings(u32 revision, u32 lanes, u32 speed_code, bool de_emphasis);
 
 // For the console.

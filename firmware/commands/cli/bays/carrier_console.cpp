@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "firmware/bkgnd/background.h"
 #include "firmware/commands/cli/bays/backplane_console.h"
 #include "firmware/commands/cli/bays/carrier_report.h"
 #include "firmware/drives/encl/carrier/carrier_access.h"
@@ -198,6 +199,7 @@ cli_result cli_write_byteh(int argc, char **argv)
 cli_result cli_flash(int argc, char **argv)
 {
     constexpr u32 IMAGES = 2;
+    constexpr u64 MOST_PASSES = 1000;  // each wears the memory
     if (!may_run(argc, 3, "flash <handle#>  <0 | 1>  <times_to_flash>"))
         return cli_result::refused;
     const std::optional<carrier_route> carrier = carrier_by_handle(argv[0]);
@@ -211,7 +213,10 @@ cli_result cli_flash(int argc, char **argv)
     const u32 bytes = ROM_layout_get_size(ROM_IMAGE_CARRIER_PIC_FW + selector);
     if (!start || bytes == ROM_SIZE_UNKNOWN)
         return cli_refuse("NULL pointer returned from ROM_layout_get_pointer()\n");
-    for (u32 pass = 0, passes = cli_u32(argv[2]); pass < passes && !cli_check_break_requested(); pass++)
+    const std::optional<u64> passes = cli_number(argv[2], 0, MOST_PASSES, "Number of times");
+    if (!passes)
+        return cli_result::refused;
+    for (u32 pass = 0; pass < *passes && !cli_check_break_requested() && !background_task_is_awaited(); pass++)
         UART_Print(0, "flash_status = 0x%02X pass = %u\n",
                    vexal_carrier_flash(carrier->device, {reinterpret_cast<const char *>(start), bytes}, true), pass);
     return cli_result::done;

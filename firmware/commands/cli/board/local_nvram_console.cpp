@@ -276,6 +276,13 @@ cli_result sec_boot_vol_id(int argc, char **argv)
     return set_boot_id(argc, argv, "sec", local_nvram_contents.secondary_boot_unit_id);
 }
 
+// For one that changes the image. After a lock-up the device would never get it.
+template <cli_handler Handler>
+cli_result writer(int argc, char **argv)
+{
+    return cli_check_invalid_mode() ? cli_result::refused : Handler(argc, argv);
+}
+
 constexpr struct {
     const char *name;
     cli_handler handler;
@@ -285,22 +292,22 @@ constexpr struct {
     {"show_hex", show_hex, "Show the local nvram in hex"},
     {"show_hal", show_hal, "Show the HAL section of the local nvram"},
     {"show_override_sas_speed", show_override_sas_speed, "Show the Override SAS Speed Limiting mode"},
-    {"set_override_sas_speed", set_override_sas_speed, "Usage: local_nvram set_override_sas_speed <0|1>"},
+    {"set_override_sas_speed", writer<set_override_sas_speed>, "Usage: local_nvram set_override_sas_speed <0|1>"},
     {"show_nvram_flags", show_nvram_flags, "Show nvram flags0"},
-    {"set_nvram_flags", set_nvram_flags, "Set nvram flags <value>"},
+    {"set_nvram_flags", writer<set_nvram_flags>, "Set nvram flags <value>"},
     {"show_more_nvram_flags", show_more_nvram_flags, "Show more nvram flags"},
-    {"set_more_nvram_flags", set_more_nvram_flags, "Set more nvram flags <value>"},
+    {"set_more_nvram_flags", writer<set_more_nvram_flags>, "Set more nvram flags <value>"},
     {"show_forced_zmr_mode", show_forced_zmr_mode, "Show the forced ZMR mode status"},
-    {"set_forced_zmr_mode", set_forced_zmr_mode, "Usage: local_nvram set_forced_zmr_mode <0|1>"},
-    {"clear_bandwidth", clear_bandwidth, "Clear bandwidth section in local nvram"},
-    {"clear_phy_map", clear_phy_map, "Clear phy_map section in local nvram"},
+    {"set_forced_zmr_mode", writer<set_forced_zmr_mode>, "Usage: local_nvram set_forced_zmr_mode <0|1>"},
+    {"clear_bandwidth", writer<clear_bandwidth>, "Clear bandwidth section in local nvram"},
+    {"clear_phy_map", writer<clear_phy_map>, "Clear phy_map section in local nvram"},
     {"show_tdp_level", show_tdp_level, "Show the TDP level"},
-    {"set_tdp_level", set_tdp_level, "Usage: local_nvram set_tdp_level <value>"},
+    {"set_tdp_level", writer<set_tdp_level>, "Usage: local_nvram set_tdp_level <value>"},
     {"moved_pci_slot", moved_pci_slot, "Show whether the controller moved"},
     {"show_power_mode", show_power_mode, "Show the nvram power mode struct"},
-    {"clear_power_mode", clear_power_mode, "Clear the nvram power mode struct"},
-    {"pri_boot_vol_id", pri_boot_vol_id, "Set the Primary boot volume id"},
-    {"sec_boot_vol_id", sec_boot_vol_id, "Set the Secondary boot volume id"},
+    {"clear_power_mode", writer<clear_power_mode>, "Clear the nvram power mode struct"},
+    {"pri_boot_vol_id", writer<pri_boot_vol_id>, "Set the Primary boot volume id"},
+    {"sec_boot_vol_id", writer<sec_boot_vol_id>, "Set the Secondary boot volume id"},
 };
 
 }  // namespace

@@ -149,9 +149,11 @@ cli_result cli_log_lreq(int argc, char **argv)
 cli_result cli_log_preq(int argc, char **argv)
 {
     const std::optional<u32> entries = make_way(prequest_log, PREQ, argc, argv);
-    if (!entries || !take_limit(prequest_log_max_latency, argc > 1 ? argv[1] : ""))
+    const bool wrap = asks_for_wrap(argc, argv);
+    // Without "wrap" this log, unlike the other, keeps the limit of its last start.
+    if (!entries || (wrap && !take_limit(prequest_log_max_latency, argv[1])))
         return cli_result::refused;
-    return start_request_log(prequest_log, PREQ, *entries, asks_for_wrap(argc, argv), prequest_log_max_latency);
+    return start_request_log(prequest_log, PREQ, *entries, wrap, prequest_log_max_latency);
 }
 
 cli_result cli_log_dma(int argc, char **argv)
@@ -401,6 +403,8 @@ cli_result cli_set_io_log_params(int argc, char **argv)
     le32 words[3];
     if (argc < int{count_of(words)})
         return cli_refuse("   Usage:set io_log_params <flags> <# lreq entries> <# preq entries>\n");
+    if (cli_check_invalid_mode())
+        return cli_result::refused;
     for (unsigned i = 0; i < count_of(words); i++) {
         const std::optional<u32> word = cli_value<u32>(argv[i], "Parameter");
         if (!word)

@@ -5,6 +5,7 @@
 #include "firmware/board/hal_varkel/gpio.h"
 #include "firmware/board/halapi/dma.h"
 #include "firmware/board/hw/gb/backup_power.h"
+#include "firmware/cache/status/preservation.h"
 #include "firmware/commands/cli/board/i2c_console.h"
 #include "firmware/commands/cli/memory_commands.h"
 #include "firmware/commands/cli/sets/command_sets.h"
@@ -75,11 +76,23 @@ cli_result cli_leds(int argc, char **argv)
 
 // ---- Backup power
 
+bool module_is_needed()
+{
+    if (!module_may_hold_only_copy())
+        return false;
+    UART_Print(0, "   The cache module may hold data that no drive has yet\n");
+    return true;
+}
+
 cli_result cli_batt(int argc, char **argv)
 {
     const u32 on = argc == 1 ? cli_arg_to_keyword_num(argv[0]) : CLI_NO_KEYWORD;
     if (on > 1)
         return cli_refuse("   Usage:  hal batt {on | off}\n");
+
+    interrupts_off lock;
+    if (on == 0 && module_is_needed())
+        return cli_result::refused;
     gb_set_preservation(on);
     UART_Print(0, "   Battery state set to 0x%X\n\n", on);
     return cli_result::done;
@@ -105,7 +118,7 @@ cli_result cli_fbwc_get_status(int, char **)
 
 cli_result cli_fbwc_erase(int, char **)
 {
-    if (cli_check_invalid_mode())
+    if (cli_check_invalid_mode() || module_is_needed())
         return cli_result::refused;
     if (const hal_status status = gb_start_flash_erase(); status != HAL_OK)
         return cli_refuse("Error calling gb_start_flash_erase. status = 0x%X\n", status);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "driver/entry_points.h"
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/discovery/hot_plug.h"
 #include "firmware/bkgnd/discovery/unfail_drive.h"
@@ -70,7 +71,7 @@ cli_result cli_test_lockup(int argc, char **argv)
     return cli_result::done;
 }
 
-// No board has keys, so the next line that is sent counts as one.
+// No board has keys, so the next line that is sent counts as one. An unload can't wait for that.
 cli_result cli_test_hang(int argc, char **argv)
 {
     constexpr u32 POLL_US = 1000;
@@ -80,7 +81,7 @@ cli_result cli_test_hang(int argc, char **argv)
 
     UART_Print(0, "Heartbeat %s; Press a key to resume operation...\n", heartbeat ? "running" : "stopped");
     interrupts_off lock;
-    while (cli_read_key() == CLI_NO_KEY && !cli_further_text_waits()) {
+    while (cli_read_key() == CLI_NO_KEY && !cli_further_text_waits() && !raid_shutting_down) {
         if (heartbeat)
             host_transport_heartbeat();
         OS_StallExecution(POLL_US);
