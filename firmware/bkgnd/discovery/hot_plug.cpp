@@ -379,16 +379,6 @@ void handle_drive_hot_plug(unsigned arrived_at)
 
 // ---- Expanders and enclosure processors
 
-// No drive hangs on a switch itself, so its phys give back the indexes that they were given.
-void release_indexes_of_switch(unsigned index)
-{
-    interrupts_off lock;
-    PALExpInfo &expander = pal_expander(index);
-    PALMGR.PersistentEntries -= expander.MappedPhyCount;
-    expander.MappedPhyCount = 0;
-    std::fill_n(expander.PhyToIndex, pal_device(index).NumPhys.get(), PAL_ATTACHED_NOTHING);
-}
-
 bool hangs_on_vacant_phy(const pal_dev_path_info &path)
 {
     interrupts_off lock;
@@ -423,8 +413,10 @@ void handle_expander_hot_plug(unsigned index)
     sanitize_drive_params_entry(index, false);
     PAL_CO_GetExpanderParams(index);
     const bool is_switch = device.Flags.has(DEV_FLAG_SWITCH_EXPANDER);
-    if (is_switch)
-        release_indexes_of_switch(index);
+    if (is_switch) {
+        interrupts_off lock;
+        PAL_API_ReleasePhyToIndex(index);
+    }
     if (zoning_is_on() && hangs_on_vacant_phy(active_path(device)))
         GetExpanderDiscoverParams(active_path(device).ParentDevIndex);
     last_phy_error_check_time = OS_time_get();

@@ -104,18 +104,46 @@ bool has_path_in_same_place(const PALDeviceInfo &device, const pal_dev_base_info
     return false;
 }
 
+u64 enclosure_of(u32 expander)
+{
+    return expander < PAL_MAX_DEVICES ? pal_expander(expander).BoxID : 0;
+}
+
+// The ports of a SAS drive have adjoining addresses. A SATA disk has only the one that the expander makes for its phy,
+// so it is known by its bay.
+bool leads_to_drive(const pal_dev_base_info &description, const PALDeviceInfo &device, const pal_dev_path_info &path)
+{
+    constexpr u64 PORT_BITS = 0x3;
+    if (device.DeviceType != description.DeviceType)
+        return false;
+    if (description.DeviceType == PAL_DEV_SATA)
+        return path.ParentPhyMap == description.ParentPhyMap &&
+               enclosure_of(path.ParentDevIndex) == enclosure_of(description.ParentDevIndex);
+    return (load_be64(path.WWN) | PORT_BITS) == (load_be64(description.WWN) | PORT_BITS);
+}
+
+// The entry to which the description adds a path. Never one whose drive has left, or has come back to the same place
+// without its departure having been seen: what was known of it and sent to it belongs to its last visit.
+u32 find_drive_on_another_path(const pal_dev_base_info &description)
+{
+    for (u32 index = 0; index < PALMGR.MgmtDevEndIndex; index++) {
+        const PALDeviceInfo &device = pal_device(index);
+        if (is_free(index) || device.DevState & DEV_REMOVED || has_path_in_same_place(device, description))
+            continue;
+        for (u8 number = 0; number < PAL_MAX_PATHS; number++)
+            if (path_is_present(device, number) && leads_to_drive(description, device, device.Path[number]))
+                return index;
+    }
+    return PAL_NO_DEVICE;
+}
+
 placement place_known_drive(const pal_dev_base_info &description, u32 index, device_flags flags)
 {
-    const PALDeviceInfo &known = pal_device(index);
-    if (is_free(index))
-        return {placement::NEW_ENTRY, index, flags};
-    if (disable_hot_plug_events)
+    if (!is_free(index) && disable_hot_plug_events)
         return {placement::NEW_HANDLE, index};
-    if (known.DevState & DEV_REMOVED && known.Flags & DEV_FLAG_NEWER_INSTANCE && !is_free(known.TempIndex))
-        return {placement::FURTHER_PATH, known.TempIndex};
-    if (has_path_in_same_place(known, description))
-        return any_free_index(index);
-    return {placement::FURTHER_PATH, index};
+    if (const u32 known = find_drive_on_another_path(description); known != PAL_NO_DEVICE)
+        return {placement::FURTHER_PATH, known};
+    return is_free(index) ? placement{placement::NEW_ENTRY, index, flags} : any_free_index(index);
 }
 
 placement place_behind_expander(const pal_dev_base_info &description)

@@ -6,6 +6,7 @@
 #include "firmware/drives/hooks.h"
 #include "firmware/ports/pal/io_freeze.h"
 #include "firmware/ports/pal/links/expander_events.h"
+#include "firmware/ports/pal/links/expander_identity.h"
 #include "firmware/ports/pal/pal_manager.h"
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/boxes.h"
@@ -149,8 +150,11 @@ void freeze_drives_behind(const PALDeviceInfo &expander, pal_handle lost_path)
 
 void post_removal(pal_evt &event, named_device device)
 {
-    // A device that leaves before the task has seen it arrive is simply forgotten.
+    // A device that leaves before the task has seen it arrive is simply forgotten, but not which indexes a shelf's
+    // drives have.
     if (pal_evt *arrival = device.path_info().EvtPtr) {
+        if (is_expander(device.entry()))
+            PAL_API_SavePersistentExpInfo(device.index);
         make_void(*arrival);
         device.path_info().EvtPtr = nullptr;
         return remove_device(device, device.path);

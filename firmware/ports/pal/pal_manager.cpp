@@ -189,11 +189,18 @@ void move_entry(u32 from, u32 to)
     PAL_API_UpdateParentPhyToIndex(to, PAL_ALL_PATHS);
 }
 
+// An enclosure processor need not have a serial number, and an index that never held a drive has none either.
+bool has_serial_number(const drive_parms &drive)
+{
+    return std::ranges::any_of(drive.serial_number, [](char character) { return character != 0 && character != ' '; });
+}
+
 bool remembers_drive(const drive_parms &remembered, const drive_parms &drive)
 {
     if (drive.phys_bay_in_box != 0)
         return remembered.box_index == drive.box_index && remembered.phys_bay_in_box == drive.phys_bay_in_box;
-    return memcmp(remembered.serial_number, drive.serial_number, sizeof(drive.serial_number)) == 0;
+    return has_serial_number(drive) &&
+           memcmp(remembered.serial_number, drive.serial_number, sizeof(drive.serial_number)) == 0;
 }
 
 }  // namespace

@@ -80,7 +80,10 @@ pal_match match_management_device(const pal_dev_base_info &description, u32 *ind
             return MATCH_SAME_DEVICE;
         if (!(device.Flags & DEV_FLAG_NEWER_INSTANCE))
             return MATCH_DEPARTING_ENTRY;
-        if (pal_device(device.TempIndex).DevPresStatus) {
+
+        // By now that index may be another device's, or be about to lose this one again.
+        const PALDeviceInfo &newer = pal_device(device.TempIndex);
+        if (newer.DevPresStatus && !(newer.DevState & DEV_REMOVED) && same_wwn(newer.Path[0].WWN, description.WWN)) {
             *index = device.TempIndex;
             return MATCH_SAME_DEVICE;
         }

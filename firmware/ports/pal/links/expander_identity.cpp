@@ -124,6 +124,18 @@ u16 next_new_index()
     return PAL_ATTACHED_NOTHING;
 }
 
+// Whether another expander's bay has the index, or one of a shelf that is expected back.
+bool is_promised_elsewhere(u16 index, u32 expander)
+{
+    const auto has_index = [=](const auto &map) { return std::ranges::count(map, index) != 0; };
+    for (u32 other = PALMGR.MgmtDevEndIndex; other <= PAL_TOP_MGMT_INDEX; other++)
+        if (other != expander && is_present_expander(other) && has_index(pal_expander(other).PhyToIndex))
+            return true;
+    return std::ranges::any_of(PAL_FEI, [=](const pal_persistent_expander &record) {
+        return (record.Flags & FEI_VALID) && has_index(record.PhyToIndex);
+    });
+}
+
 // ---- Box indexes
 
 constexpr u32 NO_CONNECTOR = ~0u;
@@ -249,7 +261,12 @@ void PAL_API_AssignPhyToIndex(u32 expander)
 {
     assert_interrupts_off();
     PALExpInfo &info = pal_expander(expander);
-    const u32 mirror = PAL_API_GetMirrorExpIndex(expander);
+
+    // An expander may be back before its removal has been handled, and the indexes with it been stored.
+    const PALDeviceInfo &device = pal_device(expander);
+    if (device.PersistPosBusy)
+        info.BoxIndex = pal_expander(device.PersistentIndex).BoxIndex;
+    const u32 mirror = device.PersistPosBusy ? device.PersistentIndex : PAL_API_GetMirrorExpIndex(expander);
     const bool has_mirror = mirror != PAL_NO_DEVICE;
     const pal_persistent_expander *record = take_persistent_record(expander, has_mirror);
     if (record && !has_mirror)
@@ -271,6 +288,23 @@ void PAL_API_AssignPhyToIndex(u32 expander)
         if (info.PhyToIndex[phy] != PAL_ATTACHED_NOTHING)
             info.MappedPhyCount++;
     }
+}
+
+void PAL_API_ReleasePhyToIndex(u32 expander)
+{
+    assert_interrupts_off();
+    auto &map = pal_expander(expander).PhyToIndex;
+
+    // Only the highest can be handed out again: a shelf that came after this expander has those above its own.
+    const auto is_last_and_unused = [&](u16 index) {
+        return std::ranges::count(map, index) != 0 && !pal_device(index).DevPresStatus &&
+               !is_promised_elsewhere(index, expander);
+    };
+    while (PALMGR.PersistentEntries > PALMGR.MaxDirectAttachDevices && is_last_and_unused(PALMGR.PersistentEntries - 1))
+        PALMGR.PersistentEntries--;
+
+    std::ranges::fill(map, PAL_ATTACHED_NOTHING);
+    pal_expander(expander).MappedPhyCount = 0;
 }
 
 void PAL_API_AssignBoxIndex(u32 expander, bool search_all)
@@ -315,11 +349,18 @@ pal_persistent_expander &PAL_API_NewPersistentExpInfo()
 void PAL_API_SavePersistentExpInfo(u32 expander)
 {
     interrupts_off lock;
-    pal_persistent_expander *record = &PAL_API_NewPersistentExpInfo();
+    const u8 *wwn = pal_device(expander).Path[0].WWN;
+
+    // An expander that was back before its removal had been handled has left its record unused.
+    for (pal_persistent_expander &old : PAL_FEI)
+        if (memcmp(old.WWN, wwn, PAL_WWN_BYTES) == 0)
+            old.Flags &= ~FEI_VALID;
+
+    pal_persistent_expander &record = PAL_API_NewPersistentExpInfo();
     const PALExpInfo &info = pal_expander(expander);
-    std::ranges::copy(pal_device(expander).Path[0].WWN, record->WWN);
-    std::ranges::copy(info.PhyToIndex, record->PhyToIndex);
-    record->BoxIndex = info.BoxIndex;
+    std::copy_n(wwn, PAL_WWN_BYTES, record.WWN);
+    std::ranges::copy(info.PhyToIndex, record.PhyToIndex);
+    record.BoxIndex = info.BoxIndex;
 }
 
 }  // namespace tarvo

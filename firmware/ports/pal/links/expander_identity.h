@@ -14,6 +14,9 @@ bool PAL_API_IsDualDomain();
 // Gives each direct phy of a new expander a device index. The caller holds the global lock.
 void PAL_API_AssignPhyToIndex(u32 expander);
 
+// Global lock held. Takes the indexes back, for an expander on which no drives hang.
+void PAL_API_ReleasePhyToIndex(u32 expander);
+
 // Without `search_all` only the expanders at higher indexes are candidates for sharing a box with this one.
 void PAL_API_AssignBoxIndex(u32 expander, bool search_all);
 

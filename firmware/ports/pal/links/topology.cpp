@@ -175,7 +175,9 @@ void PAL_API_UpdateParentPhyToIndex(u32 index, u8 selector)
             if (!path.ParentPhyMap.has(phy))
                 continue;
             parent.PhytoIndex[phy] = attached ? static_cast<u16>(index) : PAL_ATTACHED_NOTHING;
-            if (attached)
+
+            // The bay keeps its own index while the device has one only for the meantime.
+            if (attached && !device.PersistPosBusy)
                 pal_expander(path.ParentDevIndex).PhyToIndex[phy] = static_cast<u16>(index);
         }
     }
