@@ -63,6 +63,7 @@ constexpr u32 ALARM_PAGE_PERIOD_TICKS = 61 * TICKS_PER_SECOND;
 constexpr u32 SEP_LOG_PERIOD_TICKS = 90 * TICKS_PER_SECOND;
 constexpr u32 TEMPERATURE_PERIOD_TICKS = 3 * TICKS_PER_MINUTE;
 constexpr u32 SHORTEST_TEMPERATURE_PERIOD_TICKS = TICKS_PER_MINUTE;
+constexpr u32 NVRAM_RETRY_TICKS = TICKS_PER_MINUTE;
 constexpr u32 TEMPERATURE_LEAD_TICKS = 5 * TICKS_PER_SECOND;  // fresh when the management processor comes for it
 constexpr u32 SELF_TEST_LIMIT_TICKS = 3 * TICKS_PER_MINUTE;
 
@@ -386,7 +387,9 @@ void look_after_each_drive(u32 now, bool temperature_polled)
 
 void serve_requests_to_background()
 {
-    if (i2c_writes_pending.total_count != 0)
+    // A bus that hangs would hold the other chores up at every pass.
+    if (i2c_writes_pending.total_count != 0 &&
+        overdue(i2c_writes_pending.last_failure, OS_time_get(), NVRAM_RETRY_TICKS))
         process_deferred_i2c_writes();
     serve_cache_status_request();
     check_for_obel_command();

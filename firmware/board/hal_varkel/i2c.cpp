@@ -221,23 +221,6 @@ shared<u8> *deferral_flag(const i2c_entry *entry)
     return nullptr;
 }
 
-bool locked_increment_deferred_i2c(const i2c_entry *entry)
-{
-    enum { NOT_AN_NVRAM = 2, NOT_IN_THE_TABLE = 3 };
-    assert_interrupts_off();
-
-    shared<u8> *flag = deferral_flag(entry);
-    if (entry->device_handle >= I2C_DEV_COUNT || !flag) {
-        UART_Print(0, "i2c_err: bad deferral. status = %d\n",
-                   entry->device_handle >= I2C_DEV_COUNT ? NOT_IN_THE_TABLE : NOT_AN_NVRAM);
-        DBGBREAKPOINT();
-        return false;
-    }
-    if (!flag->exchange(1))
-        i2c_writes_pending.total_count++;
-    return true;
-}
-
 u32 serve_with_interrupts_off(const i2c_entry *entry, const i2c_request &request)
 {
     if (is_valid_vexal_carrier_bus(entry->bus))
@@ -470,6 +453,23 @@ hal_status HAL_API_I2C_GetDeviceParams(u32 handle, nv_device *device)
     return HAL_OK;
 }
 
+bool locked_increment_deferred_i2c(const i2c_entry *entry)
+{
+    enum { NOT_AN_NVRAM = 2, NOT_IN_THE_TABLE = 3 };
+    assert_interrupts_off();
+
+    shared<u8> *flag = deferral_flag(entry);
+    if (entry->device_handle >= I2C_DEV_COUNT || !flag) {
+        UART_Print(0, "i2c_err: bad deferral. status = %d\n",
+                   entry->device_handle >= I2C_DEV_COUNT ? NOT_IN_THE_TABLE : NOT_AN_NVRAM);
+        DBGBREAKPOINT();
+        return false;
+    }
+    if (!flag->exchange(1))
+        i2c_writes_pending.total_count++;
+    return true;
+}
+
 bool locked_decrement_deferred_i2c(const i2c_entry *entry)
 {
     assert_interrupts_off();
@@ -493,7 +493,7 @@ void process_deferred_i2c_writes()
     pass_through(I2C_IMAGE_MUTEX);
     if (i2c_writes_pending.local_nvram) {
         UART_Print(0, "Background/flush local i2c...\n");
-        // Nobody waits for a deferred write. After a failure the next write of the image brings the device up to date.
+        // After a failure either image is deferred again.
         (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
     }
     if (i2c_writes_pending.cache_nvram) {

@@ -12,6 +12,7 @@ struct i2c_deferred_writes {
     shared<u8> total_count;
     shared<u8> cache_nvram;
     shared<u8> local_nvram;
+    shared<u32> last_failure;  // when a write last failed; 0: never
 };
 extern i2c_deferred_writes i2c_writes_pending;
 
@@ -59,6 +60,9 @@ public:
 private:
     OS_Mutex *const mutex_;
 };
+
+// Global lock held. The image has to be written later. False when the device is neither of the two NVRAMs.
+bool locked_increment_deferred_i2c(const i2c_entry *entry);
 
 // Global lock held. The writer of a whole image takes the device's deferral over; false when there was none.
 bool locked_decrement_deferred_i2c(const i2c_entry *entry);

@@ -75,6 +75,19 @@ bool stage(shadow_copy<Bytes> &shadow, u32 handle, u8 *image, u32 length, void (
     return true;
 }
 
+// Many who change an image don't wait to hear of its write, and the next one may be far off. So a failed write is
+// deferred, unless the board has no I2C at all.
+template <u32 Bytes>
+void finish(shadow_copy<Bytes> &shadow, u32 handle, bool written)
+{
+    interrupts_off lock;
+    shadow.trusted = written;
+    if (written || !i2c_initialized)
+        return;
+    locked_increment_deferred_i2c(&i2c_params2[handle]);
+    i2c_writes_pending.last_failure = OS_time_get();
+}
+
 u32 read_small_image(u32 handle, void *buffer, u32 length)
 {
     if (board_read_i2c_device(handle, buffer, 0, length) == length)
@@ -149,7 +162,7 @@ u32 write_local_nvram(u8 *image)
     if (!stage(local_nvram, I2C_DEV_LOCAL_NVRAM, image, LOCAL_BYTES, seal_local_image))
         return LOCAL_BYTES;
     const u32 written = write_local_copies(local_nvram.bytes);
-    local_nvram.trusted = written != 0;
+    finish(local_nvram, I2C_DEV_LOCAL_NVRAM, written != 0);
     return written;
 }
 
@@ -194,7 +207,7 @@ u32 cache_nvram_I2C_WriteDevice(u8 *image)
     if (!stage(cache_nvram, I2C_DEV_CACHE_NVRAM, image, CACHE_WRITTEN_BYTES, seal_cache_image))
         return CACHE_WRITTEN_BYTES;
     const u32 written = board_write_i2c_device(I2C_DEV_CACHE_NVRAM, cache_nvram.bytes, 0, CACHE_WRITTEN_BYTES);
-    cache_nvram.trusted = written == CACHE_WRITTEN_BYTES;
+    finish(cache_nvram, I2C_DEV_CACHE_NVRAM, written == CACHE_WRITTEN_BYTES);
     return written;
 }
 

@@ -332,7 +332,7 @@ void write_signatures_to_nvram(const snapshot &taken)
             local_nvram_contents.config_sigs[unit] = taken.unit_signature[unit];
     }
     // The drives hold the configuration, and it is saved whether or not the NVRAM takes its signatures. The board says
-    // on the console when it doesn't, and the next save then writes them again.
+    // on the console when it doesn't, and the background task then writes them again.
     (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents);
 }
 

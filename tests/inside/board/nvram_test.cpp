@@ -58,6 +58,17 @@ TEST(Nvram, AWriteThatFailedIsNotTakenAsDone)
         board.misbehave(LOCAL_NVRAM, {});
         EXPECT_EQ(store(), 0);
         EXPECT_EQ(stored_image(board).tdp_level, 3);
+
+        // Nobody waits for a write that was deferred, so it is made up for without being asked.
+        board.misbehave(LOCAL_NVRAM, {.ignores = i2c_fault::ALWAYS});
+        {
+            interrupts_off lock;
+            local_nvram_contents.tdp_level = 4;
+            EXPECT_NE(write_local_image(), 0u);
+        }
+        msleep(70'000);
+        board.misbehave(LOCAL_NVRAM, {});
+        EXPECT_TRUE(eventually([&] { return stored_image(board).tdp_level == 4; }, 70));
     });
 }
 
