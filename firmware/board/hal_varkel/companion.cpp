@@ -274,6 +274,7 @@ void kzt_i2c_reset_mux(u8 invert)
 {
     const u32 outputs = invert ? GPIO_RESET_MUX : GPIO_IDLE;
     UART_Print(0, "kzt_i2c_reset_mux: invert=%d, reg=0x%x\n", invert, outputs);
+    i2c_mutex_guard guard(I2C_ENGINE_MUTEX);
     if (gen_hal_reg.gpio)
         set_gpio(&gen_hal_reg, outputs);
 }

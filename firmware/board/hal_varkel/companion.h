@@ -45,6 +45,7 @@ void hal_device_clear();
 // I2C request fails afterwards.
 void hal_device_stop();
 
+// Task context, without the engine mutex. Holds the multiplexer in reset, or lets it go.
 void kzt_i2c_reset_mux(u8 invert);
 
 // The operations of `gen_hal_reg`. All but the topology update, which reads an NVRAM, need the engine mutex held.

@@ -171,6 +171,32 @@ TEST(BackplaneFirmware, AnUpdateBringsItsVersionAndTheLedsBack)
     });
 }
 
+TEST(BackplaneFirmware, OneThatDoesNotSayWhetherItTookTheKeyIsTakenForBeingInItsBootLoader)
+{
+    in_own_process([] {
+        rig r({.disks = 2, .data_blocks = 2048});
+        machine::companion &board = *r.server().controller_function();
+        const filled_volume volume({.level = raid_level::raid1, .drives = {0, 1}});
+        const std::string image = hex_image(HEADER, application(0x21));
+        const machine::i2c_place place = machine::backplane_controller_place(0);
+
+        thread breaker("breaker", [&] {
+            while (with_backplane(r, 0, [](auto &it) { return it.loader.key_bytes_taken; }) < 9)
+                msleep(10);
+            msleep(500);
+            board.misbehave(place, {.ignores = machine::i2c_fault::ALWAYS});
+        });
+        EXPECT_FALSE(tully_backplane_pic_flash(FIRST_CONTROLLER, image, true));
+        breaker.join();
+        EXPECT_EQ(host::sense_box(0).pic_in_bootloader, 1);
+
+        board.misbehave(place, {});
+        EXPECT_TRUE(tully_backplane_pic_flash(FIRST_CONTROLLER, image, true));
+        EXPECT_EQ(host::sense_box(0).pic_in_bootloader, 0);
+        EXPECT_TRUE(bays_come_to_show(r, {ONLINE, ONLINE}));
+    });
+}
+
 TEST(BackplaneFirmware, AfterALossOfPowerAtAnyRecordTheNextUpdateSucceeds)
 {
     in_own_process([] {

@@ -139,11 +139,16 @@ bool tully_backplane_pic_flash(u32 handle, std::string_view image, bool force)
     sob_info("%s New PIC image is version = %u\n", FLASH, *version);
     if (!in_bootloader && !force && registers.application_version >= *version)
         return true;
-    if (!in_bootloader && !enter_bootloader(handle))
-        return false;
 
+    // From the key on its boot loader may be running, and nothing else is to be written to it. Should it not say
+    // afterwards which of the two runs, then it stays so.
     const u32 group = i2c_backplane_devices.devices[handle].signal_group;
     sas_enclosure[group].tully_pic_in_bootloader = 1;
+    if (!in_bootloader && !enter_bootloader(handle)) {
+        if (get_tully_pic_registers(handle, &registers) && !(registers.status & TULLY_STATUS_BOOTLOADER))
+            tully_application_started(group, registers);
+        return false;
+    }
     return send_hex_image(handle, records, HEX_END_OF_FILE, FLASH) && application_starts(handle, group);
 }
 
