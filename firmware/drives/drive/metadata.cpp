@@ -99,13 +99,6 @@ request_status metadata_write_no_wait(unsigned drive, u32 block, u32 prefix_byte
     return internal_command(&command);
 }
 
-request_status metadata_read_no_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
-                                     logical_request *lreq)
-{
-    internal_cmd command = describe(READING, drive, block, bytes, buffer, preq, lreq);
-    return internal_command(&command);
-}
-
 bool drive_has_orlan_metadata(unsigned drive, logical_request *lreq, void *buffer)
 {
     assert_may_wait_for_drives();

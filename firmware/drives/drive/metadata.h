@@ -27,13 +27,11 @@ constexpr u32 METADATA_LINK_TEST = 65504;
 [[nodiscard]] request_status metadata_read_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,
                                                 logical_request *lreq);
 
-// These only queue the command. The caller has set the logical request's `physical_count` to the number of commands
+// This only queues the command. The caller has set the logical request's `physical_count` to the number of commands
 // that he queues on it. Each stored image of a write begins with the prefix, when there is one.
 [[nodiscard]] request_status metadata_write_no_wait(unsigned drive, u32 block, u32 prefix_bytes, void *prefix,
                                                     u32 bytes, void *buffer, preq_struct *preq, logical_request *lreq,
                                                     u8 copies);
-[[nodiscard]] request_status metadata_read_no_wait(unsigned drive, u32 block, u32 bytes, void *buffer,
-                                                   preq_struct *preq, logical_request *lreq);
 
 // Task context. Whether the drive shows the signature of a configuration record, valid or not. The buffer takes a
 // block.

@@ -1,6 +1,7 @@
 // SENSE_CTLR_PARAMS and SET_CTLR_PARAMS.
 #include "host/cache.h"
 #include "tests/support/backed_volume.h"
+#include "tests/support/drive_queries.h"
 #include "tests/support/health_reader.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/stored_record.h"
@@ -170,6 +171,29 @@ TEST(ControllerParameters, TurningTheDrivesCachesOnDoesNotExposeWhatWasSynchroni
     change_parameters([](parameters &it) { it.drive_cfg_flags = DRIVE_CACHES_ON; });
     EXPECT_EQ(v.blocks_not_on_disks(), 0u) << "a later flush would leave them in the drives' caches";
     v.boot();
+    EXPECT_TRUE(v.reads_back());
+}
+
+TEST(ControllerParameters, ADiskThatHasPredictedItsFailureIsFailedOnceTheHostWantsThat)
+{
+    constexpr u8 FAIL_ON_PREDICTION = 0x40;
+    guarded_volume v(RAID5);
+    v.disk(2).predict_failure(true);
+    ASSERT_TRUE(v.wait_for_log("Predictive fail device: D002", 200));
+    EXPECT_EQ(v.info().state, VOL_OK);
+
+    v.start_load();
+    change_parameters([](parameters &it) { it.drive_cfg_flags |= FAIL_ON_PREDICTION; });
+    EXPECT_TRUE(v.reaches(VOL_DEGRADED));
+    v.stop_load();
+    EXPECT_EQ(drive_identity(2).last_failure_reason, 55);
+
+    // The new disk in its bay has predicted nothing.
+    v.pull(2);
+    v.plug(2, v.new_disk());
+    ASSERT_TRUE(v.reaches(VOL_OK));
+    change_parameters([](parameters &it) { it.rebuild_priority++; });
+    EXPECT_EQ(v.info().state, VOL_OK);
     EXPECT_TRUE(v.reads_back());
 }
 

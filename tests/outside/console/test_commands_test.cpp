@@ -6,6 +6,7 @@
 #include "host/dma_buffer.h"
 #include "tests/support/console_calls.h"
 #include "tests/support/guarded_volume.h"
+#include "tests/support/health_queries.h"
 
 namespace tarvo::test {
 namespace {
@@ -38,6 +39,24 @@ TEST_P(TestCommands, FailUnfailResetAndRebuildADriveUnderLoad)
     r.console("test force_rebuild 0");
     ASSERT_TRUE(r.reaches(VOL_OK));
     EXPECT_TRUE(r.is_redundant());
+    EXPECT_TRUE(r.reads_back());
+}
+
+TEST(TestCommand, ResetsDisksOnScheduleUntilToldToStop)
+{
+    constexpr unsigned FIRST_DELAY_MS = 30'000, INTERVAL_MS = 7000;
+    guarded_volume r(RAID5);
+    r.start_load();
+    r.clear_log();
+    r.console("test reset all_drives interval=7");
+    msleep(FIRST_DELAY_MS + 4 * INTERVAL_MS);
+    r.console("test reset stop");
+    msleep(2 * INTERVAL_MS);
+    r.stop_load();
+
+    for (const char *line : {"PALResetDevice: D000", "PALResetDevice: D003"})
+        EXPECT_EQ(times_logged(r, line), 5u);
+    EXPECT_EQ(r.info().state, VOL_OK);
     EXPECT_TRUE(r.reads_back());
 }
 
@@ -152,6 +171,10 @@ TEST(HalCommand, ReachesTheNvramsButPrintsNoKey)
     EXPECT_EQ(dumped_bytes(r.console("bmic i2c_nvram_passthru count=36 block=" + parameter)),
               bytes(chain.begin(), chain.begin() + offsetof(platform_table_header, checksum)));
     EXPECT_FALSE(answers(r, "ciss bmic_data_in cdb[6]=0x46 count=36 block=" + parameter, " C7 "));
+    for (const char *address : {"0xAC", "0xAD"})
+        EXPECT_TRUE(answers(r, std::string("hal i2c direct_read 0 ") + address + " 100 0 64", "holds a key"));
+    EXPECT_TRUE(answers(r, "hal i2c direct_write 0 0xA4 100 0 0xF05A 2", "I2C write Succeeded"));
+    EXPECT_EQ(dumped_bytes(r.console("hal i2c read 7 0xF0 1")), bytes{0x5A});
 }
 
 TEST(TestCommand, LendsMemoryAndRequestsButNeverTheLast)

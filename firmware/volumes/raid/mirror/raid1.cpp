@@ -22,8 +22,6 @@ namespace tarvo {
 
 namespace {
 
-constexpr u8 NO_MIRROR_DRIVE = 255;
-
 preq_struct *finish_read(preq_struct *preq, const mapped_drive &entry, striped_chunk &chunk)
 {
     const logical_data *ld = chunk.ld;
@@ -220,14 +218,6 @@ u32 raid1_primary_drive(u32 index, const logical_data *ld)
 u8 primary_drive_idx_to_nth_mirror_without_spare(u32 position, u32 copy, const logical_data *ld)
 {
     return ld->drive_map[position + copy * ld->primary_drive_count];
-}
-
-u8 primary_drive_to_nth_mirror_without_spare(u32 drive, u32 copy, const logical_data *ld)
-{
-    for (u32 position = 0; position < ld->primary_drive_count; position++)
-        if (ld->drive_map[position] == drive)
-            return primary_drive_idx_to_nth_mirror_without_spare(position, copy, ld);
-    return NO_MIRROR_DRIVE;
 }
 
 }  // namespace tarvo

@@ -18,7 +18,4 @@ u32 raid1_primary_drive(u32 index, const logical_data *ld);
 // The member, never its spare, that holds a copy of a data position.
 u8 primary_drive_idx_to_nth_mirror_without_spare(u32 position, u32 copy, const logical_data *ld);
 
-// The same, starting from the member that holds copy 0; 255 when `drive` is no such member.
-u8 primary_drive_to_nth_mirror_without_spare(u32 drive, u32 copy, const logical_data *ld);
-
 }  // namespace tarvo
