@@ -19,6 +19,10 @@ void request_dispatch_round();
 // Task context. Whoever waits in the Parse task for other requests must keep calling it.
 void dispatch_ready_logicals();
 
+// Task context. The background task sleeps until the console's request has ended. Whoever keeps the Parse task waiting
+// for an expansion's next step must keep calling it, or that request would wait for him, and he for that task.
+void let_background_task_go_on();
+
 // ---- Spare activation has the host's requests drained; a parity write asks whether the Parse task has more to map.
 
 // Task context. Waits until no host request is outstanding but this one, which may be null. With `flush` it drains

@@ -23,10 +23,9 @@ watched_queue<&logical_request::next_dispatch> put_aside;
 shared<u32> tasks_waiting;
 unsigned held_unit = ANY_UNIT;
 
-// Null while the request has to wait.
-logical_data *layout_of(const logical_request *lreq)
+// Null while a request for these blocks has to wait.
+logical_data *layout_of(unsigned unit, u64 block, u32 count)
 {
-    const unsigned unit = lreq->unit;
     if (unit == held_unit)
         return nullptr;
     if (!expand_pending(unit))
@@ -36,18 +35,23 @@ logical_data *layout_of(const logical_request *lreq)
     if (xp.blocks_left_to_expand == 0)
         return unit_cfg(unit);
 
-    const bool below = lreq->block + lreq->block_count <= xp.current;
-    const bool above = lreq->block > xp.end;
+    const bool below = block + count <= xp.current;
+    const bool above = block > xp.end;
     if (!below && !above)
         return nullptr;
     return below == (xp.upward != 0) ? unit_cfg(unit) : unit_old_cfg(unit);
+}
+
+logical_data *layout_of(const logical_request *lreq)
+{
+    return layout_of(lreq->unit, lreq->block, lreq->block_count);
 }
 
 // The background task moves the chunk, or ends the move if it can't.
 logical_data *wait_for_layout(const logical_request *lreq)
 {
     ++tasks_waiting;
-    dispatch_without_limit([lreq] { return layout_of(lreq) || threads_should_stop; });
+    dispatch_without_limit([lreq] { return layout_of(lreq) || threads_should_stop; }, let_background_task_go_on);
     --tasks_waiting;
     return layout_of(lreq);
 }
@@ -59,10 +63,10 @@ bool host_waiting_on_expanding_stripe()
     return IoPathVars.expand_running && (!put_aside.empty() || tasks_waiting != 0);
 }
 
-bool would_wait_for_chunk(const logical_request *lreq)
+bool would_wait_for_chunk(unsigned unit, u64 block, u32 count)
 {
     interrupts_off lock;
-    return IoPathVars.expand_running && xp.unit == lreq->unit && !layout_of(lreq);
+    return IoPathVars.expand_running && xp.unit == unit && !layout_of(unit, block, count);
 }
 
 logical_data *logical_request_to_logical_data(logical_request *lreq)

@@ -8,8 +8,8 @@ namespace tarvo {
 // A request waits for the chunk, so the background task moves that before anything else, even while it is paused.
 bool host_waiting_on_expanding_stripe();
 
-// This read or write would have to. Only the background task's next step changes the answer.
-bool would_wait_for_chunk(const logical_request *lreq);
+// A request for these blocks would have to. Only the background task's next step changes the answer.
+bool would_wait_for_chunk(unsigned unit, u64 block, u32 count);
 
 // Task context, for a request that is about to go to the drives. The layout that holds its blocks; the old one then
 // keeps them until the request completes. Null when the request has been put aside: it is executed again when the

@@ -143,6 +143,13 @@ void turn_console_request_away(logical_request *lreq)
     logical_request_complete(lreq);
 }
 
+void let_background_task_go_on()
+{
+    if (host_waits_for_background_task())
+        if (logical_request *from_console = background_logical_queued_for_parse.exchange(nullptr))
+            turn_console_request_away(from_console);
+}
+
 bool quiesce_other_host_requests(logical_request *lreq, bool flush)
 {
     assert_task_context();
@@ -152,10 +159,7 @@ bool quiesce_other_host_requests(logical_request *lreq, bool flush)
     // A request of the firmware's own is not among the host's, and makes no room for one of them.
     const u32 allowed = lreq && lreq->request_type.has(RT_HOST) ? 1 : 0;
     const auto help_along = [=] {
-        // The console's turn would come only after this wait.
-        if (host_waits_for_background_task())
-            if (logical_request *from_console = background_logical_queued_for_parse.exchange(nullptr))
-                turn_console_request_away(from_console);
+        let_background_task_go_on();
         if (flush)
             (void)cease_cache_activity(true);  // only the last attempt, below, counts
     };

@@ -32,6 +32,7 @@
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/logical_request.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/start_flags.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -194,10 +195,24 @@ void run_console_transfer(logical_request *lreq)
         [] { return !background_waiting_for_cli_bmic || background_logical_queued_for_parse || threads_should_stop; });
 }
 
+bool is_transfer(const logical_request *lreq)
+{
+    return bmic_command_is_read_or_write(lreq->command) && lreq->block_count != 0;
+}
+
 // An open request that starts over may find that the chunk has reached it. No new one is taken during the console's.
 bool host_may_yet_meet_chunk()
 {
     return IoPathVars.expand_running && logical_io_count() != 0;
+}
+
+// A VERIFY has its blocks in the CDB alone.
+bool meets_chunk(const logical_request *lreq)
+{
+    u64 block = lreq->block;
+    u32 count = lreq->block_count;
+    return (is_transfer(lreq) || scsi_cdb_to_lba(lreq->cdb, &block, &count)) &&
+           would_wait_for_chunk(lreq->unit, block, count);
 }
 
 // The background task sleeps until the request has ended. So it must wait neither for an expansion's next step, nor,
@@ -208,10 +223,9 @@ void run_console_request()
     if (!lreq)
         return;
 
-    const bool is_transfer = bmic_command_is_read_or_write(lreq->command) && lreq->block_count != 0;
-    if (host_waits_for_background_task() || host_may_yet_meet_chunk() || (is_transfer && would_wait_for_chunk(lreq)))
+    if (host_waits_for_background_task() || host_may_yet_meet_chunk() || meets_chunk(lreq))
         turn_console_request_away(lreq);
-    else if (is_transfer)
+    else if (is_transfer(lreq))
         run_console_transfer(lreq);
     else
         execute_logical_request(lreq);

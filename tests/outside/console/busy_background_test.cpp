@@ -7,7 +7,7 @@ namespace tarvo::test {
 namespace {
 
 constexpr const char *DRAINING_LINES[] = {"bmic flush_cache", "ciss sync_cache_10 unit=0",
-                                          "bmic read block=9000 count=1"};
+                                          "bmic read block=9000 count=1", "ciss verify_10 unit=0 cdb[4]=36 cdb[8]=200"};
 
 bool is_carried_out(rig &r, const char *line)
 {
@@ -30,7 +30,7 @@ void type_under_load(moving_rig &r, const char *line, const std::function<bool()
 }
 
 // While one chunk is being moved, the host reads a block of the next. The disk takes seconds to fail that read, so it
-// starts over when the chunk has reached it.
+// starts over when the chunk has reached it. A VERIFY that meets a chunk waits for it in the Parse task.
 void type_during_move(moving_rig &r, volume_ledger &volume, const char *line)
 {
     constexpr u64 CHUNK_BLOCKS = 2048, LATE_BLOCK = 3 * CHUNK_BLOCKS + 1001;
@@ -52,6 +52,11 @@ void type_during_move(moving_rig &r, volume_ledger &volume, const char *line)
             ASSERT_LT(clock_ns(), deadline);
         EXPECT_TRUE(ok(host::scsi(
             0, {.cdb = {SCSI_READ_10, 0, 0, 0, LATE_BLOCK >> 8, LATE_BLOCK & 0xFF, 0, 0, 1, 0}, .in_bytes = 512})));
+    });
+    thread verifier("verifier", [] {
+        for (bool last_block = false; is_being_transformed(0); last_block = !last_block)
+            EXPECT_TRUE(ok(host::scsi(
+                0, {.cdb = {SCSI_VERIFY_10, 0, 0, 0, u8(last_block * 0x27), u8(last_block * 0xFF), 0, 0, 1, 0}})));
     });
     type_under_load(r, line, [] { return is_being_transformed(0); });
     reader.join();

@@ -243,6 +243,12 @@ handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
         (volume_has_stuck_lines(change.unit) || volume_has_stuck_lines(change.other)))
         return finish_command(lreq, STATUS_INVALID);
     background_suspend();
+
+    // The requests that this has waited for may have cost the volume its drives.
+    if (unit_cfg(change.unit)->volume_state == VOL_FAILED) {
+        background_resume();
+        return finish_command(lreq, STATUS_INVALID);
+    }
     {
         interrupts_off lock;
         clear_import_errors();
