@@ -197,6 +197,8 @@ public:
         add_diagnostics();
     }
 
+    explicit good_commands(const known_shelf &shelf) : other_(0) { add_shelf_commands(shelf); }
+
     std::vector<host_command> all;
 
 private:
@@ -535,6 +537,35 @@ private:
                      copy_of(diag_test_cmd{test, 0, subtest, 1}));
     }
 
+    void add_shelf_commands(const known_shelf &shelf)
+    {
+        const host::lun_address processor = host::drive_lun(shelf.processor);
+        for (const u8 page : {0x01, 0x02, 0x07, 0x0A})
+            read("RECEIVE DIAGNOSTIC", processor, {SCSI_RECEIVE_DIAGNOSTIC_RESULTS, 1, page, 4, 0, 0}, 1024);
+        bytes cdb = {SCSI_SEND_DIAGNOSTIC, 0x10, 0, 0, 0, 0};
+        store_be16(&cdb[3], static_cast<u16>(shelf.status_page.size()));
+        add("SEND DIAGNOSTIC", processor, cdb, CISS_XFER_WRITE, shelf.status_page);
+        read("READ BUFFER", processor, {SCSI_READ_BUFFER, 2, 1, 0, 0, 0, 0, 2, 0, 0}, 512);
+        read("a shelf's carrier", processor, {SCSI_BMIC_DATA_IN, 0, 1, 0, 0, 0, 0x23, 0, 32, 0}, 32);
+
+        for (const u8 function : {DEVICE_INQUIRY, DEVICE_WWN, DEVICE_BUFFER, DEVICE_COUNT_ELEMENTS,
+                                  DEVICE_ELEMENT_STATUS, DEVICE_BOX_DRIVE_MAP, DEVICE_BOX_EXPANDERS})
+            diagnose("the device interface to a shelf", CISS_BMIC_READ, DIAG_DEVICE_API, function,
+                     static_cast<u16>(shelf.processor), 0x17, bytes(60));
+        diagnose("setting a shelf's elements", CISS_BMIC_WRITE, DIAG_DEVICE_API, DEVICE_SET_ELEMENTS,
+                 static_cast<u16>(shelf.processor), 0x17, bytes(60));
+
+        // REPORT GENERAL and DISCOVER.
+        for (const u8 function : {0x00, 0x10}) {
+            bytes request(2096);
+            store_be64(&request[32], shelf.expander_address);
+            store_le32(&request[40], function == 0 ? 4 : 12);
+            std::ranges::copy(bytes{0x40, function, 0, 0, 0, 0, 0, 0, 0, 2}, &request[44]);
+            host_command &it = manage("SMP", CISS_BMIC_WRITE, BMIC_CSMI_PASS_THRU, CSMI_SMP_PASS_THROUGH, request);
+            it.request.TypeAttrDir = ciss_type_attr_dir(CISS_TYPE_COMMAND, CISS_ATTR_SIMPLE, CISS_XFER_BOTH);
+        }
+    }
+
     const unsigned other_;
 };
 
@@ -634,6 +665,11 @@ constexpr const char *HARMFUL_LINES[] = {
 command_generator::command_generator(u64 seed, protected_volume kept, unsigned other)
     : odd_(seed), kept_(kept), good_(good_commands(other).all)
 {}
+
+void command_generator::add_shelf(const known_shelf &shelf)
+{
+    std::ranges::move(good_commands(shelf).all, std::back_inserter(good_));
+}
 
 void command_generator::spoil(host_command &it)
 {

@@ -25,10 +25,19 @@ struct protected_volume {
     unsigned first_drives;  // its members are drives 0 to first_drives - 1
 };
 
+struct known_shelf {
+    unsigned processor;  // its drive number
+    u64 expander_address;
+    bytes status_page;  // as the processor sends it, and takes it back
+};
+
 class command_generator {
 public:
     // Unit `other` and its configuration are what the good commands are about that need a volume of their own.
     command_generator(u64 seed, protected_volume kept, unsigned other);
+
+    // From now on some commands are for this shelf.
+    void add_shelf(const known_shelf &shelf);
 
     host_command next();
     const std::vector<host_command> &good_ones() const { return good_; }

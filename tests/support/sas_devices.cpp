@@ -38,7 +38,10 @@ sas_answer sas_device::take(const sas_command &command)
     history.push_back(command);
     history.back().data.resize(std::min<size_t>(command.data.size(), 512));
     const std::optional<sas_answer> scripted = script ? script(command) : std::nullopt;
-    return scripted ? *scripted : execute(command);
+    sas_answer answer = scripted ? *scripted : execute(command);
+    if (garble)
+        garble(answer);
+    return answer;
 }
 
 // ---- Any SCSI device

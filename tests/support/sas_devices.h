@@ -79,6 +79,9 @@ public:
     // Sees each command first, and may answer in the device's place. It must not sleep.
     std::function<std::optional<sas_answer>(const sas_command &)> script;
 
+    // Sees each answer last, and may garble it.
+    std::function<void(sas_answer &)> garble;
+
     std::vector<sas_command> history;
     unsigned resets = 0;
 

@@ -1,17 +1,14 @@
-// Bursts of generated commands, by every door that the controller has, beside a volume whose every byte is known.
-#include "firmware/protocol/bmic/flush_cache_buffer.h"
-#include "firmware/protocol/bmic/opcodes.h"
-#include "host/block_queue.h"
+// Generated commands come to controllers at rest and at work, and harm no
+// volume that they aren't meant for.
+#include "firmware/protocol/bmic/erase_buffer.h"
 #include "host/cache.h"
-#include "host/console.h"
-#include "host/dma_buffer.h"
-#include "tests/support/command_generator.h"
-#include "tests/support/driver_calls.h"
-#include "tests/support/management_calls.h"
+#include "host/expansion.h"
+#include "tests/support/cache_traffic.h"
+#include "tests/support/diagnostic_calls.h"
+#include "tests/support/moving_volume.h"
+#include "tests/support/siege.h"
 #include "tests/support/window_calls.h"
 
-#include <cstring>
-#include <list>
 #include <set>
 
 namespace tarvo::test {
@@ -19,239 +16,49 @@ namespace {
 
 using machine::board;
 
-constexpr unsigned MEMBERS = 3;
-
-// The volume that nothing may harm. A command that writes to it may end before its work, and the parser may refuse it
-// after all; so a block may hold what it held before, or what any write since then has brought.
-class known_volume {
-public:
-    known_volume(host::raid_level level, u64 seed)
-    {
-        unit_ = host::create_volume({.level = level, .drives = {0, 1, 2}, .strip_blocks = 16, .alter = never_scan});
-        volume_ = *host::find_volume(unit_);
-        contents_ = random_blocks(volume_.blocks, seed);
-        EXPECT_TRUE(ok(host::write_blocks(unit_, 0, contents_)));
-    }
-
-    unsigned unit() const { return unit_; }
-
-    void expect_write(const host_command &command)
-    {
-        if (const auto range = blocks_written(command, unit_))
-            writes_.push_back({range->first, command.data});
-    }
-
-    testing::AssertionResult is_unharmed()
-    {
-        const std::optional<host::volume_info> now = host::find_volume(unit_);
-        if (!now || now->state != VOL_OK || now->level != volume_.level || now->blocks != volume_.blocks ||
-            now->strip_blocks != volume_.strip_blocks || now->offset != volume_.offset ||
-            now->members != volume_.members)
-            return testing::AssertionFailure()
-                   << "the volume is " << (now ? now->state_name() : "gone") << " or changed";
-
-        bytes data(contents_.size());
-        if (const host::outcome read = host::read_blocks(unit_, 0, data); !read)
-            return ok(read);
-        for (u64 block = 0; block < volume_.blocks; block++)
-            if (!may_hold(block, &data[block * 512]))
-                return testing::AssertionFailure() << "block " << block << " holds what nobody wrote there";
-        contents_ = std::move(data);
-        writes_.clear();
-        return testing::AssertionSuccess();
-    }
-
-    // With everything flushed: any one disk can go.
-    testing::AssertionResult is_redundant(rig &r) const
-    {
-        std::array<bytes, MEMBERS> copies;
-        for (unsigned bay = 0; bay < MEMBERS; bay++)
-            copies[bay] = r.disk(bay).peek(volume_.offset, volume_.blocks_per_drive);
-        if (volume_.level == host::raid_level::raid5)
-            std::ranges::transform(copies[0], copies[1], copies[0].begin(), std::bit_xor());
-        else if (auto same = same_blocks(copies[0], copies[1]); !same)
-            return same << " (the first two copies)";
-        return same_blocks(copies[0], copies[2]) << " (the last member)";
-    }
-
-private:
-    struct sent_data {
-        u64 first;
-        bytes data;
-    };
-
-    bool may_hold(u64 block, const u8 *data) const
-    {
-        return memcmp(data, &contents_[block * 512], 512) == 0 ||
-               std::ranges::any_of(writes_, [=](const sent_data &it) {
-                   const u64 at = (block - it.first) * 512;
-                   return block >= it.first && at + 512 <= it.data.size() && memcmp(data, &it.data[at], 512) == 0;
-               });
-    }
-
-    unsigned unit_;
-    host::volume_info volume_;
-    bytes contents_;
-    std::vector<sent_data> writes_;
-};
-
-// ---- The doors
-
-// The caller's memory is cut into pieces of any length for the controller.
-void send_by_ioctl(const host_command &command, u32 piece_bytes)
+rig_options machine_for(u64 seed, board kind, u32 module_bytes)
 {
-    bytes buffer = command.data;
-    user_space space;
-    big_passthru_request request{.command = command.request,
-                                 .chunk_bytes = std::max<u32>(piece_bytes, buffer.size() / BIG_PASSTHRU_MAX_CHUNKS + 1),
-                                 .buffer_bytes = static_cast<u32>(buffer.size())};
-    request.buffer = space.map(buffer.data(), buffer.size());
-    const u64 argument = space.map(&request, sizeof(request));
-    while (controller_ioctl(CISS_BIG_PASSTHRU, space, argument) == -EAGAIN)
-        msleep(5);
+    machine::server_options server = polled_server(kind);
+    if (module_bytes != 0)
+        server.cache_module = {{.bytes = module_bytes}};
+    return {.disks = 6, .data_blocks = 512, .seed = seed, .server = server};
 }
 
-void send_by_mid_layer(const host_command &command, unsigned unit)
+known_volume::disk_reader reader_of(rig &r)
 {
-    const scsi_device_ref device = scsi_find_device(0, 0, unit);
-    if (!device)
-        return;
-    host::dma_buffer buffer(command.data.size() + 1);
-    std::ranges::copy(command.data, buffer.data());
-    const scatterlist piece{buffer.data(), static_cast<u32>(command.data.size())};
-    scsi_cmnd sent{
-        .device = device.get(), .cmd_len = command.request.CdbLength, .sg = &piece, .sg_count = !command.data.empty()};
-    std::ranges::copy(command.request.Cdb, sent.cmnd);
-    const u8 direction = ciss_direction_of(command.request.TypeAttrDir);
-    sent.sc_data_direction = direction == CISS_XFER_WRITE  ? DMA_TO_DEVICE
-                             : direction == CISS_XFER_READ ? DMA_FROM_DEVICE
-                             : direction == CISS_XFER_BOTH ? DMA_BIDIRECTIONAL
-                                                           : DMA_NONE;
-    scsi_execute(&sent);
-    if (sent.abandoned)
-        buffer.abandon();
+    return [&r](unsigned drive, u64 first, u64 count) { return r.disk(drive).peek(first, count); };
 }
 
-void send_by_window(rig &r, const host_command &command)
+// For what the commands may change.
+unsigned make_other_volume()
 {
-    machine::management_processor &sender = r.server().management();
-    CommandList_struct list = sender.command(command.request.lun, {command.request.Cdb, CISS_CDB_BYTES}, CISS_XFER_NONE,
-                                             static_cast<u32>(command.data.size()));
-    list.CdbLength = command.request.CdbLength;
-    list.TypeAttrDir = command.request.TypeAttrDir;
-    list.Timeout = command.request.Timeout;
-    sender.hand_over(list, command.data);
-    if (!sender.await(60))
-        sender.take_back();
+    return host::create_volume({.level = host::raid_level::raid1, .drives = {3, 4}, .blocks = 400});
 }
 
-// ---- The bursts
-
-std::string described(const host_command &it)
+host::raid_level level_for(u64 seed)
 {
-    std::string text = it.name + ":";
-    char number[24];
-    for (unsigned i = 0; i < CISS_CDB_BYTES; i++)
-        text.append(number, snprintf(number, sizeof number, " %02x", it.request.Cdb[i]));
-    snprintf(number, sizeof number, " to %02x", it.request.lun[0]);
-    text += number;
-    for (unsigned i = 1; i < CISS_LUN_BYTES; i++)
-        text.append(number, snprintf(number, sizeof number, "%02x", it.request.lun[i]));
-    snprintf(number, sizeof number, " tad %02x", it.request.TypeAttrDir);
-    return text + number + " with " + std::to_string(it.data.size()) + " bytes\n";
+    return seed / 2 % 2 ? host::raid_level::raid5 : host::raid_level::raid1_triple;
 }
 
-class siege {
-public:
-    siege(rig &r, known_volume &kept, command_generator &source) : rig_(r), kept_(kept), source_(source) {}
-
-    // All at once, but for a pause here and there. Fails the test, and cuts the power, when one of them never ends.
-    void send(const std::vector<host_command> &commands)
-    {
-        bool window_is_free = true;
-        if (source_.pick(2)) {
-            const std::string line = source_.next_line();
-            start(line + "\n", [line] {
-                std::string answer;
-                (void)host::run_console_line(line, answer);  // it may be busy
-            });
-        }
-        for (const host_command &command : commands) {
-            kept_.expect_write(command);
-            const ciss_lun &lun = command.request.lun;
-            const bool is_message = ciss_type_of(command.request.TypeAttrDir) == CISS_TYPE_MESSAGE;
-            if (lun.mode() == CISS_ADDRESS_VOLUME && !is_message && source_.pick(2))
-                start(described(command), [=] { send_by_mid_layer(command, lun[0]); });
-            else if (window_is_free && source_.pick(4) == 0 && !(window_is_free = false))
-                start(described(command), [=, this] { send_by_window(rig_, command); });
-            else
-                start(described(command), [=, piece = u32(1 + source_.pick(20000))] { send_by_ioctl(command, piece); });
-            msleep(static_cast<u32>(source_.pick(source_.pick(3) ? 3 : 200)));
-        }
-        start("the end of all waiting", release);
-
-        std::string sent, still_open;
-        const bool all_ended =
-            eventually([&] { return std::ranges::all_of(senders_, &thread::finished, &sender::work); }, 1800);
-        for (const sender &it : senders_)
-            (it.work.finished() ? sent : still_open) += it.what;
-        if (!all_ended) {
-            ADD_FAILURE() << "never ends:\n" << still_open << "beside:\n" << sent;
-            rig_.cut_power();
-            msleep(1000);
-        }
-        senders_.clear();
-        EXPECT_TRUE(kept_.is_unharmed()) << "after:\n" << sent;
-    }
-
-private:
-    struct sender {
-        std::string what;
-        thread work;
-    };
-
-    void start(std::string what, std::function<void()> work)
-    {
-        senders_.push_back({std::move(what), thread("sender", std::move(work))});
-    }
-
-    // Whoever waits for an event, or runs tests until somebody else needs the controller, gets his answer. Each has
-    // data, because the controller may have been told to look closely at command lists.
-    static void release()
-    {
-        for (const u8 opcode :
-             {BMIC_BKGND_ENABLE, BMIC_BKGND_DISABLE, BMIC_BKGND_ENABLE, BMIC_ASYNC_EVENT_NOTIFY, BMIC_FLUSH_CACHE})
-            (void)host::bmic_write(opcode, bytes(sizeof(flush_cache_buffer)));
-    }
-
-    rig &rig_;
-    known_volume &kept_;
-    command_generator &source_;
-    std::list<sender> senders_;
-};
-
-// Every board, with and without the cache module, and a second volume for what the commands may change.
+// Every board, with and without a cache module.
 void besiege(u64 seed, const std::function<void(command_generator &, siege &)> &attack)
 {
     SCOPED_TRACE(command_to_repeat(seed));
-    const board kind = std::array{board::split_6_4, board::eight_port, board::lone_ahci6}[seed % 3];
     const bool with_module = seed % 2;
-    machine::server_options server = polled_server(kind);
-    if (with_module)
-        server.cache_module = {{.bytes = 8 * MiB}};
-    rig r({.disks = 6, .data_blocks = 512, .seed = seed, .server = server});
+    const board kind = std::array{board::split_6_4, board::eight_port, board::lone_ahci6}[seed % 3];
+    rig r(machine_for(seed, kind, with_module ? u32{8 * MiB} : 0));
 
     EXPECT_FALSE(r.run_until_power_cut([&] {
-        known_volume kept(seed / 2 % 2 ? host::raid_level::raid5 : host::raid_level::raid1_triple, seed);
-        const unsigned other = host::create_volume({.level = host::raid_level::raid1, .drives = {3, 4}, .blocks = 400});
+        known_volume kept(level_for(seed), seed);
+        const unsigned other = make_other_volume();
         if (with_module)
             host::set_cache();
-        command_generator source(seed, {kept.unit(), MEMBERS}, other);
+        command_generator source(seed, kept.protection(), other);
         siege all(r, kept, source);
         attack(source, all);
 
         host::flush_cache();
-        EXPECT_TRUE(kept.is_redundant(r));
+        EXPECT_TRUE(kept.is_redundant(reader_of(r)));
         r.reload();
         EXPECT_TRUE(kept.is_unharmed()) << "after the restart";
     }));
@@ -259,15 +66,8 @@ void besiege(u64 seed, const std::function<void(command_generator &, siege &)> &
 
 TEST(GeneratedCommands, HarmNoVolumeThatTheyAreNotMeantFor)
 {
-    constexpr unsigned BURSTS = 40, LONGEST_BURST = 14;
     for (const u64 seed : seeds(6)) {
-        besiege(seed, [](command_generator &source, siege &all) {
-            for (unsigned i = 0; i < BURSTS && !HasFailure(); i++) {
-                std::vector<host_command> burst(1 + source.pick(LONGEST_BURST));
-                std::ranges::generate(burst, [&] { return source.next(); });
-                all.send(burst);
-            }
-        });
+        besiege(seed, [](command_generator &, siege &all) { all.send_bursts(40); });
         if (HasFailure())
             return;
     }
@@ -295,6 +95,122 @@ TEST(GeneratedCommands, MayComeInEveryDirectionAndWithEveryLength)
                     return;
             }
         });
+    }
+}
+
+// ---- While the controller is at work
+
+// Each begins anew before every burst, unless the commands before have left it no way to.
+struct circumstance {
+    const char *name;
+    u32 module_bytes;
+    void (*begin)(rig &r, const host::volume_info &kept, command_generator &source);
+};
+
+void move_volume(rig &, const host::volume_info &kept, command_generator &source)
+{
+    const bool to_parity = kept.level != host::raid_level::raid5 || source.pick(2);
+    const host::volume_change change{.level = to_parity ? host::raid_level::raid5 : host::raid_level::raid1_triple,
+                                     .strip_blocks = 8u << source.pick(3),
+                                     .blocks = kept.blocks};
+    if (kept.state == VOL_OK)
+        host::change_volume(kept.unit, change);
+}
+
+void replug(rig &r, unsigned bay, u32 pause_ms)
+{
+    r.pull(bay);
+    msleep(pause_ms);
+    r.plug(bay, r.disk(bay));
+}
+
+void replace_member(rig &r, const host::volume_info &kept, command_generator &source)
+{
+    if (kept.state == VOL_OK)
+        replug(r, kept.members[source.pick(kept.members.size())], static_cast<u32>(source.pick(3000)));
+}
+
+void have_disk_stumble(rig &r, const host::volume_info &, command_generator &source)
+{
+    using machine::fault;
+    const auto left = std::make_shared<std::atomic<int>>(source.pick(60));
+    r.disk(1).on_command([left](const machine::ata_command &command) {
+        constexpr fault::kind_type KINDS[] = {fault::abort,     fault::unreadable, fault::link_error,
+                                              fault::no_reason, fault::garbled,    fault::lost};
+        return (*left)-- == 0 ? fault{.kind = KINDS[command.lba % std::size(KINDS)]} : fault{};
+    });
+}
+
+void hold_dirty_lines(rig &, const host::volume_info &, command_generator &)
+{
+    host::set_cache(HOLDING_DIRTY_LINES);
+}
+
+void erase_free_disk(rig &, const host::volume_info &, command_generator &)
+{
+    erase_buffer order;
+    order.drives[5] = erase_word{}.with(static_cast<erase_state>(erase_action::start)).bits;
+    std::ignore = host::bmic_write(BMIC_ERASE, bytes_of(order));
+}
+
+constexpr circumstance CIRCUMSTANCES[] = {
+    {"moving", LENDING_MODULE_BYTES, move_volume},
+    {"rebuilding", 0, replace_member},
+    {"holding dirty lines", 8 * MiB, hold_dirty_lines},
+    {"a disk that stumbles", 8 * MiB, have_disk_stumble},
+    {"erasing", 0, erase_free_disk},
+};
+
+// A command may have failed a disk, kept the cache's memory for its test, or put rebuilds off until they are asked for.
+testing::AssertionResult comes_to_rest(rig &r, unsigned unit)
+{
+    const std::vector<unsigned> failed = host::find_volume(unit).value().failed_drives;
+    for (const unsigned bay : failed)
+        replug(r, bay, 5000);
+    std::ignore = run_batch({{TEST_DATA_RETENTION, RETENTION_VERIFY}});
+    const auto is_ok = [=] {
+        std::ignore = host::bmic_write(BMIC_START_REBUILD, {});
+        return host::sense_unit_status(unit).unit_status == VOL_OK;
+    };
+    if (eventually(is_ok, 600))
+        return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "the volume stays " << host::find_volume(unit)->state_name() << '\n'
+                                       << r.console("show bkgnd");
+}
+
+TEST(GeneratedCommands, HarmNoVolumeWhileTheControllerIsAtWork)
+{
+    for (const u64 seed : seeds(std::size(CIRCUMSTANCES))) {
+        const circumstance &work = CIRCUMSTANCES[seed % std::size(CIRCUMSTANCES)];
+        SCOPED_TRACE(command_to_repeat(seed) + " (" + work.name + ")");
+        rig r(machine_for(seed, seed % 2 ? board::split_6_4 : board::eight_port, work.module_bytes));
+        std::optional<known_volume> kept;
+        EXPECT_TRUE(r.run_until_power_cut([&] {
+            kept.emplace(level_for(seed), seed, 400);
+            kept->allow_changes();
+            for (unsigned disk = 0; disk < 6; disk++)
+                r.disk(disk).answer_late(seed % 8 * NS_PER_MS);
+            command_generator source(seed, kept->protection(), make_other_volume());
+            siege(r, *kept, source).send_bursts(12, [&] {
+                try {
+                    work.begin(r, *host::find_volume(kept->info().unit), source);
+                } catch (const host::management_error &) {
+                }
+            });
+            r.disk(1).on_command(nullptr);
+            kept->rewrite(seed + 1);
+            EXPECT_TRUE(ok(host::flush_volume(kept->info().unit)));
+            r.cut_power();
+        }));
+        if (HasFailure())
+            return;
+
+        r.restart();
+        EXPECT_TRUE(kept->is_unharmed()) << "after the power cut";
+        EXPECT_TRUE(comes_to_rest(r, kept->info().unit));
+        host::flush_cache();
+        EXPECT_TRUE(kept->is_unharmed());
+        EXPECT_TRUE(kept->is_redundant(reader_of(r)));
     }
 }
 
