@@ -306,6 +306,16 @@ void sas_port::detach(sas_device &device, unsigned port)
         remove(*found);
 }
 
+void sas_port::detach(sas_device &device, const sas_expander &parent)
+{
+    interrupts_off lock;
+    const auto found = std::ranges::find_if(links_, [&](const link &each) {
+        return each.device == &device && each.parent && each.parent->device == &parent;
+    });
+    if (found != links_.end())
+        remove(*found);
+}
+
 void sas_port::detach(sas_device &device)
 {
     detach(device, 1);

@@ -29,9 +29,10 @@ public:
     void attach(sas_device &device, unsigned controller_phy);
     void attach(sas_device &device, sas_expander &parent, unsigned phy);
 
-    // Takes the device away with all that hangs on it, or only the link of one of its ports.
+    // Takes the device away with all that hangs on it, or only the link of one of its ports or to one expander.
     void detach(sas_device &device);
     void detach(sas_device &device, unsigned port);
+    void detach(sas_device &device, const sas_expander &parent);
 
     // The device's index in the firmware's table, or PAL_NO_DEVICE.
     u32 index_of(const sas_device &device) const;

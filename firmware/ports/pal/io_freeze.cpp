@@ -29,9 +29,8 @@ void release_on(const pal_dev_path_info &path)
 template <typename Action>
 void for_each_child(u32 expander, Action action)
 {
-    for (u32 phy = 0; phy < pal_device(expander).NumPhys; phy++) {
-        const u32 index = pal_expander(expander).PhyToIndex[phy];
-        if (index >= PAL_MAX_DEVICES || !pal_device(index).DevPresStatus || is_expander(pal_device(index)))
+    for (u32 index = 0; index < PAL_MAX_DEVICES; index++) {
+        if (!pal_device(index).DevPresStatus || is_expander(pal_device(index)))
             continue;
         for (u8 path = 0; path < PAL_MAX_PATHS; path++) {
             if (pal_device(index).Path[path].ParentDevIndex == expander) {

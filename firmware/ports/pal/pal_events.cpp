@@ -22,6 +22,8 @@
 #include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/hooks.h"
 
+#include <utility>
+
 namespace tarvo {
 
 shared<u8> disable_hot_plug_events;
@@ -148,17 +150,27 @@ void freeze_drives_behind(const PALDeviceInfo &expander, pal_handle lost_path)
     }
 }
 
+// The task has yet to see the device arrive. If that was its only path it is simply forgotten, but not which indexes
+// a shelf's drives have.
+void remove_unseen(named_device device, pal_evt &arrival)
+{
+    PALDeviceInfo &entry = device.entry();
+    if (entry.PathsPresent == 1 && is_expander(entry))
+        PAL_API_SavePersistentExpInfo(device.index);
+    remove_device(device, device.path);
+    if (!entry.PathsPresent)
+        return make_void(arrival);
+
+    pal_dev_path_info &other = active_path(entry);
+    arrival.Handle = other.Handle;
+    arrival.RootIndex = other.RootIndex;
+    other.EvtPtr = &arrival;
+}
+
 void post_removal(pal_evt &event, named_device device)
 {
-    // A device that leaves before the task has seen it arrive is simply forgotten, but not which indexes a shelf's
-    // drives have.
-    if (pal_evt *arrival = device.path_info().EvtPtr) {
-        if (is_expander(device.entry()))
-            PAL_API_SavePersistentExpInfo(device.index);
-        make_void(*arrival);
-        device.path_info().EvtPtr = nullptr;
-        return remove_device(device, device.path);
-    }
+    if (pal_evt *arrival = std::exchange(device.path_info().EvtPtr, nullptr))
+        return remove_unseen(device, *arrival);
 
     if (device.entry().PathsPresent > 1) {
         if (is_expander(device.entry()))

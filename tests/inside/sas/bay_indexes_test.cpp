@@ -1,4 +1,6 @@
 // The index of a device behind an expander belongs to its bay, whatever comes and goes there, and however fast.
+#include <random>
+
 #include "tests/inside/enclosures/shelf_rig.h"
 
 namespace tarvo::test {
@@ -47,6 +49,26 @@ TEST(BayIndexes, ADiskThatReplacesAnotherIsNotTakenForASecondPathToIt)
     });
 }
 
+TEST(BayIndexes, ADiskIsServedAlthoughThePathByWhichItCameHasGoneBeforeAnybodyLooked)
+{
+    in_own_process([] {
+        test_shelf shelf;
+        second_module other(shelf);
+        sas_disk &disk = shelf.disks[0];
+        shelf_rig r(arrival::plugged, [&](sas_port &port) {
+            shelf.plug_into(port, 0, 0);
+            port.attach(other.expander, 4);
+        });
+        locked([&] {
+            r.attach(disk, shelf.expander, 1);
+            r.attach(disk, other.expander, 1);
+            r.detach(disk, 0);
+        });
+        wait_for_hot_plug();
+        EXPECT_TRUE(controller_identity().drive_present_map >> r.index_of(disk) & 1);
+    });
+}
+
 TEST(BayIndexes, AShelfWhosePlugBouncesKeepsItsNumberAndItsDrivesTheirs)
 {
     in_own_process([] {
@@ -90,6 +112,106 @@ TEST(BayIndexes, AShelfWhosePlugBouncesKeepsItsNumberAndItsDrivesTheirs)
         EXPECT_TRUE(reaches_state(0, VOL_OK));
         EXPECT_TRUE(volume.is_whole());
     });
+}
+
+// A shelf with two I/O modules, whose plugs and disks somebody keeps pulling and pushing in.
+class restless_shelf {
+public:
+    explicit restless_shelf(u64 seed) : dice_(seed) {}
+
+    test_shelf first;
+    second_module second{first};
+
+    void plug_all_into(sas_port &port)
+    {
+        for (unsigned module = 0; module < 2; module++)
+            if (!plugged_[module])
+                toggle_module(port, module);
+        for (unsigned module = 0; module < 2; module++)
+            for (unsigned bay = 0; bay < 4; bay++)
+                if (!linked_[module][bay])
+                    toggle_link(port, module, bay);
+    }
+
+    void change_something(sas_port &port)
+    {
+        const unsigned module = dice_() % 2, bay = dice_() % 4;
+        if (dice_() % 4 == 0)
+            return toggle_module(port, module);
+        if (plugged_[module])
+            toggle_link(port, module, bay);
+        if (dice_() % 2 && plugged_[!module])
+            toggle_link(port, !module, bay);
+    }
+
+    u64 pick(u64 count) { return dice_() % count; }
+
+private:
+    io_module &module_at(unsigned number) { return number ? static_cast<io_module &>(second) : first; }
+
+    void toggle_module(sas_port &port, unsigned number)
+    {
+        io_module &module = module_at(number);
+        if (plugged_[number]) {
+            port.detach(module.expander);
+            std::ranges::fill(linked_[number], false);
+        } else {
+            port.attach(module.expander, 4 * number);
+            port.attach(module.processor, module.expander, io_module::PROCESSOR_PHY);
+        }
+        plugged_[number] = !plugged_[number];
+    }
+
+    void toggle_link(sas_port &port, unsigned number, unsigned bay)
+    {
+        sas_expander &expander = module_at(number).expander;
+        bool &linked = linked_[number][bay];
+        linked ? port.detach(first.disks[bay], expander) : port.attach(first.disks[bay], expander, bay + 1);
+        linked = !linked;
+    }
+
+    std::mt19937_64 dice_;
+    bool plugged_[2] = {};
+    bool linked_[2][4] = {};
+};
+
+TEST(BayIndexes, InWhateverOrderModulesAndDisksComeAndGoEachDiskIsBackInItsPlaceWithItsData)
+{
+    for (const u64 seed : seeds(10)) {
+        in_own_process([&] {
+            restless_shelf shelf(seed);
+            sas_disk other_half;
+            rig_options options = NO_SATA_DISKS;
+            options.seed = seed;
+            shelf_rig r(
+                arrival::plugged,
+                [&](sas_port &port) {
+                    shelf.plug_all_into(port);
+                    port.attach(other_half, 9);
+                },
+                options);
+            const u32 first = r.index_of(shelf.first.disks[0]);
+            filled_volume volume({.level = raid_level::raid1, .drives = {first, r.index_of(other_half)}});
+
+            for (unsigned round = 0; round < 8; round++) {
+                locked([&] {
+                    for (u64 changes = shelf.pick(6); changes != 0; changes--)
+                        shelf.change_something(r);
+                });
+                msleep(static_cast<unsigned>(shelf.pick(2) * shelf.pick(15'000)));
+                if (shelf.pick(2))
+                    volume.refill(round);
+            }
+            shelf.plug_all_into(r);
+            wait_for_hot_plug();
+            for (unsigned bay = 0; bay < 4; bay++) {
+                EXPECT_EQ(r.index_of(shelf.first.disks[bay]), first + bay);
+                EXPECT_TRUE(controller_identity().drive_present_map >> (first + bay) & 1) << bay;
+            }
+            EXPECT_TRUE(reaches_state(0, VOL_OK));
+            EXPECT_TRUE(volume.is_whole());
+        });
+    }
 }
 
 TEST(BayIndexes, AnEnclosureProcessorWithoutASerialNumberTakesNoBay)

@@ -174,7 +174,10 @@ void PAL_API_UpdateParentPhyToIndex(u32 index, u8 selector)
         for (u32 phy = 0; phy < parent.NumPhys; phy++) {
             if (!path.ParentPhyMap.has(phy))
                 continue;
-            parent.PhytoIndex[phy] = attached ? static_cast<u16>(index) : PAL_ATTACHED_NOTHING;
+            if (attached)
+                parent.PhytoIndex[phy] = static_cast<u16>(index);
+            else if (parent.PhytoIndex[phy] == index)
+                parent.PhytoIndex[phy] = PAL_ATTACHED_NOTHING;
 
             // The bay keeps its own index while the device has one only for the meantime.
             if (attached && !device.PersistPosBusy)
