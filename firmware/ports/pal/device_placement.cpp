@@ -116,9 +116,11 @@ bool leads_to_drive(const pal_dev_base_info &description, const PALDeviceInfo &d
     constexpr u64 PORT_BITS = 0x3;
     if (device.DeviceType != description.DeviceType)
         return false;
-    if (description.DeviceType == PAL_DEV_SATA)
-        return path.ParentPhyMap == description.ParentPhyMap &&
-               enclosure_of(path.ParentDevIndex) == enclosure_of(description.ParentDevIndex);
+    if (description.DeviceType == PAL_DEV_SATA) {
+        const u64 enclosure = enclosure_of(description.ParentDevIndex);
+        return enclosure != 0 && enclosure == enclosure_of(path.ParentDevIndex) &&
+               path.ParentPhyMap == description.ParentPhyMap;
+    }
     return (load_be64(path.WWN) | PORT_BITS) == (load_be64(description.WWN) | PORT_BITS);
 }
 
@@ -142,7 +144,7 @@ placement place_known_drive(const pal_dev_base_info &description, u32 index, dev
     if (!is_free(index) && disable_hot_plug_events)
         return {placement::NEW_HANDLE, index};
     if (const u32 known = find_drive_on_another_path(description); known != PAL_NO_DEVICE)
-        return {placement::FURTHER_PATH, known};
+        return {placement::FURTHER_PATH, known, 0, index};
     return is_free(index) ? placement{placement::NEW_ENTRY, index, flags} : any_free_index(index);
 }
 
@@ -174,7 +176,9 @@ placement place_end_device(const pal_dev_base_info &description)
         if (pal_device(description.ParentDevIndex).Flags & DEV_FLAG_ONBOARD_EXPANDER)
             place.flags |= DEV_FLAG_BEHIND_ONBOARD_EXPANDER;
     } else {
-        place = any_free_index();
+        // The table had no room for its expander.
+        const u32 known = find_drive_on_another_path(description);
+        place = known != PAL_NO_DEVICE ? placement{placement::FURTHER_PATH, known} : any_free_index();
     }
     place.flags |= DEV_FLAG_TARGET;
 

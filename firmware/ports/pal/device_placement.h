@@ -15,7 +15,7 @@ struct placement {
     u32 index = PAL_NO_DEVICE;
     device_flags flags = {};  // of a new entry
 
-    // Where the device belongs, when its last visit still occupies that entry and `index` is only for the meantime.
+    // Where the device belongs, when `index` is only for the meantime: its last visit may still occupy that entry.
     u32 persistent_index = PAL_NO_DEVICE;
 };
 

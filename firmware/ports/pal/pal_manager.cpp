@@ -147,6 +147,15 @@ void fill_expander(u32 index, const pal_dev_base_info &description)
     info.BoxID = plausible ? description.BoxID : PAL_API_GenerateBoxID(description.WWN, device.NumPhys);
 }
 
+void remember_home(const placement &place)
+{
+    PALDeviceInfo &device = pal_device(place.index);
+    device.PersistPosBusy = 1;
+    device.PersistentIndex = static_cast<u16>(place.persistent_index);
+    pal_device(place.persistent_index).Flags |= DEV_FLAG_NEWER_INSTANCE;
+    pal_device(place.persistent_index).TempIndex = static_cast<u16>(place.index);
+}
+
 void fill_entry(const placement &place, const pal_dev_base_info &description)
 {
     clear_entry(place.index);
@@ -164,12 +173,17 @@ void fill_entry(const placement &place, const pal_dev_base_info &description)
     if (is_expander(device))
         fill_expander(place.index, description);
 
-    if (place.persistent_index != PAL_NO_DEVICE) {
-        device.PersistPosBusy = 1;
-        device.PersistentIndex = static_cast<u16>(place.persistent_index);
-        pal_device(place.persistent_index).Flags |= DEV_FLAG_NEWER_INSTANCE;
-        pal_device(place.persistent_index).TempIndex = static_cast<u16>(place.index);
-    }
+    if (place.persistent_index != PAL_NO_DEVICE)
+        remember_home(place);
+}
+
+// A drive that has come through an expander for which the table had no room learns where it belongs from the next one.
+void learn_home(const placement &place)
+{
+    const PALDeviceInfo &device = pal_device(place.index);
+    if (place.persistent_index != PAL_NO_DEVICE && place.persistent_index != place.index &&
+        PALMGR.Flags & PALMGR_SCAN_DONE && !device.PersistPosBusy && !(device.Flags & DEV_FLAG_AT_PERSISTENT_INDEX))
+        remember_home(place);
 }
 
 void take_handle(pal_dev_path_info &path, const pal_dev_base_info &description)
@@ -185,6 +199,7 @@ void move_entry(u32 from, u32 to)
     PALMGR.DevCount += !pal_device(to).DevPresStatus;
     overwrite(pal_device(to), pal_device(from));
     pal_device(from).DevState &= ~DEV_FROZEN;
+    pal_device(to).Flags |= DEV_FLAG_AT_PERSISTENT_INDEX;
     PAL_MGR_RemoveDevice(from, PAL_ALL_PATHS, true);
     PAL_API_UpdateParentPhyToIndex(to, PAL_ALL_PATHS);
 }
@@ -243,8 +258,10 @@ u32 PAL_MGR_AddDevice(pal_dev_base_info *description)
     switch (place.verdict) {
     case placement::NEW_ENTRY:
         fill_entry(place, *description);
-        [[fallthrough]];
+        PAL_MGR_AddDevicePath(place.index, description);
+        break;
     case placement::FURTHER_PATH:
+        learn_home(place);
         PAL_MGR_AddDevicePath(place.index, description);
         break;
     case placement::NEW_HANDLE:
@@ -411,7 +428,6 @@ u32 PAL_MGR_MoveToPersistentIndex(u32 index, u8 path)
     UART_Print(0, "Hot-added device moved from pos D%03u to persistent pos D%03u\n", index, persistent);
     pal_device(index).PersistPosBusy = 0;
     move_entry(index, persistent);
-    pal_device(persistent).Flags |= DEV_FLAG_AT_PERSISTENT_INDEX;
     if (is_expander(pal_device(persistent))) {
         pal_expander(persistent) = pal_expander(index);
         PAL_API_UpdateChildPhyToIndex(index, persistent, path);

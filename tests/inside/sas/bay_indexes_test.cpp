@@ -114,7 +114,8 @@ TEST(BayIndexes, AShelfWhosePlugBouncesKeepsItsNumberAndItsDrivesTheirs)
     });
 }
 
-// A shelf with two I/O modules, whose plugs and disks somebody keeps pulling and pushing in.
+// A shelf with two I/O modules, whose plugs and disks somebody keeps pulling and pushing in. It has no processors, so
+// that the table has room for both modules although those that they replace are still leaving.
 class restless_shelf {
 public:
     explicit restless_shelf(u64 seed) : dice_(seed) {}
@@ -157,7 +158,6 @@ private:
             std::ranges::fill(linked_[number], false);
         } else {
             port.attach(module.expander, 4 * number);
-            port.attach(module.processor, module.expander, io_module::PROCESSOR_PHY);
         }
         plugged_[number] = !plugged_[number];
     }

@@ -179,9 +179,12 @@ void PAL_API_UpdateParentPhyToIndex(u32 index, u8 selector)
             else if (parent.PhytoIndex[phy] == index)
                 parent.PhytoIndex[phy] = PAL_ATTACHED_NOTHING;
 
-            // The bay keeps its own index while the device has one only for the meantime.
-            if (attached && !device.PersistPosBusy)
-                pal_expander(path.ParentDevIndex).PhyToIndex[phy] = static_cast<u16>(index);
+            // A bay keeps its own index while its drive has another one.
+            u16 &own = pal_expander(path.ParentDevIndex).PhyToIndex[phy];
+            if (attached && !device.PersistPosBusy &&
+                (own == PAL_ATTACHED_NOTHING || is_management_device(device) ||
+                 device.Flags & DEV_FLAG_AT_PERSISTENT_INDEX))
+                own = static_cast<u16>(index);
         }
     }
 }
