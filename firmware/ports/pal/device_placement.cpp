@@ -124,28 +124,39 @@ bool leads_to_drive(const pal_dev_base_info &description, const PALDeviceInfo &d
     return (load_be64(path.WWN) | PORT_BITS) == (load_be64(description.WWN) | PORT_BITS);
 }
 
+bool is_entry_of_drive(const pal_dev_base_info &description, u32 index)
+{
+    const PALDeviceInfo &device = pal_device(index);
+    for (u8 number = 0; number < PAL_MAX_PATHS; number++)
+        if (device.DevPresStatus && path_is_present(device, number) &&
+            leads_to_drive(description, device, device.Path[number]))
+            return true;
+    return false;
+}
+
 // The entry to which the description adds a path. Never one whose drive has left, or has come back to the same place
 // without its departure having been seen: what was known of it and sent to it belongs to its last visit.
 u32 find_drive_on_another_path(const pal_dev_base_info &description)
 {
     for (u32 index = 0; index < PALMGR.MgmtDevEndIndex; index++) {
         const PALDeviceInfo &device = pal_device(index);
-        if (is_free(index) || device.DevState & DEV_REMOVED || has_path_in_same_place(device, description))
-            continue;
-        for (u8 number = 0; number < PAL_MAX_PATHS; number++)
-            if (path_is_present(device, number) && leads_to_drive(description, device, device.Path[number]))
-                return index;
+        if (is_entry_of_drive(description, index) && !(device.DevState & DEV_REMOVED) &&
+            !has_path_in_same_place(device, description))
+            return index;
     }
     return PAL_NO_DEVICE;
 }
 
 placement place_known_drive(const pal_dev_base_info &description, u32 index, device_flags flags)
 {
-    if (!is_free(index) && disable_hot_plug_events)
-        return {placement::NEW_HANDLE, index};
     if (const u32 known = find_drive_on_another_path(description); known != PAL_NO_DEVICE)
         return {placement::FURTHER_PATH, known, 0, index};
-    return is_free(index) ? placement{placement::NEW_ENTRY, index, flags} : any_free_index(index);
+    if (is_free(index))
+        return {placement::NEW_ENTRY, index, flags};
+
+    // A drive that has left gets no I/O until the scan that ends the suspension has looked who is there now.
+    const bool takes_over = pal_device(index).DevState & DEV_REMOVED || is_entry_of_drive(description, index);
+    return disable_hot_plug_events && takes_over ? placement{placement::NEW_HANDLE, index} : any_free_index(index);
 }
 
 placement place_behind_expander(const pal_dev_base_info &description)

@@ -140,6 +140,35 @@ TEST(SasTopology, ADiskThatTakesOverAMembersHandleWhileEventsAreHeldGetsNoneOfIt
     });
 }
 
+TEST(SasTopology, ADiskThatReplacesAMemberOnOneOfItsPathsWhileEventsAreHeldGetsNoneOfItsIo)
+{
+    in_own_process([] {
+        sas_expander left, right;
+        right.enclosure_id = left.enclosure_id;
+        right.address = left.address + 0x10;
+        sas_disk disk, stranger;
+        sas_port port;
+        rig r(NO_SATA_DISKS);
+        port.attach(left, 0);
+        port.attach(right, 4);
+        port.attach(disk, left, 3);
+        port.attach(disk, right, 3);
+        wait_for_hot_plug();
+        filled_volume volume({.drives = {port.index_of(disk)}});
+
+        disable_hot_plug_events = HOT_PLUG_SUSPENDED;
+        locked([&] {
+            port.detach(disk, 0);
+            port.attach(stranger, left, 3);
+        });
+        volume.refill(2);
+        EXPECT_TRUE(volume.is_whole());
+        EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+        EXPECT_TRUE(locked([&] { return stranger.written.empty(); }));
+        EXPECT_TRUE(volume.is_whole());
+    });
+}
+
 TEST(SasTopology, AFakedBroadcastHoldsAShelfsIoUntilItsEndIsFakedToo)
 {
     in_own_process([] {
