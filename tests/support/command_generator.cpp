@@ -146,6 +146,9 @@ bool leaves_volume_alone(const host_command &it, const meaning &what, protected_
         return !(data_as<clear_config_buffer>(it).action_bits & CLEAR_VOLUMES);
     case BMIC_FLUSH_CACHE:
         return data_as<flush_cache_buffer>(it).system_power_action == POWER_ACTION_NONE;
+    case BMIC_SET_CTLR_PARAMS:
+        return !kept.loses_power ||
+               !(data_as<controller_parameter_buffer>(it).drive_cfg_flags & DRIVE_CFG_WRITE_CACHE_ON.bits);
     case BMIC_SET_DIAGS_OPTIONS: {
         // The others have the controller lie to its host, or give up what protects the data.
         const diags_flags harmless = DIAGS_NO_SURFACE_ANALYSIS | DIAGS_NO_REMAP_ON_READ | DIAGS_QUEUE_DEPTH |

@@ -22,7 +22,8 @@ struct host_command {
 
 struct protected_volume {
     unsigned unit;
-    unsigned first_drives;  // its members are drives 0 to first_drives - 1
+    unsigned first_drives;     // its members are drives 0 to first_drives - 1
+    bool loses_power = false;  // and then the drives' own caches must have held nothing
 };
 
 struct known_shelf {

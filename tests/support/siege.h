@@ -18,9 +18,9 @@ public:
     known_volume(host::raid_level level, u64 seed, u64 blocks = 0);
 
     const host::volume_info &info() const { return volume_; }
-    protected_volume protection() const { return {volume_.unit, MEMBERS}; }
+    protected_volume protection() const { return {volume_.unit, MEMBERS, may_change_}; }
 
-    // From now on it may be degraded, rebuilt or moved to another layout, as long as it serves its data.
+    // From now on it may lose power, be degraded, rebuilt or moved to another layout, as long as it serves its data.
     void allow_changes() { may_change_ = true; }
 
     void rewrite(u64 seed);

@@ -16,12 +16,12 @@ namespace {
 
 using machine::board;
 
-rig_options machine_for(u64 seed, board kind, u32 module_bytes)
+rig_options machine_for(u64 seed, board kind, u32 module_bytes, u64 data_blocks = 512)
 {
     machine::server_options server = polled_server(kind);
     if (module_bytes != 0)
         server.cache_module = {{.bytes = module_bytes}};
-    return {.disks = 6, .data_blocks = 512, .seed = seed, .server = server};
+    return {.disks = 6, .data_blocks = data_blocks, .seed = seed, .server = server};
 }
 
 known_volume::disk_reader reader_of(rig &r)
@@ -104,6 +104,8 @@ TEST(GeneratedCommands, MayComeInEveryDirectionAndWithEveryLength)
 struct circumstance {
     const char *name;
     u32 module_bytes;
+    u64 blocks;
+    bool keeps_redundancy;
     void (*begin)(rig &r, const host::volume_info &kept, command_generator &source);
 };
 
@@ -154,11 +156,11 @@ void erase_free_disk(rig &, const host::volume_info &, command_generator &)
 }
 
 constexpr circumstance CIRCUMSTANCES[] = {
-    {"moving", LENDING_MODULE_BYTES, move_volume},
-    {"rebuilding", 0, replace_member},
-    {"holding dirty lines", 8 * MiB, hold_dirty_lines},
-    {"a disk that stumbles", 8 * MiB, have_disk_stumble},
-    {"erasing", 0, erase_free_disk},
+    {"moving", LENDING_MODULE_BYTES, 5000, true, move_volume},
+    {"rebuilding", 0, 400, false, replace_member},
+    {"holding dirty lines", 8 * MiB, 400, true, hold_dirty_lines},
+    {"a disk that stumbles", 8 * MiB, 400, false, have_disk_stumble},
+    {"erasing", 0, 400, true, erase_free_disk},
 };
 
 // A command may have failed a disk, kept the cache's memory for its test, or put rebuilds off until they are asked for.
@@ -183,20 +185,28 @@ TEST(GeneratedCommands, HarmNoVolumeWhileTheControllerIsAtWork)
     for (const u64 seed : seeds(std::size(CIRCUMSTANCES))) {
         const circumstance &work = CIRCUMSTANCES[seed % std::size(CIRCUMSTANCES)];
         SCOPED_TRACE(command_to_repeat(seed) + " (" + work.name + ")");
-        rig r(machine_for(seed, seed % 2 ? board::split_6_4 : board::eight_port, work.module_bytes));
+        rig r(machine_for(seed, seed % 2 ? board::split_6_4 : board::eight_port, work.module_bytes, work.blocks + 400));
         std::optional<known_volume> kept;
         EXPECT_TRUE(r.run_until_power_cut([&] {
-            kept.emplace(level_for(seed), seed, 400);
+            kept.emplace(level_for(seed), seed, work.blocks);
             kept->allow_changes();
             for (unsigned disk = 0; disk < 6; disk++)
                 r.disk(disk).answer_late(seed % 8 * NS_PER_MS);
             command_generator source(seed, kept->protection(), make_other_volume());
-            siege(r, *kept, source).send_bursts(12, [&] {
+            siege all(r, *kept, source);
+            const auto begin = [&] {
                 try {
                     work.begin(r, *host::find_volume(kept->info().unit), source);
                 } catch (const host::management_error &) {
                 }
-            });
+            };
+            all.send_bursts(12, begin);
+
+            // A cut in the middle may cost a volume data that lacks a member, but no other.
+            if (work.keeps_redundancy && source.pick(2)) {
+                const thread cutter("cutter", [&, delay = source.pick(2000)] { msleep(u32(delay)), r.cut_power(); });
+                all.send_bursts(10, begin);
+            }
             r.disk(1).on_command(nullptr);
             kept->rewrite(seed + 1);
             EXPECT_TRUE(ok(host::flush_volume(kept->info().unit)));
