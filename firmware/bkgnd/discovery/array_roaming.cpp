@@ -14,6 +14,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/volumes/ris/deleted_volumes.h"
 #include "firmware/volumes/ris/replacement.h"
 #include "firmware/volumes/ris/ris_update.h"
 
@@ -324,10 +325,17 @@ u32 drives_taken_in(const roamed_volumes &result)
     return taken;
 }
 
+// A mirror that has given up a member may have gone on without that elsewhere, where nobody has deleted it.
+bool comes_from_lost_member(const volume_account &account)
+{
+    const logical_data &layout = account.layout();
+    return is_listed_as_deleted(layout) && !(member_mask(&layout) & ~good_indexes(account));
+}
+
 // A volume is taken in when all its drives are there. Part of one is too, when its record would be lost otherwise.
 bool is_due(const volume_verdict &verdict, const drive_ris_entry *drives, const roamed_volumes &result)
 {
-    if (verdict.trusted == 0)
+    if (verdict.trusted == 0 || comes_from_lost_member(verdict.latest))
         return false;
     return verdict.whole || ((verdict.trusted & drives_taken_in(result)) && !has_been_deleted(verdict.latest, drives));
 }
@@ -404,6 +412,9 @@ void add_guests(const ris *chosen, const drive_ris_entry *drives, roamed_volumes
 
 void MoveArray(const ris *chosen, const drive_ris_entry *drives, roamed_volumes *result)
 {
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (drives[drive].copy && !drives[drive].selected)
+            list_deleted_volumes_of(drives[drive].copy);
     for (unsigned unit : units_in_use(chosen))
         update_resident(unit, chosen, drives, *result);
     if (result->disputed == 0)

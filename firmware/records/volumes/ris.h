@@ -131,7 +131,8 @@ struct ris_controller {
     unit_bitmap uncached_volume_map;
     u8 reserved_636[24];
     unit_bitmap lost_cache_volume_map;
-    u8 reserved_668[3428];
+    u8 deleted_volumes[64][16];  // their page_83_data, the latest first
+    u8 reserved_1692[2404];
 };
 
 struct ris_event_log_entry {

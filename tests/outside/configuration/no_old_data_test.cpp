@@ -307,6 +307,30 @@ TEST(DeletedVolume, DoesNotComeBackWithAMemberInAnotherBay)
     }
 }
 
+// The record has known nothing of such a disk since another took its place.
+TEST(DeletedVolume, DoesNotComeBackWithAMemberThatWasReplacedForGood)
+{
+    for (const bool replaced_by_a_new_volume : {false, true}) {
+        for (const auto &[bays, machine] : {std::pair{"cba", machine_choice{}}, {"ab", OTHER_NVRAM}}) {
+            SCOPED_TRACE(bays);
+            travelling_disks disks;
+            disks.start("ab");
+            host::create_volume({.drives = {0}});
+            const filled_volume other({.drives = {1}});
+            pull_and_wait(disks, 0);
+            disks->plug(0, disks['c']);
+            accept_media(0);
+            if (replaced_by_a_new_volume)
+                host::create_volume({.drives = {0}, .strip_blocks = 32, .unit = 0});
+            host::delete_volume(0);
+
+            disks.start(bays, machine);
+            EXPECT_EQ(host::list_volumes().size(), 1u);
+            EXPECT_TRUE(other.is_whole());
+        }
+    }
+}
+
 TEST(RefusedDisks, AGuestThatDoesNotFitCostsNobodyElseAndIsLeftAsItCame)
 {
     for (const std::vector<unsigned> &spares : {std::vector<unsigned>{}, {4}}) {

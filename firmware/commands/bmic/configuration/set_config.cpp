@@ -46,6 +46,7 @@
 #include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/deleted_volumes.h"
 #include "firmware/volumes/ris/destroy_ris.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -281,8 +282,11 @@ bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometr
     copy_shared(unit_old_cfg(unit), layout);
     array.config_signature = buffer.configuration_signature.get();
     array.configured_drive_count = static_cast<u8>(buffer.controller_physical_drive_count.get());
-    if (is_new)
+    if (is_new) {
         erase_abort(unit, ANY_DRIVE, ERASE_CONFIGURATION_CHANGED);
+        if (layout->in_use())
+            list_deleted_volume(*layout);
+    }
 
     store_parameters(layout, buffer, geometry);
     if (is_new)
@@ -549,6 +553,7 @@ void delete_unit(unsigned unit)
 {
     assert_interrupts_off();
     logical *entry = unit_entry(unit);
+    list_deleted_volume(entry->cfg);
     change_volume_state(unit, VOL_UNUSED);
 
     entry->cfg.reset_drives();

@@ -1,0 +1,59 @@
+// A disk that is pulled from a volume and replaced keeps the record which it had then. If the volume is deleted later,
+// that record alone looks like one that brings a volume from another controller. The list tells them apart.
+#include "firmware/volumes/ris/deleted_volumes.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "firmware/base/checksum.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/volumes/membership.h"
+
+namespace tarvo {
+namespace {
+
+void list_identifier(const u8 *identifier)
+{
+    auto &list = global_ris->ctlr.deleted_volumes;
+    if (is_buffer_zero(identifier, sizeof *list))
+        return;
+    memmove(list[1], list[0], sizeof list - sizeof *list);
+    memcpy(list[0], identifier, sizeof *list);
+}
+
+bool is_listed(const u8 *identifier)
+{
+    return std::ranges::any_of(global_ris->ctlr.deleted_volumes,
+                               [=](const auto &entry) { return memcmp(entry, identifier, sizeof entry) == 0; });
+}
+
+bool exists(const u8 *identifier)
+{
+    for (unsigned unit : units_in_use())
+        if (memcmp(unit_cfg(unit)->page_83_data, identifier, sizeof(logical_data::page_83_data)) == 0)
+            return true;
+    return false;
+}
+
+}  // namespace
+
+void list_deleted_volume(const logical_data &volume)
+{
+    // A member that is absent may have gone on with the volume elsewhere.
+    if ((member_mask(&volume) & ~drives_where([](unsigned drive) { return drive_params[drive].drive_present; })) == 0)
+        list_identifier(volume.page_83_data);
+}
+
+void list_deleted_volumes_of(const ris *copy)
+{
+    for (unsigned place = count_of(copy->ctlr.deleted_volumes); place-- > 0;)
+        if (const u8 *identifier = copy->ctlr.deleted_volumes[place]; !is_listed(identifier) && !exists(identifier))
+            list_identifier(identifier);
+}
+
+bool is_listed_as_deleted(const logical_data &volume)
+{
+    return is_listed(volume.page_83_data);
+}
+
+}  // namespace tarvo
