@@ -169,25 +169,29 @@ void store_in_record(ris_controller &record, const parameters &wanted)
     std::ranges::copy(wanted.parameter_block, record.parameter_block);
 }
 
-// In one hold of the lock, so that no save has a part of it. True when the record has changed.
-bool set_in_record(const parameters &wanted)
+bool would_change_record(const parameters &wanted)
 {
     constexpr size_t PARAMETER_BYTES = offsetof(ris_controller, reserved_155);
 
     interrupts_off lock;
-    ris_controller &record = global_ris->ctlr;
-    u8 before[PARAMETER_BYTES];
-    memcpy(before, &record, sizeof before);
-    store_in_record(record, wanted);
-    const bool changed = memcmp(before, &record, sizeof before) != 0;
+    ris_controller changed;
+    memcpy(static_cast<void *>(&changed), &global_ris->ctlr, PARAMETER_BYTES);
+    store_in_record(changed, wanted);
+    return wanted.force_scan_complete || memcmp(&changed, &global_ris->ctlr, PARAMETER_BYTES) != 0;
+}
 
+// In one hold of the lock, so that no save has a part of it.
+void set_in_record(const parameters &wanted)
+{
+    interrupts_off lock;
+    ris_controller &record = global_ris->ctlr;
+    store_in_record(record, wanted);
     IoPathVars.more_cfg_flags = record.more_cfg_flags;
     IoPathVars.misc_cfg_flags = record.misc_cfg_flags;
     PALMGR.DevPathSelMethod = wanted.device_path_selection_method;
     if (wanted.force_scan_complete)
         surface_force_scan_complete();
     check_rebuild_qdepth();
-    return changed || wanted.force_scan_complete;
 }
 
 void set_in_nvrams(parameters wanted)
@@ -245,6 +249,9 @@ handler_result bmic_set_controller_parameters(logical_request *lreq)
     const bool has_record = global_ris != nullptr;
     const parameters old = build_controller_parameter_buffer();
     const parameters wanted = fetch_wanted(lreq, old);
+    const bool record_changes = has_record && would_change_record(wanted);
+    if (record_changes && IoPathVars.abnormal_volume_state)  // the change could not be saved
+        return finish_command(lreq, STATUS_FAILED);
     if (!make_way_for_drive_caches(old, wanted)) {
         sob_passfail(true, "Unable to flush dirty data\n");
         return finish_command(lreq, STATUS_FAILED);
@@ -255,7 +262,8 @@ handler_result bmic_set_controller_parameters(logical_request *lreq)
     if (has_record && wanted.elevator_latency_setting != old.elevator_latency_setting)
         update_elevator(wanted.elevator_latency_setting);
     set_variables(wanted);
-    const bool record_changed = has_record && set_in_record(wanted);
+    if (has_record)
+        set_in_record(wanted);
     set_in_nvrams(wanted);
     configure_queue_depth_for_all_drives();
     if (!has_record)
@@ -264,7 +272,7 @@ handler_result bmic_set_controller_parameters(logical_request *lreq)
     const drive_cfg_bits drive_flags{wanted.drive_cfg_flags};
     if (drive_flags & DRIVE_CFG_FAIL_ON_PREDICTION)
         fail_drives_that_predict_failure();
-    if (record_changed)
+    if (record_changes)
         follow_changed_record(drive_flags & ~drive_cfg_bits{old.drive_cfg_flags});
     return HANDLER_FINISHED;
 }

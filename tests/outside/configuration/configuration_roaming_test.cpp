@@ -2,7 +2,9 @@
 #include <algorithm>
 
 #include "firmware/bkgnd/discovery/load_config.h"
+#include "firmware/protocol/bmic/controller_parameters.h"
 #include "firmware/protocol/bmic/surface_status_reply.h"
+#include "host/cache.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/stored_record.h"
 
@@ -143,6 +145,10 @@ TEST(Roaming, ReplacingTheWrongDriveChangesNothingUntilItIsPutBack)
     // What can't be saved now is not taken.
     EXPECT_FALSE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}))));
     EXPECT_FALSE(ok(host::bmic_write(BMIC_SET_SURFACE_DELAY, bytes_of(surface_delay_request{}))));
+    controller_parameter_buffer parameters = host::sense_parameters();
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_SET_CTLR_PARAMS, bytes_of(parameters))));
+    parameters.rebuild_priority++;
+    EXPECT_FALSE(ok(host::bmic_write(BMIC_SET_CTLR_PARAMS, bytes_of(parameters))));
 
     restart_with(r, {0, 1, 3});
     ASSERT_TRUE(reaches_state(0, VOL_OK));
