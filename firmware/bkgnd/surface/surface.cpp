@@ -91,6 +91,14 @@ struct scan_size {
     u32 blocks;
 };
 
+// A direct volume has no strips, so the host may have named none. The record then says a single block.
+u32 strip_to_scan(const logical_data *volume)
+{
+    constexpr u32 SMALLEST_OF_DIRECT_VOLUME = 128;
+    const u32 strip = volume->distribution_factor;
+    return volume->data_distribution_mode == DISTRIBUTION_DIRECT ? std::max(strip, SMALLEST_OF_DIRECT_VOLUME) : strip;
+}
+
 // Returns the blocks that the scans take at that size.
 u32 shrink_scans(scan_size *scans, unsigned count, unsigned shift)
 {
@@ -109,7 +117,7 @@ void balance_mem_usage_for_surface()
     unsigned count = 0;
     for (unsigned unit = 0; unit < MAX_UNITS; unit++)
         if (sa.unit[unit].scanning)
-            scans[count++] = {unit, unit_cfg(unit)->physical_drive_count, unit_cfg(unit)->distribution_factor, 0};
+            scans[count++] = {unit, unit_cfg(unit)->physical_drive_count, strip_to_scan(unit_cfg(unit)), 0};
     std::sort(scans, scans + count, [](const scan_size &a, const scan_size &b) {
         return a.strip != b.strip ? a.strip < b.strip : a.unit < b.unit;
     });
@@ -307,7 +315,8 @@ u32 blocks_of_iteration(unsigned unit)
 {
     const logical_data *volume = unit_cfg(unit);
     const u64 done = volume->surface.position - volume->offset_to_data;
-    const u64 rest_of_strip = volume->distribution_factor - done % volume->distribution_factor;
+    const u32 strip = strip_to_scan(volume);
+    const u64 rest_of_strip = strip - done % strip;
     return static_cast<u32>(
         std::min({u64{sa.unit[unit].iteration_blocks}, rest_of_strip, volume->blocks_per_drive - done}));
 }
@@ -316,7 +325,7 @@ u32 blocks_of_iteration(unsigned unit)
 void check_volume_surface_size(unsigned unit)
 {
     const logical_data *volume = unit_cfg(unit);
-    if ((volume->surface.position - volume->offset_to_data) % volume->distribution_factor == 0)
+    if ((volume->surface.position - volume->offset_to_data) % strip_to_scan(volume) == 0)
         sa.unit[unit].iteration_blocks = sa.unit[unit].pending_blocks;
 }
 

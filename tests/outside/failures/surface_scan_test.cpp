@@ -72,6 +72,24 @@ TEST_P(SurfaceScan, RepairsUnreadableSectorsThatNobodyHasAskedFor)
     EXPECT_GE(scan_status().blocks_reassigned[0], 2 * v.shape.drives);
 }
 
+TEST(SurfaceScanOfAPlainMirror, TakesNoLongerForAStripOfNoSize)
+{
+    constexpr u64 BLOCKS = 16384;
+    rig r({.disks = 2, .data_blocks = BLOCKS});
+    r.disk(1).poke(0, random_blocks(BLOCKS, 1));
+    std::atomic<unsigned> reads = 0;
+    r.disk(0).on_command([&](const machine::ata_command &command) {
+        reads += command.is_read() && command.lba < BLOCKS;
+        return machine::fault{};
+    });
+    host::create_volume({.level = host::raid_level::raid1, .drives = {0, 1}, .strip_blocks = 0, .direct = true});
+    ASSERT_TRUE(ok(host::write_blocks(0, 0, random_blocks(1, 2))));
+
+    ASSERT_TRUE(passes_reach(1));
+    EXPECT_LT(reads, BLOCKS / 32);
+    EXPECT_TRUE(same_blocks(r.disk(1).peek(0, BLOCKS), r.disk(0).peek(0, BLOCKS)));
+}
+
 TEST(SurfaceScanOfAChangedSector, MendsWhatAMajorityOrTheDataCanDecide)
 {
     for (const layout &shape : {TRIPLE_MIRROR, RAID5}) {

@@ -357,7 +357,7 @@ surface_iteration_result surface_iteration_raid1(u8 unit, u64 block, u32 count, 
     logical_data *volume = unit_cfg(unit);
     const u64 row_start = map_physical_block_to_stripe_logical_block(block, volume);
     sa.unit[unit].window_start = row_start;
-    sa.unit[unit].window_blocks = volume->blocks_per_row;
+    sa.unit[unit].window_blocks = std::max(volume->blocks_per_row, count);
 
     surface_iteration_result outcome = SURFACE_ITERATION_OK;
     mirror_scan scan = {unit, {volume, 0}, block, count, blocking};
