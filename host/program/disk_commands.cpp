@@ -92,7 +92,11 @@ std::string erase_pending(unsigned drive)
     if (!word.is_under_way())
         throw user_error(word.state() == erase_state::failed ? "the erase of " + drive_name(drive) + " has failed"
                                                              : drive_name(drive) + " is not being erased");
-    return drive_name(drive) + " is ERASING " + erase_remark(drive);
+    std::string remark = drive_name(drive) + " is ERASING " + erase_remark(drive);
+    for (const volume_info &volume : list_volumes())
+        if (volume.state == VOL_WRONG_REPLACE)
+            return remark + ", and stands still because " + volume_name(volume.unit) + " is WRONG_REPLACE";
+    return remark;
 }
 
 const char *erase_state_name(unsigned drive)
