@@ -50,6 +50,9 @@ void rebuild_quiesce_cancel_on_blocking_io(lreq_type request_type_of_waiter);
 // The configuration has changed: forgets every scan. With background work paused, or from the background task.
 void surface_restart();
 
+// The volume's redundancy is no longer trusted, and is built again from the start.
+void surface_reinitialize(logical_data *volume);
+
 // Any context. A level calls it once for each of its num_surface_operations, also for those it could not start.
 void handle_completing_non_blocking_surface_io(unsigned unit);
 

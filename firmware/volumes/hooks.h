@@ -26,6 +26,9 @@ void log_media_error(const preq_struct *failed);
 void log_drive_error(const preq_struct *failed, const drive_error_entry *entry = nullptr);
 void monitor_stats(preq_struct *failed);
 
+// The drive has failed a flush, and dropped what it could not write. Global lock held.
+void note_lost_writes(unsigned drive);
+
 // Completion and dispatch hand the Error task a request that only the volume's redundancy can still serve.
 void queue_recovery(preq_struct *failed);
 

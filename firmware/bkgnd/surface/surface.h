@@ -24,9 +24,6 @@ void check_surface_analysis_pass_counts(u32 now);
 // With background work paused, or from the background task: forgets the unit's scan.
 void surface_refresh_unit(unsigned unit);
 
-// The volume's redundancy is no longer trusted, and is built again from the start.
-void surface_reinitialize(logical_data *volume);
-
 // The host write path: volumes that waited for a first write may be scanned now.
 void surface_notify_write_occurred();
 

@@ -19,6 +19,7 @@
 #include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/wait.h"
+#include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/write_hold.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -115,10 +116,12 @@ handler_result synchronize_members(logical_request *lreq)
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         if (!drive_in_unit(drive, lreq->unit) && !drive_in_old_unit(drive, lreq->unit))
             continue;
-        const bool flushed = !status_failed(synchronize_drive_cache(drive, 0, 0));
+        const bool flushed =
+            !status_failed(synchronize_drive_cache(drive, 0, 0)) && !(sldd[lreq->unit].lost_writes & drive_bit(drive));
         if (!await_failure_of_gone_drive(drive, lreq->unit) || (!flushed && drive_params[drive].drive_present))
             data_in_doubt = true;
         drive_lost |= !drive_params[drive].drive_present;
+        sldd[lreq->unit].lost_writes &= ~drive_bit(drive);
     }
 
     // A drive that has gone took its cache with it, and must not come back as good after a loss of power.

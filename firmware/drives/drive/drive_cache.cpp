@@ -1,6 +1,8 @@
 // The rules for a drive's own write cache and queue depth, and two small steps of a device's set-up.
 #include "firmware/drives/drive/drive_cache.h"
 
+#include <algorithm>
+
 #include "firmware/base/arithmetic.h"
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hw/board/controller_mode.h"
@@ -20,10 +22,8 @@
 #include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
-
-#include <algorithm>
-
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 
@@ -181,6 +181,7 @@ void note_drive_cache_loss(unsigned drive)
     rebuild_forget_progress(drive, nullptr);  // as if it had been away when it was sent these writes
     ++cache_losses[drive];
     ++cache_epochs[drive];
+    note_lost_writes(drive);
 }
 
 u32 drive_cache_losses(unsigned drive)

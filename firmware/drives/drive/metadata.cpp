@@ -6,6 +6,7 @@
 
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/drives/core/request_retry.h"
+#include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/internal_command.h"
 #include "firmware/protocol/devices/scsi.h"
@@ -71,12 +72,19 @@ request_status metadata_write(unsigned drive, u32 block, u32 bytes, void *buffer
     }
     internal_cmd command = describe(WRITING, drive, block, bytes, buffer, preq, lreq);
     command.op = op::repeated_write(command.op.opcode, copies);
-    const request_status status = transfer(WRITING, command);
-    if (status_failed(status) || !drive_params[drive].write_cache_is_enabled)
-        return status;
-    return status |
-           transfer(WRITING,
-                    {.op = SCSI_SYNCHRONIZE_CACHE_10, .drive = command.drive, .logical = lreq, .physical = preq});
+    const internal_cmd flush{
+        .op = SCSI_SYNCHRONIZE_CACHE_10, .drive = command.drive, .logical = lreq, .physical = preq};
+
+    // What a drive has failed to flush is lost, whatever its next flush says, so it is written again.
+    for (unsigned attempt = 1; attempt <= ATTEMPTS; attempt++) {
+        const u32 losses = drive_cache_losses(drive);
+        request_status status = transfer(WRITING, command);
+        if (!status_failed(status) && drive_params[drive].write_cache_is_enabled)
+            status |= transfer(WRITING, flush);
+        if (status_failed(status) || drive_cache_losses(drive) == losses)
+            return status;
+    }
+    return STATUS_FAILED;
 }
 
 request_status metadata_read_wait(unsigned drive, u32 block, u32 bytes, void *buffer, preq_struct *preq,

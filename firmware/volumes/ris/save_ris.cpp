@@ -18,6 +18,7 @@
 #include "firmware/cache/hooks.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/drive_bandwidth.h"
+#include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/internal_command.h"
 #include "firmware/drives/drive/metadata.h"
@@ -135,6 +136,13 @@ void send_and_wait(const save_step &step, u32 drives)
     suspend_until_complete();
 }
 
+void give_up(unsigned drive, failure_reason reason)
+{
+    fail_drive(drive, ris_req[drive], reason);
+    if (!drive_params[drive].drive_present)
+        save_ris_again = true;
+}
+
 enum outcome { DONE, TRY_AGAIN, TRY_LATER, GIVE_UP };
 
 outcome judge_attempt(const save_step &step, unsigned drive, unsigned attempt)
@@ -160,9 +168,7 @@ outcome judge_attempt(const save_step &step, unsigned drive, unsigned attempt)
     if (attempt < (busy ? ATTEMPTS_WHILE_BUSY : ATTEMPTS))
         return busy ? TRY_LATER : TRY_AGAIN;
 
-    fail_drive(drive, preq, step.reason);
-    if (!drive_params[drive].drive_present)
-        save_ris_again = true;
+    give_up(drive, step.reason);
     return GIVE_UP;
 }
 
@@ -200,16 +206,32 @@ u32 make_durable(u32 drives)
     return (drives & ~caching) | run_step(FLUSH, caching);
 }
 
+// What a drive has failed to flush is lost, whatever its next flush says, so it is written again.
+u32 run_durably(const save_step &step, u32 drives)
+{
+    u32 done = 0;
+    for (unsigned attempt = 1; drives != 0 && attempt <= ATTEMPTS; attempt++) {
+        u32 losses[MAX_DRIVES];
+        for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+            losses[drive] = drive_cache_losses(drive);
+        drives = make_durable(run_step(step, drives));
+        const u32 lost =
+            drives & drives_where([&](unsigned drive) { return drive_cache_losses(drive) != losses[drive]; });
+        done |= drives & ~lost;
+        drives = lost;
+    }
+    for (unsigned drive : bits_in(drives))
+        give_up(drive, step.reason);
+    return done;
+}
+
 // A drive's write cache reaches the disk in any order. So it is flushed of the data that the record may speak of, and
 // then of each copy before the next is touched.
 u32 write_copies(u32 drives)
 {
-    u32 caching = drives & drives_where(caches_writes);
+    const u32 caching = drives & drives_where(caches_writes);
     const u32 written = run_step(WRITE_BOTH_COPIES, drives & ~caching);
-
-    caching = make_durable(caching);
-    caching = make_durable(run_step(WRITE_FIRST_COPY, caching));
-    return written | make_durable(run_step(WRITE_SECOND_COPY, caching));
+    return written | run_durably(WRITE_SECOND_COPY, run_durably(WRITE_FIRST_COPY, make_durable(caching)));
 }
 
 // ---- Who takes part.
@@ -266,7 +288,7 @@ void spin_up(u32 drives)
 
 void erase_old_area(u32 drives)
 {
-    for (unsigned drive : bits_in(make_durable(run_step(ERASE_OLD_AREA, drives)))) {
+    for (unsigned drive : bits_in(run_durably(ERASE_OLD_AREA, drives))) {
         possibly_kc_drive.remove(drive);
         drives_with_old_copy.remove(drive);
     }
@@ -347,7 +369,7 @@ void erase_record(u32 drives)
         drive_was_configured.remove(drive);
 
     erase_old_area(drives & drives_with_old_copy.mask());
-    for (unsigned drive : bits_in(make_durable(run_step(ERASE_RECORD, drives))))
+    for (unsigned drive : bits_in(run_durably(ERASE_RECORD, drives)))
         drive_params[drive].disk_has_RIS_present = false;
 }
 

@@ -1,6 +1,6 @@
 // A fault that passes is the controller's business: the host never sees it, even on a volume without redundancy.
-#include "host/management.h"
-#include "tests/support/rig.h"
+#include "tests/support/management_calls.h"
+#include "tests/support/stored_record.h"
 
 namespace tarvo::test {
 namespace {
@@ -61,6 +61,37 @@ TEST(PassingDiskFaults, CostAStripedVolumeNoDataAndNoDrive)
 
         EXPECT_EQ(struck, 2 * DISKS);
         EXPECT_EQ(host::find_volume(unit).value().state, VOL_OK);
+    }
+}
+
+// What a disk can't flush it drops, and its next flush succeeds. The controller's own flushes can meet that too.
+TEST(FailedFlush, OfASaveLosesNoRecordAndIsToldToTheHost)
+{
+    for (unsigned failing = 0; failing < 3; failing++) {
+        SCOPED_TRACE(failing);
+        rig r({.disks = 2, .data_blocks = 1024});
+        const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+        turn_drive_caches_on(r, 2);
+        const bytes data = random_blocks(384, 7);
+        ASSERT_TRUE(ok(host::write_blocks(0, 0, data)));
+
+        machine::disk &disk = r.disk(1);
+        std::atomic<unsigned> flushes = 0;
+        disk.on_command([&](const ata_command &command) {
+            if (command.opcode != machine::ata::FLUSH_CACHE_EXT || flushes++ != failing)
+                return fault{};
+            disk.poke(0, disk.peek_what_is_flushed(0, disk.blocks()));
+            return fault{fault::abort};
+        });
+        EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}))));
+        EXPECT_GT(flushes, failing);
+        for (const u64 place : {stored_record::FIRST_COPY, stored_record::SECOND_COPY})
+            EXPECT_EQ(stored_record(disk, place).get(stored_record::SAVE_COUNT, 4),
+                      stored_record(r.disk(0), place).get(stored_record::SAVE_COUNT, 4));
+
+        EXPECT_FALSE(ok(host::flush_volume(0)));
+        EXPECT_TRUE(ok(host::flush_volume(0)));
+        EXPECT_TRUE(eventually([&] { return disk.peek(0, 384) == r.disk(0).peek(0, 384); }));
     }
 }
 

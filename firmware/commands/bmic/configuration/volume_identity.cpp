@@ -12,6 +12,7 @@
 #include "firmware/records/volumes/ris.h"
 #include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/ris/device_identifier.h"
 
 namespace tarvo {
@@ -35,6 +36,7 @@ void give_new_identity(unsigned unit)
     generate_default_volume_label(unit);
     generate_page83_data(unit_cfg(unit)->page_83_data, global_ris->array_config.config_signature);
     invalidate_cache_for_volume(static_cast<u8>(unit));
+    sldd[unit].lost_writes = 0;
     SetPendingUAcondition(unit, UA_CONFIGURATION_CHANGED);
 }
 

@@ -12,6 +12,7 @@ struct unit_requests {
     shared<u8> media_exchanged;  // the unit is held FAILED until the host accepts its new disks
     shared<u8> activate_spares;
     shared<u8> spin_up_spares;
+    shared<u32> lost_writes;  // members that have failed a flush since the host was last told, a bit each
 };
 extern unit_requests sldd[MAX_UNITS];
 

@@ -283,6 +283,23 @@ void update_global_drive_states()
         global_ris->array_config.drive_status[drive] = drive_status_of(drive);
 }
 
+void note_lost_writes(unsigned drive)
+{
+    assert_interrupts_off();
+    for (unsigned unit : units_in_use()) {
+        const auto is_good_member = [drive](const logical_data &layout) {
+            return drive_in_layout(&layout, drive) && layout.drive_state[drive] == MEMBER_OK;
+        };
+        if (!is_good_member(*unit_cfg(unit)) && !(expand_pending(unit) && is_good_member(*unit_old_cfg(unit))))
+            continue;
+
+        // The other copies, or the parity, do have what is lost.
+        sldd[unit].lost_writes |= drive_bit(drive);
+        surface_reinitialize(unit_cfg(unit));
+        save_ris_needed = true;
+    }
+}
+
 void update_logical_unit_state(unsigned unit)
 {
     interrupts_off lock;
