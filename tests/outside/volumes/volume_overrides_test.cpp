@@ -1,6 +1,8 @@
 // The host overrules the controller: it splits and joins mirrors, renumbers volumes, fails drives and forces volumes
 // back into service.
+#include "firmware/records/volumes/ris.h"
 #include "tests/support/management_calls.h"
+#include "tests/support/stored_record.h"
 
 namespace tarvo::test {
 namespace {
@@ -12,6 +14,19 @@ bytes identifier_of(unsigned unit)
 {
     const identify_unit_reply reply = host::identify_unit(unit);
     return {std::begin(reply.inquiry_vpd_page_83_id), std::end(reply.inquiry_vpd_page_83_id)};
+}
+
+// As another controller may have left it.
+void set_in_layout_of_unit_0(rig &r, unsigned disks, size_t offset, u8 value)
+{
+    r.unload();
+    for (unsigned disk = 0; disk < disks; disk++) {
+        stored_record record(r.disk(disk));
+        record.set(stored_record::cfg(0) + offset, value);
+        record.seal();
+        record.write_both_copies(r.disk(disk));
+    }
+    r.load();
 }
 
 void start_slow_rebuild_of_drive_1(rig &r)
@@ -183,6 +198,43 @@ TEST(Renumbering, ARunningRebuildGoesOnWithItsVolume)
     host::fail_drive(0);
     EXPECT_TRUE(first.is_whole(VOL_DEGRADED));
     EXPECT_TRUE(second.is_whole(VOL_DEGRADED));
+}
+
+TEST(Renumbering, AnEraseStaysWithItsVolumeAndIsNotHandedToASplitCopy)
+{
+    rig r({.disks = 2, .data_blocks = 2048});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}}), other({.drives = {0}});
+    constexpr u8 RUNNING = 2;
+    set_in_layout_of_unit_0(r, 2, offsetof(logical_data, erase), RUNNING);
+
+    const auto being_erased = [](unsigned unit) {
+        return host::sense_unit_status(unit).unit_flags.has(UNIT_ERASE_PENDING);
+    };
+    EXPECT_TRUE(being_erased(0) && !being_erased(1));
+    ASSERT_TRUE(ok(renumber({{0, 1}, {1, 0}})));
+    EXPECT_TRUE(being_erased(1) && !being_erased(0));
+    ASSERT_TRUE(ok(change_mirror(1, 2, SPLIT_MIRROR, FT_RAID0, 0b01)));
+    EXPECT_TRUE(being_erased(1) && !being_erased(2));
+    r.reload();
+    EXPECT_TRUE(being_erased(1) && !being_erased(0) && !being_erased(2));
+}
+
+TEST(RapidParityInitialisation, ThatNothingHereCanFinishIsEndedByTheHost)
+{
+    constexpr size_t FLAGS = offsetof(logical_data, surface) + offsetof(surface_state, flags);
+    for (const auto &[offset, value] : {std::pair<size_t, u8>{FLAGS, SURFACE_RPI_REQUESTED.bits},
+                                        {offsetof(logical_data, volume_state), code_of(VOL_RPI_ONGOING)}}) {
+        rig r({.disks = 3, .data_blocks = 1024});
+        const filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
+        set_in_layout_of_unit_0(r, 3, offset, value);
+
+        for (int start = 0; start < 2; start++) {
+            EXPECT_TRUE(ok(host::bmic_write(BMIC_BYPASS_UNIT_STATE, {})));
+            EXPECT_TRUE(ok(host::rescan()));
+            EXPECT_TRUE(parity.is_whole());
+            r.reload();
+        }
+    }
 }
 
 TEST(FailedVolume, StaysFailedWithItsDriveBackUntilTheHostForcesIt)

@@ -16,6 +16,7 @@
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/erase_progress.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/raid/state/volume_state.h"
@@ -164,6 +165,7 @@ void split(const mirror_change &change)
     parted.bios_disable = change.buffer.bios_disable;
     parted.set_volume_state(VOL_UNUSED);
     copy_shared(unit_cfg(change.other), &parted);
+    set_erase_word_of_unit(change.other, {});
 
     unit_bitmap &uncached = global_ris->ctlr.uncached_volume_map;
     uncached.set(change.other, uncached.has(change.unit));

@@ -14,6 +14,7 @@
 #include "firmware/drives/core/sg.h"
 #include "firmware/protocol/bmic/volume_replies.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/erase_progress.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -125,6 +126,10 @@ void swap_units(unsigned a, unsigned b)
     follow_swap(IoPathVars.background_unit, a, b);
     follow_swap(rp.unit, a, b);
     rp_logical = IoPathVars.rebuild_running ? get_logical_data(rp.unit) : get_current_logical_data(rp.unit);
+
+    const erase_word erase_of_a = erase_word_of_unit(a);
+    set_erase_word_of_unit(a, erase_word_of_unit(b));
+    set_erase_word_of_unit(b, erase_of_a);
 }
 
 handler_result bmic_reorder_logical_volumes(logical_request *lreq)

@@ -54,9 +54,21 @@ void accept_lost_path_redundancy(unsigned unit)
         (void)update_logical_unit_redundant_path_flags(true, unit);  // the command ends with a save in any case
 }
 
+// Another controller has begun it. Nothing here goes on with it: the surface scan builds the parity instead.
+void end_rapid_parity_initialisation(unsigned unit)
+{
+    logical_data *layout = unit_cfg(unit);
+    layout->surface.flags &= ~SURFACE_RPI_REQUESTED;
+    if (layout->volume_state == VOL_RPI_ONGOING) {
+        surface_reinitialize(layout);
+        change_volume_state(unit, VOL_NOT_AVAILABLE);
+    }
+}
+
 void acknowledge_every_unit()
 {
     for (unsigned unit : units_in_use()) {
+        end_rapid_parity_initialisation(unit);
         if (sldd[unit].media_exchanged) {
             take_drives_as_they_are(unit);
         } else {
@@ -66,9 +78,6 @@ void acknowledge_every_unit()
         }
         accept_lost_path_redundancy(unit);
         activate_spare_needed(unit);
-
-        if ((unit_cfg(unit)->surface.flags & SURFACE_RPI_REQUESTED) && unit_cfg(unit)->volume_state != VOL_FAILED)
-            change_volume_state(unit, VOL_RPI_ONGOING);
     }
     RPI_init();
 }
