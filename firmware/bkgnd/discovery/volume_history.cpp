@@ -168,7 +168,9 @@ order compare_heir(const located_account &a, const located_account &b)
 // Whether or not that drive is there now.
 bool has_given_up_a_drive_of(volume_account account, volume_account other)
 {
-    for (unsigned lost : bits_in(member_mask(&account.layout()) & ~good_indexes(account)))
+    const logical_data &layout = account.layout();
+    const u32 absent_spares = layout.spare_assignment_map.mask() & ~indexes_in_service(account.copy);
+    for (unsigned lost : bits_in((member_mask(&layout) | absent_spares) & ~good_indexes(account)))
         for (unsigned good : bits_in(good_indexes(other)))
             if (memcmp(account.copy->disk.device[lost].identity, other.copy->disk.device[good].identity,
                        sizeof(ris_device::identity)) == 0)
@@ -184,10 +186,16 @@ order compare_strangers(const located_account &a, const located_account &b)
         const bool each_went_on = (a.given_up() & b.holders & b.good) || (b.given_up() & a.holders & a.good);
         return each_went_on || a.save_count() == b.save_count() ? order::contradictory : order::later;
     }
-    if (descends_from(a, b) || is_final(a))
+    if (descends_from(a, b))
         return order::later;
+
+    // With three copies, or a spare, a mirror can have gone on in two places although one of them isn't final.
+    if (was_running(a) && was_running(b) && has_given_up_a_drive_of(a, b) && has_given_up_a_drive_of(b, a))
+        return order::contradictory;
+    if (is_final(a))
+        return a.save_count() == b.save_count() && was_running(b) ? order::contradictory : order::later;
     if (is_final(b))
-        return was_running(a) && !has_given_up_a_drive_of(b, a) ? order::contradictory : order::earlier;
+        return was_running(a) ? order::contradictory : order::earlier;
     if (was_running(a) && a.signature() == b.signature() && a.save_count() != b.save_count())
         return order::later;
     return can_be_served_now(a) || can_be_served_now(b) ? order::contradictory : order::same;

@@ -112,6 +112,53 @@ TEST(NoOldData, HalvesThatEachWentOnAloneAreRefusedUntilOneIsTakenOut)
     }
 }
 
+TEST(NoOldData, ThirdsThatWentOnApartAreRefusedAlsoWithoutOneOfThem)
+{
+    for (const unsigned more_saves : {0, 1, 3, 8}) {
+        SCOPED_TRACE(more_saves);
+        travelling_disks disks;
+        disks.start("abc");
+        filled_volume mirror({.level = raid1_triple, .drives = {0, 1, 2}});
+        pull_and_wait(disks, 2);
+        mirror.refill(2);
+        disks.start("c");
+        for (unsigned save = 0; save < more_saves; save++)
+            save_the_record(0);
+        disks.stop();
+
+        const auto before = disks.contents("ac");
+        for (const char *bays : {"a.c", "c.a"}) {
+            disks.start(bays);
+            EXPECT_EQ(state_of(0), VOL_WRONG_REPLACE) << bays;
+            msleep(5000);
+        }
+        disks.stop();
+        EXPECT_TRUE(disks.contents("ac") == before);
+        disks.start("ab");
+        EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+    }
+}
+
+TEST(NoOldData, AMirrorsHalvesThatEachWentOnWithASpareAreRefused)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .spares = {2}, .alter = never_scan});
+    disks.start("ab.d");
+    for (const char *half : {".b.d", "a.c."}) {
+        disks.start(half);
+        mirror.refill(half[0]);
+        msleep(20'000);
+    }
+
+    for (const char *bays : {"a.cd", "dbca"}) {
+        disks.start(bays);
+        EXPECT_EQ(state_of(0), VOL_WRONG_REPLACE) << bays;
+    }
+    disks.start("a.c");
+    EXPECT_TRUE(volume_holds(0, 0, mirror.data));
+}
+
 TEST(NoOldData, AnotherArraysDriveTellsThatAMirrorHalfIsStale)
 {
     travelling_disks disks;
