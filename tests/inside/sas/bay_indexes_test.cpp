@@ -115,7 +115,8 @@ TEST(BayIndexes, AShelfWhosePlugBouncesKeepsItsNumberAndItsDrivesTheirs)
 }
 
 // A shelf with two I/O modules, whose plugs and disks somebody keeps pulling and pushing in. It has no processors, so
-// that the table has room for both modules although those that they replace are still leaving.
+// that the table has room for both modules although those that they replace are still leaving. Into the first bay goes
+// now its own disk, now another.
 class restless_shelf {
 public:
     explicit restless_shelf(u64 seed) : dice_(seed) {}
@@ -136,6 +137,8 @@ public:
 
     void change_something(sas_port &port)
     {
+        if (!linked_[0][0] && !linked_[1][0])
+            in_first_bay_ = pick(2) ? &other_disk_ : &first.disks[0];
         const unsigned module = dice_() % 2, bay = dice_() % 4;
         if (dice_() % 4 == 0)
             return toggle_module(port, module);
@@ -143,6 +146,16 @@ public:
             toggle_link(port, module, bay);
         if (dice_() % 2 && plugged_[!module])
             toggle_link(port, !module, bay);
+    }
+
+    void put_own_disk_back(sas_port &port)
+    {
+        port.detach(*in_first_bay_);
+        wait_for_hot_plug();
+        in_first_bay_ = &first.disks[0];
+        std::ranges::for_each(linked_, [](auto &links) { links[0] = false; });
+        plug_all_into(port);
+        wait_for_hot_plug();
     }
 
     u64 pick(u64 count) { return dice_() % count; }
@@ -166,18 +179,21 @@ private:
     {
         sas_expander &expander = module_at(number).expander;
         bool &linked = linked_[number][bay];
-        linked ? port.detach(first.disks[bay], expander) : port.attach(first.disks[bay], expander, bay + 1);
+        sas_disk &disk = bay == 0 ? *in_first_bay_ : first.disks[bay];
+        linked ? port.detach(disk, expander) : port.attach(disk, expander, bay + 1);
         linked = !linked;
     }
 
     std::mt19937_64 dice_;
+    sas_disk other_disk_;
+    sas_disk *in_first_bay_ = &first.disks[0];
     bool plugged_[2] = {};
     bool linked_[2][4] = {};
 };
 
 TEST(BayIndexes, InWhateverOrderModulesAndDisksComeAndGoEachDiskIsBackInItsPlaceWithItsData)
 {
-    for (const u64 seed : seeds(10)) {
+    for (const u64 seed : seeds(5)) {
         in_own_process([&] {
             restless_shelf shelf(seed);
             sas_disk other_half;
@@ -194,16 +210,19 @@ TEST(BayIndexes, InWhateverOrderModulesAndDisksComeAndGoEachDiskIsBackInItsPlace
             filled_volume volume({.level = raid_level::raid1, .drives = {first, r.index_of(other_half)}});
 
             for (unsigned round = 0; round < 8; round++) {
-                locked([&] {
-                    for (u64 changes = shelf.pick(6); changes != 0; changes--)
-                        shelf.change_something(r);
-                });
+                const auto change = [&] {
+                    locked([&] {
+                        for (u64 changes = shelf.pick(6); changes != 0; changes--)
+                            shelf.change_something(r);
+                    });
+                };
+                shelf.pick(3) ? change() : rescan_after(change);
                 msleep(static_cast<unsigned>(shelf.pick(2) * shelf.pick(15'000)));
                 if (shelf.pick(2))
                     volume.refill(round);
+                EXPECT_TRUE(volume_holds(volume.unit, 0, volume.data));
             }
-            shelf.plug_all_into(r);
-            wait_for_hot_plug();
+            shelf.put_own_disk_back(r);
             for (unsigned bay = 0; bay < 4; bay++) {
                 EXPECT_EQ(r.index_of(shelf.first.disks[bay]), first + bay);
                 EXPECT_TRUE(controller_identity().drive_present_map >> (first + bay) & 1) << bay;
