@@ -11,7 +11,6 @@ namespace {
 constexpr size_t LONGEST_LINE = 254;
 constexpr unsigned POLL_MS = 10;
 constexpr unsigned QUIET_MS = 100;
-constexpr u64 PATIENCE_NS = 30 * NS_PER_SECOND;
 
 // A character that the console's editor drops without an echo.
 constexpr char NOTHING[] = "\x01";
@@ -20,9 +19,9 @@ leaf_lock overheard_lock;
 std::optional<std::string> overheard;
 
 // The console holds one text at a time.
-outcome type(const std::string &text)
+outcome type(const std::string &text, u64 patience_ns)
 {
-    const u64 deadline = clock_ns() + PATIENCE_NS;
+    const u64 deadline = clock_ns() + patience_ns;
     outcome result;
     while ((result = write_proc_file(text)).error == CONSOLE_BUSY && clock_ns() < deadline)
         msleep(POLL_MS);
@@ -69,19 +68,19 @@ bool announces_lockup(std::string_view line)
 
 // The console has no prompt. But it takes the next text only when the last has run, so its taking one that means
 // nothing tells that the command has ended.
-outcome run_console_line(const std::string &line, std::string &answer)
+outcome run_console_line(const std::string &line, std::string &answer, u64 patience_ns)
 {
     if (line.size() > LONGEST_LINE)
         return {"a console line has at most " + std::to_string(LONGEST_LINE) + " characters"};
-    if (outcome ready = type(NOTHING); !ready)
+    if (outcome ready = type(NOTHING, patience_ns); !ready)
         return ready;
 
     const log_listener listener;
-    outcome result = type(line + "\n");
-    if (result && (result = type(NOTHING)).error == CONSOLE_BUSY)
+    outcome result = type(line + "\n", patience_ns);
+    if (result && (result = type(NOTHING, patience_ns)).error == CONSOLE_BUSY)
         result = {"the console command has not ended yet"};
 
-    const u64 deadline = clock_ns() + PATIENCE_NS;
+    const u64 deadline = clock_ns() + patience_ns;
     answer = listener.heard();
     for (size_t before = SIZE_MAX; result && answer.size() != before && clock_ns() < deadline;) {
         before = answer.size();

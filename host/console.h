@@ -21,7 +21,8 @@ public:
 // Whether this line of the log is the one with which the firmware stops for good.
 bool announces_lockup(std::string_view line);
 
-// Types the line and gives the text that follows it. One caller at a time.
-outcome run_console_line(const std::string &line, std::string &answer);
+// Types the line and gives the text that follows it. One caller at a time. The firmware runs the line when its
+// background work leaves time for that, which a disk that has gone silent can put off by more than the usual patience.
+outcome run_console_line(const std::string &line, std::string &answer, u64 patience_ns = 30 * NS_PER_SECOND);
 
 }  // namespace tarvo::host

@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t LOG_TAIL_LINES = 60;
 constexpr u64 LOCKUP_REPORT_NS = 50 * NS_PER_MS;
+constexpr u64 CONSOLE_LIMIT_NS = 300 * NS_PER_SECOND;  // several silent disks, one after the other
 
 // The disks keep what a loss of power would bring back until the next flush. To return that memory to the system and
 // get it again takes most of a run's time.
@@ -206,7 +207,7 @@ bool rig::wait_for_log(std::string_view text, double seconds)
 std::string rig::console(const std::string &line)
 {
     std::string answer;
-    EXPECT_TRUE(ok(host::run_console_line(line, answer))) << line;
+    EXPECT_TRUE(ok(host::run_console_line(line, answer, CONSOLE_LIMIT_NS))) << line;
     return answer;
 }
 
