@@ -170,18 +170,31 @@ void map_machine_memory()
         panic("can't map machine memory: %s", strerror(errno));
 }
 
+// Without a file it is fresh memory, in large pages where the system has them: to fill small ones costs far more.
 void map_over(u64 address, size_t bytes, int file, u64 offset)
 {
+    const int kind = file < 0 ? MAP_PRIVATE | MAP_ANONYMOUS : MAP_SHARED;
     if (!in_reserved_memory(address, bytes) ||
-        mmap(pointer_to(address), bytes, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file, offset) == MAP_FAILED)
+        mmap(pointer_to(address), bytes, PROT_READ | PROT_WRITE, kind | MAP_FIXED, file, offset) == MAP_FAILED)
         panic("can't map memory at %#lx: %s", address, strerror(errno));
+    if (file < 0)
+        madvise(pointer_to(address), bytes, MADV_HUGEPAGE);
 }
 
+// Used pages are overwritten, not given back: to get them anew costs more than all else that a start does.
 void clear(extent range)
 {
-    if (fallocate(memory_file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, range.start - MACHINE_MEMORY_START,
-                  range.bytes) != 0)
-        panic("can't clear machine memory: %s", strerror(errno));
+    static const std::vector<u8> zeros(MiB);
+    const off_t end = range.start + range.bytes - MACHINE_MEMORY_START;
+    for (off_t at = range.start - MACHINE_MEMORY_START; (at = lseek(memory_file, at, SEEK_DATA)) >= 0 && at < end;) {
+        const off_t unused = std::min(lseek(memory_file, at, SEEK_HOLE), end);
+        while (at < unused) {
+            const ssize_t written = pwrite(memory_file, zeros.data(), std::min<size_t>(unused - at, zeros.size()), at);
+            if (written <= 0)
+                panic("can't clear machine memory: %s", strerror(errno));
+            at += written;
+        }
+    }
 }
 
 bool within(u64 address, size_t bytes, u64 start, u64 end)

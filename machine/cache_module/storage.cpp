@@ -49,12 +49,9 @@ module_storage::descriptor::~descriptor()
 
 module_storage::module_storage(const std::string &folder, u32 bytes) : bytes_(bytes)
 {
-    if (folder.empty()) {
-        memory_file_.number = memfd_create("cache module", MFD_CLOEXEC);
-        require(memory_file_.number >= 0 && ftruncate(memory_file_.number, bytes) == 0, "the cache module's memory");
-    } else {
+    // Without a file, the memory is new and ends with the mapping.
+    if (!folder.empty())
         open_files(folder);
-    }
     map_device_memory(MODULE_MEMORY_ADDRESS, bytes, memory_file_.number);
 }
 
@@ -128,7 +125,8 @@ void module_storage::store(const backup_state &state)
 void module_storage::discard_memory()
 {
     // Where the file system can't do it, the memory is synced after all.
-    fallocate(memory_file_.number, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, bytes_);
+    if (memory_file_.number >= 0)
+        fallocate(memory_file_.number, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, bytes_);
 }
 
 }  // namespace tarvo::machine
