@@ -15,6 +15,56 @@ struct stamp {
     u64 block;
 };
 
+size_t data_drives(const host::volume_info &layout)
+{
+    const size_t drives = layout.members.size();
+    switch (layout.level) {
+    case raid_level::raid1:
+        return drives / 2;
+    case raid_level::raid1_triple:
+        return drives / 3;
+    case raid_level::raid5:
+        return drives - 1;
+    default:
+        return drives;
+    }
+}
+
+// What the disks hold of a volume.
+class member_images {
+public:
+    member_images(const host::volume_info &layout, const volume_ledger::disk_finder &disk_of,
+                  decltype(&machine::disk::peek) peek)
+        : layout_(layout)
+    {
+        for (const unsigned member : layout.members)
+            images_.push_back((disk_of(member)->*peek)(layout.offset, layout.blocks_per_drive));
+    }
+
+    // Whether any one disk could be made from the others, in that part of the row's strips.
+    bool agree(u64 row, u64 first, u64 count) const
+    {
+        const u64 begin = std::min(row * layout_.strip_blocks + first, layout_.blocks_per_drive) * SECTOR_BYTES;
+        const u64 end = std::min(begin + count * SECTOR_BYTES, images_[0].size());
+        for (u64 at = begin; at < end; at += sizeof(u64)) {
+            u64 sum = 0;
+            for (size_t slot = 0; slot < images_.size(); slot++) {
+                const u64 word = load_le64(&images_[slot][at]);
+                sum ^= word;
+                if (layout_.level != raid_level::raid5 && word != load_le64(&images_[slot % data_drives(layout_)][at]))
+                    return false;
+            }
+            if (layout_.level == raid_level::raid5 && sum != 0)
+                return false;
+        }
+        return true;
+    }
+
+private:
+    const host::volume_info &layout_;
+    std::vector<bytes> images_;
+};
+
 }  // namespace
 
 volume_ledger::volume_ledger(host::volume_info described, u32 identity)
@@ -171,36 +221,39 @@ std::vector<const host::volume_info *> volume_ledger::layouts_on(unsigned drive)
 // Empty behind the last.
 std::span<volume_ledger::block_state> volume_ledger::row_of(const host::volume_info &layout, u64 row)
 {
-    const u64 length = u64{layout.strip_blocks} * (layout.members.size() - 1);
+    const u64 length = u64{layout.strip_blocks} * data_drives(layout);
     const u64 first = std::min<u64>(row * length, blocks_.size());
     return std::span(blocks_).subspan(first, std::min<u64>(length, blocks_.size() - first));
 }
 
-void volume_ledger::forget_mended_rows(const std::function<machine::disk *(unsigned)> &disk_of)
+void volume_ledger::forget_mended_rows(const disk_finder &disk_of)
 {
-    if (is_being_moved())
+    if (is_being_moved() || std::ranges::none_of(blocks_, &block_state::torn))
         return;
-    if (volume.level != raid_level::raid5) {
-        for (block_state &state : blocks_)
-            state.torn = state.doubtful = false;
-        return;
-    }
+
     // A repair that a disk has only in its cache can be lost once more.
-    const auto adds_up = [&](u64 row, auto peek) {
-        bytes sum(volume.strip_blocks * SECTOR_BYTES);
-        for (const unsigned member : volume.members) {
-            const bytes strip =
-                (disk_of(member)->*peek)(volume.offset + row * volume.strip_blocks, volume.strip_blocks);
-            std::ranges::transform(sum, strip, sum.begin(), std::bit_xor{});
-        }
-        return sum == bytes(sum.size());
-    };
-    for (u64 number = 0; !row_of(volume, number).empty(); number++) {
-        const std::span<block_state> row = row_of(volume, number);
-        if (std::ranges::any_of(row, &block_state::torn) && adds_up(number, &machine::disk::peek) &&
-            adds_up(number, &machine::disk::peek_what_is_flushed))
-            for (block_state &state : row)
+    const member_images now(volume, disk_of, &machine::disk::peek);
+    const member_images flushed(volume, disk_of, &machine::disk::peek_what_is_flushed);
+    for (u64 row = 0; !row_of(volume, row).empty(); row++)
+        if (now.agree(row, 0, volume.strip_blocks) && flushed.agree(row, 0, volume.strip_blocks))
+            for (block_state &state : row_of(volume, row))
                 state.torn = state.doubtful = false;
+}
+
+// Rows count only where something has been written, since the rest is put right in the controller's own time.
+void volume_ledger::expect_redundancy(const disk_finder &disk_of)
+{
+    if (is_being_moved() || !is_redundant())
+        return;
+    const member_images images(volume, disk_of, &machine::disk::peek);
+    for (u64 row = 0; !row_of(volume, row).empty(); row++) {
+        const std::span<block_state> blocks = row_of(volume, row);
+        if (std::ranges::any_of(blocks, &block_state::torn))
+            continue;
+        for (u64 i = 0; i < blocks.size(); i++)
+            ASSERT_TRUE(blocks[i].oldest == ANYTHING || images.agree(row, i % volume.strip_blocks, 1))
+                << "nobody could stand in for the drive of block " << &blocks[i] - &blocks_[0] << " of U" << volume.unit
+                << " (RAID " << level_name(volume.level) << ", strips of " << volume.strip_blocks << ")";
     }
 }
 

@@ -15,6 +15,8 @@ public:
     using writer = std::function<host::outcome(unsigned unit, u64 block, std::span<const u8> data)>;
     using reader = std::function<host::outcome(unsigned unit, u64 block, std::span<u8> data)>;
 
+    using disk_finder = std::function<machine::disk *(unsigned drive)>;
+
     // `identity` tells this volume's blocks from those of every other, also of one that lay here before.
     volume_ledger(host::volume_info described, u32 identity);
 
@@ -49,9 +51,13 @@ public:
     // RAID 5 has one limit: a row that was being written when the power went may have wrong parity, and what is then
     // regenerated from it is wrong too. The first forgets the rows whose parity has been put right since; the others
     // excuse those that are left, when a whole member or one block of a member is lost.
-    void forget_mended_rows(const std::function<machine::disk *(unsigned drive)> &disk_of);
+    void forget_mended_rows(const disk_finder &disk_of);
     void note_member_lost(unsigned drive);
     void note_block_lost(unsigned drive, u64 drive_block);
+
+    // With no thread running, nothing dirty and all members whole. Fails the test when the copies of a written block
+    // differ, or its parity doesn't fit, though no power cut has torn its row.
+    void expect_redundancy(const disk_finder &disk_of);
 
 private:
     static constexpr u32 ANYTHING = 0;

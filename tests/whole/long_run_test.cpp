@@ -29,6 +29,7 @@ using machine::board;
 
 constexpr size_t MOST_VOLUMES = 10;
 constexpr u64 VOLUMES_PER_DISK = 3;
+constexpr u64 BUSY_BLOCKS = 100;    // at the start of a volume, where half of the commands meet each other
 constexpr u64 LEEWAY_BLOCKS = 256;  // beside each volume, so that a move can go either way
 
 struct run_plan {
@@ -165,7 +166,9 @@ private:
         for (unsigned done = 0; (done < plan_.operations || !mishap_over) && !testing::Test::HasFailure(); done++) {
             volume_ledger &ledger = *volumes[dice() % volumes.size()];
             const u64 count = 1 + dice() % (dice() % 8 ? 24 : 400);
-            const u64 block = dice() % (ledger.volume.blocks - count + 1);
+            const u64 room = ledger.volume.blocks - count + 1;
+            const u64 reach = dice() % 2 ? room : std::min(room, BUSY_BLOCKS);
+            const u64 block = dice() % reach;
             const u64 choice = dice() % 16;
             operations_begun_++;
             if (choice == 0)
@@ -387,8 +390,8 @@ private:
     {
         return host::identify_drive(group.weak_drive) &&
                std::ranges::all_of(group.volumes, [=](const volume_ledger &it) {
-                   return host::find_volume(it.volume.unit).value().state == VOL_OK ||
-                          (may_be_moving && is_being_transformed(it.volume.unit));
+                   const volume_state_code state = host::find_volume(it.volume.unit).value().state;
+                   return state == VOL_OK || (may_be_moving && (state == VOL_NEEDS_EXPAND || state == VOL_EXPANDING));
                });
     }
 
@@ -413,10 +416,18 @@ private:
                 .more_cache_cfg_flags = u32(below(0x8000) & below(0x8000))};
     }
 
+    // The command rightly fails when a disk leaves that is flushing its own cache.
+    static void drain_cache()
+    try {
+        host::flush_cache(true);
+    } catch (const host::management_error &) {
+        host::flush_cache(true);
+    }
+
     void change_settings(const host::cache_request &settings, u64 off_ns)
     try {
         tell("switching the cache off and on");
-        off_ns % 2 ? host::flush_cache(true) : host::set_cache({.on = false});
+        off_ns % 2 ? drain_cache() : host::set_cache({.on = false});
         sleep_ns(off_ns);
         host::set_cache(settings);
     } catch (const host::management_error &problem) {
@@ -434,6 +445,7 @@ private:
 
     // The power can go only a few times in a run, but it could at any moment: the first block that a line's
     // stored map newly calls dirty must be there already. Simulated runs only, where nothing moves while this looks.
+    // The maps of a large module take so long to compare that it is looked at less often.
     void watch_module(const std::vector<volume_ledger *> &volumes, u64 last_operation)
     {
         constexpr u64 LINE = host::CACHE_LINE_BLOCKS;
@@ -441,8 +453,9 @@ private:
         const std::span entries(reinterpret_cast<const status_entry *>(&memory[sizeof(cache_configuration_area)]),
                                 memory.size() / BLOCK_BYTES / LINE);
         std::vector<status_entry> seen(entries.begin(), entries.end());
+        const u64 pause_ns = (lends_memory_ ? 100 : 20) * NS_PER_US;
 
-        for (; operations_begun_ < last_operation && !testing::Test::HasFailure(); sleep_ns(20 * NS_PER_US)) {
+        for (; operations_begun_ < last_operation && !testing::Test::HasFailure(); sleep_ns(pause_ns)) {
             if (memcmp(seen.data(), entries.data(), entries.size_bytes()) == 0)
                 continue;
             for (size_t line = 0; line < entries.size(); line++) {
@@ -595,10 +608,16 @@ private:
         if (plan_.mode == scheduler_mode::simulated && one_in(4))
             sleep_ns(below(10 * NS_PER_SECOND));
 
+        const bool is_drained = !has_module_ || one_in(4);
+        if (has_module_ && is_drained)
+            host::flush_cache();
         for (drive_group &group : groups_) {
             for (volume_ledger &ledger : group.volumes) {
-                if (!group.needs_rebuild)
-                    ledger.forget_mended_rows([this](unsigned drive) { return disks_[drive]; });
+                const auto disk_of = [this](unsigned drive) { return disks_[drive]; };
+                if (group.is_whole())
+                    ledger.forget_mended_rows(disk_of);
+                if (group.is_whole() && group.bad_blocks.empty() && is_drained)
+                    ledger.expect_redundancy(disk_of);
             }
         }
     }
