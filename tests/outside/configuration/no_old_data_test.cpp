@@ -438,6 +438,57 @@ TEST(Guests, AVolumeIsNotLostBecauseAnotherOnItsDrivesIsTakenInFirst)
         EXPECT_TRUE(volume->is_whole());
 }
 
+TEST(Guests, ADiskThatHasJoinedAVolumeElsewhereTakesNoAbsentDisksPlace)
+{
+    travelling_disks disks;
+    disks.start("abcz");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    const filled_volume absent({.drives = {2}}), bystander({.drives = {3}});
+
+    disks.start("ab", OTHER_NVRAM);
+    disks->pull(1);
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_DEGRADED));
+    disks->plug(1, disks['x']);
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    mirror.refill(2);
+
+    // The record that is believed has the absent disk in the bay where the new one is now.
+    disks.start("...z");
+    for (unsigned save = 0; save < 20; save++)
+        save_the_record(2);
+    disks.start("a.xz");
+    EXPECT_TRUE(mirror.is_whole());
+    EXPECT_TRUE(bystander.is_whole());
+    mirror.refill(3);
+
+    disks.start("axcz");
+    for (const filled_volume *volume : {static_cast<const filled_volume *>(&mirror), &absent, &bystander})
+        EXPECT_TRUE(volume->is_whole());
+}
+
+TEST(Guests, AnAbsentSparesPlaceDoesNotGiveThemAnotherArraysSpare)
+{
+    const struct {
+        const char *bays;
+        std::vector<unsigned> members, spares;
+    } cases[] = {{"absef", {3, 4}, {}}, {"absxyef", {5, 6}, {4}}};
+    for (const auto &arrival : cases) {
+        SCOPED_TRACE(arrival.bays);
+        travelling_disks disks;
+        disks.start("..gef", OTHER_NVRAM);
+        const filled_volume guest({.level = raid1, .drives = {3, 4}, .spares = {2}}, 7);
+        disks.start("abs");
+        const filled_volume resident({.level = raid1, .drives = {0, 1}, .spares = {2}});
+
+        disks.start(arrival.bays);
+        EXPECT_TRUE(resident.is_whole());
+        EXPECT_EQ(host::find_volume(0)->spares, std::vector<unsigned>{2});
+        EXPECT_TRUE(volume_holds(1, 0, guest.data));
+        EXPECT_EQ(host::find_volume(1)->members, arrival.members);
+        EXPECT_EQ(host::find_volume(1)->spares, arrival.spares);
+    }
+}
+
 TEST(Guests, TheLastHalfOfAMirrorIsNotTakenForAMissingSpare)
 {
     travelling_disks disks;
