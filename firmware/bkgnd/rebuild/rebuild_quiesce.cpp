@@ -141,26 +141,23 @@ void close_window()
             restart_device(drive);
 }
 
-// Tells whether this heartbeat opens a window.
-bool open_window_if_due()
+void open_window_if_due()
 {
     interrupts_off lock;
     const u32 heartbeat = ++rebuild_quiesce.statistics.heartbeats;
     if (rebuild_quiesce.cancelled || background_paused || host_background_paused || disabled_background_paused ||
         !global_ris)
-        return false;
+        return;
 
     for (const window_policy &policy : WINDOW_POLICIES) {
         if (policy.priority != global_ris->ctlr.rebuild_priority || heartbeat % policy.period != 0)
             continue;
         if (heartbeat % HEARTBEATS_PER_EVALUATION == 0)
             evaluate_progress(policy);
-        if (rebuild_quiesce.statistics.skipping)
-            return false;
-        end_window_after(policy.length);
-        return true;
+        if (!rebuild_quiesce.statistics.skipping)
+            end_window_after(policy.length);
+        return;
     }
-    return false;
 }
 
 }  // namespace
@@ -178,8 +175,11 @@ bool is_disk_io_quiesced_for_rebuild(unsigned drive)
 
 void quiesce_for_rebuild()
 {
-    if (!open_window_if_due() && rebuild_quiesce.window_end != NO_WINDOW && !rebuild_quiesce_window_open())
+    // What the last window has held back goes before the next one opens. Otherwise, with a window in every heartbeat, a
+    // request would wait for the rebuild's next command to its drive, and that can be long in coming.
+    if (rebuild_quiesce.window_end != NO_WINDOW && !rebuild_quiesce_window_open())
         close_window();
+    open_window_if_due();
 }
 
 void update_rebuild_quiescing_end(unsigned drive, lreq_type request_type)

@@ -1,6 +1,7 @@
 // SENSE_CTLR_PARAMS and SET_CTLR_PARAMS.
 #include "host/cache.h"
 #include "tests/support/backed_volume.h"
+#include "tests/support/console_calls.h"
 #include "tests/support/drive_queries.h"
 #include "tests/support/health_reader.h"
 #include "tests/support/management_calls.h"
@@ -224,6 +225,34 @@ TEST(ControllerParameters, AHigherPriorityGetsARebuildPastABusyHost)
     sleep_ns(3 * NS_PER_SECOND);
     EXPECT_EQ(host::sense_unit_status(mirror.unit).unit_status, VOL_OK);
     stopping = true;
+}
+
+TEST(ControllerParameters, ALongRebuildAtTheHighestPriorityStillLeavesTheHostItsTurn)
+{
+    constexpr u64 BLOCKS = 16384;
+    rig r({.disks = 3, .data_blocks = BLOCKS, .mode = scheduler_mode::simulated});
+    const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}, .blocks = BLOCKS, .spares = {2}});
+    change_parameters([](parameters &it) { it.rebuild_priority = 118; });
+    r.disk(2).answer_late(4 * NS_PER_SECOND);
+    host::fail_drive(1);
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_REBUILDING));
+
+    // The blocks that are just being copied are locked, so these are others.
+    u64 longest_ns = 0;
+    std::string report;
+    for (auto now = host::find_volume(mirror.unit); now->state != VOL_OK; now = host::find_volume(mirror.unit)) {
+        const unsigned percent = now->rebuild_percent.value_or(0);
+        const u64 block = percent < 50 ? BLOCKS - 1 : 0, start = clock_ns();
+        EXPECT_TRUE(volume_holds(mirror.unit, block, std::span(mirror.data).subspan(block * BLOCK_BYTES, BLOCK_BYTES)));
+        longest_ns = std::max(longest_ns, clock_ns() - start);
+        if (percent > 60 && report.empty())
+            report = r.console("show bkgnd");
+        msleep(100);
+    }
+    EXPECT_LE(longest_ns, NS_PER_SECOND + 50 * NS_PER_MS);
+    const auto evaluations = rows_of<2>(report, " Skipped Quiesce: %lu Implemented Quiesce: %lu");
+    EXPECT_TRUE(evaluations.size() == 1 && evaluations[0][0] == 0 && evaluations[0][1] != 0) << report;
+    EXPECT_TRUE(mirror.is_whole());
 }
 
 TEST(ControllerParameters, TheModeIsThatOfTheNextStartAndNeedsNoVolume)
