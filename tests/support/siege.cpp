@@ -172,14 +172,15 @@ void release()
 void siege::send(const std::vector<host_command> &commands)
 {
     bool window_is_free = true;
-    if (source_.pick(2)) {
-        const std::string line = source_.next_line();
-        start(line + "\n", [line] {
-            std::string answer;
-            (void)host::run_console_line(line, answer);  // it may be busy
-        });
-    }
+    const thread *typist = nullptr;
     for (const host_command &command : commands) {
+        if (source_.pick(4) == 0 && (!typist || typist->finished())) {
+            const std::string line = source_.next_line();
+            typist = &start(line + "\n", [line] {
+                std::string answer;
+                (void)host::run_console_line(line, answer);  // the console may be busy
+            });
+        }
         kept_.expect_write(command);
         const ciss_lun &lun = command.request.lun;
         const bool is_message = ciss_type_of(command.request.TypeAttrDir) == CISS_TYPE_MESSAGE;
@@ -219,9 +220,9 @@ void siege::send_bursts(unsigned count, const std::function<void()> &before_each
     }
 }
 
-void siege::start(std::string what, std::function<void()> work)
+const thread &siege::start(std::string what, std::function<void()> work)
 {
-    senders_.push_back({std::move(what), thread("sender", std::move(work))});
+    return senders_.emplace_back(std::move(what), thread("sender", std::move(work))).work;
 }
 
 }  // namespace tarvo::test

@@ -62,7 +62,7 @@ private:
         thread work;
     };
 
-    void start(std::string what, std::function<void()> work);
+    const thread &start(std::string what, std::function<void()> work);
 
     rig &rig_;
     known_volume &kept_;
