@@ -6,6 +6,7 @@
 #include "firmware/cache/host/waits.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/line_states.h"
+#include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
@@ -76,13 +77,33 @@ void invalidate_lines_of(u64 units)
     wake_flush_task();
 }
 
-// A dormant volume only lacks its drives, and will want its data when they are back.
-u64 failed_units()
+// A FAILED volume keeps its lines, and gets them when its drives are back.
+u64 units_without_use_for_lines()
 {
     u64 units = 0;
-    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
-        if (volume_state_attributes(get_logical_data(unit)->volume_state).has(VOL_ATTR_DROP_CACHED_DATA) &&
-            !is_dormant(unit))
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
+        const volume_state_code state = get_logical_data(unit)->volume_state;
+        if (state != VOL_FAILED && volume_state_attributes(state).has(VOL_ATTR_DROP_CACHED_DATA))
+            units |= unit_bit(unit);
+    }
+    return units;
+}
+
+// The drives that are away may hold enough of the volume to serve it by themselves, and would never hear of a loss.
+bool may_return_unaware(unsigned unit)
+{
+    const logical_data *layout = get_logical_data(unit);
+    u32 absent = 0;
+    for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
+        absent += !drive_params[layout->occupant(slot)].drive_present;
+    return is_dormant(unit) || absent >= layout->primary_drive_count;
+}
+
+u64 failed_units_that_can_admit_loss()
+{
+    u64 units = 0;
+    for (unsigned unit : units_in_use())
+        if (get_logical_data(unit)->volume_state == VOL_FAILED && !may_return_unaware(unit))
             units |= unit_bit(unit);
     return units;
 }
@@ -92,7 +113,7 @@ void admit_loss(u64 units)
 {
     bool changed = false;
     for (unsigned unit : bits_in(units)) {
-        if (unit_cfg(unit)->volume_state != VOL_FAILED || !any_line_of(unit_bit(unit), Dirty_ | Stuck_))
+        if (!any_line_of(unit_bit(unit), Dirty_ | Stuck_))
             continue;
         sob_alert("U%02u has failed: its data in the write cache is dropped\n", unit);
         global_ris->ctlr.lost_cache_volume_map.add(unit);
@@ -127,7 +148,12 @@ bool cease_cache_activity(bool send_retries)
 
 bool invalidate_cache_pre_config()
 {
-    invalidate_cache_for_all_failed_volumes();
+    interrupts_off lock;
+    if (cache.tables_allocated && global_ris && !IoPathVars.abnormal_volume_state) {
+        const u64 units = failed_units_that_can_admit_loss();
+        admit_loss(units);
+        invalidate_lines_of(units);
+    }
     return cease_cache_activity(true);
 }
 
@@ -148,15 +174,12 @@ void invalidate_cache_for_volume(u8 unit)
         invalidate_lines_of(unit_bit(unit));
 }
 
-// In an abnormal state the record can't be saved, and the volumes' states are not yet final.
+// In an abnormal state the volumes' states are not yet final.
 void invalidate_cache_for_all_failed_volumes()
 {
     interrupts_off lock;
-    if (!cache.tables_allocated || !global_ris || IoPathVars.abnormal_volume_state)
-        return;
-    const u64 units = failed_units();
-    admit_loss(units);
-    invalidate_lines_of(units);
+    if (cache.tables_allocated && global_ris && !IoPathVars.abnormal_volume_state)
+        invalidate_lines_of(units_without_use_for_lines());
 }
 
 bool volume_has_stuck_lines(unsigned unit)

@@ -5,16 +5,18 @@
 namespace tarvo {
 
 // Waits until nothing is dirty or in flight. False when lines are stuck. With `send_retries` it also waits for the
-// parked requests, and gives up the data of failed volumes. Whoever holds the lock finds the cache still idle.
+// parked requests. Whoever holds the lock finds the cache still idle.
 [[nodiscard]] bool cease_cache_activity(bool send_retries);
 
-// The same, for a cache that is about to be configured anew.
+// The same, for a cache that is about to be configured anew. A failed volume then loses its data and is entered in
+// `lost_cache_volume_map`, unless it could come back on drives that haven't heard of it.
 [[nodiscard]] bool invalidate_cache_pre_config();
 
 // Empties a cache that has just been drained.
 void invalidate_cache();
 
-// Both drop dirty lines too. A failed volume that loses data in this way is entered in `lost_cache_volume_map`.
+// Both drop dirty lines too: the first of a volume that is given up or gets another definition, the second of all whose
+// state leaves no use for them.
 void invalidate_cache_for_volume(u8 unit);
 void invalidate_cache_for_all_failed_volumes();
 

@@ -34,10 +34,15 @@ bool check_inconsistency_expected_due_to_new_dirt(u8 unit, u64 block, u32 count)
 // The configuration has changed: the area gets its signature, and its volumes.
 [[nodiscard]] bool write_config_signature();
 
-// Each save of the record leaves its count there, and the drives that it goes to, before they get it. Once they have
-// it, that counts for the volumes.
-void note_save_in_cache(u32 save_count, u32 drives);
-void note_save_done_in_cache(u32 save_count);
+// A save of the record: its signature then, and its count.
+struct ris_save {
+    u32 config_signature;
+    u32 save_count;
+};
+
+// Tells of each before the drives get it, and again with those that have it.
+void note_save_in_cache(ris_save save, u32 drives);
+void note_save_done_in_cache(ris_save save, u32 drives);
 
 // The start of the controller's memory asks whether the cache's signature has outlived the loss of power.
 [[nodiscard]] bool check_cache_id();

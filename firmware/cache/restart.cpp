@@ -12,6 +12,7 @@
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/cache/cache_memory.h"
+#include "firmware/cache/data_owners.h"
 #include "firmware/cache/flush/flush_task.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/status_area.h"
@@ -24,6 +25,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -107,12 +109,6 @@ void cache_data_check()
 
 // ---- Whose data it is.
 
-void hold_data_for_its_drives()
-{
-    cache.valid_data_present = false;
-    cache.wrong_configuration_signature = true;
-}
-
 void judge_preserved_data()
 {
     if (backup_has_failed()) {
@@ -125,10 +121,10 @@ void judge_preserved_data()
         UART_Print(0, "dirty cache does not match data for this controller!\n");
         cache.valid_data_present = false;
         cache.wrong_configuration_signature = !cache.ram_read_error;
-    } else if (!cache_configured() &&
-               (status_area_names_dirty_lines() || (!global_ris && cache.bkgnd_using_cache_ram))) {
+    } else if (!global_ris && (status_area_names_dirty_lines() || cache.bkgnd_using_cache_ram)) {
         UART_Print(0, "dirty cache is kept until its drives are back\n");
-        hold_data_for_its_drives();
+        cache.valid_data_present = false;
+        cache.wrong_configuration_signature = true;
     }
 }
 
@@ -278,7 +274,7 @@ void cache_auto_reconfigure()
 void restore_dirty_lines()
 {
     // An error in the memory shows again at the next access.
-    (void)(write_config_signature() && write_present_drives());
+    (void)(write_config_signature() && enter_present_drives());
     if (load_cache_status(~u64{0}) != 0) {
         cache.power_up_flush = true;
         if (check_invalidate_cache_for_remerged_units()) {
@@ -300,6 +296,12 @@ void restore_lines_beside_others()
     cache.power_up_flush = units != 0 && load_cache_status(units) != 0;
 }
 
+bool has_lines_to_restore()
+{
+    return global_ris && (cache.valid_data_present || cache.wrong_configuration_signature) &&
+           units_with_own_lines() != 0;
+}
+
 void leave_every_volume_uncached()
 {
     interrupts_off lock;
@@ -307,26 +309,39 @@ void leave_every_volume_uncached()
         volume.uncached = true;
 }
 
-// A saved code keeps new data out of the cache, but what has been preserved is written all the same.
-void build_tables()
+// What has been preserved is written whatever the record says of the cache.
+bool build_tables(bool has_lines_to_restore)
 {
-    shared_flags<cache_flag_bits> &flags = global_ris->ctlr.cache_flags;
+    if (initialize_cache_from_record())
+        return true;
+    global_ris->ctlr.cache_flags.clear();
+    if (!has_lines_to_restore)
+        return false;
+
+    // Without the lines the host would read old blocks, and could write beside them. So nothing is served, and the next
+    // start finds the memory as it is.
+    const bool built = initialize_cache(read_only_MiB(), static_cast<u16>(wcxc_ram_size / MiB), 0, 0);
+    if (!built)
+        LOCKUP(LU_RIS_MALLOC_ERROR, 0, nullptr);
+    leave_every_volume_uncached();
+    return built;
+}
+
+void fill_tables()
+{
+    const cache_flag_bits flags = global_ris->ctlr.cache_flags;
     cache_nvram_copy_to_ris();
     if (cache.bkgnd_using_cache_ram)
         cache.valid_data_present = false;
 
+    // A saved code keeps new data out of the cache.
     const bool code_saved = flags.has(CACHE_FLAG_DISABLE_CODE_SAVED);
-    const bool preserved = cache.valid_data_present || cache.wrong_configuration_signature;
-    if (!code_saved || flags.has(CACHE_FLAG_TABLES_DESPITE_CODE) || preserved) {
-        if (!initialize_cache_from_record()) {
-            flags.clear();
-            if (cache.valid_data_present)
-                hold_data_for_its_drives();
-        } else if (cache.valid_data_present) {
+    const bool restoring = has_lines_to_restore();
+    if ((!code_saved || flags.has(CACHE_FLAG_TABLES_DESPITE_CODE) || restoring) && build_tables(restoring)) {
+        if (cache.valid_data_present)
             restore_dirty_lines();
-        } else if (cache.wrong_configuration_signature) {
+        else if (cache.wrong_configuration_signature)
             restore_lines_beside_others();
-        }
     }
     if (code_saved)
         leave_every_volume_uncached();
@@ -349,8 +364,8 @@ void restart_cache(bool run_memory_test)
     }
     update_cache_status();
 
-    if (cache_configured() && cache_size_MiB != 0)
-        build_tables();
+    if (cache_size_MiB != 0 && (cache_configured() || has_lines_to_restore()))
+        fill_tables();
     else
         cache.valid_data_present = false;
 }

@@ -10,17 +10,27 @@ constexpr u32 CACHE_LAST_READABLE_LAYOUT = 100;
 constexpr u32 CACHE_IDENTITY_DISARMED = 0x99999999;
 constexpr unsigned CACHE_AREA_DRIVES = 64;
 
-// A drive that the memory has been used with, and the last save of the record that it may have got meanwhile.
-struct drive_in_cache_area {
-    le32 identity;
+// A save of the configuration record: the record's signature and its count.
+struct save_in_cache_area {
+    le32 config_signature;
     le32 save_count;
 };
 
-// The last save of the record with which a volume ran. Older firmware left the place as it was, so the entry also
-// proves itself.
-struct volume_in_cache_area {
-    le32 save_count;
-    le32 proof;  // ~save_count, XORed with the volume's identity
+struct drive_in_cache_area {
+    le32 identity;
+    le32 save_count;  // of the last save that it has got here
+};
+
+// The drives that the memory has been used with, and which of them its volumes need.
+struct cache_area_owners {
+    drive_in_cache_area drives[CACHE_AREA_DRIVES];
+
+    // Older firmware left or wrote something else from here on, so `proof` has the CRC of all that lies between.
+    le64 drives_of_volume[64];                 // by unit: those of `drives` that had the volume when it last ran
+    le32 config_signature[CACHE_AREA_DRIVES];  // of the record that the drive's count is of; 0 when not known
+    save_in_cache_area save_under_way;
+    le64 drives_of_save;  // those of `drives` that may have got it
+    le32 proof;
 };
 
 struct cache_configuration_area {
@@ -32,9 +42,8 @@ struct cache_configuration_area {
     u8 expansion_progress[2][104];
     u8 unreadable_blocks[72];  // of the chunk that is being moved
     le32 volume_identity[64];  // 0 for a unit that is not in use
-    drive_in_cache_area drives[CACHE_AREA_DRIVES];
-    volume_in_cache_area volumes[64];
-    u8 reserved[432];
+    cache_area_owners owners;
+    u8 reserved[156];
 };
 static_assert(sizeof(cache_configuration_area) == 2048);
 static_assert(offsetof(cache_configuration_area, save_count) == 52);

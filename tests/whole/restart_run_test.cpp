@@ -16,6 +16,7 @@ using disk_set = u32;  // bit 0 is disk 'a'
 constexpr unsigned DISKS = 10;
 constexpr unsigned STARTS = 24;
 constexpr u64 BLOCKS = 192;
+constexpr size_t MOST_VOLUMES = 4;
 
 // Posted writes are in the module, so the disks always come back to its server.
 const machine_choice WITH_MODULE{.cache_module = SMALL_MODULE.cache_module};
@@ -47,6 +48,7 @@ struct modelled_volume {
     disk_set witnesses;  // those that have been there at every start that may have run it since
     disk_set ever;
     bool given_away = false;  // the place of a newest member has gone to another disk
+    bool went_down = false;   // under way, so the host has to take it back
 };
 
 class restart_run {
@@ -101,22 +103,41 @@ private:
         }
     }
 
+    void create_array(unsigned first, unsigned count, const std::vector<unsigned> &spares)
+    {
+        std::vector<unsigned> drives(count);
+        std::iota(drives.begin(), drives.end(), first);
+        for (u64 number = 0, volumes = 1 + (pick(3) == 0); number < volumes; number++) {
+            const raid_level level = any_level_for(count);
+            create(level, drives, level == raid_level::raid0 ? std::vector<unsigned>{} : spares, number * 256);
+        }
+    }
+
+    // With a module each array has a configuration of its own, in which its volumes have the same numbers.
     void create_arrays()
     {
-        bays_ = "abcdef....";
-        disks_.start(bays_, has_module_ ? WITH_MODULE : machine_choice{});
         const unsigned first = 2 + pick(3), second = 1 + pick(5 - first);
         const std::vector<unsigned> spares(pick(2), 5);
-        for (const auto &[from, count] : {std::pair{0u, first}, {first, second}}) {
-            std::vector<unsigned> drives(count);
-            std::iota(drives.begin(), drives.end(), from);
-            for (u64 number = 0, volumes = 1 + (pick(3) == 0); number < volumes; number++) {
-                const raid_level level = any_level_for(count);
-                create(level, drives, level == raid_level::raid0 ? std::vector<unsigned>{} : spares, number * 256);
-            }
+        bays_ =
+            has_module_ ? std::string("abcd").substr(0, first) + std::string(5 - first, '.') + "f...." : "abcdef....";
+        disks_.start(bays_, has_module_ ? WITH_MODULE : machine_choice{});
+        create_array(0, first, spares);
+        if (has_module_) {
+            host::set_cache(HOLDING_DIRTY_LINES);
+            bays_ = std::string(first, '.') + std::string("abcde").substr(first) + ".....";
+            disks_.start(bays_, WITH_MODULE);
         }
+        create_array(first, second, has_module_ ? std::vector<unsigned>{} : spares);
         if (has_module_)
             host::set_cache(HOLDING_DIRTY_LINES);
+    }
+
+    // Beside a volume that is served, on its drives.
+    void create_another(const host::volume_info &info)
+    {
+        if (volumes_.size() == MOST_VOLUMES || !info.failed_drives.empty() || !info.active_spares.empty())
+            return;
+        create(raid_level::raid0, info.members, {}, 256 * (volumes_.size() - 1));
     }
 
     std::optional<host::volume_info> find(const modelled_volume &volume)
@@ -145,7 +166,7 @@ private:
     {
         volume.witnesses = volume.newest = serving(info);
         volume.ever |= volume.newest | disks_in(info.spares);
-        volume.given_away = false;
+        volume.given_away = volume.went_down = false;
     }
 
     void write(modelled_volume &volume, unsigned unit)
@@ -197,10 +218,13 @@ private:
 
     // ---- The starts.
 
-    // Nobody can tell that former members are stale when none of the newest is beside them.
+    // Nobody can tell that former members are stale when none of the newest is beside them. And a volume that went down
+    // under way is only taken back with all that it had.
     bool is_fair(disk_set present) const
     {
         return std::ranges::all_of(volumes_, [present](const modelled_volume &volume) {
+            if (volume.went_down)
+                return !(volume.newest & ~present);
             return (present & volume.witnesses) || unsigned(std::popcount(present & volume.ever)) < volume.data_drives;
         });
     }
@@ -299,8 +323,8 @@ private:
             const bool due = !(volume.newest & ~present) && !volume.given_away;
 
             // A drive that a cut save missed on its return can look like an old image of itself later on.
-            if (due && info && info->state == VOL_FAILED && a_load_was_cut_) {
-                host::accept_media(info->unit);
+            if (due && info && info->state == VOL_FAILED && (a_load_was_cut_ || volume.went_down)) {
+                EXPECT_NO_THROW(host::accept_media(info->unit));
                 info = find(volume);
             }
             const bool is_there = info && is_served(info->state);
@@ -328,12 +352,15 @@ private:
     void pull_a_disk()
     {
         const unsigned bay = pick(DISKS);
-        if (bays_[bay] == '.' || !survives_without(bay))
+        if (bays_[bay] == '.' || !(has_module_ || survives_without(bay)))
             return;
         story_ += std::string(" pull ") + bays_[bay];
         disks_->pull(bay);
         bays_[bay] = '.';
         EXPECT_TRUE(eventually([&] { return !host::identify_drive(bay); }));
+        for (modelled_volume &volume : volumes_)
+            if (const auto info = find(volume); info && info->state == VOL_FAILED)
+                volume.went_down = true;
     }
 
     void replace_a_member(const host::volume_info &info)
@@ -365,7 +392,7 @@ private:
     {
         const size_t number = pick(volumes_.size());
         const auto info = find(volumes_[number]);
-        const u64 deed = pick(5);
+        const u64 deed = pick(has_module_ ? 6 : 5);
         if (deed == 0) {
             pull_a_disk();
         } else if (deed == 1 && info) {
@@ -373,6 +400,8 @@ private:
             EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "x"}), {u8(info->unit)})));
         } else if (deed == 2 && info && is_served(info->state)) {
             change_a_parameter(*info);
+        } else if (deed == 5 && info && is_served(info->state)) {
+            create_another(*info);
         } else if (info && is_served(info->state)) {
             replace_a_member(*info);
         }

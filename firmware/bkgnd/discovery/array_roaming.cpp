@@ -8,7 +8,7 @@
 #include "firmware/bkgnd/discovery/load_config.h"
 #include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/bkgnd/hooks.h"
-#include "firmware/cache/cache_memory.h"
+#include "firmware/cache/data_owners.h"
 #include "firmware/cache/drain.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -265,7 +265,7 @@ bool remerge_volume(const visitor &guest, unsigned unit, const ris *chosen, cons
     }
 
     // A cache that has followed the volume knows whether these drives lack its data or have later data.
-    if (last_save_of_dirty_volume(unit) == 0)
+    if (!cache_has_followed(unit))
         remerged_units_needing_cache_invalidation |= unit_bit(unit);
     return true;
 }

@@ -8,7 +8,7 @@
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
-#include "firmware/cache/cache_memory.h"
+#include "firmware/cache/data_owners.h"
 #include "firmware/cache/drain.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/drives/core/request_core.h"
@@ -144,13 +144,16 @@ failure_reason start_device(const drive_commands &commands)
     return start_motor(commands) ? FAIL_NONE : FAIL_SPIN_UP_AT_HOT_PLUG;
 }
 
-bool read_save_count(unsigned drive, logical_request *lreq, void *buffer, u32 *save_count)
+bool read_last_save(unsigned drive, logical_request *lreq, void *buffer, ris_save *last)
 {
-    constexpr u32 OFFSET = offsetof(ris, array_config.save_count);
+    constexpr u32 OFFSET = offsetof(ris, array_config.config_signature);
+    constexpr u32 COUNT_OFFSET = offsetof(ris, array_config.save_count);
+    static_assert(OFFSET / BLOCK_BYTES == COUNT_OFFSET / BLOCK_BYTES);
     const request_status status = metadata_read_wait(drive, METADATA_RIS + OFFSET / BLOCK_BYTES, BLOCK_BYTES, buffer,
                                                      get_physical_from_logical(lreq), lreq);
     finished_with_physical(lreq);
-    *save_count = load_be32(static_cast<u8 *>(buffer) + OFFSET % BLOCK_BYTES);
+    const u8 *block = static_cast<u8 *>(buffer);
+    *last = {load_be32(block + OFFSET % BLOCK_BYTES), load_be32(block + COUNT_OFFSET % BLOCK_BYTES)};
     return status_succeeded(status);
 }
 
@@ -158,12 +161,11 @@ bool read_save_count(unsigned drive, logical_request *lreq, void *buffer, u32 *s
 // it is older than what they have.
 void drop_lines_written_elsewhere(unsigned drive, logical_request *lreq, void *buffer)
 {
-    u32 save_count;
-    if (!global_ris || !configured(drive) || !cache_holds_dirty_data() ||
-        !read_save_count(drive, lreq, buffer, &save_count))
+    ris_save last;
+    if (!global_ris || !configured(drive) || !cache_holds_dirty_data() || !read_last_save(drive, lreq, buffer, &last))
         return;
 
-    const u32 strays = note_stray(drive, drive_was_saved_elsewhere(drive_params[drive].serial_number, save_count));
+    const u32 strays = note_drive(drive, drive_params[drive].serial_number, last);
     for (unsigned unit : units_in_use()) {
         const logical_data *volume = unit_cfg(unit);
         if (volume->volume_state != VOL_FAILED || !serves({global_ris, unit}, strays & member_mask(volume)))

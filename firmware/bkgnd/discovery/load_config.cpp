@@ -26,7 +26,7 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/hw/gb/backup_power.h"
-#include "firmware/cache/cache_memory.h"
+#include "firmware/cache/data_owners.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/drive/drive_cache.h"
@@ -184,7 +184,9 @@ void place_zoned_replacements()
 void roam(load_state &load)
 {
     load.changed |= MoveDrives(load.chosen, load.drive_ris_data);
+    follow_unit_numbers();
     MoveArray(load.chosen, load.drive_ris_data, &load.roamed);
+    follow_unit_numbers();
     load.changed |= load.roamed.imported != 0;
 
     for (unsigned unit : units_in_use())
@@ -289,14 +291,19 @@ void refuse_disputed_units(load_state &load)
     load.wrong_drive = true;
 }
 
+ris_save save_in(const ris *copy)
+{
+    return {copy->array_config.config_signature, copy->array_config.save_count};
+}
+
 // The write cache holds data that was written after the drive had left the volume. With that the drive's old blocks
 // would pass for the volume, and the drives that it belongs on would never get it.
 void distrust_drives_older_than_cache(load_state &load)
 {
     for (unsigned unit : units_in_use()) {
-        const u32 last_save = last_save_of_dirty_volume(unit);
-        for (unsigned drive : bits_in(last_save != 0 ? load.roamed.trusted[unit] & drives_where(is_present) : 0))
-            if (const ris *copy = load.drive_ris_data[drive].copy; copy && copy->array_config.save_count < last_save)
+        for (unsigned drive : bits_in(load.roamed.trusted[unit] & drives_where(is_present)))
+            if (const ris *copy = load.drive_ris_data[drive].copy;
+                copy && drive_left_before_data(drive_params[drive].serial_number, save_in(copy), unit))
                 load.roamed.trusted[unit] &= ~drive_bit(drive);
     }
 }
@@ -519,12 +526,12 @@ void finish_unit(load_state &load, unsigned unit)
     update_spare_status(unit);
 }
 
-bool was_used_elsewhere(const load_state &load, unsigned drive)
+u32 tell_cache_of_drive(const load_state &load, unsigned drive)
 {
-    if (!is_present(drive))
-        return configured(drive) && drive_was_saved_elsewhere(global_ris->disk.device[drive].identity, 0);
-    const ris *copy = load.drive_ris_data[drive].copy;
-    return copy && drive_was_saved_elsewhere(drive_params[drive].serial_number, copy->array_config.save_count);
+    if (!is_present(drive) && configured(drive))
+        return note_absent_drive(drive, global_ris->disk.device[drive].identity);
+    const ris *copy = is_present(drive) ? load.drive_ris_data[drive].copy : nullptr;
+    return copy ? note_drive(drive, drive_params[drive].serial_number, save_in(copy)) : note_drive(drive, nullptr, {});
 }
 
 // The units that could have been written on another controller since their drives were last here.
@@ -532,7 +539,7 @@ u64 units_used_elsewhere(const load_state &load)
 {
     u32 strays = 0;
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        strays = note_stray(drive, was_used_elsewhere(load, drive));
+        strays = tell_cache_of_drive(load, drive);
 
     const u32 present = drives_where(is_present);
     u64 units = 0;
@@ -548,6 +555,18 @@ u64 units_used_elsewhere(const load_state &load)
 bool lacks_its_copy(unsigned drive)
 {
     return is_present(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
+}
+
+// The drives have been beside a cache module, which may hold posted writes for them wherever it is now. It tells by
+// their saves whether they have been used without it. One save may be its own, which the power cut: so there are two.
+void leave_trace_for_other_modules(const load_state &load)
+{
+    const auto had_module = [&](unsigned drive) {
+        const ris *copy = load.drive_ris_data[drive].copy;
+        return is_present(drive) && copy && copy->ctlr.cache_write_MiB != 0;
+    };
+    for (int saves = 0; saves < 2 && drives_where(had_module) != 0; saves++)
+        save_ris();
 }
 
 void finish_interrupted_remap(const load_state &load)
@@ -597,6 +616,7 @@ void bring_into_service(load_state &load, bool start_rebuild)
         return;
     if (load.changed || drives_where(lacks_its_copy) != 0)
         save_ris();
+    leave_trace_for_other_modules(load);
     finish_interrupted_remap(load);
 }
 

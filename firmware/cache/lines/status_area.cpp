@@ -79,6 +79,15 @@ void clear_status_of_units(u64 units)
             clear_status_entry(line);
 }
 
+void renumber_status_of_unit(unsigned from, unsigned to)
+{
+    interrupts_off lock;
+    constexpr u64 TAG = (u64{1} << LINE_KEY_UNIT_SHIFT) - 1;
+    for (status_entry &entry : status_area())
+        if (unit_bit_of(entry) & unit_bit(from))
+            entry.line_key = u64{to} << LINE_KEY_UNIT_SHIFT | (entry.line_key & TAG);
+}
+
 void clear_status_area()
 {
     interrupts_off lock;

@@ -20,6 +20,7 @@ status_entry read_status_entry(u32 line);
 bool status_area_names_dirty_lines();
 u64 units_with_stored_lines();
 void clear_status_of_units(u64 units);
+void renumber_status_of_unit(unsigned from, unsigned to);
 void clear_status_area();
 
 }  // namespace tarvo

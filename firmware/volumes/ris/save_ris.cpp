@@ -335,14 +335,17 @@ snapshot take_snapshot()
     return taken;
 }
 
-void write_record(u32 drives)
+// Returns the drives that have it.
+u32 write_record(u32 drives)
 {
     for (unsigned drive : bits_in(drives)) {
         drive_id_buf[drive] = static_cast<u16>(drive);
         drive_was_configured.add(drive);
         drive_params[drive].disk_has_RIS_present = true;
     }
-    erase_old_area(write_copies(drives) & drives_with_old_copy.mask());
+    const u32 written = write_copies(drives);
+    erase_old_area(written & drives_with_old_copy.mask());
+    return written;
 }
 
 void write_signatures_to_nvram(const snapshot &taken)
@@ -383,18 +386,19 @@ void write_pass()
 
     const u32 count = ++global_ris->array_config.save_count;
     const snapshot taken = take_snapshot();
+    const ris_save this_save{taken.config_signature, count};
     ris_to_stored_form(save_ris_buffer);
 
     // The load discards preserved data whose drives have seen a later save than the cache memory.
     if (cache_follows_saves())
-        note_save_in_cache(count, taken.drives);
+        note_save_in_cache(this_save, taken.drives);
 
     const u32 joining = taken.drives & ~drive_was_configured.mask();
-    write_record(joining);
+    u32 written = write_record(joining);
     write_signatures_to_nvram(taken);
-    write_record(taken.drives & ~joining);
+    written |= write_record(taken.drives & ~joining);
     if (cache_follows_saves())
-        note_save_done_in_cache(count);
+        note_save_done_in_cache(this_save, written);
     erase_record(taken.drives_that_left & drives_where(has_left));
 }
 

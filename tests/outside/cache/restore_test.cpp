@@ -1,5 +1,6 @@
 // Posted writes and a loss of power: all of them come back, and none is ever written where it doesn't belong.
 #include "firmware/protocol/cache_areas.h"
+#include "firmware/records/volumes/ris.h"
 #include "tests/support/cache_traffic.h"
 #include "tests/support/driver_calls.h"
 #include "tests/support/guarded_volume.h"
@@ -217,10 +218,24 @@ TEST(DataOfAnAbsentVolume, IsNotJudgedByTheSavesOfOtherVolumes)
     EXPECT_TRUE(second.is_whole());
 }
 
+// What the version before wrote: the count of each volume's last save instead of its drives.
+void write_area_as_before(rig &r)
+{
+    auto &area = *reinterpret_cast<cache_configuration_area *>(r.server().module()->memory().data());
+    cache_area_owners &known = area.owners;
+    u32 last = 0;
+    for (const drive_in_cache_area &drive : known.drives)
+        last = std::max<u32>(last, drive.save_count);
+    for (unsigned unit = 0; unit < 64; unit++)
+        known.drives_of_volume[unit] =
+            area.volume_identity[unit] != 0 ? last | u64{~last ^ area.volume_identity[unit]} << 32 : 0;
+    known.proof = 0;
+}
+
 TEST(DataOfAMirror, IsNotWrittenToADiskThatHadLeftIt)
 {
-    for (const bool configuration_changed : {false, true}) {
-        SCOPED_TRACE(configuration_changed);
+    for (const auto &[configuration_changed, older_area] : {std::pair{false, false}, {true, false}, {false, true}}) {
+        SCOPED_TRACE(testing::Message() << configuration_changed << older_area);
         rig r{{.disks = 3, .data_blocks = 1024, .server = SMALL_MODULE}};
         filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
         host::set_cache(HOLDING_DIRTY_LINES);
@@ -239,6 +254,8 @@ TEST(DataOfAMirror, IsNotWrittenToADiskThatHadLeftIt)
 
         r.restart(false);
         ASSERT_FALSE(same_blocks(r.disk(1).peek(0, 20), posted));
+        if (older_area)
+            write_area_as_before(r);
         r.plug(0, r.disk(0));
         r.pull(1);
         r.pull(2);
@@ -282,22 +299,110 @@ TEST(DataOfAnAbsentVolume, StopsNoStartWithADiskThatHasNeverHeardOfTheVolume)
     EXPECT_TRUE(newcomer.is_whole());
 }
 
-TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
+TEST(DataOfAnAbsentVolume, FindsItUnderAnotherUnitNumber)
 {
     const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
     travelling_disks disks;
-    disks.start("a", home);
-    filled_volume volume({.drives = {0}});
-    for (int visit = 0; visit < 2; visit++) {
+    disks.start("..c", home);
+    const filled_volume resident({.drives = {2}}, 9);
+    disks.start("ab", OTHER_NVRAM);
+    filled_volume first({.drives = {0}}), second({.drives = {1}});
+
+    disks.start("ab", home);
+    host::set_cache(HOLDING_DIRTY_LINES);
+    first.refill(2);
+    second.refill(3);
+    disks->cut_power();
+    ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), first.data));
+
+    // The resident has the first number, so the second volume's number goes to the first.
+    disks.start("c", home);
+    EXPECT_TRUE(resident.is_whole());
+    disks.start("bca", home);
+    for (filled_volume *moved : {&first, &second}) {
+        moved->unit++;
+        EXPECT_TRUE(moved->is_whole());
+    }
+    EXPECT_TRUE(resident.is_whole());
+}
+
+TEST(DataOfAnAbsentVolume, OutlastsAPowerCutWhileItsDiskJoinsAYoungerConfiguration)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    for (const bool written : {false, true}) {
+        SCOPED_TRACE(written);
+        travelling_disks disks;
+        disks.start(".b", OTHER_NVRAM);
+        const filled_volume resident({.drives = {1}}, 9);
+        disks.start("a", home);
+        filled_volume volume({.drives = {0}});
+        for (int save = 0; save < 20; save++)
+            save_record(volume.unit);
         host::set_cache(HOLDING_DIRTY_LINES);
-        volume.refill(2 + visit);
+        volume.refill(2);
         disks->cut_power();
         ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), volume.data));
 
-        disks.start("a", OTHER_NVRAM);
-        volume.refill(4 + visit);
+        disks.start(".b", home);
+        rig &r = disks.start("ab", {.load = false, .cache_module = home.cache_module});
+        disks['a'].on_command([&](const machine::ata_command &command) {
+            if (!command.is_write() || command.blocks() < stored_record::BLOCKS)
+                return machine::fault{};
+            return machine::fault{.only_blocks = written ? command.blocks() : 0, .after = [&] { r.cut_power(); }};
+        });
+        ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
+        disks['a'].on_command(nullptr);
+
+        disks.start("ab", home);
+        volume.unit = resident.unit == 0 ? 1 : 0;
+        EXPECT_TRUE(volume.is_whole());
+        EXPECT_TRUE(resident.is_whole());
+    }
+}
+
+TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    const machine_choice twin{.nvram = 1, .cache_module = SMALL_MODULE.cache_module};
+    struct visit {
+        const char *name;
+        machine_choice server;
+        std::string_view bays = "a";
+        bool home_was_saving = false;
+    };
+    for (const visit &it : {visit{"without a module", OTHER_NVRAM}, visit{"with a module too", twin},
+                            visit{"in the middle of a save", twin, "a", true},
+                            visit{"beside a younger configuration", OTHER_NVRAM, "ab"}}) {
+        SCOPED_TRACE(it.name);
+        travelling_disks disks;
+        disks.start(".b", it.server);
+        const filled_volume resident({.drives = {1}}, 9);
         disks.start("a", home);
-        EXPECT_TRUE(volume.is_whole()) << "visit " << visit;
+        filled_volume volume({.drives = {0}});
+        for (int save = 0; save < 20; save++)
+            save_record(volume.unit);
+        host::set_cache(HOLDING_DIRTY_LINES);
+        volume.refill(2);
+        if (it.home_was_saving) {
+            disks['a'].on_command([&](const machine::ata_command &command) {
+                return command.is_write() ? machine::fault{.only_blocks = 0, .after = [&] { disks->cut_power(); }}
+                                          : machine::fault{};
+            });
+            ASSERT_TRUE(disks->run_until_power_cut([&] { save_record(volume.unit); }));
+            disks['a'].on_command(nullptr);
+        } else {
+            disks->cut_power();
+        }
+        ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), volume.data));
+
+        disks.start(it.bays, it.server);
+        volume.unit = host::list_volumes().back().unit;
+        volume.refill(5);
+        host::flush_cache();
+        disks->cut_power();
+        disks.start("a", home);
+        volume.unit = host::list_volumes().back().unit;
+        EXPECT_TRUE(volume.is_whole());
     }
 }
 
@@ -423,6 +528,22 @@ TEST_F(PreservedData, IsRestoredBesideDataOfAVolumeThatIsNotHere)
         EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), posted));
         EXPECT_EQ(theirs.dirty_bits, 0xFu);
     }
+}
+
+TEST_F(PreservedData, IsRestoredWhateverTheRecordSaysOfTheCache)
+{
+    stored_record record(r.disk(0));
+    record.set(offsetof(ris, ctlr.cache_flags), 0);
+    record.set(offsetof(ris, ctlr.uncached_volume_map), ~u64{0}, 8);
+    record.seal();
+    record.write_both_copies(r.disk(0));
+    r.load();
+    EXPECT_TRUE(volume_holds(volume.unit, 0, posted));
+    EXPECT_FALSE(host::is_on(host::sense_cache()));
+
+    volume.refill(2);
+    r.restart();
+    EXPECT_TRUE(volume.is_whole());
 }
 
 TEST_F(PreservedData, IsGoneForGoodOnceTheHostHasConfiguredTheCacheForOtherDisks)

@@ -256,6 +256,24 @@ TEST_F(StuckLines, OutlastAnUnloadAndAPowerCutAndAreWrittenWhenTheVolumeIsBack)
     EXPECT_FALSE(are_reported());
 }
 
+TEST_F(StuckLines, OutlastAChangeOfTheOtherVolumesWhicheverDisksAreThereNext)
+{
+    const filled_volume newcomer({.drives = {1}, .blocks = 256}, 4);
+    EXPECT_TRUE(are_reported());
+
+    r.restart(false);
+    r.plug(0, r.disk(0));
+    r.pull(1);
+    r.load();
+    EXPECT_TRUE(volume.is_whole());
+
+    r.restart(false);
+    r.plug(1, r.disk(1));
+    r.load();
+    for (const filled_volume *each : {&std::as_const(volume), &std::as_const(well), &newcomer})
+        EXPECT_TRUE(each->is_whole());
+}
+
 TEST_F(StuckLines, AreNotWrittenOverWhatTheDiskHasGotElsewhere)
 {
     stored_record record(r.disk(0));
@@ -272,10 +290,28 @@ TEST_F(StuckLines, AreNotWrittenOverWhatTheDiskHasGotElsewhere)
     EXPECT_TRUE(well.is_whole());
 }
 
-TEST_F(StuckLines, WhenTheyHaveToBeDroppedTheVolumeSaysSo)
+TEST_F(StuckLines, AreNotDroppedWhereTheirDiskWouldNotHearOfIt)
 {
+    EXPECT_THROW(host::set_cache(), host::management_error);
+    r.restart(false);
+    r.plug(0, r.disk(0));
+    r.pull(1);
+    r.load();
+    EXPECT_TRUE(volume.is_whole());
+}
+
+TEST(StuckLinesOfAStripedVolume, WhenTheyHaveToBeDroppedTheVolumeSaysSo)
+{
+    rig r{{.disks = 3, .data_blocks = 1024, .server = SMALL_MODULE}};
+    filled_volume volume({.drives = {0, 1}});
+    const filled_volume well({.drives = {2}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    post(volume, 2);
+    r.pull(0);
+    ASSERT_TRUE(reaches_state(volume.unit, VOL_FAILED));
+
     host::set_cache();
-    EXPECT_FALSE(are_reported());
+    EXPECT_EQ(host::dirty_cache_lines(), 0u);
     r.plug(0, r.disk(0));
     r.restart();
     EXPECT_EQ(host::find_volume(volume.unit)->state, VOL_FAILED);

@@ -1,0 +1,45 @@
+// Whose data backed memory holds, and whether it may still be written to the drives that are here. Any context; none of
+// these gives the global lock up.
+#pragma once
+#include "firmware/cache/hooks.h"
+
+namespace tarvo {
+
+// The memory belongs to the present configuration, or all of its dirty lines to volumes that this still has; or there
+// is no configuration.
+[[nodiscard]] bool configuration_sig_match();
+
+// The memory, or a part of it, is for volumes that the present configuration lacks, and stays as it is.
+bool holds_data_of_others();
+
+// The units whose dirty lines belong to the volume that has the number now.
+u64 units_with_own_lines();
+
+// The memory is empty, and from now on follows the configuration and the drives that there are.
+[[nodiscard]] bool enter_present_owners();
+
+// It has been taken over from another run, whose firmware may have known less of its drives.
+[[nodiscard]] bool enter_present_drives();
+
+// ---- For the load.
+
+// Volumes may have other numbers than when their lines were posted: gives the lines their present ones.
+void follow_unit_numbers();
+
+// The memory has dirty lines of the volume, and knows which drives it ran with.
+bool cache_has_followed(unsigned unit);
+
+// It knows the drive, and that it had left the volume before those lines were posted. `last` is in the drive's copy.
+bool drive_left_before_data(const void *serial_number, ris_save last, unsigned unit);
+
+// For a hot plug too: the drive at the index is here with this save in its copy, or without a serial number if it has
+// no part in this. Returns all drives that have been used without the memory, and whose volumes still wait for others.
+u32 note_drive(unsigned drive, const void *serial_number, ris_save last);
+
+// The record has a drive at the index that is away.
+u32 note_absent_drive(unsigned drive, const void *serial_number);
+
+// Before the first save: the units have been used without the memory, which may hold older data of them.
+void discard_outdated_lines(u64 units);
+
+}  // namespace tarvo
