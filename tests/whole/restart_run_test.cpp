@@ -218,13 +218,13 @@ private:
 
     // ---- The starts.
 
-    // Nobody can tell that former members are stale when none of the newest is beside them. And a volume that went down
-    // under way is only taken back with all that it had.
+    // A volume that went down under way is only taken back with all its disks where they were, by the very next start.
+    bool some_went_down() const { return std::ranges::any_of(volumes_, &modelled_volume::went_down); }
+
+    // Nobody can tell that former members are stale when none of the newest is beside them.
     bool is_fair(disk_set present) const
     {
         return std::ranges::all_of(volumes_, [present](const modelled_volume &volume) {
-            if (volume.went_down)
-                return !(volume.newest & ~present);
             return (present & volume.witnesses) || unsigned(std::popcount(present & volume.ever)) < volume.data_drives;
         });
     }
@@ -294,10 +294,10 @@ private:
     {
         for (bool last = false; !last;) {
             const machine_choice choice = has_module_ ? WITH_MODULE : any_machine();
-            bays_ = deal_disks(machine::bays_of(choice.board));
+            bays_ = some_went_down() ? bays_before_pull_ : deal_disks(machine::bays_of(choice.board));
             story_ += "\n[" + bays_ + "] board " + std::to_string(int(choice.board)) + " NVRAM " +
                       std::to_string(choice.nvram);
-            last = pick(6) != 0;
+            last = pick(6) != 0 || some_went_down();
             if (last)
                 disks_.start(bays_, choice);
             else
@@ -320,7 +320,10 @@ private:
         for (modelled_volume &volume : volumes_) {
             SCOPED_TRACE(testing::Message() << "volume " << &volume - volumes_.data());
             auto info = find(volume);
-            const bool due = !(volume.newest & ~present) && !volume.given_away;
+
+            // One of another configuration is left out while its disks stand where this one lacks a member.
+            const bool is_left_out = has_module_ && !info;
+            const bool due = !(volume.newest & ~present) && !volume.given_away && !is_left_out;
 
             // A drive that a cut save missed on its return can look like an old image of itself later on.
             if (due && info && info->state == VOL_FAILED && (a_load_was_cut_ || volume.went_down)) {
@@ -352,21 +355,27 @@ private:
     void pull_a_disk()
     {
         const unsigned bay = pick(DISKS);
-        if (bays_[bay] == '.' || !(has_module_ || survives_without(bay)))
+        const bool may_take_one_down = has_module_ && std::ranges::none_of(host::list_volumes(), [](const auto &info) {
+                                           return !info.active_spares.empty();
+                                       });
+        if (bays_[bay] == '.' || !(may_take_one_down || survives_without(bay)))
             return;
         story_ += std::string(" pull ") + bays_[bay];
+        const disk_set present = set_of(bays_);
+        if (!some_went_down())
+            bays_before_pull_ = bays_;
         disks_->pull(bay);
         bays_[bay] = '.';
         EXPECT_TRUE(eventually([&] { return !host::identify_drive(bay); }));
         for (modelled_volume &volume : volumes_)
-            if (const auto info = find(volume); info && info->state == VOL_FAILED)
+            if (const auto info = find(volume); info && info->state == VOL_FAILED && !(volume.newest & ~present))
                 volume.went_down = true;
     }
 
     void replace_a_member(const host::volume_info &info)
     {
         const char name = char('a' + pick(DISKS));
-        if (info.failed_drives.empty() || ((all_newest() | set_of(bays_)) & set_of({&name, 1})))
+        if (some_went_down() || info.failed_drives.empty() || ((all_newest() | set_of(bays_)) & set_of({&name, 1})))
             return;
         const unsigned bay = info.failed_drives[0];
         if (bay >= disks_->server().bays() || bays_[bay] != '.')
@@ -416,6 +425,7 @@ private:
     travelling_disks disks_;
     std::vector<modelled_volume> volumes_;
     std::string bays_;
+    std::string bays_before_pull_;
     std::string story_;
     bool a_load_was_cut_ = false;
     const bool has_module_;

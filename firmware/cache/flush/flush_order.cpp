@@ -145,6 +145,12 @@ bool stream_may_grow(const cache_volume_record &volume)
            !requests_wait_for_lines() && HAL_API_Timer_ReadLPTimer() - volume.last_write_time < LP_TIMER_PER_SECOND;
 }
 
+bool flushes_wait_for_demand()
+{
+    return global_ris && options().has(FLUSH_ONLY_ON_DEMAND) && !is_draining() && cache.task_wait_status == 0 &&
+           !DirtyQPriorityLinesWaiting();
+}
+
 flush_candidate DirtyQNext()
 {
     assert_interrupts_off();

@@ -17,6 +17,9 @@ flush_candidate DirtyQNext();
 // The volume's few dirty lines are left alone for now, because a stream is still adding to them.
 bool stream_may_grow(const cache_volume_record &volume);
 
+// The host wants lines flushed only when somebody needs that, and nobody does. Whoever comes to need it wakes the task.
+bool flushes_wait_for_demand();
+
 // The fewer lines are free, the more flushes a volume may have in flight.
 inline const flush_limit &present_flush_limit(const cache_volume_record &volume)
 {

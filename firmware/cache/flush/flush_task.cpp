@@ -2,7 +2,8 @@
 //
 // It sleeps whenever it has nothing to send, and whatever could change that wakes it: a posted write, the end of a
 // flush, a request that waits, a drain. What changes with time alone it notices by not sleeping long while lines are
-// queued. It says that it sleeps in the same hold of the global lock in which it has looked at the queue.
+// queued that it would flush by itself. It says that it sleeps in the same hold of the global lock in which it has
+// looked at the queue.
 #include "firmware/cache/flush/flush_task.h"
 
 #include "firmware/cache/cache_memory.h"
@@ -29,7 +30,7 @@ constexpr u32 MOST_DEFERRALS = 128;
 // With more flushes than this in flight, a pause in the intake is of no help.
 constexpr u32 FEW_FLUSHES = 15;
 
-bool resting_briefly;  // under the global lock
+bool resting_beside_lines;  // under the global lock
 
 // Events count, so the flag is cleared with the one set that ends the wait.
 void let_parse_task_go_on()
@@ -38,10 +39,11 @@ void let_parse_task_go_on()
         OS_event_flags_set(EVENT_PARSE_CACHE_THROTTLE);
 }
 
-void rest(u32 ticks)
+void rest(bool lines_queued)
 {
+    const u32 ticks = lines_queued && !flushes_wait_for_demand() ? HELD_BACK_TICKS : IDLE_TICKS;
     cache.flush_task_waiting = true;
-    resting_briefly = ticks == HELD_BACK_TICKS;
+    resting_beside_lines = lines_queued;
     {
         interrupts_on unlocked;
         (void)OS_event_flags_get(EVENT_FLUSH, event_wait_ticks(ticks));  // the queue is looked at either way
@@ -101,7 +103,7 @@ logical_request *next_flush()
 
     if (!flush && result != search_result::look_again && cache.Flush_Retry_Q.empty()) {
         cache.flush_sleep_count_total += lines_queued;
-        rest(lines_queued ? HELD_BACK_TICKS : IDLE_TICKS);
+        rest(lines_queued);
     }
     return flush;
 }
@@ -128,10 +130,10 @@ void wake_flush_task()
         OS_event_flags_set(EVENT_FLUSH);
 }
 
-// While lines are queued the task rests only briefly, so a stream that it would leave alone need not wake it each time.
+// What it would leave alone need not wake it each time. It looks again soon, or when somebody needs the lines.
 void wake_flush_task_for(const cache_volume_record &volume)
 {
-    if (!resting_briefly || !stream_may_grow(volume))
+    if (!resting_beside_lines || !(stream_may_grow(volume) || flushes_wait_for_demand()))
         wake_flush_task();
 }
 
