@@ -132,6 +132,23 @@ TEST(DrivesCachesOn, WhatSynchronizeCacheOrFuaHasAnsweredOutlivesThePower)
     EXPECT_TRUE(volume.is_whole());
 }
 
+TEST(DrivesCachesOn, SynchronizeCacheSucceedsBesideStuckLinesOfAnotherVolume)
+{
+    rig r({.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE});
+    filled_volume lost({.drives = {0}}), well({.drives = {1}});
+    turn_drive_caches_on(r, 2);
+    host::set_cache(HOLDING_DIRTY_LINES);
+    lost.data = random_blocks(lost.data.size() / BLOCK_BYTES, 2);
+    ASSERT_TRUE(ok(host::write_blocks(lost.unit, 0, lost.data)));
+    r.pull(0);
+    ASSERT_TRUE(reaches_state(lost.unit, VOL_FAILED));
+    ASSERT_THROW(host::flush_cache(), host::management_error);
+
+    well.refill(3);
+    r.restart();
+    EXPECT_TRUE(well.is_whole());
+}
+
 TEST(DrivesCachesOn, SynchronizeCacheCountsWithThemWhileTheyAreOffForAPause)
 {
     constexpr u8 HOT_PLUG_TOO = 1;
