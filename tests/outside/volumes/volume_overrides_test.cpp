@@ -134,6 +134,24 @@ TEST(SplitMirror, AFailedVolumeHasNoGoodHalves)
     EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
 }
 
+TEST(SplitMirror, AVolumeThatFailsWhileTheCommandWaitsHasNone)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    for (unsigned bay : {0, 1})
+        r.disk(bay).answer_late(5 * NS_PER_SECOND);
+    const thread writer("writer", [] { std::ignore = host::write_blocks(0, 0, random_blocks(1, 1)); });
+    const thread puller("puller", [&] {
+        msleep(1000);
+        r.pull(0);
+        r.pull(1);
+    });
+    msleep(500);
+
+    EXPECT_FALSE(change_mirror(0, 1, SPLIT_MIRROR, FT_RAID0, 0b01));
+    EXPECT_EQ(host::list_volumes().size(), 1u);
+}
+
 TEST(SplitMirror, WhatWouldMixUpTheDataIsRefused)
 {
     rig r({.disks = 7, .data_blocks = 1024});
