@@ -1,5 +1,6 @@
 // Start after start with members absent, stale and in other bays, beside blank disks, on other boards and with other
 // NVRAMs. A volume gives its last acknowledged data or an error, and is served when all its newest members are there.
+// A deleted one stays away.
 #include <random>
 
 #include "host/repair.h"
@@ -224,9 +225,10 @@ private:
     // Nobody can tell that former members are stale when none of the newest is beside them.
     bool is_fair(disk_set present) const
     {
-        return std::ranges::all_of(volumes_, [present](const modelled_volume &volume) {
+        const auto can_be_judged = [present](const modelled_volume &volume) {
             return (present & volume.witnesses) || unsigned(std::popcount(present & volume.ever)) < volume.data_drives;
-        });
+        };
+        return std::ranges::all_of(volumes_, can_be_judged) && std::ranges::all_of(deleted_, can_be_judged);
     }
 
     std::string deal_disks(unsigned bays)
@@ -317,6 +319,11 @@ private:
             return;
         }
 
+        for (const modelled_volume &volume : deleted_) {
+            const auto info = find(volume);
+            EXPECT_FALSE(info && ((present & volume.witnesses) || is_served(info->state))) << "a deleted one is back";
+        }
+
         for (modelled_volume &volume : volumes_) {
             SCOPED_TRACE(testing::Message() << "volume " << &volume - volumes_.data());
             auto info = find(volume);
@@ -397,11 +404,25 @@ private:
             host::set_configuration(info.unit, buffer);
     }
 
+    // While all its members are there, so that whatever else has a copy is a former member.
+    void put_another_in_place_of(size_t number, const host::volume_info &info)
+    {
+        if (info.state != VOL_OK || !info.failed_drives.empty() || serving(info) != disks_in(info.members))
+            return;
+        modelled_volume volume = volumes_[number];
+        volumes_.erase(volumes_.begin() + number);
+        story_ += " -" + std::to_string(number);
+        host::delete_volume(info.unit);
+        create(any_level_for(info.members.size()), info.members, {}, info.offset);
+        volume.witnesses = set_of(bays_) & all_newest();
+        deleted_.push_back(volume);
+    }
+
     void do_something()
     {
         const size_t number = pick(volumes_.size());
         const auto info = find(volumes_[number]);
-        const u64 deed = pick(has_module_ ? 6 : 5);
+        const u64 deed = pick(6);
         if (deed == 0) {
             pull_a_disk();
         } else if (deed == 1 && info) {
@@ -409,7 +430,9 @@ private:
             EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "x"}), {u8(info->unit)})));
         } else if (deed == 2 && info && is_served(info->state)) {
             change_a_parameter(*info);
-        } else if (deed == 5 && info && is_served(info->state)) {
+        } else if (deed == 3 && info && !has_module_) {
+            put_another_in_place_of(number, *info);
+        } else if (deed == 5 && info && has_module_ && is_served(info->state)) {
             create_another(*info);
         } else if (info && is_served(info->state)) {
             replace_a_member(*info);
@@ -424,6 +447,7 @@ private:
     std::mt19937_64 dice_;
     travelling_disks disks_;
     std::vector<modelled_volume> volumes_;
+    std::vector<modelled_volume> deleted_;
     std::string bays_;
     std::string bays_before_pull_;
     std::string story_;

@@ -329,7 +329,7 @@ u32 drives_taken_in(const roamed_volumes &result)
 bool comes_from_lost_member(const volume_account &account)
 {
     const logical_data &layout = account.layout();
-    return is_listed_as_deleted(layout) && !(member_mask(&layout) & ~good_indexes(account));
+    return lists_as_deleted(global_ris, layout) && !(member_mask(&layout) & ~good_indexes(account));
 }
 
 // A volume is taken in when all its drives are there. Part of one is too, when its record would be lost otherwise.

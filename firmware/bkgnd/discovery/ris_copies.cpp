@@ -18,6 +18,7 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/ris/deleted_volumes.h"
 #include "firmware/volumes/ris/ris_format.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -224,6 +225,19 @@ unsigned index_of_newcomer(const ris *older, const ris *newer, unsigned drive, c
     return imported || for_new_volume ? index_by_serial_number(newer, drive, entry) : ANY_DRIVE;
 }
 
+// Part of a volume that `newer` knows to be deleted. One that is whole may have been used since all the same.
+bool holds_remains_of_deleted_volume(const ris *newer, const ris *copy, const drive_ris_entry *drives)
+{
+    u32 here = 0;
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (drives[drive].copy == copy)
+            here |= drive_bit(drives[drive].drive_id);
+    for (unsigned unit : units_in_use(copy))
+        if (lists_as_deleted(newer, copy->array_config.logical[unit].cfg) && (good_indexes({copy, unit}) & ~here))
+            return true;
+    return false;
+}
+
 // The drives with this signature belong to the configuration of `newer`, and have missed its last save, or many.
 bool has_fallen_behind(const ris *newer, u32 group, const drive_ris_entry *drives)
 {
@@ -231,7 +245,8 @@ bool has_fallen_behind(const ris *newer, u32 group, const drive_ris_entry *drive
         const ris *copy = drives[drive].copy;
         if (save_count_of(copy) >= save_count_of(newer))
             return false;
-        if (index_in_next_save(newer, drive, drives[drive]) != ANY_DRIVE)
+        if (index_in_next_save(newer, drive, drives[drive]) != ANY_DRIVE ||
+            holds_remains_of_deleted_volume(newer, copy, drives))
             return true;
         for (unsigned unit : units_in_use(copy))
             if (const volume_account other = find_volume(newer, copy->array_config.logical[unit].cfg))

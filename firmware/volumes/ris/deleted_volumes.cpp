@@ -21,9 +21,9 @@ void list_identifier(const u8 *identifier)
     memcpy(list[0], identifier, sizeof *list);
 }
 
-bool is_listed(const u8 *identifier)
+bool lists(const ris *record, const u8 *identifier)
 {
-    return std::ranges::any_of(global_ris->ctlr.deleted_volumes,
+    return std::ranges::any_of(record->ctlr.deleted_volumes,
                                [=](const auto &entry) { return memcmp(entry, identifier, sizeof entry) == 0; });
 }
 
@@ -47,13 +47,14 @@ void list_deleted_volume(const logical_data &volume)
 void list_deleted_volumes_of(const ris *copy)
 {
     for (unsigned place = count_of(copy->ctlr.deleted_volumes); place-- > 0;)
-        if (const u8 *identifier = copy->ctlr.deleted_volumes[place]; !is_listed(identifier) && !exists(identifier))
+        if (const u8 *identifier = copy->ctlr.deleted_volumes[place];
+            !lists(global_ris, identifier) && !exists(identifier))
             list_identifier(identifier);
 }
 
-bool is_listed_as_deleted(const logical_data &volume)
+bool lists_as_deleted(const ris *record, const logical_data &volume)
 {
-    return is_listed(volume.page_83_data);
+    return lists(record, volume.page_83_data);
 }
 
 }  // namespace tarvo

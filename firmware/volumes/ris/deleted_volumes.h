@@ -12,6 +12,6 @@ void list_deleted_volume(const logical_data &volume);
 // Takes over what another record lists.
 void list_deleted_volumes_of(const ris *copy);
 
-bool is_listed_as_deleted(const logical_data &volume);
+bool lists_as_deleted(const ris *record, const logical_data &volume);
 
 }  // namespace tarvo
