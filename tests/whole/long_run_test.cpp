@@ -120,7 +120,7 @@ private:
         std::ranges::shuffle(free, dice_);
 
         while (!free.empty()) {
-            const size_t count = std::min<size_t>(1 + below(5), free.size());
+            const size_t count = std::min<size_t>(lends_memory_ ? 3 + below(3) : 1 + below(5), free.size());
             groups_.push_back({{free.end() - count, free.end()}, count > 1 && !one_in(4)});
             free.resize(free.size() - count);
             create_volume(groups_.back());
@@ -301,18 +301,20 @@ private:
     // play_round() has taken it from the group, so that nobody uses it any more.
     void delete_volume(drive_group &) { host::delete_volume(doomed_.front().volume.unit); }
 
+    // Many a move stays where it is, so that it writes over what it reads.
     void move_volume(drive_group &group)
     {
         volume_ledger &ledger = *std::next(group.volumes.begin(), below(group.volumes.size()));
         const host::volume_info &now = ledger.volume;
-        const layout next = any_layout(group);
+        const bool is_striped = now.blocks > now.blocks_per_drive;
+        const layout next = is_striped && one_in(2) ? layout{now.level, now.members, now.blocks} : any_layout(group);
         if (ledger.is_being_moved() || next.most_blocks < now.blocks)
             return;
         try {
             host::change_volume(now.unit, {.level = next.level,
                                            .drives = next.drives,
                                            .strip_blocks = 16u << below(5),
-                                           .offset = offset_in(place_of(ledger)),
+                                           .offset = one_in(3) ? offset_in(place_of(ledger)) : now.offset,
                                            .blocks = one_in(2) ? next.most_blocks : now.blocks});
             tell("moving U" + std::to_string(now.unit) + " to RAID " + level_name(next.level));
         } catch (const host::configuration_refused &) {
@@ -483,6 +485,20 @@ private:
             sleep_ns(10 * NS_PER_US);
     }
 
+    // Nor would one meet the steps of a move, which may take seconds to begin, or never do.
+    void await_checkpoints(u64 count)
+    {
+        constexpr u64 LIMIT_NS = 10 * NS_PER_SECOND;
+        const std::span<u8> memory = rig_.server().module()->memory();
+        const std::span progress = reinterpret_cast<cache_configuration_area *>(memory.data())->expansion_progress[1];
+        const u64 deadline = clock_ns() + LIMIT_NS;
+        for (u64 pause_ns = NS_PER_MS; count > 0 && clock_ns() < deadline; count--, pause_ns = 10 * NS_PER_US) {
+            const bytes seen(progress.begin(), progress.end());
+            while (std::ranges::equal(seen, progress) && clock_ns() < deadline)
+                sleep_ns(pause_ns);
+        }
+    }
+
     void play_round()
     {
         drive_group &group = groups_[below(groups_.size())];
@@ -506,6 +522,9 @@ private:
         const u64 last_operation = operations_begun_ + plan_.threads * plan_.operations;
         const u64 cut_operation = last_operation - 1 - below(plan_.threads * plan_.operations);
         const bool cuts_into_posting = has_module_ && !one_in(3);
+        const bool moves =
+            coming.happen == &long_run::move_volume || std::ranges::any_of(volumes, &volume_ledger::is_being_moved);
+        const u64 cut_checkpoint = moves && !one_in(3) ? 1 + below(16) : 0;
         const bool settings_change = uses_cache_ && one_in(4);
         const bool memory_is_free = !coming.takes_cache_memory &&
                                     std::ranges::none_of(errands, &errand::takes_cache_memory) &&
@@ -524,8 +543,13 @@ private:
                     change_settings(settings, pause_ns / 3);
                 });
             if (cuts)
-                threads.emplace_back("power cut", [&] {
-                    cuts_into_posting ? await_operation(cut_operation) : sleep_ns(cut_ns);
+                threads.emplace_back("power cut", [&, step_ns = below(2 * NS_PER_MS)] {
+                    if (cut_checkpoint != 0) {
+                        await_checkpoints(cut_checkpoint);
+                        sleep_ns(step_ns);
+                    } else {
+                        cuts_into_posting ? await_operation(cut_operation) : sleep_ns(cut_ns);
+                    }
                     tell("cutting the power");
                     rig_.cut_power();
                 });
