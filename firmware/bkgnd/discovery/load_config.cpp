@@ -26,6 +26,7 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/hw/gb/backup_power.h"
+#include "firmware/board/nvram/local_nvram.h"
 #include "firmware/cache/data_owners.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/elevator.h"
@@ -557,16 +558,16 @@ bool lacks_its_copy(unsigned drive)
     return is_present(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
 }
 
-// The drives have been beside a cache module, which may hold posted writes for them wherever it is now. It tells by
-// their saves whether they have been used without it. One save may be its own, which the power cut: so there are two.
-void leave_trace_for_other_modules(const load_state &load)
+// The drives come from another controller, and have been beside a cache module there, which may hold posted writes for
+// them. It tells by their saves whether they have been used without it.
+bool are_awaited_elsewhere(const load_state &load)
 {
     const auto had_module = [&](unsigned drive) {
         const ris *copy = load.drive_ris_data[drive].copy;
         return is_present(drive) && copy && copy->ctlr.cache_write_MiB != 0;
     };
-    for (int saves = 0; saves < 2 && drives_where(had_module) != 0; saves++)
-        save_ris();
+    return local_nvram_contents.global_config_sig != load.chosen->array_config.config_signature &&
+           drives_where(had_module) != 0;
 }
 
 void finish_interrupted_remap(const load_state &load)
@@ -614,9 +615,13 @@ void bring_into_service(load_state &load, bool start_rebuild)
     update_dev_tbl_in_ris(ANY_DRIVE);
     if (load.wrong_drive)
         return;
-    if (load.changed || drives_where(lacks_its_copy) != 0)
+
+    // One save could be that module's own, which the power has cut.
+    const bool awaited_elsewhere = are_awaited_elsewhere(load);
+    if (load.changed || awaited_elsewhere || drives_where(lacks_its_copy) != 0)
         save_ris();
-    leave_trace_for_other_modules(load);
+    if (awaited_elsewhere)
+        save_ris();
     finish_interrupted_remap(load);
 }
 
