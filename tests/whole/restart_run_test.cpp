@@ -380,7 +380,7 @@ private:
         EXPECT_TRUE(eventually([&] { return !host::identify_drive(bay); }));
         for (modelled_volume &volume : volumes_)
             if (const auto info = find(volume); info && info->state == VOL_FAILED && !(volume.newest & ~present))
-                volume.went_down = true;
+                volume.went_down = has_module_;
     }
 
     void replace_a_member(const host::volume_info &info)
