@@ -105,7 +105,6 @@ void enter_save(owners &known, unsigned number, ris_save save)
 {
     known.drives[number].save_count = save.save_count;
     known.config_signature[number] = save.config_signature;
-    known.drives_of_save &= ~(u64{1} << number);
 }
 
 // The power has cut the save before the one that comes now. Its drives that have been away since may have either
@@ -130,6 +129,7 @@ unsigned find_or_add_drive(owners &known, const void *serial_number, ris_save sa
     const unsigned added = static_cast<unsigned>(place - known.drives);
     place->identity = identity_of_drive(serial_number);
     enter_save(known, added, save);
+    known.drives_of_save &= ~(u64{1} << added);
     for (le64 &drives : known.drives_of_volume)
         drives &= ~(u64{1} << added);
     return added;
@@ -212,7 +212,9 @@ bool enter_finished_save(ris_save save, u32 drives)
         return false;
     const u64 units = followed_units();
     const u32 followed = followed_drives(drives, units);
-    for (unsigned number : bits_in(numbers_of(known, followed, save)))
+    const u64 numbers = numbers_of(known, followed, save);
+    known.drives_of_save &= ~numbers;
+    for (unsigned number : bits_in(numbers))
         enter_save(known, number, save);
     for (unsigned unit : bits_in(running_among(units)))
         known.drives_of_volume[unit] = numbers_of(known, followed & drives_of(unit_bit(unit)), save);
@@ -443,7 +445,7 @@ u32 note_drive(unsigned drive, const void *serial_number, ris_save last)
     if (number != UNKNOWN_DRIVE ? !was_saved_here(known, number, last) : missed_a_save())
         return strayed_drives |= drive_bit(drive);
 
-    // Whichever save it was that the power cut, from now on the next one counts as under way.
+    // If the power has cut a save that it was to get, the load may yet bring it that.
     enter_save(known, find_or_add_drive(known, serial_number, last), last);
     (void)write_owners(known);  // an error in the memory is noted by the routine itself
     return strayed_drives;
