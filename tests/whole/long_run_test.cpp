@@ -244,14 +244,19 @@ private:
     {
         return group.volumes.size() > 1 && !group.volumes.back().is_being_moved();
     }
+    // RAID 0 has no second copy for a bad sector that nobody has written since.
+    bool takes_new_layouts(const drive_group &group) const
+    {
+        return group.is_whole() && (group.tolerant || group.bad_blocks.empty());
+    }
     bool has_room(const drive_group &group) const
     {
         const size_t volumes =
             std::accumulate(groups_.begin(), groups_.end(), size_t{0},
                             [](size_t sum, const drive_group &it) { return sum + it.volumes.size(); });
-        return group.is_whole() && group.volumes.size() < VOLUMES_PER_DISK && volumes < MOST_VOLUMES;
+        return takes_new_layouts(group) && group.volumes.size() < VOLUMES_PER_DISK && volumes < MOST_VOLUMES;
     }
-    bool may_move(const drive_group &group) const { return lends_memory_ && group.is_whole(); }
+    bool may_move(const drive_group &group) const { return lends_memory_ && takes_new_layouts(group); }
     bool may_be_hurt(const drive_group &group) const
     {
         return group.is_whole() && std::ranges::all_of(group.volumes, &volume_ledger::is_redundant);
