@@ -227,7 +227,7 @@ TEST_F(Program, AKillLosesNothingThatOnlyTheCacheModuleHad)
 {
     const shell_result result = shell(R"(
         head -c 307200 /dev/urandom >data
-        { head -c 29 /dev/zero; printf '\4\0\0'; } >settings
+        { head -c 24 /dev/zero; printf '\x20\0\0\0\0\x04\0\0'; } >settings
         coproc { exec ./run --cache-module --size 40M; }
         for command in 'create 1 0 1' 'scsi controller 27 0 0 0 0 0 c0 0 20 0 out settings' 'write U00 0 data'; do
             echo "$command" >&${COPROC[1]}
