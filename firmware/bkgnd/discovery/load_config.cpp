@@ -605,7 +605,8 @@ void bring_into_service(load_state &load, bool start_rebuild)
         finish_unit(load, unit);
     if (cache.valid_data_present) {
         cache.preserved_for_other_drives = expand_began_without_these_drives();
-        discard_outdated_lines(units_used_elsewhere(load));
+        if (const u64 outdated = units_used_elsewhere(load); !load.wrong_drive)
+            discard_outdated_lines(outdated);
 
         // The drives' counts then show that they have been written without the memory.
         load.changed |= holds_data_of_others();

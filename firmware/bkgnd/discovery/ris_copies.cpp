@@ -305,10 +305,15 @@ bool has_gone_its_own_way(const ris *chosen, unsigned drive, const drive_ris_ent
             continue;
 
         const u32 lost = member_mask(&own->array_config.logical[unit].cfg) & ~good & ~indexes_in_service(own);
-        for (unsigned other = 0; other < MAX_DRIVES; other++)
-            if (drives[other].selected && (good_indexes(ours) & drive_bit(drives[other].drive_id)) &&
-                (indexes_with_serial_number(own, other) & lost))
+        const bool has_replaced_others = may_have_replaced_members({own, unit}, ours) &&
+                                         (indexes_with_serial_number(chosen, drive) & good_indexes(ours));
+        for (unsigned other = 0; other < MAX_DRIVES; other++) {
+            if (!drives[other].selected || !(good_indexes(ours) & drive_bit(drives[other].drive_id)))
+                continue;
+            const u32 known_as = indexes_with_serial_number(own, other);
+            if ((known_as & lost) || (has_replaced_others && !(known_as & indexes_of_volume({own, unit}))))
                 return true;
+        }
     }
     return false;
 }

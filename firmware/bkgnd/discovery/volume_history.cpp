@@ -129,8 +129,7 @@ located_account locate(volume_account account, const drive_ris_entry *drives)
     located_account located{account};
     located.holders = drives_where([&](unsigned drive) { return drives[drive].copy == copy; });
     located.in_service = drives_at(copy, indexes_in_service(copy), drives);
-    located.members =
-        drives_at(copy, good | member_mask(&account.layout()) | account.layout().spare_assignment_map.mask(), drives);
+    located.members = drives_at(copy, indexes_of_volume(account), drives);
     located.good = drives_at(copy, good, drives);
     located.good_absent = good;
 
@@ -157,8 +156,11 @@ bool descends_from(const located_account &a, const located_account &b)
 order compare_heir(const located_account &a, const located_account &b)
 {
     // The drive should have got `b`, and hasn't: its copy is an old one, unless it has gone on without the others.
-    if ((a.holders & b.in_service) && a.signature() == b.signature() && a.save_count() < b.save_count())
+    if ((a.holders & b.in_service) && a.signature() == b.signature() && a.save_count() < b.save_count()) {
+        if (may_have_replaced_members(a, b) && (b.holders & b.good & ~a.members))
+            return is_final(a) ? order::later : order::contradictory;
         return (a.given_up() & ~a.in_service & b.holders & b.good) ? order::contradictory : order::earlier;
+    }
 
     const bool nothing_new =
         descends_from(b, a) && a.good == b.good && count_bits(good_indexes(a)) == count_bits(good_indexes(b));
@@ -315,6 +317,18 @@ u32 good_indexes(volume_account account)
                     good |= drive_bit(index);
     });
     return good;
+}
+
+u32 indexes_of_volume(volume_account account)
+{
+    const logical_data &layout = account.layout();
+    return good_indexes(account) | member_mask(&layout) | layout.spare_assignment_map.mask();
+}
+
+bool may_have_replaced_members(volume_account account, volume_account other)
+{
+    return account.layout().fault_tolerance_mode != FT_RAID0 && !queued_for_expansion(account.copy, account.unit) &&
+           !queued_for_expansion(other.copy, other.unit);
 }
 
 bool can_be_served_from(const logical_data &layout, u32 indexes)

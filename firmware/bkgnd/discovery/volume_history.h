@@ -37,6 +37,13 @@ u32 indexes_in_service(const ris *copy);
 // The indexes that the account counts on to hold the volume's data.
 u32 good_indexes(volume_account account);
 
+// Those, and all other members and spares.
+u32 indexes_of_volume(volume_account account);
+
+// If `other` counts on a drive that `account` doesn't name, another has been rebuilt in its place. That takes several
+// saves, so neither account is the one that the other was saved from.
+bool may_have_replaced_members(volume_account account, volume_account other);
+
 // Whether these indexes are enough for the layout, and for every layout that holds data of the volume.
 bool can_be_served_from(const logical_data &layout, u32 indexes);
 bool serves(volume_account account, u32 indexes);

@@ -159,6 +159,38 @@ TEST(NoOldData, AMirrorsHalvesThatEachWentOnWithASpareAreRefused)
     EXPECT_TRUE(volume_holds(0, 0, mirror.data));
 }
 
+// The power cuts a save before it reaches one half. That then goes on with a new disk until its count is one behind.
+TEST(NoOldData, AHalfWithANewPartnerIsNotTakenForOneThatHasMissedASave)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    const filled_volume bystander({.drives = {2}});
+    disks.start("..c");
+    for (int save = 0; save < 20; save++)
+        save_the_record(bystander.unit);
+
+    rig &r = disks.start("abc", {.load = false});
+    disks['b'].on_command([&](const machine::ata_command &command) {
+        const bool saves = command.is_write() && command.blocks() >= stored_record::BLOCKS;
+        return saves ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
+    });
+    ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
+    disks['b'].on_command({});
+
+    disks.start("db");
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    mirror.refill(2);
+    const auto save_count = [&](char name) { return stored_record(disks[name]).get(stored_record::SAVE_COUNT, 4); };
+    while (save_count('b') + 1 < save_count('a'))
+        save_the_record(mirror.unit);
+    ASSERT_EQ(save_count('b') + 1, save_count('a'));
+
+    disks.start("dbca");
+    EXPECT_TRUE(mirror.is_whole());
+    EXPECT_TRUE(bystander.is_whole());
+}
+
 TEST(NoOldData, AnotherArraysDriveTellsThatAMirrorHalfIsStale)
 {
     travelling_disks disks;
