@@ -430,7 +430,7 @@ bool drive_left_before_data(const void *serial_number, ris_save last, unsigned u
            !(known.drives_of_volume[unit] & u64{1} << number);
 }
 
-u32 note_drive(unsigned drive, const void *serial_number, ris_save last)
+u32 note_drive(unsigned drive, const void *serial_number, ris_save arrived_with, ris_save now)
 {
     interrupts_off lock;
     strayed_drives &= ~drive_bit(drive);
@@ -442,11 +442,10 @@ u32 note_drive(unsigned drive, const void *serial_number, ris_save last)
 
     // For a drive that the area doesn't know the live record's count decides.
     const unsigned number = find_drive(known, serial_number);
-    if (number != UNKNOWN_DRIVE ? !was_saved_here(known, number, last) : missed_a_save())
+    if (number != UNKNOWN_DRIVE ? !was_saved_here(known, number, arrived_with) : missed_a_save())
         return strayed_drives |= drive_bit(drive);
 
-    // If the power has cut a save that it was to get, the load may yet bring it that.
-    enter_save(known, find_or_add_drive(known, serial_number, last), last);
+    enter_save(known, find_or_add_drive(known, serial_number, now), now);
     (void)write_owners(known);  // an error in the memory is noted by the routine itself
     return strayed_drives;
 }

@@ -60,6 +60,7 @@ namespace {
 
 struct load_state {
     drive_ris_entry drive_ris_data[MAX_DRIVES];
+    ris_save arrived_with[MAX_DRIVES];  // of each drive's own copy, also if it is brought up to the chosen one
     ris_copy_set copies;
     const ris *chosen;
     drives_behind behind;
@@ -68,6 +69,11 @@ struct load_state {
     bool changed;       // the drives no longer hold what the record says
     bool wrong_drive;   // nothing may be saved
 };
+
+ris_save save_in(const ris *copy)
+{
+    return {copy->array_config.config_signature, copy->array_config.save_count};
+}
 
 bool is_present(unsigned drive)
 {
@@ -117,6 +123,9 @@ void install(load_state &load, ris *image, const ris *chosen)
 
     // This may give drives other indexes, so it comes before all that is noted by index.
     HandleMissingBox(load.drive_ris_data);
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (const ris *copy = load.drive_ris_data[drive].copy)
+            load.arrived_with[drive] = save_in(copy);
     load.behind = select_drives_behind(chosen, load.drive_ris_data);
     load.changed = (load.behind.joining | load.behind.others) != 0;
     if (expansion_lost_its_cache())
@@ -292,19 +301,14 @@ void refuse_disputed_units(load_state &load)
     load.wrong_drive = true;
 }
 
-ris_save save_in(const ris *copy)
-{
-    return {copy->array_config.config_signature, copy->array_config.save_count};
-}
-
 // The write cache holds data that was written after the drive had left the volume. With that the drive's old blocks
 // would pass for the volume, and the drives that it belongs on would never get it.
 void distrust_drives_older_than_cache(load_state &load)
 {
     for (unsigned unit : units_in_use()) {
         for (unsigned drive : bits_in(load.roamed.trusted[unit] & drives_where(is_present)))
-            if (const ris *copy = load.drive_ris_data[drive].copy;
-                copy && drive_left_before_data(drive_params[drive].serial_number, save_in(copy), unit))
+            if (load.drive_ris_data[drive].copy &&
+                drive_left_before_data(drive_params[drive].serial_number, load.arrived_with[drive], unit))
                 load.roamed.trusted[unit] &= ~drive_bit(drive);
     }
 }
@@ -532,7 +536,11 @@ u32 tell_cache_of_drive(const load_state &load, unsigned drive)
     if (!is_present(drive) && configured(drive))
         return note_absent_drive(drive, global_ris->disk.device[drive].identity);
     const ris *copy = is_present(drive) ? load.drive_ris_data[drive].copy : nullptr;
-    return copy ? note_drive(drive, drive_params[drive].serial_number, save_in(copy)) : note_drive(drive, nullptr, {});
+    if (!copy)
+        return note_drive(drive, nullptr, {}, {});
+    const ris_save arrived_with = load.arrived_with[drive];
+    return note_drive(drive, drive_params[drive].serial_number, arrived_with,
+                      load.wrong_drive ? arrived_with : save_in(copy));
 }
 
 // The units that could have been written on another controller since their drives were last here.
@@ -542,12 +550,15 @@ u64 units_used_elsewhere(const load_state &load)
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         strays = tell_cache_of_drive(load, drive);
 
+    // A volume takes no write under a save that one of its drives has yet to get.
+    const u32 lacked_last_save = (load.behind.joining | load.behind.others) & ~strays;
     const u32 present = drives_where(is_present);
     u64 units = 0;
     for (unsigned unit : bits_in(strays != 0 ? units_in_use().left : 0)) {
         const volume_account account{global_ris, unit};
         const u32 current = good_indexes(account) & load.roamed.trusted[unit] & present;
-        if (serves(account, strays & (current | (member_mask(&account.layout()) & ~present))))
+        if (!(current & lacked_last_save) &&
+            serves(account, strays & (current | (member_mask(&account.layout()) & ~present))))
             units |= unit_bit(unit);
     }
     return units;

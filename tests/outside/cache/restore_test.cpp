@@ -377,6 +377,47 @@ TEST(DataOfAnAbsentVolume, OutlastsAPowerCutWhileItsDiskJoinsAYoungerConfigurati
     }
 }
 
+// It gives one of the disks a record that the other has yet to get.
+TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutTheFirstSaveThere)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    const auto is_save = [](const machine::ata_command &command) {
+        return command.is_write() && command.blocks() >= stored_record::BLOCKS;
+    };
+    for (const bool mirrored : {false, true}) {
+        SCOPED_TRACE(mirrored);
+        travelling_disks disks;
+        disks.start("ab", home);
+        std::optional<filled_volume> other;
+        if (!mirrored)
+            other.emplace(host::volume_request{.drives = {0}});
+        filled_volume volume(mirrored ? host::volume_request{.level = RAID1.level, .drives = {0, 1}}
+                                      : host::volume_request{.drives = {1}},
+                             2);
+        host::set_cache(HOLDING_DIRTY_LINES);
+        volume.refill(3);
+        disks->cut_power();
+        ASSERT_FALSE(same_blocks(disks['b'].peek(0, 384), volume.data));
+
+        rig &r = disks.start("ab", {.nvram = OTHER_NVRAM.nvram, .load = false});
+        disks['a'].on_command([&](const machine::ata_command &command) {
+            return is_save(command) ? machine::fault{.after = [&r] { r.cut_power(); }} : machine::fault{};
+        });
+        disks['b'].on_command([&](const machine::ata_command &command) {
+            return is_save(command) ? machine::fault{.only_blocks = 0} : machine::fault{};
+        });
+        ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
+        for (char name : {'a', 'b'})
+            disks[name].on_command(nullptr);
+        const auto save_count = [&](char name) { return stored_record(disks[name]).get(stored_record::SAVE_COUNT, 4); };
+        ASSERT_EQ(save_count('b') + 1, save_count('a'));
+
+        disks.start("ab", home);
+        EXPECT_TRUE(volume.is_whole());
+        EXPECT_TRUE(!other || other->is_whole());
+    }
+}
+
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
 {
     const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
