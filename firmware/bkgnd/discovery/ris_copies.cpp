@@ -141,13 +141,18 @@ u32 newest_of(const drive_ris_entry *drives, u32 candidates)
 
 // ---- A save that was cut.
 
-// The members and spares that the copy knows by the drive's serial number.
-u32 indexes_with_serial_number(const ris *copy, unsigned drive)
+u32 indexes_with_identity(const ris *copy, const void *identity)
 {
     return configured_drives(copy) & drives_where([&](unsigned index) {
                const ris_device &device = copy->disk.device[index];
-               return memcmp(device.identity, drive_params[drive].serial_number, sizeof device.identity) == 0;
+               return memcmp(device.identity, identity, sizeof device.identity) == 0;
            });
+}
+
+// The members and spares that the copy knows by the drive's serial number.
+u32 indexes_with_serial_number(const ris *copy, unsigned drive)
+{
+    return indexes_with_identity(copy, drive_params[drive].serial_number);
 }
 
 // Where the copy has this very drive in service, or ANY_DRIVE.
@@ -293,7 +298,8 @@ u32 select(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned 
     return drive_bit(drive);
 }
 
-// The drive has served a volume without a member on which `chosen` counts, so its count only looks one behind.
+// The drive has served a volume without a member on which `chosen` counts, so its count only looks one behind. That
+// member may be absent: with the chosen copy on both, it would come back as good.
 bool has_gone_its_own_way(const ris *chosen, unsigned drive, const drive_ris_entry *drives)
 {
     const ris *own = drives[drive].copy;
@@ -307,10 +313,8 @@ bool has_gone_its_own_way(const ris *chosen, unsigned drive, const drive_ris_ent
         const u32 lost = member_mask(&own->array_config.logical[unit].cfg) & ~good & ~indexes_in_service(own);
         const bool has_replaced_others = may_have_replaced_members({own, unit}, ours) &&
                                          (indexes_with_serial_number(chosen, drive) & good_indexes(ours));
-        for (unsigned other = 0; other < MAX_DRIVES; other++) {
-            if (!drives[other].selected || !(good_indexes(ours) & drive_bit(drives[other].drive_id)))
-                continue;
-            const u32 known_as = indexes_with_serial_number(own, other);
+        for (unsigned index : bits_in(good_indexes(ours))) {
+            const u32 known_as = indexes_with_identity(own, chosen->disk.device[index].identity);
             if ((known_as & lost) || (has_replaced_others && !(known_as & indexes_of_volume({own, unit}))))
                 return true;
         }

@@ -207,6 +207,45 @@ TEST(NoOldData, AnotherArraysDriveTellsThatAMirrorHalfIsStale)
     EXPECT_TRUE(volume_holds(0, 0, mirror.data));
 }
 
+// A save has only reached 'c' when the power fails. 'b' then goes on without 'a', and its record has the same count.
+TEST(NoOldData, ADiskThatWentOnAloneIsNotTakenForOneThatACutSaveMissed)
+{
+    travelling_disks disks;
+    disks.start("abcd");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    host::create_volume({.drives = {2}});
+    host::create_volume({.drives = {3}});
+    std::vector<std::pair<char, stored_record>> missed_it;
+    for (char name : {'a', 'b', 'd'})
+        missed_it.emplace_back(name, disks[name]);
+    save_the_record(0);
+    disks.stop();
+    for (const auto &[name, record] : missed_it)
+        record.write_both_copies(disks[name]);
+
+    disks.start(".b");
+    mirror.refill(2);
+    disks.stop();
+    stored_record alone(disks['b']);
+    alone.set(stored_record::SAVE_COUNT, stored_record(disks['c']).get(stored_record::SAVE_COUNT, 4), 4);
+    alone.seal();
+    alone.write_both_copies(disks['b']);
+
+    // The power fails again as soon as 'b' could have been given the record of 'c', in which 'a' is good.
+    rig &r = disks.start("..cbd", {.load = false});
+    disks['d'].on_command([&](const machine::ata_command &command) {
+        const bool saves = command.is_write() && command.blocks() >= stored_record::BLOCKS;
+        return saves ? machine::fault{.only_blocks = 0, .after = [&] { r.cut_power(); }} : machine::fault{};
+    });
+    ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
+    disks['d'].on_command(nullptr);
+
+    disks.start("abcd");
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    for (char half : {'a', 'b'})
+        EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
+}
+
 TEST(ForgottenDisks, AVolumeThatTookNoWriteWithoutThemIsWholeWhenTheyAreBack)
 {
     const struct {
