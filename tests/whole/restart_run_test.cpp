@@ -3,6 +3,7 @@
 // A deleted one stays away.
 #include <random>
 
+#include "firmware/base/bit_set.h"
 #include "host/repair.h"
 #include "tests/support/cache_traffic.h"
 #include "tests/support/management_calls.h"
@@ -48,8 +49,10 @@ struct modelled_volume {
     disk_set newest;     // its members when it last ran
     disk_set witnesses;  // those that have been there at every start that may have run it since
     disk_set ever;
-    bool given_away = false;  // the place of a newest member has gone to another disk
-    bool went_down = false;   // under way, so the host has to take it back
+    disk_set heard[DISKS]{};   // who served it by the record that each disk got last
+    bool given_away = false;   // the place of a newest member has gone to another disk
+    bool went_down = false;    // under way, so the host has to take it back
+    bool looks_older = false;  // than it is: a member was away, and the save on its return was cut
 };
 
 class restart_run {
@@ -167,7 +170,7 @@ private:
     {
         volume.witnesses = volume.newest = serving(info);
         volume.ever |= volume.newest | disks_in(info.spares);
-        volume.given_away = volume.went_down = false;
+        volume.given_away = volume.went_down = volume.looks_older = false;
     }
 
     void write(modelled_volume &volume, unsigned unit)
@@ -193,6 +196,22 @@ private:
         for (modelled_volume &volume : volumes_)
             if (const auto info = find(volume); info && info->state == VOL_FAILED)
                 volume.given_away |= needed_by_others(volume) & serving(*info) & ~volume.newest;
+
+        if (refused())
+            return;  // nothing is saved
+        in_last_save_ = configured_disks();
+        for (modelled_volume &volume : volumes_)
+            for (unsigned disk : bits_in(in_last_save_))
+                volume.heard[disk] = volume.newest;
+    }
+
+    // They get every save. A newest member of a volume that is down may have lost its place to another disk.
+    disk_set configured_disks()
+    {
+        disk_set disks = 0;
+        for (const host::volume_info &info : host::list_volumes())
+            disks |= disks_in(info.members) | disks_in(info.spares);
+        return disks;
     }
 
     disk_set needed_by_others(const modelled_volume &volume)
@@ -229,6 +248,20 @@ private:
             return (present & volume.witnesses) || unsigned(std::popcount(present & volume.ever)) < volume.data_drives;
         };
         return std::ranges::all_of(volumes_, can_be_judged) && std::ranges::all_of(deleted_, can_be_judged);
+    }
+
+    // A disk may have heard last that a volume runs on others than the newest. When none of the newest was among them,
+    // both may have gone on, for all that anybody can tell without the others.
+    bool can_look_divided(disk_set present) const
+    {
+        for (const modelled_volume &volume : volumes_) {
+            if (volume.looks_older)
+                return true;
+            for (unsigned disk : bits_in(present))
+                if (volume.heard[disk] && !(volume.heard[disk] & volume.newest))
+                    return true;
+        }
+        return false;
     }
 
     std::string deal_disks(unsigned bays)
@@ -277,8 +310,14 @@ private:
         a_load_was_cut_ = true;
         for (modelled_volume &volume : volumes_) {
             const disk_set present = set_of(bays_);
-            if (unsigned(std::popcount(present & volume.newest)) >= volume.data_drives && (present & volume.witnesses))
+            volume.looks_older |= volume.newest & present & ~in_last_save_;
+            if (unsigned(std::popcount(present & volume.newest)) >= volume.data_drives &&
+                (present & volume.witnesses)) {
                 volume.witnesses &= present;
+                for (unsigned disk : bits_in(present))
+                    if (const disk_set left = volume.heard[disk] & present)
+                        volume.heard[disk] = left;
+            }
             volume.given_away |= (volume.newest & ~present) && (present & ~volume.newest) &&
                                  std::ranges::any_of(volumes_, [&](const modelled_volume &other) {
                                      return &other != &volume && (other.ever & volume.ever);
@@ -317,7 +356,8 @@ private:
                 known |= volume.given_away ? 0 : volume.newest;
 
             // A disk of another configuration can stand so without being a stranger.
-            EXPECT_TRUE(has_module_ || ((present & ~known) && (all_newest() & ~present))) << "refused without a cause";
+            EXPECT_TRUE(has_module_ || ((present & ~known) && (all_newest() & ~present)) || can_look_divided(present))
+                << "refused without a cause";
             return;
         }
 
@@ -418,7 +458,7 @@ private:
         story_ += " -" + std::to_string(number);
         host::delete_volume(info.unit);
         create(any_level_for(info.members.size()), info.members, {}, info.offset);
-        volume.witnesses = set_of(bays_) & all_newest();
+        volume.witnesses = configured_disks();
         deleted_.push_back(volume);
     }
 
@@ -455,6 +495,7 @@ private:
     std::string bays_;
     std::string bays_before_pull_;
     std::string story_;
+    disk_set in_last_save_ = 0;
     bool a_load_was_cut_ = false;
     const bool has_module_;
 };
