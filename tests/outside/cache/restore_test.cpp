@@ -290,6 +290,33 @@ TEST(DataOfAMirror, IsNotWrittenToADiskThatHadLeftIt)
     }
 }
 
+TEST(DataOfAMirror, GoesOnlyToItsOwnHalfWhenAStartHasRefusedBoth)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    for (const std::string_view kept : {"a", "b"}) {
+        SCOPED_TRACE(kept);
+        travelling_disks disks;
+        disks.start("ab", home);
+        filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
+        filled_volume elsewhere = mirror;
+        host::set_cache(HOLDING_DIRTY_LINES);
+        disks->pull(1);
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_DEGRADED));
+        mirror.refill(2);
+        disks->cut_power();
+        ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), mirror.data));
+        disks.start(".b", OTHER_NVRAM);
+        elsewhere.refill(3);
+        for (int save = 0; save < 20; save++)
+            save_record(elsewhere.unit);
+
+        disks.start("ab", home);
+        EXPECT_EQ(host::find_volume(mirror.unit)->state, VOL_WRONG_REPLACE);
+        disks.start(kept, home);
+        EXPECT_TRUE((kept == "a" ? mirror : elsewhere).is_whole(VOL_DEGRADED));
+    }
+}
+
 TEST(DataOfAnAbsentVolume, StopsNoStartWithADiskThatHasNeverHeardOfTheVolume)
 {
     const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
