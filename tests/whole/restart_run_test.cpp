@@ -205,12 +205,16 @@ private:
                 volume.heard[disk] = volume.newest;
     }
 
-    // They get every save. A newest member of a volume that is down may have lost its place to another disk.
+    // They get every save. When a volume is down, its newest members may have lost their places to other disks, and a
+    // disk that merely stands in such a place gets none.
     disk_set configured_disks()
     {
         disk_set disks = 0;
-        for (const host::volume_info &info : host::list_volumes())
-            disks |= disks_in(info.members) | disks_in(info.spares);
+        for (const modelled_volume &volume : volumes_)
+            if (const auto info = find(volume)) {
+                const disk_set places = disks_in(info->members) | disks_in(info->spares);
+                disks |= is_served(info->state) ? places : places & volume.newest;
+            }
         return disks;
     }
 
