@@ -192,10 +192,15 @@ TEST(SasDrives, TheWriteCacheIsOnOnlyByRequestOrWhileTheDriveIsRebuilt)
         EXPECT_EQ(caches_with(DRIVE_CFG_WRITE_CACHE_ON), (std::vector{true, true, false}));
 
         // One drive that can't flush is not made up for by the next that can.
-        locked([&] { disks[0].script = answering(SCSI_SYNCHRONIZE_CACHE_10, sas_answer::check(INTERNAL_FAILURE)); });
-        in_task([] { EXPECT_EQ(synchronize_drive_cache(MAX_DRIVES, 0, 0), STATUS_FAILED); });
-        EXPECT_EQ(locked([&] { return disks[1].received(SCSI_SYNCHRONIZE_CACHE_10).size(); }), 1u);
-        EXPECT_TRUE(locked([&] { return disks[2].received(SCSI_SYNCHRONIZE_CACHE_10).empty(); }));
+        in_task([&] {
+            locked(
+                [&] { disks[0].script = answering(SCSI_SYNCHRONIZE_CACHE_10, sas_answer::check(INTERNAL_FAILURE)); });
+            EXPECT_EQ(synchronize_drive_cache(MAX_DRIVES, 0, 0), STATUS_FAILED);
+            interrupts_off lock;
+            EXPECT_EQ(disks[1].received(SCSI_SYNCHRONIZE_CACHE_10).size(), 1u);
+            EXPECT_TRUE(disks[2].received(SCSI_SYNCHRONIZE_CACHE_10).empty());
+            disks[0].script = nullptr;  // the save that follows a lost write would fail a drive that never flushes
+        });
         EXPECT_EQ(caches_with({}), (std::vector{false, false, false}));
 
         bool cached_a_write = false, flushed_since = false;
