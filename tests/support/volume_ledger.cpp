@@ -3,6 +3,8 @@
 #include <cstring>
 #include <mutex>
 
+#include "tests/support/volume_model.h"
+
 namespace tarvo::test {
 namespace {
 
@@ -14,21 +16,6 @@ struct stamp {
     u32 version;
     u64 block;
 };
-
-size_t data_drives(const host::volume_info &layout)
-{
-    const size_t drives = layout.members.size();
-    switch (layout.level) {
-    case raid_level::raid1:
-        return drives / 2;
-    case raid_level::raid1_triple:
-        return drives / 3;
-    case raid_level::raid5:
-        return drives - 1;
-    default:
-        return drives;
-    }
-}
 
 // What the disks hold of a volume.
 class member_images {
@@ -51,7 +38,8 @@ public:
             for (size_t slot = 0; slot < images_.size(); slot++) {
                 const u64 word = load_le64(&images_[slot][at]);
                 sum ^= word;
-                if (layout_.level != raid_level::raid5 && word != load_le64(&images_[slot % data_drives(layout_)][at]))
+                if (layout_.level != raid_level::raid5 &&
+                    word != load_le64(&images_[slot % data_strips_of(layout_)][at]))
                     return false;
             }
             if (layout_.level == raid_level::raid5 && sum != 0)
@@ -221,7 +209,7 @@ std::vector<const host::volume_info *> volume_ledger::layouts_on(unsigned drive)
 // Empty behind the last.
 std::span<volume_ledger::block_state> volume_ledger::row_of(const host::volume_info &layout, u64 row)
 {
-    const u64 length = u64{layout.strip_blocks} * data_drives(layout);
+    const u64 length = u64{layout.strip_blocks} * data_strips_of(layout);
     const u64 first = std::min<u64>(row * length, blocks_.size());
     return std::span(blocks_).subspan(first, std::min<u64>(length, blocks_.size() - first));
 }

@@ -88,6 +88,21 @@ struct volume_model::command {
     std::vector<std::span<u8>> pieces;
 };
 
+unsigned data_strips_of(const host::volume_info &volume)
+{
+    const unsigned members = unsigned(volume.members.size());
+    switch (volume.level) {
+    case raid_level::raid1:
+        return members / 2;
+    case raid_level::raid1_triple:
+        return members / 3;
+    case raid_level::raid5:
+        return members - 1;
+    default:
+        return members;
+    }
+}
+
 volume_model::volume_model(rig &machine, const host::volume_request &request)
     : machine_(machine), request_(request), volume_(host::find_volume(host::create_volume(request)).value()),
       latest_begin_(volume_.blocks)
@@ -203,21 +218,6 @@ bytes volume_model::read_all()
     EXPECT_TRUE(ok(host::read_blocks(unit(), 0, it.data)));
     end(it);
     return std::move(it.data);
-}
-
-unsigned volume_model::data_strips() const
-{
-    const unsigned members = unsigned(volume_.members.size());
-    switch (volume_.level) {
-    case raid_level::raid1:
-        return members / 2;
-    case raid_level::raid1_triple:
-        return members / 3;
-    case raid_level::raid5:
-        return members - 1;
-    default:
-        return members;
-    }
 }
 
 unsigned volume_model::parity_slot(u64 row) const

@@ -8,6 +8,9 @@
 
 namespace tarvo::test {
 
+// How many members of a row hold data of their own.
+unsigned data_strips_of(const host::volume_info &volume);
+
 struct workload {
     u64 seed = 1;
     unsigned commands = 200;  // of each thread
@@ -41,7 +44,7 @@ public:
     bytes expected_image(unsigned slot) { return expected_image(slot, read_all()); }
 
     // The layout, worked out apart from the firmware: the member slot of a row's parity or of one of its data strips.
-    unsigned data_strips() const;
+    unsigned data_strips() const { return data_strips_of(volume_); }
     unsigned parity_slot(u64 row) const;
     unsigned data_slot(u64 row, unsigned strip) const;
 
