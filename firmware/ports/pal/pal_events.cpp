@@ -8,6 +8,7 @@
 #include "firmware/ports/pal/links/expander_events.h"
 #include "firmware/ports/pal/links/expander_identity.h"
 #include "firmware/ports/pal/pal_manager.h"
+#include "firmware/ports/pal/waiting_arrivals.h"
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_lookup.h"
@@ -333,6 +334,10 @@ bool handle_next_event()
         interrupts_on unlocked;
         handle_event(event, device);
     }
+
+    // Before the ring is empty, for which some wait as the end of all changes.
+    if (next_slot(PALEvtQRdPtr) == PALEvtQWrPtr)
+        post_waiting_arrivals();
     PALEvtQRdPtr = next_slot(PALEvtQRdPtr);
 
     // Also for a removal that was dropped, or the pause would never end.
@@ -361,6 +366,8 @@ void PAL_MGR_SetEvent(pal_evt *event)
     case PAL_EVT_REMOVAL:
         if (device.known())
             post_removal(*event, device);
+        else
+            forget_waiting_device(event->RootIndex, event->Handle);
         break;
     case PAL_EVT_BAE:
         if (PALMGR.SplEventFilter & PALMGR_ADMIT_BAE)

@@ -14,6 +14,7 @@
 #include "firmware/ports/pal/links/link_rates.h"
 #include "firmware/ports/pal/links/topology.h"
 #include "firmware/ports/pal/pal_events.h"
+#include "firmware/ports/pal/waiting_arrivals.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -105,6 +106,7 @@ void empty_table()
     }
     for (PALExpInfo *expander : PALMGR.ExpInfo)
         *expander = {};
+    forget_waiting_devices();
 }
 
 // The drives on the onboard expander's internal connectors are numbered connector by connector.
@@ -254,6 +256,11 @@ u32 PAL_MGR_AddDevice(pal_dev_base_info *description)
     if (description->DeviceType == PAL_DEV_EXP)
         PALMGR.AddnlFlags |= PALMGR_EXPANDER_SEEN;
 
+    // What hangs on an expander that waits for room waits too, or it would get another index than it had.
+    if (is_waiting_for_room(description->PALRootPtr->RootIndex, description->ParentHandle) &&
+        keep_for_later(*description))
+        return PAL_NO_DEVICE;
+
     const placement place = place_device(*description);
     switch (place.verdict) {
     case placement::NEW_ENTRY:
@@ -268,6 +275,8 @@ u32 PAL_MGR_AddDevice(pal_dev_base_info *description)
         take_handle(active_path(pal_device(place.index)), *description);
         break;
     case placement::TABLE_FULL:
+        if (keep_for_later(*description))
+            break;
         UART_Print(0, "Dev Tbl OverFlow: New Device(dev_type=0x%X) dropped!\n", description->DeviceType);
         PALMGR.NumDevDropped++;
         PALMGR.Flags |= PALMGR_DEVICE_DROPPED;

@@ -114,9 +114,8 @@ TEST(BayIndexes, AShelfWhosePlugBouncesKeepsItsNumberAndItsDrivesTheirs)
     });
 }
 
-// A shelf with two I/O modules, whose plugs and disks somebody keeps pulling and pushing in. It has no processors, so
-// that the table has room for both modules although those that they replace are still leaving. Into the first bay goes
-// now its own disk, now another.
+// A shelf with two I/O modules, whose plugs and disks somebody keeps pulling and pushing in. The table has no room for
+// both modules while those that they replace are still leaving. Into the first bay goes now its own disk, now another.
 class restless_shelf {
 public:
     explicit restless_shelf(u64 seed) : dice_(seed) {}
@@ -171,6 +170,7 @@ private:
             std::ranges::fill(linked_[number], false);
         } else {
             port.attach(module.expander, 4 * number);
+            port.attach(module.processor, module.expander, io_module::PROCESSOR_PHY);
         }
         plugged_[number] = !plugged_[number];
     }
@@ -190,6 +190,42 @@ private:
     bool plugged_[2] = {};
     bool linked_[2][4] = {};
 };
+
+// The table has room for neither the shelves nor their disks while the same ones are still leaving.
+TEST(BayIndexes, AllThatHangsOnOneCableIsBackInItsPlaceAfterThatBounces)
+{
+    in_own_process([] {
+        test_shelf shelf, next;
+        sas_disk other_half;
+        shelf_rig r(arrival::plugged, [&](sas_port &port) {
+            shelf.plug_into(port, 0);
+            next.plug_behind(port, shelf);
+            port.attach(other_half, 9);
+        });
+        const u32 first = r.index_of(shelf.disks[0]), second = r.index_of(next.disks[0]);
+        const filled_volume volume({.level = raid_level::raid1, .drives = {second, r.index_of(other_half)}});
+
+        for (const unsigned bounces : {1, 2}) {
+            locked([&] {
+                for (unsigned i = 0; i < bounces; i++) {
+                    r.detach(shelf.expander);
+                    shelf.plug_into(r, 0);
+                    next.plug_behind(r, shelf);
+                }
+            });
+            wait_for_hot_plug();
+            for (unsigned bay = 0; bay < 4; bay++) {
+                EXPECT_EQ(r.index_of(shelf.disks[bay]), first + bay);
+                EXPECT_EQ(r.index_of(next.disks[bay]), second + bay);
+            }
+            EXPECT_TRUE(reaches_state(0, VOL_OK));
+            EXPECT_TRUE(volume.is_whole());
+            locked([&] { next.processor.control.clear(); });
+            host::locate_drive(second, 1);
+            EXPECT_TRUE(next.comes_to_show({SHOWS_OK | SHOWS_IDENT, SHOWS_IDLE, SHOWS_IDLE, SHOWS_IDLE}));
+        }
+    });
+}
 
 TEST(BayIndexes, InWhateverOrderModulesAndDisksComeAndGoEachDiskIsBackInItsPlaceWithItsData)
 {

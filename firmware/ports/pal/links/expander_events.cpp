@@ -5,6 +5,7 @@
 #include "firmware/ports/pal/io_freeze.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/task_management.h"
+#include "firmware/ports/pal/waiting_arrivals.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -137,6 +138,7 @@ void PAL_API_BroadcastExpander(const pal_evt *event, u32 expander)
 void PAL_API_UpdateExpanderPhyStatus(u8 root_index, pal_handle handle, const pal_phy_status *status)
 {
     interrupts_off lock;
+    update_waiting_expander(root_index, handle, *status);
     const u32 index = PAL_API_DevHandleToIndex(handle, root_index);
     if (index > PAL_TOP_MGMT_INDEX || !is_expander(pal_device(index)) || status->phy >= pal_device(index).NumPhys)
         return;
