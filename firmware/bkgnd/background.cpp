@@ -136,21 +136,41 @@ bool acknowledge_pauses()
     return background_paused || host_background_paused || disabled_background_paused || cache.power_up_flush;
 }
 
-// The host may keep its pause up for as long as it likes, and a drive that fails meanwhile still has to show it.
-bool leds_go_on_in_pause()
+bool nobody_but_host_pauses()
 {
     interrupts_off lock;
     return !background_paused && !disabled_background_paused && !paused_for_stop;
+}
+
+// The host may keep its pause up for as long as it likes, and a self-test may take hours. A drive that fails meanwhile
+// still has to show it, and the cache has to learn that its backup power is gone.
+void serve_bays_and_cache()
+{
+    write_noted_tray_records();
+    serve_drive_leds();
+    if (!cache.power_up_flush)
+        watch_backup_power();
+}
+
+// A self-test may have begun before the last pass has taken back the acknowledgement of a pause that is over. Whoever
+// asks for the next one would believe it, and not wait for the end of what is done beside the test.
+bool may_work_beside_self_test()
+{
+    interrupts_off lock;
+    if (background_pause || IoPathVars.driver_disabled || paused_for_stop)
+        return false;
+    background_paused = disabled_background_paused = 0;
+    if (!host_background_pause)
+        host_background_paused = 0;
+    return true;
 }
 
 // A host request that waits for the chunk being moved would wait for the whole pause.
 bool paused_pass()
 {
     rebuild_quiesce_cancel_for_pause();
-    if (leds_go_on_in_pause()) {
-        write_noted_tray_records();
-        serve_drive_leds();
-    }
+    if (nobody_but_host_pauses())
+        serve_bays_and_cache();
     return host_waiting_on_expanding_stripe() && !disabled_background_paused && expand();
 }
 
@@ -227,6 +247,12 @@ bool expansion_step_due(u32 idle_ticks)
     return IoPathVars.expand_needed || buffer_is_claimed();
 }
 
+// A move that has waited for its drives, and may go on now, lets the running rebuild end.
+bool rebuild_step_due(u32 idle_ticks)
+{
+    return (!expansion_is_under_way() || IoPathVars.rebuild_running) && rebuild_iteration_needed(idle_ticks);
+}
+
 // The order of these tests is the order of priority.
 bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
 {
@@ -238,13 +264,11 @@ bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
         background_drive_test();
         return true;
     }
-    // A move that has waited for its drives, and may go on now, lets the running rebuild end.
-    const bool moving = expansion_is_under_way();
-    if ((!moving || IoPathVars.rebuild_running) && rebuild_iteration_needed(idle_ticks)) {
+    if (rebuild_step_due(idle_ticks)) {
         rebuild();
         return true;
     }
-    if (!moving && is_erase_needed()) {
+    if (!expansion_is_under_way() && is_erase_needed()) {
         erase(now);
         return false;
     }
@@ -307,6 +331,33 @@ bool check_task_by_priority_only(u32 now, bool forced, u32 idle_ticks)
 {
     const bool busy = run_most_urgent_step(now, forced, idle_ticks);
     return busy || (sa_safe_to_run && any_volumes_being_scanned());
+}
+
+void go_on_beside_self_test()
+{
+    // A step of the rebuild takes about as long, so each gets half of the time.
+    constexpr u32 TEST_TURN_TICKS = 2 * TICKS_PER_SECOND;
+    static u32 last_rebuild_time;
+
+    assert_in_task(TASK_BKGND);
+    if (!may_work_beside_self_test())
+        return;
+    serve_bays_and_cache();
+    make_deferred_save();
+    if (host_background_pause || background_task_is_awaited() || is_ssp_initiator_mode())
+        return;
+
+    serve_requests_to_background();
+    if (!global_ris || IoPathVars.abnormal_volume_state || OS_time_get() - last_rebuild_time < TEST_TURN_TICKS)
+        return;
+    // A host that was busy during the test's last step may be idle now.
+    (void)host_idle_ticks(OS_time_get());
+    OS_sleep(REST_TICKS);
+    if (!rebuild_step_due(host_idle_ticks(OS_time_get())))
+        return;
+    rebuild();
+    rebuild_quiesce_cancel_for_pause();
+    last_rebuild_time = OS_time_get();
 }
 
 bool background_task_is_awaited()

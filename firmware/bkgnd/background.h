@@ -32,6 +32,10 @@ void start_bkgnd_disk_task();
 // Runs at most one step of background work and tells whether the task should go on without sleeping.
 [[nodiscard]] bool check_task_by_priority_only(u32 now, bool forced, u32 idle_ticks);
 
+// Between two steps of a self-test, which may take hours: a rebuild and whatever else the volumes' safety hangs on
+// can't wait for its end.
+void go_on_beside_self_test();
+
 bool is_background_paused();
 void background_resume_on_cfg_tbl_update();
 

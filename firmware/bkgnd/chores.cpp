@@ -59,6 +59,7 @@ namespace {
 constexpr u32 HBA_CACHE_PERIOD_TICKS = 11 * TICKS_PER_MINUTE;
 constexpr u32 LINK_ERROR_PERIOD_TICKS = 11 * TICKS_PER_MINUTE;
 constexpr u32 BACKUP_POWER_PERIOD_TICKS = 25 * TICKS_PER_SECOND;
+constexpr u32 DEBUGGING_AID_PERIOD_TICKS = 25 * TICKS_PER_SECOND;
 constexpr u32 ALARM_PAGE_PERIOD_TICKS = 61 * TICKS_PER_SECOND;
 constexpr u32 SEP_LOG_PERIOD_TICKS = 90 * TICKS_PER_SECOND;
 constexpr u32 TEMPERATURE_PERIOD_TICKS = 3 * TICKS_PER_MINUTE;
@@ -78,6 +79,7 @@ constexpr u32 SEP_LOG_BYTES = 1024;
 
 u32 last_tamvex_drive_qdepth_check_time;
 u32 last_batt_check_time;
+u32 last_debugging_aid_time;
 u32 last_ssd_usage_check;
 u32 last_check_alarm_pages;
 u32 last_check_sep_sob;
@@ -155,20 +157,11 @@ void toggle_next_drive_cache()
     }
 }
 
-void check_backup_power(u32 now)
+void serve_debugging_aids(u32 now)
 {
-    const bool separate_module = !gb_is_embedded();
-    const bool signals = separate_module && gb_pic_interrupts_supported();
-    if (signals && gb_pic_interrupt_asserted())
-        check_batteries();
-
-    if (!overdue(last_batt_check_time, now, BACKUP_POWER_PERIOD_TICKS))
+    if (!overdue(last_debugging_aid_time, now, DEBUGGING_AID_PERIOD_TICKS))
         return;
-    last_batt_check_time = now;
-    if (separate_module && !signals)
-        check_batteries();
-
-    // Some debugging aids borrow this period.
+    last_debugging_aid_time = now;
     if (IoPathVars.diags_options & DIAGS_AUTO_EVENTS)
         auto_generate_event();
     if (IoPathVars.diags_options & DIAGS_TOGGLE_DRIVE_CACHE)
@@ -397,13 +390,30 @@ void serve_requests_to_background()
     service_spare_drives_spinup();
 }
 
+void watch_backup_power()
+{
+    if (gb_is_embedded())
+        return;
+    if (gb_pic_interrupts_supported()) {
+        if (gb_pic_interrupt_asserted())
+            check_batteries();
+        return;
+    }
+    const u32 now = OS_time_get();
+    if (!overdue(last_batt_check_time, now, BACKUP_POWER_PERIOD_TICKS))
+        return;
+    last_batt_check_time = now;
+    check_batteries();
+}
+
 void do_background_chores(u32 now)
 {
     report_queue_depths(now);
     check_hba_drive_caches(now);
     if (overdue(last_phy_error_check_time, OS_time_get(), LINK_ERROR_PERIOD_TICKS))
         check_all_phy_DWORD_errors(nullptr, nullptr);
-    check_backup_power(now);
+    watch_backup_power();
+    serve_debugging_aids(now);
     cache_nvram_update();
 
     poll_one_self_test();

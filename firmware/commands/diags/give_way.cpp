@@ -31,6 +31,7 @@ bool diag_must_give_way()
 bool diag_rest_and_give_way(u32 ticks)
 {
     OS_sleep(ticks);
+    go_on_beside_self_test();
     return diag_must_give_way();
 }
 

@@ -9,7 +9,8 @@ namespace tarvo {
 // Once true, it stays so for the rest of the batch.
 bool diag_must_give_way();
 
-// The same after a sleep, for tests that keep a processor busy.
+// The same after a sleep, in which other tasks and the background task's own urgent work get their turn. Every test
+// does this between its steps.
 bool diag_rest_and_give_way(u32 ticks = 1);
 
 // At the end of a batch: whether it was told to.

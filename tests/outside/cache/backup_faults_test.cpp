@@ -1,6 +1,7 @@
 // The cache module's backup fails: write-back stops in time, and what is lost is admitted.
 #include "firmware/protocol/bmic/component_buffers.h"
 #include "tests/support/backed_volume.h"
+#include "tests/support/diagnostic_calls.h"
 #include "tests/support/pic_images.h"
 
 namespace tarvo::test {
@@ -131,6 +132,28 @@ TEST_P(BackupFault, LeavesDirtyDataPreservedUntilTheDisksHaveIt)
             EXPECT_TRUE(v.reads_back());
             EXPECT_EQ(v.blocks_not_on_disks(), 0u);
         }
+    }
+}
+
+// Either may last for hours, and the background task does little else meanwhile.
+TEST(Backup, TheLossOfItsSourceIsNoticedDuringAPauseAndDuringASelfTest)
+{
+    const auto pause = [] { EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {}))); };
+    for (const self_test test : {self_test{}, {TEST_CONTROLLER_LEDS, 1, 20}, {TEST_SAS, 4}}) {
+        SCOPED_TRACE(test.test);
+        const bool runs_test = test.test != 0;
+        backed_volume v;
+        v.disk(1).answer_late(10 * NS_PER_MS);
+        ASSERT_TRUE(v.write_is_posted());
+        thread tool("tool", [&] { runs_test ? (void)run_batch(std::vector(10, test)) : pause(); });
+
+        msleep(1000);
+        v.misbehave({.no_source = true});
+        sleep_ns(BACKUP_POLL_SECONDS * NS_PER_SECOND);
+        EXPECT_FALSE(v.write_is_posted());
+        EXPECT_NE(tool.finished(), runs_test);
+        pause();
+        tool.join();
     }
 }
 

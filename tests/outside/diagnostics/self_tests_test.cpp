@@ -152,6 +152,26 @@ TEST(SelfTests, ALongBatchGivesWayToWhoeverWaitsForIt)
     }
 }
 
+TEST(SelfTests, ALongBatchKeepsNoSpareFromItsVolume)
+{
+    for (const self_test test : {self_test{2, 0x40, 100000}, {5, 1, 20}}) {
+        SCOPED_TRACE(test.test);
+        guarded_volume v(RAID5, {.spares = 1, .server = {.cache_module = {{8 * MiB}}}});
+        v.start_load();
+        thread tool("tool", [&] { EXPECT_FALSE(run_batch(std::vector(100, test))); });
+        ASSERT_TRUE(v.wait_for_log("Diagnostic Test Command"));
+        v.on_data_command(v.disk(1), [](auto &, unsigned) { return machine::fault{machine::fault::device_fault}; });
+        EXPECT_TRUE(v.reaches_state_with_spare());
+        EXPECT_FALSE(tool.finished());
+
+        EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
+        tool.join();
+        v.stop_load();
+        EXPECT_TRUE(v.reads_back());
+        EXPECT_TRUE(v.is_redundant());
+    }
+}
+
 TEST(SelfTests, LeaveAnExpansionItsMemoryAndGiveWayToAReadThatWaitsForIt)
 {
     moving_rig r;

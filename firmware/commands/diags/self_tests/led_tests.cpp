@@ -24,7 +24,7 @@ diag_error blink(u32 seconds)
     for (u32 second = 0; second < seconds && !diag_must_give_way(); second++) {
         for (const u32 leds : {ALL_LEDS, 0u}) {
             HAL_API_LEDs_Write(leds);
-            OS_sleep(TICKS_PER_SECOND / 2);
+            diag_rest_and_give_way(TICKS_PER_SECOND / 2);
         }
         UART_Print(0, ".");
     }

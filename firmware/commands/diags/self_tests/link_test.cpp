@@ -148,6 +148,7 @@ diag_error run_passes(link_pattern pattern, u32 passes)
     build_link_pattern(pattern, link_kind::sata, pattern_span(buffers.sata.data(), LINK_PATTERN_BYTES));
 
     for (u32 pass = 0; pass < passes; pass++) {
+        diag_rest_and_give_way();
         if (!any_drive_can_be_tested())
             return DIAG_NO_DRIVES;
         for (u32 drive = 0; drive < MAX_DRIVES; drive++) {
