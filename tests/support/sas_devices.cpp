@@ -208,6 +208,14 @@ sas_disk::sas_disk() : scsi_target(kind::sas, SCSI_TYPE_DISK, "SCRIPTED DISK")
     mode_pages[{0x19, 1}] = {phys, phys, phys, phys};
 }
 
+void sas_disk::become_sata()
+{
+    constexpr u8 ATA_INFORMATION = 0x89;
+    constexpr size_t ATA_INFORMATION_BYTES = 568;
+    what = kind::sata;
+    vpd_pages[ATA_INFORMATION] = bytes(ATA_INFORMATION_BYTES);
+}
+
 void sas_disk::set_rotation_rate(u16 rpm)
 {
     bytes &page = vpd_pages[0xB1] = big_endian(rpm, 2);

@@ -170,6 +170,9 @@ public:
     link_counters counters[2];  // by port
     std::map<u64, bytes> written;
 
+    // Behind the port driver's translation, so it still takes SCSI commands.
+    void become_sata();
+
     void set_rotation_rate(u16 rpm);
     bool write_cache_enabled();
 

@@ -41,6 +41,14 @@ pal_device_type pal_type_of(const sas_device &device)
     return types[static_cast<int>(device.what)];
 }
 
+// A SATA disk has no address of its own: an expander makes one for each of its phys.
+u64 address_at(const sas_device &device, unsigned port, const sas_device *parent, unsigned phy)
+{
+    if (device.what == sas_device::kind::sata && parent)
+        return parent->address + 1 + phy;
+    return device.address + (device.what == sas_device::kind::expander ? 0 : port);
+}
+
 void post(u8 type, pal_handle handle, pal_dev_base_info *description = nullptr)
 {
     pal_evt event = {};
@@ -251,7 +259,8 @@ void sas_port::announce(const link &arrived, bool by_scan)
     description.PALRootPtr = &PALRoot[0];
     description.Handle = arrived.handle;
     description.NumPhys = 1;
-    store_be64(description.WWN, device.address + (device.what == sas_device::kind::expander ? 0 : arrived.port));
+    store_be64(description.WWN,
+               address_at(device, arrived.port, arrived.parent ? arrived.parent->device : nullptr, arrived.phy));
     description.DevPhyMap.set(arrived.port);
     description.ParentPhyMap.set(arrived.phy);
     description.ParentHandle = arrived.parent ? arrived.parent->handle : PAL_CONTROLLER_HANDLE;
@@ -379,6 +388,7 @@ u64 sas_port::carry_out(pal_phy_req *request)
 // What is sent meanwhile waits for the next turn of the timer.
 void sas_port::serve()
 {
+    report_failed_resets();
     std::vector<pal_phy_req *> finished;
     {
         interrupts_off lock;
@@ -413,6 +423,17 @@ void sas_port::give_back(pal_handle handle, iop_code iop_error, const pal_phy_re
     }
 }
 
+void sas_port::report_failed_resets()
+{
+    std::vector<pal_handle> failed;
+    {
+        interrupts_off lock;
+        failed.swap(failed_resets_);
+    }
+    for (const pal_handle handle : failed)
+        PAL_API_SetDeviceState(0, handle, TM_RESET_FAILED);
+}
+
 pal_status sas_port::reset(pal_handle handle)
 {
     {
@@ -420,6 +441,15 @@ pal_status sas_port::reset(pal_handle handle)
         const link *to = find(handle);
         if (!to)
             return PAL_NO_SUCH_DEVICE;
+        const reset_end end = next_resets.empty() ? reset_end::done : next_resets.front();
+        if (!next_resets.empty())
+            next_resets.pop_front();
+        if (end == reset_end::failed) {
+            failed_resets_.push_back(handle);
+            PAL_API_RequestTimerCall(timer_, SERVICE_TIME_US);
+        }
+        if (end != reset_end::done)
+            return PAL_SUCCESS;
         to->device->reset();
     }
     give_back(handle, IOP_DEVICE_RESET);

@@ -37,6 +37,14 @@ public:
     // The device's index in the firmware's table, or PAL_NO_DEVICE.
     u32 index_of(const sas_device &device) const;
 
+    // How the next resets of devices end. Unless one is done, the device keeps its commands.
+    enum class reset_end {
+        done,
+        failed,      // which is reported a little later
+        unanswered,  // nothing is reported
+    };
+    std::deque<reset_end> next_resets;
+
     // What the controller's own phys have counted, and what the firmware has asked of them. Under `interrupts_off`.
     link_counters counters[PAL_MAX_CTLR_PHYS];
     std::vector<pal_phy_setting> phy_settings;
@@ -67,9 +75,11 @@ private:
     u64 carry_out(pal_phy_req *request);
     void give_back(pal_handle handle, iop_code iop_error, const pal_phy_req *only = nullptr);
     pal_status reset(pal_handle handle);
+    void report_failed_resets();
 
     std::list<link> links_;  // each after its parent
     std::deque<outstanding> outstanding_;
+    std::vector<pal_handle> failed_resets_;
     pal_handle next_handle_;
     pal_call_ins ahci_ = {};
     OS_Timer *timer_ = nullptr;

@@ -118,7 +118,12 @@ TEST(BayIndexes, AShelfWhosePlugBouncesKeepsItsNumberAndItsDrivesTheirs)
 // both modules while those that they replace are still leaving. Into the first bay goes now its own disk, now another.
 class restless_shelf {
 public:
-    explicit restless_shelf(u64 seed) : dice_(seed) {}
+    explicit restless_shelf(u64 seed) : dice_(seed)
+    {
+        if (seed % 2)
+            for (sas_disk *disk : {&other_disk_, &first.disks[0], &first.disks[1], &first.disks[2], &first.disks[3]})
+                disk->become_sata();
+    }
 
     test_shelf first;
     second_module second{first};
@@ -227,12 +232,29 @@ TEST(BayIndexes, AllThatHangsOnOneCableIsBackInItsPlaceAfterThatBounces)
     });
 }
 
+// Writes and reads back parts of the volume until it is told to stop.
+void keep_busy(filled_volume &volume, u64 seed, const std::atomic<bool> &stop)
+{
+    std::mt19937_64 dice(seed);
+    const u64 blocks = volume.data.size() / machine::SECTOR_BYTES;
+    while (!stop) {
+        const u64 first = dice() % blocks, count = 1 + dice() % std::min<u64>(blocks - first, 64);
+        const bytes written = random_blocks(count, dice());
+        ASSERT_TRUE(ok(host::write_blocks(volume.unit, first, written)));
+        std::ranges::copy(written, volume.data.begin() + static_cast<ptrdiff_t>(first * machine::SECTOR_BYTES));
+        ASSERT_TRUE(volume_holds(volume.unit, 0, volume.data));
+        msleep(static_cast<unsigned>(dice() % 300));
+    }
+}
+
 TEST(BayIndexes, InWhateverOrderModulesAndDisksComeAndGoEachDiskIsBackInItsPlaceWithItsData)
 {
     for (const u64 seed : seeds(5)) {
         in_own_process([&] {
             restless_shelf shelf(seed);
             sas_disk other_half;
+            if (seed % 2)
+                other_half.become_sata();
             rig_options options = NO_SATA_DISKS;
             options.seed = seed;
             shelf_rig r(
@@ -245,6 +267,8 @@ TEST(BayIndexes, InWhateverOrderModulesAndDisksComeAndGoEachDiskIsBackInItsPlace
             const u32 first = r.index_of(shelf.first.disks[0]);
             filled_volume volume({.level = raid_level::raid1, .drives = {first, r.index_of(other_half)}});
 
+            std::atomic<bool> stop{false};
+            const thread host("host", [&] { keep_busy(volume, seed, stop); });
             for (unsigned round = 0; round < 8; round++) {
                 const auto change = [&] {
                     locked([&] {
@@ -254,11 +278,10 @@ TEST(BayIndexes, InWhateverOrderModulesAndDisksComeAndGoEachDiskIsBackInItsPlace
                 };
                 shelf.pick(3) ? change() : rescan_after(change);
                 msleep(static_cast<unsigned>(shelf.pick(2) * shelf.pick(15'000)));
-                if (shelf.pick(2))
-                    volume.refill(round);
-                EXPECT_TRUE(volume_holds(volume.unit, 0, volume.data));
             }
             shelf.put_own_disk_back(r);
+            stop = true;
+            EXPECT_TRUE(eventually([&] { return host.finished(); }, 600));
             for (unsigned bay = 0; bay < 4; bay++) {
                 EXPECT_EQ(r.index_of(shelf.first.disks[bay]), first + bay);
                 EXPECT_TRUE(controller_identity().drive_present_map >> (first + bay) & 1) << bay;

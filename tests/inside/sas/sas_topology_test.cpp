@@ -450,8 +450,7 @@ TEST(LinkErrors, ASataDiskIsJudgedByItsCrcErrors)
 {
     in_own_process([] {
         sas_disk disk;
-        disk.what = sas_device::kind::sata;
-        disk.vpd_pages[0x89] = bytes(568);
+        disk.become_sata();
         u32 crc_errors = 1000;
         disk.script = [&](const sas_command &command) -> std::optional<sas_answer> {
             if (command.opcode() != SCSI_ATA_PASS_THROUGH_16 || command.cdb[14] != 0x2F || command.cdb[8] != 0x04)
