@@ -76,7 +76,7 @@ TEST(Console, JoinsAndSplitsTextsAtLineEnds)
     EXPECT_TRUE(r.logged("= 3(0x3)"));
 
     ASSERT_TRUE(type("calc 1 + " + std::string(200, '0')));
-    ASSERT_TRUE(type(std::string(45, '0') + "89 beyond the longest line\n"));
+    ASSERT_TRUE(type(std::string(45, '0').append("89 beyond the longest line\n")));
     EXPECT_TRUE(r.wait_for_log("= 9(0x9)"));
 }
 
