@@ -681,8 +681,10 @@ private:
             for (const unsigned member : ledger->volume.members)
                 expected[member] |=
                     ONLINE | (board_ == board::eight_port && !ledger->is_redundant() ? DO_NOT_REMOVE : DARK);
+
+        // A disk that has yet to stumble may keep the background task until it is reset.
         for (const auto &[bay, leds] : expected)
-            EXPECT_TRUE(bays_come_to_show(rig_, {leds}, bay, 5)) << "D" << bay;
+            EXPECT_TRUE(bays_come_to_show(rig_, {leds}, bay, 60)) << "D" << bay;
     }
 
     const run_plan plan_;
