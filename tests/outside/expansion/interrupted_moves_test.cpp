@@ -1,6 +1,7 @@
 // A move meets a loss of power, a lost drive, unreadable blocks and a damaged checkpoint.
 #include "firmware/protocol/cache_areas.h"
 #include "host/cache.h"
+#include "host/repair.h"
 #include "tests/support/moving_volume.h"
 #include "tests/support/stored_record.h"
 
@@ -309,6 +310,39 @@ TEST(InterruptedMove, ANewDriveThatDiesAsTheMoveStartsCostsNothing)
         ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
         ASSERT_TRUE(reaches_state(0, VOL_OK));
         EXPECT_LE(left, 0);
+        r.check_every_block();
+    }
+}
+
+// The old space is promised to another volume, so the one that moves can't stay there.
+TEST(InterruptedMove, ANewDriveThatDiesAsTheMoveOutOfPromisedSpaceStartsIsWaitedFor)
+{
+    for (int moment : {2, 4, 6}) {
+        SCOPED_TRACE(moment);
+        moving_rig r(moment, 3);
+        r.add_volume({.drives = {0, 1}, .blocks = 12288});
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
+        host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 12288});
+        const unsigned next = host::create_volume({.drives = {0, 1}, .blocks = 2048, .offset = 4608});
+
+        std::atomic<int> left = moment;
+        r.disk(2).on_command([&](const machine::ata_command &) {
+            if (--left == 0)
+                r.pull(2);
+            return machine::fault{};
+        });
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+        msleep(60'000);
+        EXPECT_LE(left, 0);
+        EXPECT_EQ(host::find_volume(0)->state, VOL_NEEDS_EXPAND);
+        r.check_every_block();
+
+        r.disk(2).on_command({});
+        r.plug(2, r.disk(2));
+        msleep(60'000);
+        host::accept_media(0);
+        EXPECT_TRUE(reaches_state(next, VOL_OK));
+        EXPECT_EQ(host::find_volume(0)->state, VOL_OK);
         r.check_every_block();
     }
 }
