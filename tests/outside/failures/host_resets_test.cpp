@@ -204,6 +204,39 @@ TEST(HostResets, ADiskThatIsExchangedDuringOurResetIsNotTakenForTheMember)
     }));
 }
 
+// After a reset a disk has to say who it is, and to switch off the write cache that the reset has brought back.
+TEST(HostResets, ADiskThatRefusesWhatMustFollowItsResetGetsNoWriteUntilItObeysOrIsFailed)
+{
+    constexpr u8 IDENTIFY = 0xEC, SET_FEATURES = 0xEF;
+    constexpr int FOR_EVER = 1'000'000;
+    for (const u8 refused : {IDENTIFY, SET_FEATURES}) {
+        for (const int times : {2, FOR_EVER}) {
+            SCOPED_TRACE(testing::Message() << "command " << int(refused) << ", " << times << " times");
+            rig r({.disks = 2, .traits = {.settings_outlast_reset = false}});
+            filled_volume volume({.level = raid_level::raid1, .drives = {0, 1}});
+            machine::disk &disk = r.disk(0);
+            disk.answer_late(700 * NS_PER_MS);
+            const thread writer("writer", [&] { volume.refill(2); });
+            msleep(10);
+            disk.answer_late(0);
+
+            const unsigned resets_before = disk.resets();
+            std::atomic<int> left = times;
+            std::atomic<unsigned> cached_writes = 0;
+            disk.on_command([&](const machine::ata_command &command) {
+                cached_writes += command.is_write() && disk.resets() != resets_before && disk.write_cache_enabled();
+                const bool refuses = command.opcode == refused && left > 0 && left--;
+                return machine::fault{.kind = refuses ? machine::fault::abort : machine::fault::none};
+            });
+            EXPECT_EQ(send_message(drive_lun(0), {CISS_MSG_RESET, CISS_RESET_TARGET}).CommandStatus, CMD_SUCCESS);
+            EXPECT_TRUE(eventually([&] { return writer.finished(); }, 600));
+            EXPECT_NE(left, times);
+            EXPECT_EQ(cached_writes, 0u);
+            EXPECT_TRUE(volume.is_whole(times == FOR_EVER ? VOL_DEGRADED : VOL_OK));
+        }
+    }
+}
+
 // A read with a time-out of one second.
 struct impatient_read {
     explicit impatient_read(unsigned unit) : device(scsi_find_device(0, 0, unit))
