@@ -12,7 +12,6 @@
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/commands/scsi_targets/volume_commands.h"
 #include "firmware/drives/core/complete_task.h"
-#include "firmware/drives/drive/drive_cache.h"
 #include "firmware/records/cache_state.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
@@ -184,7 +183,8 @@ handler_result send_to_drives(logical_request *lreq, logical_data *ld)
     }
 
     if (is_write(lreq)) {
-        if (std::exchange(lreq->command, BMIC_WRITE) == BMIC_WRITE_TO_MEDIA && unit_has_drive_caches_on(lreq->unit))
+        // Drives' caches that are off may be on before the write has got there.
+        if (std::exchange(lreq->command, BMIC_WRITE) == BMIC_WRITE_TO_MEDIA)
             lreq->request_type |= RT_FORCED_TO_MEDIA;
         note_write(lreq, ld);
     } else {

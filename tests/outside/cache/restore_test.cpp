@@ -12,6 +12,8 @@ namespace {
 
 using enum host::raid_level;
 
+constexpr u8 HOT_PLUG_TOO = 1;  // to BKGND_DISABLE
+
 // Cuts the power in the middle of the disks' write with this number, of which only a part arrives.
 void cut_at_write(guarded_volume &volume, u64 number)
 {
@@ -151,7 +153,6 @@ TEST(DrivesCachesOn, SynchronizeCacheSucceedsBesideStuckLinesOfAnotherVolume)
 
 TEST(DrivesCachesOn, SynchronizeCacheCountsWithThemWhileTheyAreOffForAPause)
 {
-    constexpr u8 HOT_PLUG_TOO = 1;
     rig r({.disks = 1, .data_blocks = 1024, .server = SMALL_MODULE});
     filled_volume volume({.drives = {0}});
     turn_drive_caches_on(r, 1);
@@ -174,6 +175,70 @@ TEST(DrivesCachesOn, SynchronizeCacheCountsWithThemWhileTheyAreOffForAPause)
     EXPECT_TRUE(volume.is_whole());
     r.restart();
     EXPECT_TRUE(volume.is_whole());
+}
+
+// By the host's settings, or at the end of a pause. Parity writes wait for the slow disk's reads, and reach the others
+// when those have their caches on.
+TEST(DrivesCachesOn, AForcedWriteThatIsUnderWayWhenTheyComeOnOutlivesThePower)
+{
+    constexpr unsigned WRITERS = 100, DISKS = 3, APART = 16;
+    for (const u64 seed : seeds(2)) {
+        SCOPED_TRACE(command_to_repeat(seed));
+        rig r({.disks = DISKS, .data_blocks = 1024, .seed = seed});
+        const filled_volume volume({.level = raid5, .drives = {0, 1, 2}, .blocks = WRITERS * APART});
+        const bool after_a_pause = seed % 2;
+        if (after_a_pause) {
+            turn_drive_caches_on(r, DISKS);
+            ASSERT_TRUE(ok(host::ciss({}, {{SCSI_BMIC_DATA_OUT, 0, 0, 0, 0, HOT_PLUG_TOO, BMIC_BKGND_DISABLE}})));
+        }
+        ASSERT_FALSE(r.disk(0).write_cache_enabled());
+
+        // The power goes with the first flush that would make the writes safe after all.
+        std::atomic<bool> caches_on{false};
+        for (unsigned disk = 0; disk < DISKS; disk++) {
+            r.disk(disk).answer_late(disk == DISKS - 1 ? 2 * NS_PER_MS : 100 * NS_PER_US);
+            r.disk(disk).on_command([&](const machine::ata_command &command) {
+                caches_on = caches_on || command.opcode == machine::ata::SET_FEATURES;
+                if (caches_on && command.opcode == machine::ata::FLUSH_CACHE_EXT)
+                    r.cut_power();
+                return machine::fault{};
+            });
+        }
+
+        std::vector<bytes> answered(WRITERS), sent(WRITERS);
+        EXPECT_TRUE(r.run_until_power_cut([&] {
+            std::vector<thread> writers;
+            for (u64 writer = 0; writer < WRITERS; writer++)
+                writers.emplace_back("writer", [&, writer] {
+                    for (u64 version = 1;; version++) {
+                        sent[writer] = random_blocks(1, version << 16 | writer);
+                        host::command forced{cdb_10(SCSI_WRITE_10, u32(writer * APART), 1), 0, sent[writer]};
+                        forced.cdb[1] = 0x08;
+                        if (host::scsi(volume.unit, forced))
+                            answered[writer] = sent[writer];
+                    }
+                });
+            msleep(1000 + seed);
+            if (after_a_pause) {
+                EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+            } else {
+                controller_parameter_buffer wanted = host::sense_parameters();
+                wanted.drive_cfg_flags |= DRIVE_CFG_WRITE_CACHE_ON.bits;
+                host::set_parameters(wanted);
+            }
+            msleep(10000);
+        }));
+        for (unsigned disk = 0; disk < DISKS; disk++)
+            r.disk(disk).on_command(nullptr);
+
+        r.restart();
+        for (u64 writer = 0; writer < WRITERS; writer++) {
+            ASSERT_FALSE(answered[writer].empty());
+            EXPECT_TRUE(volume_holds(volume.unit, writer * APART, answered[writer]) ||
+                        volume_holds(volume.unit, writer * APART, sent[writer]))
+                << "block " << writer * APART;
+        }
+    }
 }
 
 // The module holds data for a volume whose disk is away, while another volume is served.
