@@ -151,30 +151,40 @@ TEST(DrivesCachesOn, SynchronizeCacheSucceedsBesideStuckLinesOfAnotherVolume)
     EXPECT_TRUE(well.is_whole());
 }
 
-TEST(DrivesCachesOn, SynchronizeCacheCountsWithThemWhileTheyAreOffForAPause)
+enum class come_on { after_a_pause, by_the_console };
+
+TEST(DrivesCachesOn, SynchronizeCacheHasCountedWithThemWhileTheyWereOff)
 {
-    rig r({.disks = 1, .data_blocks = 1024, .server = SMALL_MODULE});
-    filled_volume volume({.drives = {0}});
-    turn_drive_caches_on(r, 1);
-    host::set_cache(HOLDING_DIRTY_LINES);
+    for (const come_on how : {come_on::after_a_pause, come_on::by_the_console}) {
+        SCOPED_TRACE(int(how));
+        rig r({.disks = 1, .data_blocks = 1024, .server = SMALL_MODULE});
+        filled_volume volume({.drives = {0}});
+        if (how == come_on::after_a_pause) {
+            turn_drive_caches_on(r, 1);
+            ASSERT_TRUE(ok(host::ciss({}, {{SCSI_BMIC_DATA_OUT, 0, 0, 0, 0, HOT_PLUG_TOO, BMIC_BKGND_DISABLE}})));
+        }
+        host::set_cache(HOLDING_DIRTY_LINES);
+        ASSERT_FALSE(r.disk(0).write_cache_enabled());
 
-    ASSERT_TRUE(ok(host::ciss({}, {{SCSI_BMIC_DATA_OUT, 0, 0, 0, 0, HOT_PLUG_TOO, BMIC_BKGND_DISABLE}})));
-    ASSERT_FALSE(r.disk(0).write_cache_enabled());
+        // A disk loses only some of its cached writes, so each line gets one of its own.
+        for (u64 block = 0; block < 384; block += host::CACHE_LINE_BLOCKS) {
+            const bytes written = random_blocks(20, block);
+            ASSERT_TRUE(ok(host::write_blocks(volume.unit, block, written)));
+            std::ranges::copy(written, &volume.data[block * machine::SECTOR_BYTES]);
+        }
+        ASSERT_TRUE(ok(host::flush_volume(volume.unit)));
+        if (how == come_on::after_a_pause) {
+            ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+        } else {
+            r.console("set drive_cfg_flags " + std::to_string(DRIVE_CFG_WRITE_CACHE_ON.bits));
+        }
+        ASSERT_TRUE(r.disk(0).write_cache_enabled());
 
-    // A disk loses only some of its cached writes, so each line gets one of its own.
-    for (u64 block = 0; block < 384; block += host::CACHE_LINE_BLOCKS) {
-        const bytes written = random_blocks(20, block);
-        ASSERT_TRUE(ok(host::write_blocks(volume.unit, block, written)));
-        std::ranges::copy(written, &volume.data[block * machine::SECTOR_BYTES]);
+        // A read that misses has the dirty lines in its range flushed.
+        EXPECT_TRUE(volume.is_whole());
+        r.restart();
+        EXPECT_TRUE(volume.is_whole());
     }
-    ASSERT_TRUE(ok(host::flush_volume(volume.unit)));
-    ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
-    ASSERT_TRUE(r.disk(0).write_cache_enabled());
-
-    // A read that misses has the dirty lines in its range flushed.
-    EXPECT_TRUE(volume.is_whole());
-    r.restart();
-    EXPECT_TRUE(volume.is_whole());
 }
 
 // By the host's settings, or at the end of a pause. Parity writes wait for the slow disk's reads, and reach the others

@@ -3,6 +3,7 @@
 
 #include "firmware/bkgnd/chores.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
+#include "firmware/cache/drain.h"
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/cli/drives/drive_console.h"
 #include "firmware/commands/cli/numbers.h"
@@ -59,6 +60,15 @@ constexpr record_setting setting(const char *name, const char *line, void (*appl
             apply};
 }
 
+// SYNCHRONIZE CACHE has left lines dirty because the drives had no volatile cache for them to be lost in later.
+void follow_drive_flags()
+{
+    if (cease_cache_activity(false))
+        configure_drive_cache(MAX_DRIVES, nullptr);
+    else
+        UART_Print(0, "   The drives' caches stay as they are, since the cache holds data that can't be written\n");
+}
+
 void update_working_copies()
 {
     IoPathVars.misc_cfg_flags = global_ris->ctlr.misc_cfg_flags;
@@ -69,8 +79,8 @@ constexpr record_setting REBUILD_PRIORITY =
     setting<&ris_controller::rebuild_priority>("rebuild_priority", "   rebuild_priority=%u\n", check_rebuild_qdepth);
 constexpr record_setting EXPAND_PRIORITY =
     setting<&ris_controller::expand_priority>("expand_priority", "   expand_priority=%u\n");
-constexpr record_setting DRIVE_FLAGS = setting<&ris_controller::drive_cfg_flags>(
-    "drive_cfg_flags", "   drive_cfg_flags=0x%02X\n", [] { configure_drive_cache(MAX_DRIVES, nullptr); });
+constexpr record_setting DRIVE_FLAGS =
+    setting<&ris_controller::drive_cfg_flags>("drive_cfg_flags", "   drive_cfg_flags=0x%02X\n", follow_drive_flags);
 constexpr record_setting CACHE_FLAGS = setting<&ris_controller::cache_cfg_flags>(
     "cache_cfg_flags", "   cache_cfg_flags = 0x%02X\n", request_cache_status_update);
 constexpr record_setting MORE_CACHE_FLAGS =
