@@ -178,6 +178,14 @@ void wait_for_logical_requests()
                            [] { alloc_logical_stall_count_2++; });
 }
 
+// Nothing has gone past a cache that is still on, so its lines need not be dropped.
+void keep_cache_on_beside_stuck_lines()
+{
+    interrupts_off lock;
+    if (cache.enabled)
+        cache.invalidate_pending = false;
+}
+
 // The console's reads and writes go straight to the drives. So the cache must hold nothing, and must get nothing from
 // the host until they have ended.
 void run_console_transfer(logical_request *lreq)
@@ -185,6 +193,7 @@ void run_console_transfer(logical_request *lreq)
     cache.invalidate_pending = true;
     serve_cache_invalidation(true);
     if (cache.invalidate_pending) {
+        keep_cache_on_beside_stuck_lines();
         lreq->status = STATUS_FAILED;
         return logical_request_complete(lreq);
     }

@@ -300,6 +300,14 @@ TEST_F(StuckLines, AreNotDroppedWhereTheirDiskWouldNotHearOfIt)
     EXPECT_TRUE(volume.is_whole());
 }
 
+TEST_F(StuckLines, KeepTheConsoleFromTheDisksButNotTheOtherVolumesFromTheCache)
+{
+    ASSERT_TRUE(host::is_on(host::sense_cache()));
+    EXPECT_TRUE(answers(r, "bmic read unit=1 count=1", "FAILED"));
+    msleep(60000);
+    EXPECT_TRUE(host::is_on(host::sense_cache()));
+}
+
 TEST(StuckLinesOfAStripedVolume, WhenTheyHaveToBeDroppedTheVolumeSaysSo)
 {
     rig r{{.disks = 3, .data_blocks = 1024, .server = SMALL_MODULE}};
