@@ -39,13 +39,23 @@ void post_here_and_there(guarded_volume &volume)
 }
 
 using PowerCut = layout_test;
-INSTANTIATE_TEST_SUITE_P(Levels, PowerCut, testing::Values(RAID0, RAID1, RAID10, TRIPLE_MIRROR, RAID5),
+constexpr layout DIRECT = {"direct", raid0, 1, 1};
+constexpr layout DIRECT_MIRROR = {"directMirror", raid1, 2, 1};
+INSTANTIATE_TEST_SUITE_P(Levels, PowerCut,
+                         testing::Values(RAID0, RAID1, RAID10, TRIPLE_MIRROR, RAID5, DIRECT, DIRECT_MIRROR),
                          testing::PrintToStringParamName());
+
+void make_direct(config_buffer &buffer)
+{
+    buffer.data_distribution_mode = DISTRIBUTION_DIRECT;
+}
 
 TEST_P(PowerCut, AtAnyMomentAndAgainDuringTheRestoreLosesNoAnsweredWriteAndLeavesNoRowTorn)
 {
     const u64 seed = seeds(1)[0];
-    guarded_volume volume(GetParam(), {.seed = seed, .server = SMALL_MODULE});
+    const bool is_direct = std::string_view(GetParam().name).starts_with("direct");
+    guarded_volume volume(GetParam(),
+                          {.seed = seed, .alter = is_direct ? make_direct : nullptr, .server = SMALL_MODULE});
     host::set_cache();
 
     unsigned restores_cut = 0;

@@ -76,7 +76,8 @@ void report_silence()
     else
         sob_alert(" FAILED: FBWC - Error Reading Health Status registers.\n");
     UART_Print(0,
-               "         Due to being unable to read status registers, the safe for caching will be set to FALSE.\n");
+               "%s         Due to being unable to read status registers, the safe for caching will be set to FALSE.\n",
+               pic.source_present ? "" : "  ");
     pic.hardware_error = true;
     pic.silence |= PIC_NOT_RESPONDING;
 }
