@@ -38,11 +38,6 @@ using owners = cache_area_owners;
 // These have been used without the memory. Under the global lock.
 u32 strayed_drives;
 
-u32 identity_of_volume(unsigned unit)
-{
-    return crc32(unit_cfg(unit)->page_83_data, sizeof(logical_data::page_83_data));
-}
-
 u32 identity_of_drive(const void *serial_number)
 {
     return crc32(serial_number, sizeof(ris_device::identity));
@@ -311,6 +306,11 @@ void renumber_lines(numbered_volumes &volumes, unsigned from, unsigned to)
 
 }  // namespace
 
+u32 identity_of_volume(unsigned unit)
+{
+    return crc32(unit_cfg(unit)->page_83_data, sizeof(logical_data::page_83_data));
+}
+
 bool enter_present_owners()
 {
     owners none{};
@@ -430,7 +430,7 @@ bool drive_left_before_data(const void *serial_number, ris_save last, unsigned u
            !(known.drives_of_volume[unit] & u64{1} << number);
 }
 
-u32 note_drive(unsigned drive, const void *serial_number, ris_save arrived_with, ris_save now)
+u32 note_drive(unsigned drive, const void *serial_number, ris_save last)
 {
     interrupts_off lock;
     strayed_drives &= ~drive_bit(drive);
@@ -442,10 +442,10 @@ u32 note_drive(unsigned drive, const void *serial_number, ris_save arrived_with,
 
     // For a drive that the area doesn't know the live record's count decides.
     const unsigned number = find_drive(known, serial_number);
-    if (number != UNKNOWN_DRIVE ? !was_saved_here(known, number, arrived_with) : missed_a_save())
+    if (number != UNKNOWN_DRIVE ? !was_saved_here(known, number, last) : missed_a_save())
         return strayed_drives |= drive_bit(drive);
 
-    enter_save(known, find_or_add_drive(known, serial_number, now), now);
+    enter_save(known, find_or_add_drive(known, serial_number, last), last);
     (void)write_owners(known);  // an error in the memory is noted by the routine itself
     return strayed_drives;
 }

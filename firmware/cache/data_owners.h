@@ -5,6 +5,9 @@
 
 namespace tarvo {
 
+// By which the memory knows the volume.
+u32 identity_of_volume(unsigned unit);
+
 // The memory belongs to the present configuration, or all of its dirty lines to volumes that this still has; or there
 // is no configuration.
 [[nodiscard]] bool configuration_sig_match();
@@ -32,10 +35,9 @@ bool cache_has_followed(unsigned unit);
 // It knows the drive, and that it had left the volume before those lines were posted. `last` is in the drive's copy.
 bool drive_left_before_data(const void *serial_number, ris_save last, unsigned unit);
 
-// For a hot plug too: the drive at the index is here, or comes without a serial number if it has no part in this. The
-// save that it arrived with tells where it has been; the load may have given it a later one by now. Returns all drives
-// that have been used without the memory, and whose volumes still wait for others.
-u32 note_drive(unsigned drive, const void *serial_number, ris_save arrived_with, ris_save now);
+// For a hot plug too: the drive at the index is here with this save in its copy, or without a serial number if it has
+// no part in this. Returns all drives that have been used without the memory, and whose volumes still wait for others.
+u32 note_drive(unsigned drive, const void *serial_number, ris_save last);
 
 // The record has a drive at the index that is away.
 u32 note_absent_drive(unsigned drive, const void *serial_number);

@@ -28,6 +28,7 @@
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
 namespace {
@@ -401,6 +402,11 @@ void cache_init(bool run_memory_test)
         restart_cache(run_memory_test);
     }
     update_cache_status();
+
+    // By the record another controller tells that a module may hold posted writes for the drives. So they get it before
+    // the first of those.
+    if (cache.write_cache_present && save_ris_needed)
+        save_ris();
 
     interrupts_off lock;
     cache.restart_in_progress = false;

@@ -165,7 +165,7 @@ void drop_lines_written_elsewhere(unsigned drive, logical_request *lreq, void *b
     if (!global_ris || !configured(drive) || !cache_holds_dirty_data() || !read_last_save(drive, lreq, buffer, &last))
         return;
 
-    const u32 strays = note_drive(drive, drive_params[drive].serial_number, last, last);
+    const u32 strays = note_drive(drive, drive_params[drive].serial_number, last);
     for (unsigned unit : units_in_use()) {
         const logical_data *volume = unit_cfg(unit);
         if (volume->volume_state != VOL_FAILED || !serves({global_ris, unit}, strays & member_mask(volume)))

@@ -27,6 +27,7 @@
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/board/nvram/local_nvram.h"
+#include "firmware/cache/cache_memory.h"
 #include "firmware/cache/data_owners.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/core/elevator.h"
@@ -487,8 +488,6 @@ void reconcile_drives(load_state &load)
 
     welcome_returned_drives(load);
     take_in_strangers(load);
-    if (!load.wrong_drive)
-        catch_up_drives(load.chosen, load.behind, load.drive_ris_data);
     const u64 units_that_lost_a_drive = load.wrong_drive ? 0 : mark_missing_drives();
     note_absent_drives();
     fail_unfit_replacements(load);
@@ -535,12 +534,9 @@ u32 tell_cache_of_drive(const load_state &load, unsigned drive)
 {
     if (!is_present(drive) && configured(drive))
         return note_absent_drive(drive, global_ris->disk.device[drive].identity);
-    const ris *copy = is_present(drive) ? load.drive_ris_data[drive].copy : nullptr;
-    if (!copy)
-        return note_drive(drive, nullptr, {}, {});
-    const ris_save arrived_with = load.arrived_with[drive];
-    return note_drive(drive, drive_params[drive].serial_number, arrived_with,
-                      load.wrong_drive ? arrived_with : save_in(copy));
+    if (!is_present(drive) || !load.drive_ris_data[drive].copy)
+        return note_drive(drive, nullptr, {});
+    return note_drive(drive, drive_params[drive].serial_number, load.arrived_with[drive]);
 }
 
 // The units that could have been written on another controller since their drives were last here.
@@ -564,21 +560,36 @@ u64 units_used_elsewhere(const load_state &load)
     return units;
 }
 
+// The cache module hears of it first. The drives have the same copy then, so that the next start could no longer tell
+// that the volumes have taken no write under it.
+void bring_drives_up_to_date(const load_state &load)
+{
+    if ((load.behind.joining | load.behind.others) == 0)
+        return;
+    if (cache.valid_data_present)
+        note_save_in_cache(save_in(load.chosen), drives_where([&](unsigned drive) {
+                               return is_present(drive) && load.drive_ris_data[drive].selected;
+                           }));
+    catch_up_drives(load.chosen, load.behind, load.drive_ris_data);
+}
+
 bool lacks_its_copy(unsigned drive)
 {
     return is_present(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
 }
 
-// The drives come from another controller, and have been beside a cache module there, which may hold posted writes for
-// them. It tells by their saves whether they have been used without it.
+// The drives have been saved last by another controller. A cache module there, or one here, may hold posted writes for
+// them, and tells by their saves whether they have been used without it.
 bool are_awaited_elsewhere(const load_state &load)
 {
     const auto had_module = [&](unsigned drive) {
         const ris *copy = load.drive_ris_data[drive].copy;
         return is_present(drive) && copy && copy->ctlr.cache_write_MiB != 0;
     };
-    return local_nvram_contents.global_config_sig != load.chosen->array_config.config_signature &&
-           drives_where(had_module) != 0;
+    const ris_save last = save_in(load.chosen);
+    const bool saved_here = local_nvram_contents.global_config_sig == last.config_signature &&
+                            local_nvram_contents.last_save_count == last.save_count;
+    return !saved_here && (cache_board_present() || drives_where(had_module) != 0);
 }
 
 void finish_interrupted_remap(const load_state &load)
@@ -627,6 +638,7 @@ void bring_into_service(load_state &load, bool start_rebuild)
     update_dev_tbl_in_ris(ANY_DRIVE);
     if (load.wrong_drive)
         return;
+    bring_drives_up_to_date(load);
 
     // One save could be that module's own, which the power has cut.
     const bool awaited_elsewhere = are_awaited_elsewhere(load);

@@ -127,7 +127,8 @@ struct local_nvram_image {
     le32 logical_log_entries;
     le32 physical_log_entries;
     u8 factory_mark;
-    u8 reserved_1614[2480];
+    le32 last_save_count;  // of the record with `global_config_sig`
+    u8 reserved_1618[2476];
     u8 checksum;  // makes the bytes from `format_major` to the end sum to 0
     u8 reserved_4095;
 };

@@ -317,7 +317,7 @@ void stamp_live_record()
 struct snapshot {
     u32 drives;
     u32 drives_that_left;
-    u32 config_signature;
+    ris_save save;
     u32 unit_signature[MAX_UNITS];
 };
 
@@ -328,8 +328,9 @@ snapshot take_snapshot()
     copy_shared(save_ris_buffer, global_ris.get());
     const u32 withheld = restore_dormant_volumes(save_ris_buffer);
 
-    snapshot taken{drives_where(takes_record) & ~withheld, drives_where(has_left),
-                   global_ris->array_config.config_signature};
+    snapshot taken{drives_where(takes_record) & ~withheld,
+                   drives_where(has_left),
+                   {global_ris->array_config.config_signature, global_ris->array_config.save_count}};
     for (unsigned unit : units_in_use())
         taken.unit_signature[unit] = unit_cfg(unit)->configuration_signature;
     return taken;
@@ -352,7 +353,8 @@ void write_signatures_to_nvram(const snapshot &taken)
 {
     {
         interrupts_off lock;
-        local_nvram_contents.global_config_sig = taken.config_signature;
+        local_nvram_contents.global_config_sig = taken.save.config_signature;
+        local_nvram_contents.last_save_count = taken.save.save_count;
         for (unsigned unit = 0; unit < MAX_UNITS; unit++)
             local_nvram_contents.config_sigs[unit] = taken.unit_signature[unit];
     }
@@ -384,21 +386,20 @@ void write_pass()
     if (save_ris_again)
         return;
 
-    const u32 count = ++global_ris->array_config.save_count;
+    ++global_ris->array_config.save_count;
     const snapshot taken = take_snapshot();
-    const ris_save this_save{taken.config_signature, count};
     ris_to_stored_form(save_ris_buffer);
 
     // The load discards preserved data whose drives have seen a later save than the cache memory.
     if (cache_follows_saves())
-        note_save_in_cache(this_save, taken.drives);
+        note_save_in_cache(taken.save, taken.drives);
 
     const u32 joining = taken.drives & ~drive_was_configured.mask();
     u32 written = write_record(joining);
     write_signatures_to_nvram(taken);
     written |= write_record(taken.drives & ~joining);
     if (cache_follows_saves())
-        note_save_done_in_cache(this_save, written);
+        note_save_done_in_cache(taken.save, written);
     erase_record(taken.drives_that_left & drives_where(has_left));
 }
 

@@ -455,6 +455,31 @@ TEST(DataOfAnAbsentVolume, FindsItUnderAnotherUnitNumber)
     EXPECT_TRUE(resident.is_whole());
 }
 
+bool is_save(const machine::ata_command &command)
+{
+    return command.is_write() && command.blocks() >= stored_record::BLOCKS;
+}
+
+// Cuts the power at the disks' save with this number, before or after the disk has carried it out. False when the start
+// has ended before.
+bool cut_start_at(travelling_disks &disks, std::string_view bays, machine_choice server, unsigned number,
+                  bool carried_out)
+{
+    server.load = false;
+    rig &r = disks.start(bays, server);
+    std::atomic<unsigned> seen = 0;
+    for (char name : bays)
+        disks[name].on_command([&](const machine::ata_command &command) {
+            if (!is_save(command) || seen++ != number)
+                return machine::fault{};
+            return machine::fault{.only_blocks = carried_out ? ~0u : 0, .after = [&r] { r.cut_power(); }};
+        });
+    const bool cut = r.run_until_power_cut([&] { r.load(); });
+    for (char name : bays)
+        disks[name].on_command(nullptr);
+    return cut;
+}
+
 TEST(DataOfAnAbsentVolume, OutlastsAPowerCutWhileItsDiskJoinsAYoungerConfiguration)
 {
     const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
@@ -489,44 +514,52 @@ TEST(DataOfAnAbsentVolume, OutlastsAPowerCutWhileItsDiskJoinsAYoungerConfigurati
     }
 }
 
-// It gives one of the disks a record that the other has yet to get.
-TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutTheFirstSaveThere)
+// The power cuts the first save there: disk 'a' gets the record, and 'b' has yet to.
+void visit_for_half_a_save(travelling_disks &disks)
+{
+    rig &r = disks.start("ab", {.nvram = OTHER_NVRAM.nvram, .load = false});
+    disks['a'].on_command([&](const machine::ata_command &command) {
+        return is_save(command) ? machine::fault{.after = [&r] { r.cut_power(); }} : machine::fault{};
+    });
+    disks['b'].on_command([&](const machine::ata_command &command) {
+        return is_save(command) ? machine::fault{.only_blocks = 0} : machine::fault{};
+    });
+    ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
+    for (char name : {'a', 'b'})
+        disks[name].on_command(nullptr);
+    const auto save_count = [&](char name) { return stored_record(disks[name]).get(stored_record::SAVE_COUNT, 4); };
+    ASSERT_EQ(save_count('b') + 1, save_count('a'));
+}
+
+TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutTheFirstSaveThereAndThenTheStartAtHome)
 {
     const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
-    const auto is_save = [](const machine::ata_command &command) {
-        return command.is_write() && command.blocks() >= stored_record::BLOCKS;
-    };
     for (const bool mirrored : {false, true}) {
-        SCOPED_TRACE(mirrored);
-        travelling_disks disks;
-        disks.start("ab", home);
-        std::optional<filled_volume> other;
-        if (!mirrored)
-            other.emplace(host::volume_request{.drives = {0}});
-        filled_volume volume(mirrored ? host::volume_request{.level = RAID1.level, .drives = {0, 1}}
-                                      : host::volume_request{.drives = {1}},
-                             2);
-        host::set_cache(HOLDING_DIRTY_LINES);
-        volume.refill(3);
-        disks->cut_power();
-        ASSERT_FALSE(same_blocks(disks['b'].peek(0, 384), volume.data));
+        for (const bool carried_out : {false, true}) {
+            bool cut = true;
+            for (unsigned number = 0; cut && !HasFailure(); number++) {
+                SCOPED_TRACE(testing::Message()
+                             << "mirrored " << mirrored << ", save " << number << ", carried out " << carried_out);
+                travelling_disks disks;
+                disks.start("ab", home);
+                std::optional<filled_volume> other;
+                if (!mirrored)
+                    other.emplace(host::volume_request{.drives = {0}});
+                filled_volume volume(mirrored ? host::volume_request{.level = RAID1.level, .drives = {0, 1}}
+                                              : host::volume_request{.drives = {1}},
+                                     2);
+                host::set_cache(HOLDING_DIRTY_LINES);
+                volume.refill(3);
+                disks->cut_power();
+                ASSERT_FALSE(same_blocks(disks['b'].peek(0, 384), volume.data));
+                visit_for_half_a_save(disks);
 
-        rig &r = disks.start("ab", {.nvram = OTHER_NVRAM.nvram, .load = false});
-        disks['a'].on_command([&](const machine::ata_command &command) {
-            return is_save(command) ? machine::fault{.after = [&r] { r.cut_power(); }} : machine::fault{};
-        });
-        disks['b'].on_command([&](const machine::ata_command &command) {
-            return is_save(command) ? machine::fault{.only_blocks = 0} : machine::fault{};
-        });
-        ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
-        for (char name : {'a', 'b'})
-            disks[name].on_command(nullptr);
-        const auto save_count = [&](char name) { return stored_record(disks[name]).get(stored_record::SAVE_COUNT, 4); };
-        ASSERT_EQ(save_count('b') + 1, save_count('a'));
-
-        disks.start("ab", home);
-        EXPECT_TRUE(volume.is_whole());
-        EXPECT_TRUE(!other || other->is_whole());
+                cut = cut_start_at(disks, "ab", home, number, carried_out);
+                disks.start("ab", home);
+                EXPECT_TRUE(volume.is_whole());
+                EXPECT_TRUE(!other || other->is_whole());
+            }
+        }
     }
 }
 
@@ -539,10 +572,12 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
         machine_choice server;
         std::string_view bays = "a";
         bool home_was_saving = false;
+        bool known_there = false;
     };
-    for (const visit &it : {visit{"without a module", OTHER_NVRAM}, visit{"with a module too", twin},
-                            visit{"in the middle of a save", twin, "a", true},
-                            visit{"beside a younger configuration", OTHER_NVRAM, "ab"}}) {
+    for (const visit &it :
+         {visit{"without a module", OTHER_NVRAM}, visit{"with a module too", twin},
+          visit{"in the middle of a save", twin, "a", true}, visit{"beside a younger configuration", OTHER_NVRAM, "ab"},
+          visit{"a second time", twin, "a", false, true}}) {
         SCOPED_TRACE(it.name);
         travelling_disks disks;
         disks.start(".b", it.server);
@@ -551,7 +586,11 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
         filled_volume volume({.drives = {0}});
         for (int save = 0; save < 20; save++)
             save_record(volume.unit);
-        host::set_cache(HOLDING_DIRTY_LINES);
+        if (it.known_there) {
+            disks.start("a", it.server);
+            disks.start("a", home);
+        }
+        host::set_cache();
         volume.refill(2);
         if (it.home_was_saving) {
             disks['a'].on_command([&](const machine::ata_command &command) {
@@ -565,11 +604,15 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
         }
         ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), volume.data));
 
+        // The module at home goes by the record, so that has to change before the first write.
+        const bytes record = stored_record(disks['a']).data;
         disks.start(it.bays, it.server);
+        EXPECT_FALSE(stored_record(disks['a']).data == record);
         volume.unit = host::list_volumes().back().unit;
         volume.refill(5);
         host::flush_cache();
         disks->cut_power();
+        ASSERT_TRUE(same_blocks(disks['a'].peek(0, 384), volume.data));
         disks.start("a", home);
         volume.unit = host::list_volumes().back().unit;
         EXPECT_TRUE(volume.is_whole());
@@ -749,6 +792,24 @@ TEST_F(PreservedData, IsNotServedAgainAfterAWriteThatCameWhileTheCacheWasStillOf
     ASSERT_FALSE(host::is_on(host::sense_cache()));
     ASSERT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
     EXPECT_TRUE(volume.is_whole());
+}
+
+TEST_F(PreservedData, OutlastsAStartThatHasNoMemoryForTheLineTables)
+{
+    r.expect_lockup();
+    ASSERT_TRUE(r.run_until_power_cut([&] {
+        set_failure_hook([&](std::string_view call) { return call == "__vmalloc" && r.logged("Initializing DirtyQ"); });
+        r.clear_log();
+        const thread loader("loader", [&] { (void)load_module_under_test({}); });
+        EXPECT_TRUE(r.wait_for_log("ockup"));
+        msleep(2000);
+        r.cut_power();
+    }));
+    set_failure_hook(nullptr);
+    EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), volume.data));
+
+    r.restart();
+    EXPECT_TRUE(volume_holds(volume.unit, 0, posted));
 }
 
 using BadStatusEntry = testing::WithParamInterface<std::tuple<u64, u32, const char *>>;
