@@ -203,7 +203,7 @@ request_status apply(const cache_configuration &wanted)
 request_status cache_set_configuration(const cache_configuration &wanted)
 {
     assert_in_task(TASK_PARSE);
-    if (data_is_trapped()) {
+    if (IoPathVars.abnormal_volume_state) {  // no setting could be saved
         UART_Print(0, "Abnormal volume state\n");
         return STATUS_FAILED;
     }

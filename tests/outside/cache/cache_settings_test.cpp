@@ -1,6 +1,6 @@
 // SENSE_CACHE, SET_CACHE and FLUSH_CACHE, and the console's view of the cache.
 #include "tests/support/backed_volume.h"
-#include "tests/support/stored_record.h"
+#include "tests/support/travelling_disks.h"
 
 namespace tarvo::test {
 namespace {
@@ -153,6 +153,24 @@ TEST(CacheSettings, WhatIsRefusedChangesNothing)
         EXPECT_EQ(host::sense_cache().settings.cache_cfg_flags, flags);
         EXPECT_EQ(host::sense_cache().settings.more_cache_cfg_flags, more_flags);
     }
+}
+
+TEST(CacheSettings, AreRefusedWhileTheConfigurationCantBeSaved)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+    disks->pull(1);
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_DEGRADED));
+    disks.start(".b", OTHER_NVRAM);
+    mirror.refill(2);
+    disks.start("ab");
+    ASSERT_EQ(host::find_volume(mirror.unit)->state, VOL_WRONG_REPLACE);
+
+    const bytes before = host::bmic_read(BMIC_SENSE_CACHE, sizeof(cache_status_reply)).data;
+    for (const bool on : {true, false})
+        EXPECT_THROW(host::set_cache({.on = on, .cache_cfg_flags = 0x10}), host::management_error);
+    EXPECT_EQ(host::bmic_read(BMIC_SENSE_CACHE, sizeof(cache_status_reply)).data, before);
 }
 
 TEST(CacheSettings, TheSizesInARecordPutNoLineOutsideTheMemory)
