@@ -136,7 +136,8 @@ std::vector<unsigned> outdated_members(const volume_info &volume)
 
 void accept_media(unsigned unit)
 {
-    expect(bmic_write(BMIC_ACCEPT_MEDIA, {}, {.unit = static_cast<u8>(unit)}), "the controller refused");
+    const u8 command = sense_unit_status(unit).cache_data_lost ? BMIC_BYPASS_UNIT_STATE : BMIC_ACCEPT_MEDIA;
+    expect(bmic_write(command, {}, {.unit = static_cast<u8>(unit)}), "the controller refused");
     expect(rescan(), "the volume is back, but the driver didn't follow");
 }
 

@@ -143,6 +143,9 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
         report.advise("Pull " + drive_list(outdated) +
                       ": it left before the others, and its data is old. Then 'accept " + name +
                       "', and plug it in again.");
+    else if (sense_unit_status(volume.unit).cache_data_lost)
+        report.advise("Writes that were only in the cache module are lost. 'accept " + name +
+                      "' serves the rest: check it, or restore a backup.");
     else if (sense_unit_status(volume.unit).media_exchanged)
         report.advise("If the disks that are back are the volume's own, 'accept " + name + "' serves what they hold.");
     else

@@ -222,7 +222,8 @@ void accept_command(call &it)
     if (const std::vector<unsigned> outdated = outdated_members(volume); !outdated.empty())
         throw user_error("pull " + drive_list(outdated) + " first: it left " + name +
                          " before the others, and its data is old");
-    if (!sense_unit_status(volume.unit).media_exchanged)
+    if (const unit_status_reply status = sense_unit_status(volume.unit);
+        !status.media_exchanged && !status.cache_data_lost)
         throw user_error("too few disks of " + name + " are back in service; see 'detail " + name + "'");
     accept_media(volume.unit);
 }

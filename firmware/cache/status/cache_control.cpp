@@ -5,6 +5,7 @@
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/cache/drain.h"
+#include "firmware/cache/given_up_data.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/status_area.h"
 #include "firmware/cache/memory_manager.h"
@@ -193,6 +194,8 @@ request_status apply(const cache_configuration &wanted)
         return refuse(STATUS_FAILED, "Unable to flush dirty data");
     if (wanted.disable_flag)
         take_out_of_use(wanted);
+    else if (!remember_given_up_data())
+        return refuse(STATUS_FAILED, "Unable to note whose cached data would be discarded");
     else if (!configure(wanted))
         return refuse(STATUS_FAILED, "Cache won't initialize");
     return STATUS_GOOD;

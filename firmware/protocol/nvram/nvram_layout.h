@@ -33,6 +33,9 @@ constexpr unsigned MAX_CONNECTORS = 16;
 constexpr unsigned BOOT_UNIT_ID_BYTES = 16;
 constexpr unsigned NVRAM_ERROR_LOG_ENTRIES = 16;
 
+// Volumes of which posted writes were given up while their drives were away: the CRC of each one's identifier.
+constexpr unsigned GIVEN_UP_VOLUMES = 64;
+
 struct nvram_pci_info {
     u8 slot;
     u8 bus;
@@ -128,7 +131,8 @@ struct local_nvram_image {
     le32 physical_log_entries;
     u8 factory_mark;
     le32 last_save_count;  // of the record with `global_config_sig`
-    u8 reserved_1618[2476];
+    le32 given_up_volumes[GIVEN_UP_VOLUMES];
+    u8 reserved_1874[2220];
     u8 checksum;  // makes the bytes from `format_major` to the end sum to 0
     u8 reserved_4095;
 };

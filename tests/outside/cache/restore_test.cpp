@@ -1,6 +1,7 @@
 // Posted writes and a loss of power: all of them come back, and none is ever written where it doesn't belong.
 #include "firmware/protocol/cache_areas.h"
 #include "firmware/records/volumes/ris.h"
+#include "host/repair.h"
 #include "tests/support/cache_traffic.h"
 #include "tests/support/driver_calls.h"
 #include "tests/support/guarded_volume.h"
@@ -478,6 +479,40 @@ bool cut_start_at(travelling_disks &disks, std::string_view bays, machine_choice
     for (char name : bays)
         disks[name].on_command(nullptr);
     return cut;
+}
+
+// SET_CACHE is the host's order to give the data up. The volume's disks don't hear of it.
+TEST(DataOfAnAbsentVolume, IsReportedAsLostOnItsReturnIfTheHostHasGivenItUp)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    for (const bool alone : {true, false}) {
+        SCOPED_TRACE(alone);
+        travelling_disks disks;
+        disks.start("a", home);
+        const filled_volume volume({.drives = {0}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        ASSERT_TRUE(ok(host::write_blocks(volume.unit, 0, random_blocks(20, 2))));
+        disks->cut_power();
+
+        disks.start(".b", home);
+        const filled_volume resident({.drives = {1}}, 9);
+        host::set_cache();
+
+        const std::string_view bays = alone ? "a" : "ab";
+        for (unsigned number = 0; cut_start_at(disks, bays, home, number, true); number++) {
+        }
+        disks.start(bays, home);
+        const unsigned unit = alone || resident.unit != 0 ? 0 : 1;
+        EXPECT_EQ(host::find_volume(unit)->state, VOL_FAILED);
+        host::accept_media(unit);
+        for (const bool restarted : {false, true}) {
+            if (restarted)
+                disks->restart();
+            EXPECT_EQ(host::find_volume(unit)->state, VOL_OK);
+            EXPECT_TRUE(volume_holds(unit, 0, volume.data));
+            EXPECT_TRUE(alone || resident.is_whole());
+        }
+    }
 }
 
 TEST(DataOfAnAbsentVolume, OutlastsAPowerCutWhileItsDiskJoinsAYoungerConfiguration)
