@@ -180,7 +180,7 @@ private:
         note_members(volume, *host::find_volume(unit));
     }
 
-    // Lets spares step in and rebuilds end, and notes who serves what then.
+    // Lets spares step in, rebuilds end and the disks hear of it, and notes who serves what then.
     void settle()
     {
         msleep(300);
@@ -189,6 +189,7 @@ private:
                 return info.state == VOL_NEEDS_REBUILD || info.state == VOL_REBUILDING;
             });
         }));
+        msleep(300);
 
         for (modelled_volume &volume : volumes_)
             if (const auto info = find(volume); info && is_served(info->state))

@@ -401,7 +401,8 @@ void catch_up_drives(const ris *chosen, drives_behind behind, const drive_ris_en
     // next load must be able to tell.
     for (u32 group : {behind.joining, behind.others})
         for (unsigned drive : bits_in(group))
-            repeat_save_for_drive(chosen, drive, drives[drive].drive_id);
+            if (drive_params[drive].drive_present)
+                repeat_save_for_drive(chosen, drive, drives[drive].drive_id);
 }
 
 bool consistent(const ris *a, const ris *b)

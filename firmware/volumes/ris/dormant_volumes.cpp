@@ -47,6 +47,16 @@ u32 drives_of(unsigned unit)
     });
 }
 
+// A disk that stands for a lost member of a failed volume holds nothing of it until the host accepts it.
+u32 drives_that_need_record(unsigned unit)
+{
+    const logical_data &layout = *unit_cfg(unit);
+    const bool waits = layout.volume_state == VOL_FAILED && !queued_for_expansion(global_ris, unit);
+    return drives_of(unit) & drives_where([&](unsigned drive) {
+               return !waits || (layout.drive_state[drive] == MEMBER_OK && !layout.replaced_marked_ok_map.has(drive));
+           });
+}
+
 // Data that was lost in another way keeps the volume failed for good.
 dormant_volume *find_restorable(unsigned unit)
 {
@@ -115,7 +125,7 @@ u32 restore_dormant_volumes(ris *image)
     u32 needed = 0;
     for (unsigned unit : units_in_use()) {
         const dormant_volume *volume = find_restorable(unit);
-        needed |= drives_of(unit) & ~(volume ? volume->away : 0);
+        needed |= volume ? drives_of(unit) & ~volume->away : drives_that_need_record(unit);
     }
     needed &= drives_where([image](unsigned drive) {
         return drive_params[drive].drive_present && image->array_config.drive_status[drive] != DRIVE_STATUS_MISSING;

@@ -323,6 +323,24 @@ TEST(NoOldData, AWriteThatOneDiskMissedIsNotAnsweredUntilThatIsRecorded)
 }
 
 // The blank disk has become a member of the mirror, so the record no longer knows the one that it replaced.
+TEST(ForgottenDisks, AreWaitedForWithAStrangerInTheirBayThatAFailedVolumeSharesToo)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    const filled_volume failed({.drives = {0, 1}});
+    host::fail_drive(1);
+    disks.start("ab");
+    ASSERT_EQ(host::find_volume(failed.unit)->state, VOL_FAILED);
+    const filled_volume well({.drives = {0, 1}}, 2);
+
+    disks.start("ac");
+    EXPECT_EQ(host::find_volume(well.unit)->state, VOL_FAILED);
+    for (int save = 0; save < 3; save++)
+        save_the_record(well.unit);
+    disks.start("ab");
+    EXPECT_TRUE(well.is_whole());
+}
+
 TEST(ForgottenDisks, OneWhosePlaceAnotherVolumeHasFilledIsAcceptedBack)
 {
     travelling_disks disks;
