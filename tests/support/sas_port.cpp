@@ -58,6 +58,15 @@ void post(u8 type, pal_handle handle, pal_dev_base_info *description = nullptr)
     PAL_MGR_SetEvent(&event);
 }
 
+void post_broadcast(pal_handle expander, u8 mode)
+{
+    pal_evt event = {};
+    event.Type = PAL_EVT_EXPANDER_BROADCAST;
+    event.Handle = expander;
+    event.EventSpecific.broadcast.mode = mode;
+    PAL_MGR_SetEvent(&event);
+}
+
 // ---- A request's data, in the elements from `first` on
 
 bytes gather(transfer_description &transfer, unsigned first, unsigned end)
@@ -244,6 +253,7 @@ void sas_port::report_rate(const link &changed, u8 rate)
         return PAL_API_UpdateAdapterPhyStatus(0, &status);
 
     const sas_expander::phy &phy = static_cast<sas_expander *>(changed.parent->device)->phys[changed.phy];
+    status.function_result = phy.vacant ? PHY_RESULT_VACANT : PHY_RESULT_ACCEPTED;
     status.route_attribute = phy.routing;
     status.connector_type = phy.connector_type;
     status.connector_element_index = phy.element_index;
@@ -331,6 +341,31 @@ void sas_port::detach(sas_device &device)
     detach(device, 0);
 }
 
+void sas_port::reconfigure(sas_expander &expander, u64 duration_ns)
+{
+    interrupts_off lock;
+    const auto found = std::ranges::find(links_, &expander, &link::device);
+    if (found == links_.end())
+        return;
+    configured_at_ns_[found->handle] = clock_ns() + duration_ns;
+    post_broadcast(found->handle, BROADCAST_ENTERS_RF_MODE);
+    PAL_API_RequestTimerCall(timer_, SERVICE_TIME_US);
+}
+
+void sas_port::report_end_of_configuration()
+{
+    interrupts_off lock;
+    for (auto each = configured_at_ns_.begin(); each != configured_at_ns_.end();) {
+        const auto [handle, due_ns] = *each;
+        if (clock_ns() < due_ns) {
+            ++each;
+            continue;
+        }
+        each = configured_at_ns_.erase(each);
+        post_broadcast(handle, 0);
+    }
+}
+
 sas_port::link *sas_port::find(pal_handle handle)
 {
     const auto found = std::ranges::find(links_, handle, &link::handle);
@@ -389,6 +424,7 @@ u64 sas_port::carry_out(pal_phy_req *request)
 void sas_port::serve()
 {
     report_failed_resets();
+    report_end_of_configuration();
     std::vector<pal_phy_req *> finished;
     {
         interrupts_off lock;
@@ -400,7 +436,8 @@ void sas_port::serve()
                 finished.push_back(each.request);
             return due;
         });
-        if (timer_ && std::ranges::any_of(outstanding_, [](auto &each) { return each.due_ns != UINT64_MAX; }))
+        const bool serves = std::ranges::any_of(outstanding_, [](auto &each) { return each.due_ns != UINT64_MAX; });
+        if (timer_ && (serves || !configured_at_ns_.empty()))
             PAL_API_RequestTimerCall(timer_, SERVICE_TIME_US);
     }
     for (pal_phy_req *request : finished)

@@ -34,6 +34,9 @@ public:
     void detach(sas_device &device, unsigned port);
     void detach(sas_device &device, const sas_expander &parent);
 
+    // The expander says that it begins to configure itself, and later that it is done.
+    void reconfigure(sas_expander &expander, u64 duration_ns);
+
     // The device's index in the firmware's table, or PAL_NO_DEVICE.
     u32 index_of(const sas_device &device) const;
 
@@ -76,10 +79,12 @@ private:
     void give_back(pal_handle handle, iop_code iop_error, const pal_phy_req *only = nullptr);
     pal_status reset(pal_handle handle);
     void report_failed_resets();
+    void report_end_of_configuration();
 
     std::list<link> links_;  // each after its parent
     std::deque<outstanding> outstanding_;
     std::vector<pal_handle> failed_resets_;
+    std::map<pal_handle, u64> configured_at_ns_;
     pal_handle next_handle_;
     pal_call_ins ahci_ = {};
     OS_Timer *timer_ = nullptr;

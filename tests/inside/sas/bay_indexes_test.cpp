@@ -120,6 +120,7 @@ class restless_shelf {
 public:
     explicit restless_shelf(u64 seed) : dice_(seed)
     {
+        first.expander.zoning = second.expander.zoning = seed % 3 == 0;
         if (seed % 2)
             for (sas_disk *disk : {&other_disk_, &first.disks[0], &first.disks[1], &first.disks[2], &first.disks[3]})
                 disk->become_sata();
@@ -144,6 +145,8 @@ public:
         if (!linked_[0][0] && !linked_[1][0])
             in_first_bay_ = pick(2) ? &other_disk_ : &first.disks[0];
         const unsigned module = dice_() % 2, bay = dice_() % 4;
+        if (dice_() % 8 == 0)
+            return port.reconfigure(module_at(module).expander, dice_() % (3 * NS_PER_SECOND));
         if (dice_() % 4 == 0)
             return toggle_module(port, module);
         if (plugged_[module])
@@ -185,6 +188,9 @@ private:
         sas_expander &expander = module_at(number).expander;
         bool &linked = linked_[number][bay];
         sas_disk &disk = bay == 0 ? *in_first_bay_ : first.disks[bay];
+
+        // With zoning a bay may be given to another controller, and then back.
+        expander.phys[bay + 1].vacant = expander.zoning && linked && dice_() % 2;
         linked ? port.detach(disk, expander) : port.attach(disk, expander, bay + 1);
         linked = !linked;
     }

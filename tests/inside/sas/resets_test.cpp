@@ -1,4 +1,5 @@
-// Resets of SAS disks that end otherwise than they should.
+// Resets of SAS disks that end otherwise than they should, and phys that are switched off under them.
+#include "firmware/ports/pal/links/phy_settings.h"
 #include "tests/inside/sas_rig.h"
 #include "tests/support/filled_volume.h"
 
@@ -43,6 +44,39 @@ TEST(Resets, ADiskThatNoResetBringsBackIsFailedAndOneThatComesBackLateServesOn)
             EXPECT_TRUE(reaches_state(volume.unit, each.stays ? VOL_OK : VOL_DEGRADED));
             volume.refill(2);
             EXPECT_TRUE(volume_holds(volume.unit, 0, volume.data));
+        });
+    }
+}
+
+// The port may know better than to take the link from a disk.
+TEST(PhySettings, ADiskWhosePhyIsSwitchedOffIsHeldAndThenGoneOrServedOn)
+{
+    for (const bool leaves : {false, true}) {
+        in_own_process([&] {
+            SCOPED_TRACE(leaves ? "it leaves" : "it stays");
+            sas_disk disk, mirror;
+            sas_port port;
+            port.attach(disk, 2);
+            port.attach(mirror, 3);
+            rig r(NO_SATA_DISKS);
+            filled_volume volume({.level = raid_level::raid1, .drives = {2, 3}});
+
+            in_task([] {
+                const pal_phy_setting off = {.phy_map = 1 << 2, .control = 0x1000};
+                EXPECT_EQ(PAL_API_SetAdapterPhy(0, &off), PAL_SUCCESS);
+            });
+            const thread writer("writer", [&] { volume.refill(2); });
+            msleep(1000);
+            EXPECT_FALSE(writer.finished());
+            if (leaves)
+                port.detach(disk);
+            EXPECT_TRUE(eventually([&] { return writer.finished(); }, 20));
+            EXPECT_TRUE(volume.is_whole(leaves ? VOL_DEGRADED : VOL_OK));
+            if (leaves) {
+                port.attach(disk, 2);
+                EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
+                EXPECT_TRUE(volume.is_whole());
+            }
         });
     }
 }
