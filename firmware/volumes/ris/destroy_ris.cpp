@@ -9,8 +9,9 @@
 #include "firmware/volumes/raid/recovery/retry.h"
 
 namespace tarvo {
+namespace {
 
-bool corrupt_ris(unsigned drive)
+bool overwrite_copies(unsigned drive)
 {
     constexpr u32 BLOCKS = 128;
     const sector_buffer zeros = XRRAM_buffer(BLOCKS);
@@ -25,10 +26,25 @@ bool corrupt_ris(unsigned drive)
         write.block = block;
         destroyed &= !status_failed(internal_command_wait(write));
     }
-    if (!destroyed || status_failed(synchronize_drive_cache(drive, 0, 0)))
-        return false;
-    drive_params[drive].disk_has_RIS_present = 0;
-    return true;
+    return destroyed;
+}
+
+}  // namespace
+
+bool corrupt_ris(unsigned drive)
+{
+    // What a drive has failed to flush is lost, whatever its next flush says, so it is written again.
+    constexpr unsigned ATTEMPTS = 3;
+    for (unsigned attempt = 1; attempt <= ATTEMPTS; attempt++) {
+        const u32 losses = drive_cache_losses(drive);
+        const bool destroyed = overwrite_copies(drive) && !status_failed(synchronize_drive_cache(drive, 0, 0));
+        if (drive_cache_losses(drive) != losses)
+            continue;
+        if (destroyed)
+            drive_params[drive].disk_has_RIS_present = 0;
+        return destroyed;
+    }
+    return false;
 }
 
 }  // namespace tarvo
