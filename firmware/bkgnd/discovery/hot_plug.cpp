@@ -48,6 +48,7 @@
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/last_copies.h"
 #include "firmware/volumes/ris/replacement.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
@@ -508,7 +509,14 @@ void forget_key_names(drive_parms &params)
 
 // ---- Back into the volumes
 
-void mark_for_rebuild(unsigned drive, unsigned unit)
+bool holds_its_last_copy(unsigned drive, preq_struct *preq, void *buffer)
+{
+    logical_request *lreq = current_task_id() == TASK_PAL_EVENT ? hot_logical : get_thread_logical();
+    return status_succeeded(metadata_read_wait(drive, METADATA_RIS, BLOCK_BYTES, buffer, preq, lreq)) &&
+           holds_last_copy(drive, buffer);
+}
+
+void mark_for_rebuild(unsigned drive, unsigned unit, bool as_it_left)
 {
     const bool member = drive_in_unit(drive, unit);
     const bool spare = spare_for_unit(drive, unit);
@@ -524,7 +532,7 @@ void mark_for_rebuild(unsigned drive, unsigned unit)
     if (drive_being_rebuilt(drive))
         volume->set_volume_state(VOL_NEEDS_REBUILD);
     if (member || spare)
-        volume->set_member_state(drive, MEMBER_REBUILD);
+        volume->set_member_state(drive, state_on_return(unit, drive, as_it_left));
     if (member && (volume->volume_state == VOL_RPI_ONGOING || volume->volume_state == VOL_RPI_PENDING))
         (void)RPI_add_drive(drive, unit);  // it would only repeat the state tested above
     update_logical_unit_state(unit);
@@ -666,10 +674,11 @@ void insert_configured_drive_into_ris(unsigned drive, preq_struct *preq, void *b
     if (device_path_count(drive) == 1)
         PALMGR.Flags |= PALMGR_PATHS_CHANGED;
 
+    const bool as_it_left = holds_its_last_copy(drive, preq, buffer);
     {
         interrupts_off lock;
         for (unsigned unit = 0; unit < MAX_UNITS; unit++)
-            mark_for_rebuild(drive, unit);
+            mark_for_rebuild(drive, unit, as_it_left);
     }
 
     update_drive_leds_in_background();

@@ -51,6 +51,7 @@
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/device_identifier.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
+#include "firmware/volumes/ris/last_copies.h"
 #include "firmware/volumes/ris/replacement.h"
 #include "firmware/volumes/ris/ris_format.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -179,6 +180,8 @@ void note_drives_with_this_record(const load_state &load)
                                  entry.copy->array_config.save_count + 1 == ours.save_count &&
                                  entry.copy->array_config.config_signature == ours.config_signature;
         drive_was_configured.set(drive, entry.selected || was_leaving);
+        if (entry.selected)
+            note_copy(drive, entry.copy->header.entry.crc);
     }
 }
 

@@ -331,23 +331,6 @@ bool may_have_replaced_members(volume_account account, volume_account other)
            !queued_for_expansion(other.copy, other.unit);
 }
 
-bool can_be_served_from(const logical_data &layout, u32 indexes)
-{
-    const unsigned positions = layout.primary_drive_count;
-    unsigned slots_with_data = 0;
-    u32 positions_with_data = 0;
-    for (unsigned slot = 0; slot < layout.physical_drive_count; slot++) {
-        if (indexes & (drive_bit(layout.drive_map[slot]) | drive_bit(layout.occupant(slot)))) {
-            slots_with_data++;
-            positions_with_data |= drive_bit(slot % positions);
-        }
-    }
-
-    const fault_tolerance_code level = layout.fault_tolerance_mode;
-    const bool by_copies = level == FT_RAID0 || level == FT_RAID1 || level == FT_NWAY_MIRROR;
-    return (by_copies ? count_bits(positions_with_data) : slots_with_data) >= positions;
-}
-
 bool serves(volume_account account, u32 indexes)
 {
     if (!queued_for_expansion(account.copy, account.unit))

@@ -44,8 +44,7 @@ u32 indexes_of_volume(volume_account account);
 // saves, so neither account is the one that the other was saved from.
 bool may_have_replaced_members(volume_account account, volume_account other);
 
-// Whether these indexes are enough for the layout, and for every layout that holds data of the volume.
-bool can_be_served_from(const logical_data &layout, u32 indexes);
+// Whether these indexes are enough for every layout that holds data of the volume.
 bool serves(volume_account account, u32 indexes);
 
 // The volume's history has gone on from `b` to `a`.

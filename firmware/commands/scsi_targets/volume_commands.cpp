@@ -98,6 +98,18 @@ bool await_failure_of_gone_drive(unsigned drive, unsigned unit)
     return dispatch_until([&] { return !pending(); }, LIMIT_TICKS);
 }
 
+// False when data of the volume may be lost since the host was last told. What the other drives still have isn't.
+bool flush_member(unsigned drive, unsigned unit)
+{
+    const u32 losses = drive_cache_losses(drive);
+    const bool failed = status_failed(synchronize_drive_cache(drive, 0, 0));
+
+    interrupts_off lock;
+    const u32 lost = sldd[unit].lost_writes & ~sldd[unit].catching_up;
+    sldd[unit].lost_writes &= ~drive_bit(drive);
+    return !(lost & drive_bit(drive)) && (!failed || drive_cache_losses(drive) != losses);
+}
+
 // Dirty lines are as safe as the media, unless the memory has no backup or a later flush will only move them into a
 // drive's own cache. Caches that the host has asked for may be off just now, and back on before that flush.
 bool posted_data_is_at_risk(unsigned unit)
@@ -116,12 +128,10 @@ handler_result synchronize_members(logical_request *lreq)
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         if (!drive_in_unit(drive, lreq->unit) && !drive_in_old_unit(drive, lreq->unit))
             continue;
-        const bool flushed =
-            !status_failed(synchronize_drive_cache(drive, 0, 0)) && !(sldd[lreq->unit].lost_writes & drive_bit(drive));
+        const bool flushed = flush_member(drive, lreq->unit);
         if (!await_failure_of_gone_drive(drive, lreq->unit) || (!flushed && drive_params[drive].drive_present))
             data_in_doubt = true;
         drive_lost |= !drive_params[drive].drive_present;
-        sldd[lreq->unit].lost_writes &= ~drive_bit(drive);
     }
 
     // A drive that has gone took its cache with it, and must not come back as good after a loss of power.

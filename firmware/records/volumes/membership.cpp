@@ -151,6 +151,23 @@ u32 member_mask(const logical_data *layout)
     return members;
 }
 
+bool can_be_served_from(const logical_data &layout, u32 drives)
+{
+    const unsigned positions = layout.primary_drive_count;
+    unsigned slots_with_data = 0;
+    u32 positions_with_data = 0;
+    for (unsigned slot = 0; slot < layout.physical_drive_count; slot++) {
+        if (drives & (drive_bit(layout.drive_map[slot]) | drive_bit(layout.occupant(slot)))) {
+            slots_with_data++;
+            positions_with_data |= drive_bit(slot % positions);
+        }
+    }
+
+    const fault_tolerance_code level = layout.fault_tolerance_mode;
+    const bool by_copies = level == FT_RAID0 || level == FT_RAID1 || level == FT_NWAY_MIRROR;
+    return (by_copies ? count_bits(positions_with_data) : slots_with_data) >= positions;
+}
+
 u32 configured_drives(const ris *image)
 {
     u32 drives = 0;

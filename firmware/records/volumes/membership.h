@@ -33,6 +33,9 @@ bool configured(unsigned drive);
 // The members of a layout, a bit a drive, without the spares that stand in for them.
 u32 member_mask(const logical_data *layout);
 
+// Whether these drives are enough to serve the layout, if they hold its data.
+bool can_be_served_from(const logical_data &layout, u32 drives);
+
 // The members, the spares that stand in for them and the idle spares of all volumes of an image.
 u32 configured_drives(const ris *image);
 

@@ -57,6 +57,8 @@ void fail_in_every_unit(unsigned drive)
     }
 
     for (unsigned unit : units_served_by(drive)) {
+        sldd[unit].left_last &= ~drive_bit(drive);  // it may be back with other contents
+        sldd[unit].catching_up &= ~drive_bit(drive);
         if (unit_cfg(unit)->volume_state != VOL_LOOSE_CABLE)
             update_logical_unit_state(unit);
         if (drive_in_unit(drive, unit))

@@ -47,6 +47,7 @@
 #include "firmware/volumes/raid/recovery/retry.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
+#include "firmware/volumes/ris/last_copies.h"
 #include "firmware/volumes/ris/ris_format.h"
 #include "firmware/volumes/ris/ris_update.h"
 
@@ -341,6 +342,7 @@ u32 write_record(u32 drives)
 {
     for (unsigned drive : bits_in(drives)) {
         drive_id_buf[drive] = static_cast<u16>(drive);
+        note_copy(drive, load_be32(&save_ris_buffer->header.entry.crc));
         drive_was_configured.add(drive);
         drive_params[drive].disk_has_RIS_present = true;
     }
@@ -529,6 +531,7 @@ void repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id)
     copy_shared(save_ris_buffer, copy);
     ris_to_stored_form(save_ris_buffer);
     drive_id_buf[drive] = static_cast<u16>(drive_id);
+    note_copy(drive, load_be32(&save_ris_buffer->header.entry.crc));
     drive_params[drive].disk_has_RIS_present = true;
     erase_old_area(write_copies(drive_bit(drive)) & drives_with_old_copy.mask());
 }

@@ -2,6 +2,7 @@
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/failure_reason.h"
 #include "tests/support/guarded_volume.h"
+#include "tests/support/management_calls.h"
 
 namespace tarvo::test {
 namespace {
@@ -210,6 +211,56 @@ TEST(LossOfAVolume, FailsEveryRequestAndOnlyTheHostBringsItBack)
         EXPECT_TRUE(v.write(0, v.blocks()));
         EXPECT_TRUE(v.reads_back());
     }
+}
+
+// The disk without which a volume has failed has missed no write. The stale one, which left earlier, may be back too.
+TEST(LossOfAVolume, IsUndoneByTheDiskThatLeftLast)
+{
+    const struct {
+        host::raid_level level;
+        std::vector<unsigned> members, spares, leave;
+    } cases[] = {
+        {host::raid_level::raid5, {0, 1, 2}, {}, {1, 2}},        {host::raid_level::raid5, {0, 1, 2}, {3}, {0, 1, 2}},
+        {host::raid_level::raid5, {0, 1, 2}, {3}, {0, 1, 3}},    {host::raid_level::raid1, {0, 1}, {2}, {0, 1, 2}},
+        {host::raid_level::raid1, {0, 1, 2, 3}, {4}, {0, 2, 4}},
+    };
+    for (const auto &loss : cases)
+        for (const bool stale_too : {false, true})
+            for (const bool restarted : {false, true}) {
+                SCOPED_TRACE(testing::Message()
+                             << int(loss.level) << " without " << loss.leave.back() << stale_too << restarted);
+                if (stale_too && restarted && loss.level == host::raid_level::raid1)
+                    continue;  // the record doesn't tell two accepted copies apart
+
+                rig r({.disks = 5, .data_blocks = 1024});
+                filled_volume volume({.level = loss.level, .drives = loss.members, .spares = loss.spares});
+                bool spared = !loss.spares.empty();
+                for (const unsigned bay : loss.leave) {
+                    volume.refill(bay + 2);
+                    r.pull(bay);
+                    ASSERT_TRUE(eventually([=] { return !host::identify_drive(bay); }));
+                    ASSERT_TRUE(bay == loss.leave.back() ? reaches_state(0, VOL_FAILED)
+                                                         : reaches_state(0, spared ? VOL_OK : VOL_DEGRADED));
+                    spared = false;
+                }
+
+                if (stale_too)
+                    r.plug(loss.leave[loss.leave.size() - 2], r.disk(loss.leave[loss.leave.size() - 2]));
+                r.plug(loss.leave.back(), r.disk(loss.leave.back()));
+                msleep(60'000);
+                if (restarted)
+                    r.reload();
+                EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+                ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+                ASSERT_TRUE(ok(host::rescan()));
+                EXPECT_TRUE(volume_holds(0, 0, volume.data));
+                if (stale_too) {
+                    ASSERT_TRUE(reaches_state(0, VOL_OK));
+                    r.pull(loss.leave.back());
+                    ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+                    EXPECT_TRUE(volume_holds(0, 0, volume.data));
+                }
+            }
 }
 
 // No device has ever been at the absent member's index, so the port layer has no way to it.

@@ -1,6 +1,8 @@
 // A fault that passes is the controller's business: the host never sees it, even on a volume without redundancy.
+#include "firmware/protocol/bmic/nvram_buffers.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/stored_record.h"
+#include "tests/support/volume_model.h"
 
 namespace tarvo::test {
 namespace {
@@ -64,35 +66,127 @@ TEST(PassingDiskFaults, CostAStripedVolumeNoDataAndNoDrive)
     }
 }
 
-// What a disk can't flush it drops, and its next flush succeeds. The controller's own flushes can meet that too.
-TEST(FailedFlush, OfASaveLosesNoRecordAndIsToldToTheHost)
+// What a disk can't flush it drops, and its next flush succeeds.
+void fail_flush(machine::disk &disk, unsigned which, std::atomic<unsigned> &flushes,
+                const std::function<void()> &after = {})
 {
-    for (unsigned failing = 0; failing < 3; failing++) {
-        SCOPED_TRACE(failing);
-        rig r({.disks = 2, .data_blocks = 1024});
-        const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
-        turn_drive_caches_on(r, 2);
-        const bytes data = random_blocks(384, 7);
-        ASSERT_TRUE(ok(host::write_blocks(0, 0, data)));
+    disk.on_command([=, &disk, &flushes](const ata_command &command) {
+        if (command.opcode != machine::ata::FLUSH_CACHE_EXT || flushes++ != which)
+            return fault{};
+        disk.poke(0, disk.peek_what_is_flushed(0, disk.blocks()));
+        return fault{.kind = fault::abort, .after = after};
+    });
+}
 
-        machine::disk &disk = r.disk(1);
-        std::atomic<unsigned> flushes = 0;
-        disk.on_command([&](const ata_command &command) {
-            if (command.opcode != machine::ata::FLUSH_CACHE_EXT || flushes++ != failing)
-                return fault{};
-            disk.poke(0, disk.peek_what_is_flushed(0, disk.blocks()));
-            return fault{fault::abort};
-        });
-        EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}))));
-        EXPECT_GT(flushes, failing);
-        for (const u64 place : {stored_record::FIRST_COPY, stored_record::SECOND_COPY})
-            EXPECT_EQ(stored_record(disk, place).get(stored_record::SAVE_COUNT, 4),
-                      stored_record(r.disk(0), place).get(stored_record::SAVE_COUNT, 4));
+// The controller's own flushes can meet that too.
+TEST(FailedFlush, OfASaveLosesNoRecordAndIsToldToTheHostIfDataIsLost)
+{
+    for (const host::raid_level level : {host::raid_level::raid0, host::raid_level::raid1})
+        for (unsigned failing = 0; failing < 3; failing++) {
+            SCOPED_TRACE(failing);
+            rig r({.disks = 2, .data_blocks = 1024});
+            const filled_volume volume({.level = level, .drives = {0, 1}});
+            turn_drive_caches_on(r, 2);
+            const bytes data = random_blocks(384, 7);
+            ASSERT_TRUE(ok(host::write_blocks(0, 0, data)));
 
-        EXPECT_FALSE(ok(host::flush_volume(0)));
-        EXPECT_TRUE(ok(host::flush_volume(0)));
-        EXPECT_TRUE(eventually([&] { return disk.peek(0, 384) == r.disk(0).peek(0, 384); }));
-    }
+            machine::disk &disk = r.disk(1);
+            std::atomic<unsigned> flushes = 0;
+            fail_flush(disk, failing, flushes);
+            EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}))));
+            EXPECT_GT(flushes, failing);
+            for (const u64 place : {stored_record::FIRST_COPY, stored_record::SECOND_COPY})
+                EXPECT_EQ(stored_record(disk, place).get(stored_record::SAVE_COUNT, 4),
+                          stored_record(r.disk(0), place).get(stored_record::SAVE_COUNT, 4));
+
+            const bool redundant = level == host::raid_level::raid1;
+            EXPECT_EQ(bool(host::flush_volume(0)), redundant);
+            EXPECT_TRUE(ok(host::flush_volume(0)));
+            for (unsigned copy = 0; copy < 2 && redundant; copy++)
+                EXPECT_TRUE(eventually([&] { return r.disk(copy).peek(0, 384) == data; })) << copy;
+        }
+}
+
+TEST(FailedFlush, OfOneDiskLosesNothingThatTheOthersHold)
+{
+    for (const auto &[level, drives] : {std::pair{host::raid_level::raid1, 2u}, {host::raid_level::raid5, 3u}})
+        for (unsigned failing = 0; failing < drives; failing++)
+            for (unsigned pulled = 0; pulled < drives; pulled++) {
+                if (pulled == failing)
+                    continue;
+                SCOPED_TRACE(testing::Message() << drives << " disks, " << failing << " fails, " << pulled << " goes");
+                rig r({.disks = drives, .data_blocks = 1024});
+                filled_volume volume({.level = level, .drives = first_drives(drives)});
+                r.pull(0);  // the rebuild makes the parity trusted
+                ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+                r.plug(0, r.disk(0));
+                ASSERT_TRUE(reaches_state(0, VOL_OK));
+                turn_drive_caches_on(r, drives);
+
+                std::atomic<unsigned> flushes = 0;
+                fail_flush(r.disk(failing), 0, flushes);
+                volume.refill(2);
+                EXPECT_GT(flushes, 0u);
+                EXPECT_TRUE(volume_holds(0, 0, volume.data));
+                ASSERT_TRUE(reaches_state(0, VOL_OK));
+                r.pull(pulled);
+                ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+                EXPECT_TRUE(volume_holds(0, 0, volume.data));
+            }
+}
+
+// A disk that has all of its data leaves before it has passed that on.
+TEST(FailedFlush, FollowedByTheLossOfAnotherDiskServesNoOldDataUnasked)
+{
+    for (const auto &[level, drives] : {std::pair{host::raid_level::raid1, 2u}, {host::raid_level::raid5, 3u}})
+        for (const bool comes_back : {true, false}) {
+            SCOPED_TRACE(testing::Message() << drives << " disks" << comes_back);
+            rig r({.disks = drives, .data_blocks = 16384});
+            filled_volume volume({.level = level, .drives = first_drives(drives), .blocks = 16384});
+            r.pull(0);
+            ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+            r.plug(0, r.disk(0));
+            ASSERT_TRUE(reaches_state(0, VOL_OK));
+            turn_drive_caches_on(r, drives);
+
+            std::atomic<unsigned> flushes = 0;
+            volume.data = random_blocks(16384, 2);
+            ASSERT_TRUE(ok(host::write_blocks(0, 0, volume.data)));
+            fail_flush(r.disk(1), 0, flushes, [&] { r.pull(0); });
+            std::ignore = host::flush_volume(0);  // disk 0 may have done it before it goes
+            ASSERT_TRUE(reaches_state(0, VOL_FAILED));
+
+            if (comes_back) {
+                r.plug(0, r.disk(0));
+                msleep(60'000);
+            }
+            EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+            ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+            ASSERT_TRUE(ok(host::rescan()));
+            ASSERT_TRUE(reaches_state(0, comes_back ? VOL_OK : VOL_DEGRADED));
+            EXPECT_TRUE(volume_holds(0, 0, volume.data) || !comes_back);
+        }
+}
+
+// The disk has been replaced, and its record would bring its old volume back.
+TEST(FailedFlush, OfADestroyedRecordDoesNotBringItBack)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+    r.pull(1);
+    ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+    r.plug(1, r.new_disk());
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    turn_drive_caches_on(r, 1);
+    r.plug(3, r.disk(1));
+    ASSERT_TRUE(eventually([] { return host::identify_drive(3).has_value(); }));
+
+    std::atomic<unsigned> flushes = 0;
+    fail_flush(r.disk(1), 0, flushes);
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_CLEAR_CONFIG, bytes_of(clear_config_buffer{CLEAR_UNUSED_RECORDS, 3}))));
+    EXPECT_GT(flushes, 0u);
+    for (const u64 place : {stored_record::FIRST_COPY, stored_record::SECOND_COPY})
+        EXPECT_TRUE(stored_record(r.disk(1), place).get(stored_record::VERSION, 2) == 0);
 }
 
 TEST(PassingDiskFaults, DoNotSwitchAWriteCacheOnAgainUnderTheHostsWrites)

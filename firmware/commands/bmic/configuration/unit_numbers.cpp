@@ -116,7 +116,9 @@ void swap_units(unsigned a, unsigned b)
     swap_shared(sldd[a].media_exchanged, sldd[b].media_exchanged);
     swap_shared(sldd[a].activate_spares, sldd[b].activate_spares);
     swap_shared(sldd[a].spin_up_spares, sldd[b].spin_up_spares);
+    swap_shared(sldd[a].left_last, sldd[b].left_last);
     swap_shared(sldd[a].lost_writes, sldd[b].lost_writes);
+    swap_shared(sldd[a].catching_up, sldd[b].catching_up);
 
     for (unsigned place = 0; place < array.expand_stuff.count; place++)
         follow_swap(array.expand_stuff.queue[place], a, b);

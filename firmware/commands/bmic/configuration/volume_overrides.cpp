@@ -28,6 +28,7 @@ namespace {
 void take_drives_as_they_are(unsigned unit)
 {
     logical_data *layout = unit_cfg(unit);
+    keep_outdated_drives_out(unit);
     layout->replaced_marked_ok_map.clear();
     unit_old_cfg(unit)->replaced_marked_ok_map.clear();
     recompute_state_accepting_replacements(unit);
@@ -142,6 +143,7 @@ handler_result bmic_accept_media_exchange(logical_request *lreq)
     {
         interrupts_off lock;
         IoPathVars.abnormal_volume_state = false;
+        keep_outdated_drives_out(unit);
         for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
             if (const unsigned drive = layout->occupant(slot); layout->drive_state[drive] == MEMBER_REBUILD)
                 layout->set_member_state(drive, MEMBER_OK);

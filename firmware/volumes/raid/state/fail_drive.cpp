@@ -123,6 +123,7 @@ bool fail_in_record(unsigned drive, failure_reason reason)
             drive_in_unit(drive, unit) || spare_for_unit(drive, unit) || drive_in_old_unit(drive, unit);
         if (belongs)
             require_save_before_writes();
+        note_departure(unit, drive);
         unit_cfg(unit)->set_member_state(drive, MEMBER_FAILED);
         unit_old_cfg(unit)->set_member_state(drive, MEMBER_FAILED);
         if (belongs && unit_cfg(unit)->volume_state != VOL_LOOSE_CABLE)

@@ -16,6 +16,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/erase_progress.h"
 #include "firmware/records/volumes/expand_progress.h"
+#include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/rebuild_progress.h"
@@ -59,9 +60,10 @@ bool is_being_spared_out(unsigned member)
 
 // Ends a spare's standing in for `member`. From here on the spare misses the volume's writes, so what it holds is
 // worthless, and the record on the drives must say so before another write is acknowledged.
-void release_substitute(logical_data *volume, unsigned member)
+void release_substitute(unsigned unit, logical_data *volume, unsigned member)
 {
     const unsigned spare = volume->spare_map[member];
+    sldd[unit].catching_up &= ~drive_bit(spare);
     map_spare_drive(volume, member, member);
     if (volume->drive_state[spare] != MEMBER_FAILED)
         volume->set_member_state(spare, MEMBER_REBUILD);
@@ -69,8 +71,8 @@ void release_substitute(logical_data *volume, unsigned member)
     require_save_before_writes();
 
     RPI_remove_drive(spare);
-    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
-        activate_spare_needed(unit);
+    for (unsigned each = 0; each < MAX_UNITS; each++)
+        activate_spare_needed(each);
 }
 
 // A member has failed, and there is no spare left for it.
@@ -84,15 +86,27 @@ bool is_starved(const logical_data *volume)
     return false;
 }
 
+u32 drives_with_data(const logical_data *volume)
+{
+    return drives_where([volume](unsigned drive) {
+        return drive_in_layout(volume, drive) && volume->drive_state[drive] == MEMBER_OK &&
+               !volume->replaced_marked_ok_map.has(drive);
+    });
+}
+
 // A failed volume gives up its spares, unless it may yet come back with what they hold.
 bool has_given_up(unsigned unit, const logical_data *volume)
 {
     return volume->volume_state == VOL_FAILED && !is_dormant(unit) &&
-           !(volume->unit_flags & UNIT_FAILED_BY_REPLACEMENT);
+           !(volume->unit_flags & UNIT_FAILED_BY_REPLACEMENT) &&
+           !can_be_served_from(*volume, drives_with_data(volume) | sldd[unit].left_last);
 }
 
-bool substitute_can_go(const logical_data *volume, unsigned member, bool starved)
+bool substitute_can_go(unsigned unit, const logical_data *volume, unsigned member, bool starved)
 {
+    if (sldd[unit].left_last & drive_bit(volume->spare_map[member]))
+        return false;
+
     const member_state_code member_state = volume->drive_state[member];
     const member_state_code spare_state = volume->drive_state[volume->spare_map[member]];
     if (spare_state == MEMBER_FAILED)
@@ -115,8 +129,8 @@ void review_substitutes(unsigned unit, logical_data *volume)
         if (volume->spare_map[member] == member)
             continue;
 
-        if (has_given_up(unit, volume) || substitute_can_go(volume, member, starved))
-            release_substitute(volume, member);
+        if (has_given_up(unit, volume) || substitute_can_go(unit, volume, member, starved))
+            release_substitute(unit, volume, member);
         else if (!(volume->more_unit_flags & UNIT_ROAMING_SPARES) && volume->drive_state[member] == MEMBER_REBUILD &&
                  is_being_spared_out(member) && can_mark_drive_failed(member))
             fail_drive(member, nullptr, FAIL_PREDICTED);
@@ -180,14 +194,14 @@ volume_state_code state_from_members(unsigned unit, logical_data *volume, bool *
     return with_running_work(unit, volume, state);
 }
 
-void give_up_substitutes(logical_data *volume)
+void give_up_substitutes(unsigned unit, logical_data *volume)
 {
     volume->surface.flags &= ~SURFACE_RPI_REQUESTED;
     for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
         const unsigned member = volume->drive_map[slot];
         RPI_remove_drive(member);
         if (volume->spare_map[member] != member)
-            release_substitute(volume, member);
+            release_substitute(unit, volume, member);
     }
 }
 
@@ -203,7 +217,7 @@ void update_old_layout(unsigned unit)
     if (latch_failed_drives && accepted)
         set_media_exchanged(unit, true);
     if (has_given_up(unit, volume))
-        give_up_substitutes(volume);
+        give_up_substitutes(unit, volume);
 }
 
 bool media_can_be_accepted(const logical_data *volume)
@@ -247,6 +261,7 @@ void update_current_layout(unsigned unit)
     logical_data *volume = unit_cfg(unit);
     bool accepted;
     volume_state_code state = state_from_members(unit, volume, &accepted);
+    accepted |= volume->volume_state == VOL_FAILED && volume->replaced_marked_ok_map.any();
     update_spare_status(ANY_UNIT);
 
     bool report_exchange = false;
@@ -256,6 +271,7 @@ void update_current_layout(unsigned unit)
             report_exchange = latch_failed_drives && accepted && !sldd[unit].media_exchanged;
         } else {
             end_dormancy(unit);
+            sldd[unit].left_last = 0;
             volume->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
             tell_host_of_return(unit, state);
         }
@@ -269,7 +285,48 @@ void update_current_layout(unsigned unit)
     if (report_exchange)
         _log_event(EVENT_MEDIA_EXCHANGED, unit);
     if (has_given_up(unit, volume))
-        give_up_substitutes(volume);
+        give_up_substitutes(unit, volume);
+}
+
+// ---- Drives that have lost writes in their own caches.
+
+u32 behind(unsigned unit)
+{
+    return sldd[unit].catching_up &
+           drives_where([unit](unsigned drive) { return unit_cfg(unit)->drive_state[drive] == MEMBER_REBUILD; });
+}
+
+// Parity that has yet to be initialised knows nothing of blocks that were written before.
+bool others_have_data_of(unsigned unit, unsigned drive)
+{
+    const logical_data *volume = unit_cfg(unit);
+    return !expand_pending(unit) && !IoPathVars.abnormal_volume_state && valid_unit_state_for_io(volume) &&
+           (!is_parity_level(volume->fault_tolerance_mode) || volume->surface.flags.has(SURFACE_INIT_COMPLETE)) &&
+           can_be_served_from(*volume, drives_with_data(volume) & ~drive_bit(drive));
+}
+
+// Nothing is lost if the drive is rebuilt before another fails.
+void catch_up(unsigned unit, unsigned drive)
+{
+    sldd[unit].catching_up |= drive_bit(drive);
+    unit_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
+    require_save_before_writes();
+    update_logical_unit_state(unit);
+    rebuild_needed = 1;
+}
+
+// The volume is losing what they could have been brought up to date from. They lack few blocks, so the host may accept
+// them, unless the drive that is leaving comes back. The volume fails first, or a read could be served from them.
+void offer_drives_behind(unsigned unit)
+{
+    logical_data *volume = unit_cfg(unit);
+    change_volume_state(unit, VOL_FAILED);
+    for (unsigned drive : bits_in(behind(unit))) {
+        volume->set_member_state(drive, MEMBER_OK);
+        volume->replaced_marked_ok_map.add(drive);
+    }
+    sldd[unit].media_exchanged = 1;
+    surface_reinitialize(volume);
 }
 
 }  // namespace
@@ -283,6 +340,53 @@ void update_global_drive_states()
         global_ris->array_config.drive_status[drive] = drive_status_of(drive);
 }
 
+void note_departure(unsigned unit, unsigned drive)
+{
+    assert_interrupts_off();
+    sldd[unit].catching_up &= ~drive_bit(drive);
+    logical_data *volume = unit_cfg(unit);
+    if (!drive_in_unit(drive, unit) || expand_pending(unit) || is_dormant(unit))
+        return;
+
+    const u32 good = drives_with_data(volume);
+    const bool needed = volume->volume_state == VOL_FAILED || !can_be_served_from(*volume, good & ~drive_bit(drive));
+    if (!(good & drive_bit(drive)) || !needed)
+        return;
+    sldd[unit].left_last |= drive_bit(drive);
+    if (volume->volume_state != VOL_FAILED && can_be_served_from(*volume, (good & ~drive_bit(drive)) | behind(unit)))
+        offer_drives_behind(unit);
+}
+
+member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left)
+{
+    assert_interrupts_off();
+    if (!as_it_left || !(sldd[unit].left_last & drive_bit(drive))) {
+        sldd[unit].left_last &= ~drive_bit(drive);
+        return MEMBER_REBUILD;
+    }
+    unit_cfg(unit)->replaced_marked_ok_map.add(drive);
+    return MEMBER_OK;
+}
+
+void keep_outdated_drives_out(unsigned unit)
+{
+    assert_interrupts_off();
+    logical_data *volume = unit_cfg(unit);
+    if (volume->volume_state != VOL_FAILED)
+        return;
+
+    const u32 good = drives_where([volume](unsigned drive) { return volume->drive_state[drive] == MEMBER_OK; });
+    const u32 current = drives_with_data(volume) | (good & sldd[unit].left_last);
+    for (const u32 enough : {current & ~sldd[unit].catching_up, good}) {
+        if (!can_be_served_from(*volume, enough))
+            continue;
+        for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+            if (drive_in_layout(volume, drive) && !(enough & drive_bit(drive)))
+                volume->set_member_state(drive, MEMBER_FAILED);
+        return;
+    }
+}
+
 void note_lost_writes(unsigned drive)
 {
     assert_interrupts_off();
@@ -293,10 +397,12 @@ void note_lost_writes(unsigned drive)
         if (!is_good_member(*unit_cfg(unit)) && !(expand_pending(unit) && is_good_member(*unit_old_cfg(unit))))
             continue;
 
-        // The other copies, or the parity, do have what is lost.
         sldd[unit].lost_writes |= drive_bit(drive);
-        surface_reinitialize(unit_cfg(unit));
         save_ris_needed = true;
+        if (others_have_data_of(unit, drive))
+            catch_up(unit, drive);
+        else
+            surface_reinitialize(unit_cfg(unit));  // the other copies, or the parity, may have what is lost
     }
 }
 

@@ -1,7 +1,7 @@
 // A volume's state follows from those of its members. The level decides the core of it; here are the rules that are
 // the same for every level.
 #pragma once
-#include "firmware/base/records.h"
+#include "firmware/protocol/volume_codes.h"
 
 namespace tarvo {
 
@@ -9,5 +9,19 @@ namespace tarvo {
 // Does nothing while abnormal_volume_state is set.
 void update_logical_unit_state(unsigned unit);
 void update_global_drive_states();
+
+// The rest need the global lock.
+
+// The drive is about to be MEMBER_FAILED in the unit.
+void note_departure(unsigned unit, unsigned drive);
+
+// The state of a member that is back. `as_it_left`: it is the same disk, and hasn't been used elsewhere. If the unit
+// has failed without it, it holds all that it should, except what was only in its own cache. It is then MEMBER_OK with
+// its bit in `replaced_marked_ok_map`, and the host has to accept it.
+member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left);
+
+// The host accepts what the failed unit's drives hold. Fails those that are known to be out of date, if the others are
+// enough.
+void keep_outdated_drives_out(unsigned unit);
 
 }  // namespace tarvo
