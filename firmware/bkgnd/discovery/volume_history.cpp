@@ -14,6 +14,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/ris/device_identifier.h"
+#include "firmware/volumes/ris/lineage.h"
 
 namespace tarvo {
 namespace {
@@ -205,6 +206,18 @@ order compare_strangers(const located_account &a, const located_account &b)
 
 order compare(const located_account &a, const located_account &b)
 {
+    // Without this knowledge, as in records of older firmware, it is concluded from who counts on whom.
+    switch (compare_ages(a.layout(), b.layout())) {
+    case descent::later:
+        return order::later;
+    case descent::earlier:
+        return order::earlier;
+    case descent::parted:
+        return order::contradictory;
+    default:
+        break;
+    }
+
     const bool a_is_heir = a.holders & b.good;
     const bool b_is_heir = b.holders & a.good;
     if (a.copy == b.copy || (a_is_heir && b_is_heir))

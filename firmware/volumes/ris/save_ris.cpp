@@ -48,6 +48,7 @@
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/last_copies.h"
+#include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/ris_format.h"
 #include "firmware/volumes/ris/ris_update.h"
 
@@ -326,6 +327,7 @@ snapshot take_snapshot()
 {
     interrupts_off lock;
     stamp_live_record();
+    note_ages();
     copy_shared(save_ris_buffer, global_ris.get());
     const u32 withheld = restore_dormant_volumes(save_ris_buffer);
 

@@ -16,7 +16,7 @@ public:
 
     void begin()
     {
-        const bool triple = chance(20), spared = chance(50);
+        const bool triple = chance(20), spared = chance(75);
         disks_.start("abcd");
         host::create_volume({.level = triple ? host::raid_level::raid1_triple : host::raid_level::raid1,
                              .drives = triple ? std::vector{0u, 1u, 2u} : std::vector{0u, 1u},
@@ -58,7 +58,6 @@ public:
             for (unsigned act = random_() % 3; act > 0; act--)
                 chance(60) ? write() : part();
         } else {
-            refused_ += latest != 0 && !parted;
             story_ += parted ? "refused " : "nothing ";
         }
         settle();
@@ -66,9 +65,6 @@ public:
         for (const auto &[name, version] : before)
             EXPECT_TRUE(follows(version_on(name), version)) << name << " has lost " << version << "\n" << story_;
     }
-
-    const std::string &story() const { return story_; }
-    unsigned refused() const { return refused_; }
 
 private:
     bool chance(unsigned percent) { return random_() % 100 < percent; }
@@ -78,7 +74,7 @@ private:
     {
         std::string bays = "....";
         for (char name = 'a'; name < next_; name++) {
-            if (!chance(50))
+            if (!chance(45))
                 continue;
             const unsigned home = (name - 'a') % bays.size();
             const unsigned bay = chance(85) ? home : random_() % bays.size();
@@ -167,19 +163,16 @@ private:
     char next_ = 'e';
     std::vector<u64> parents_ = {0};
     std::string story_;
-    unsigned refused_ = 0;
 };
 
 TEST(MirrorHistories, ShowTheLatestWriteOrNothing)
 {
-    for (const u64 seed : seeds(3)) {
+    for (const u64 seed : seeds(6)) {
         SCOPED_TRACE(command_to_repeat(seed));
         mirror_history history(seed);
         history.begin();
-        for (int start = 0; start < 8 && !testing::Test::HasFailure(); start++)
+        for (int start = 0; start < 16 && !testing::Test::HasFailure(); start++)
             history.go_on();
-        if (getenv("TARVO_STORY"))
-            printf("%s refused %u\n", history.story().c_str(), history.refused());
     }
 }
 

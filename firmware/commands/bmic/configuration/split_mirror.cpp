@@ -20,6 +20,7 @@
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -182,6 +183,7 @@ void take_identity(logical *to, logical *from)
     memcpy(to->cfg.page_83_data, from->cfg.page_83_data, sizeof to->cfg.page_83_data);
     memcpy(to->volume_label, from->volume_label, sizeof to->volume_label);
     to->volume_identifier = from->volume_identifier;
+    forget_ages(&to->cfg);
 
     // Deleting the other unit must not make the NVRAM forget this identity.
     memset(from->cfg.page_83_data, 0, sizeof from->cfg.page_83_data);

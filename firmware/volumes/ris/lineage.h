@@ -1,0 +1,20 @@
+// Which drives have served a volume, one set after the other. A volume's record keeps the latest of these *ages*, so
+// two records that have been apart tell whether one has gone on from the other, or both have gone on from a third.
+#pragma once
+#include "firmware/records/volumes/ris.h"
+
+namespace tarvo {
+
+// Global lock held, just before the live record is stored. A drive that no longer serves a volume, or does so anew,
+// begins a new age of it. That is on the drives before the volume takes another write.
+void note_ages();
+
+// Global lock held. The volume takes over the identity of another, of which old records may exist.
+void forget_ages(logical_data *volume);
+
+enum class descent { unknown, same, later, earlier, parted };
+
+// Of `a` as seen from `b`. Unknown if either was last saved by older firmware, or if they parted too long ago.
+descent compare_ages(const logical_data &a, const logical_data &b);
+
+}  // namespace tarvo
