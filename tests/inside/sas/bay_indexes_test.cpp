@@ -120,7 +120,7 @@ class restless_shelf {
 public:
     explicit restless_shelf(u64 seed) : dice_(seed)
     {
-        first.expander.zoning = second.expander.zoning = seed % 3 == 0;
+        first.expander.zoning = second.expander.zoning = seed / 2 % 2;
         if (seed % 2)
             for (sas_disk *disk : {&other_disk_, &first.disks[0], &first.disks[1], &first.disks[2], &first.disks[3]})
                 disk->become_sata();
@@ -147,10 +147,9 @@ public:
         const unsigned module = dice_() % 2, bay = dice_() % 4;
         if (dice_() % 8 == 0)
             return port.reconfigure(module_at(module).expander, dice_() % (3 * NS_PER_SECOND));
-        if (dice_() % 4 == 0)
+        if (!plugged_[module] || dice_() % 4 == 0)
             return toggle_module(port, module);
-        if (plugged_[module])
-            toggle_link(port, module, bay);
+        toggle_link(port, module, bay);
         if (dice_() % 2 && plugged_[!module])
             toggle_link(port, !module, bay);
     }
@@ -190,7 +189,7 @@ private:
         sas_disk &disk = bay == 0 ? *in_first_bay_ : first.disks[bay];
 
         // With zoning a bay may be given to another controller, and then back.
-        expander.phys[bay + 1].vacant = expander.zoning && linked && dice_() % 2;
+        expander.phys[bay + 1].vacant = expander.zoning && linked;
         linked ? port.detach(disk, expander) : port.attach(disk, expander, bay + 1);
         linked = !linked;
     }
