@@ -166,10 +166,14 @@ void PAL_API_SetDeviceActivePath(u32 index)
         device.ActivePath = static_cast<u8>(device.PathsPresent ? std::countr_zero(device.PathPresentMap.get()) : 0);
     } else {
         const u8 path = next_path_in_turn(device);
-        const bool affiliated = device.DeviceType == PAL_DEV_SATA && PALMGR.Flags & PALMGR_SCAN_DONE;
+        const bool affiliated = device.DeviceType == PAL_DEV_SATA && PALMGR.Flags & PALMGR_SCAN_DONE &&
+                                path_is_present(device, device.ActivePath);
         if (path != device.ActivePath && affiliated && !end_affiliation(index))
             return;
-        device.ActivePath = path;
+
+        // The reset gives the global lock up. If the path has gone meanwhile, its removal has chosen another.
+        if (path_is_present(device, path))
+            device.ActivePath = path;
     }
 
     if ((device.DevState & (DEV_FROZEN | DEV_RESETTING | DEV_RESET_WANTED)) == DEV_FROZEN)

@@ -1,4 +1,7 @@
 // Which index a reported device gets, and what happens to its I/O as its paths come and go.
+#include <optional>
+#include <utility>
+
 #include "firmware/base/wire.h"
 #include "firmware/ports/pal/io_freeze.h"
 #include "firmware/ports/pal/links/expander_events.h"
@@ -32,9 +35,9 @@ public:
         return PAL_MGR_AddDevice(&description);
     }
 
-    u32 add_drive(u64 address, unsigned phy, u32 parent = PAL_NO_DEVICE)
+    u32 add_drive(u64 address, unsigned phy, u32 parent = PAL_NO_DEVICE, pal_device_type type = PAL_DEV_SAS)
     {
-        pal_dev_base_info description = describe(PAL_DEV_SAS, address, phy, parent);
+        pal_dev_base_info description = describe(type, address, phy, parent);
         return PAL_MGR_AddDevice(&description);
     }
 
@@ -145,6 +148,46 @@ TEST(DeviceTable, IoMovesToTheOtherPathOfARedundantBoxAndStopsOnlyWhenBothAreBlo
 
         PAL_MGR_RemoveDevice(dual, pal_device(dual).ActivePath, false);
         EXPECT_TRUE(path_is_present(pal_device(dual), pal_device(dual).ActivePath));
+    });
+}
+
+// It has to be reset before it can be reached over another path, and the paths may change meanwhile.
+TEST(DeviceTable, ASataDiskStaysOnAPathThatIsThere)
+{
+    in_own_process([] {
+        static constexpr unsigned BAY = 1;
+        static u32 disk;
+        static std::optional<u8> leaves_during_reset;
+        topology t;
+        PALRoot[0].CallIn.ResetTarget = [](u8 root, pal_handle handle) {
+            interrupts_off lock;
+            u32 index;
+            if (PAL_API_DevHandleToPath(handle, root, &index) == PAL_NO_PATH)
+                return PAL_NO_SUCH_DEVICE;
+            if (const auto path = std::exchange(leaves_during_reset, std::nullopt))
+                PAL_MGR_RemoveDevice(index, *path, false);
+            PAL_API_SetDeviceState(root, handle, TM_RESET_DONE);
+            return PAL_SUCCESS;
+        };
+        const auto add_path = [&](unsigned module) {
+            const u32 expander = t.add_expander(BOX_A + module, module);
+            return t.add_drive(BOX_A + 0x80 + module, BAY, expander, PAL_DEV_SATA);
+        };
+        const auto is_reachable = [] { return path_is_present(pal_device(disk), pal_device(disk).ActivePath); };
+
+        disk = add_path(0);
+        leaves_during_reset = 1;
+        EXPECT_EQ(add_path(1), disk);
+        EXPECT_FALSE(leaves_during_reset);
+        EXPECT_EQ(pal_device(disk).PathsPresent, 1);
+        EXPECT_TRUE(is_reachable());
+
+        EXPECT_EQ(add_path(2), disk);
+        EXPECT_EQ(add_path(3), disk);
+        ASSERT_EQ(pal_device(disk).PathsPresent, 3);
+        PAL_MGR_RemoveDevice(disk, pal_device(disk).ActivePath, false);
+        EXPECT_TRUE(is_reachable());
+        EXPECT_FALSE(pal_device(disk).DevState.has(DEV_RESETTING));
     });
 }
 
