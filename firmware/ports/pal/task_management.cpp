@@ -77,16 +77,19 @@ void note_reset(u32 index)
         pdd[index].reset_seen = true;
 }
 
-void enter_reset(PALDeviceInfo &device)
+// The Heartbeat task resets the device again when the end of any kind of reset isn't reported in time.
+void start_timing_reset(PALDeviceInfo &device, u8 path)
 {
-    device.DevState |= DEV_RESETTING;
-    device.DevState &= ~(DEV_ABORTING_TASK_SET | DEV_COMMANDS_LEFT);
-}
-
-void start_timing_reset(PALDeviceInfo &device)
-{
+    device.path_under_reset = path;
     device.DevResetTime = one_sec_tick;
     PALMGR.AddnlFlags |= PALMGR_RESET_TIMED;
+}
+
+void enter_reset(const route &to)
+{
+    to.device.DevState |= DEV_RESETTING;
+    to.device.DevState &= ~(DEV_ABORTING_TASK_SET | DEV_COMMANDS_LEFT);
+    start_timing_reset(to.device, to.path);
 }
 
 pal_status after_refused_reset(u32 index, const route &to, pal_status refusal)
@@ -298,6 +301,8 @@ pal_status PAL_API_ResetLU(u32 index, u8 path, u16 lun)
     if (!(state & DEV_FAILED) && state & DEV_RESETTING && to.device.DeviceType != PAL_DEV_CNTRL)
         return PAL_SUCCESS;
     const device_state_flags busy = state & (DEV_FAILED | DEV_RESETTING) ? device_state_flags{} : DEV_RESETTING;
+    if (busy)
+        start_timing_reset(to.device, to.path);
     return run_function(index, to.device.DevState, busy, to.calls.ResetLU, to.root_index, to.handle, lun);
 }
 
@@ -310,16 +315,14 @@ pal_status PAL_API_ResetDevice(u32 index, u8 path)
     const bool failed = device.DevState.has(DEV_FAILED);
     const bool under_way = !failed && device.DevState & DEV_RESETTING;
     if (under_way && device.DevResetTime == 0)
-        start_timing_reset(device);
+        start_timing_reset(device, to.path);
     if (under_way || !device.DevPresStatus) {
         device.DevState &= ~DEV_RESET_WANTED;
         return PAL_SUCCESS;
     }
 
     if (!failed) {
-        enter_reset(device);
-        device.path_under_reset = to.path;
-        start_timing_reset(device);
+        enter_reset(to);
         note_reset(index);
         for (shared<u32> &time : device.Path[to.path].LastErrorCheckTime)
             time = 0;
@@ -350,7 +353,7 @@ pal_status PAL_API_DeviceITNexusReset(u32 index, u8 path)
     if (!(device.DevState & DEV_FAILED)) {
         if (device.DevState & DEV_RESETTING)
             return PAL_SUCCESS;
-        enter_reset(device);
+        enter_reset(to);
         device.ExtdDevState &= ~DEV_NEXUS_RESET_FAILED;
     }
 

@@ -1,5 +1,7 @@
 // Resets of SAS disks that end otherwise than they should, and phys that are switched off under them.
 #include "firmware/ports/pal/links/phy_settings.h"
+#include "firmware/ports/pal/task_management.h"
+#include "firmware/records/drives/device_table.h"
 #include "tests/inside/sas_rig.h"
 #include "tests/support/filled_volume.h"
 
@@ -46,6 +48,28 @@ TEST(Resets, ADiskThatNoResetBringsBackIsFailedAndOneThatComesBackLateServesOn)
             EXPECT_TRUE(volume_holds(volume.unit, 0, volume.data));
         });
     }
+}
+
+TEST(Resets, ADiskIsServedAgainThoughAResetThatSomebodyAskedForIsNeverAnswered)
+{
+    pal_status (*const kinds[])(u32) = {
+        [](u32 drive) { return PAL_API_ResetLU(drive, PAL_ACTIVE_PATH, 0); },
+        [](u32 drive) { return PAL_API_DeviceITNexusReset(drive, PAL_ACTIVE_PATH); },
+    };
+    in_own_process([&] {
+        sas_disk disk;
+        sas_port port;
+        port.attach(disk, 2);
+        rig r(NO_SATA_DISKS);
+        for (const auto reset : kinds) {
+            locked([&] {
+                port.next_resets = {unanswered};
+                EXPECT_EQ(reset(2), PAL_SUCCESS);
+                EXPECT_TRUE(pal_device(2).DevState.has(DEV_RESETTING));
+            });
+            EXPECT_TRUE(eventually([] { return !pal_device(2).DevState.get(); }, 20));
+        }
+    });
 }
 
 // The port may know better than to take the link from a disk.
