@@ -52,11 +52,15 @@ bool path_is_usable(const PALDeviceInfo &device, u8 path)
     return path_is_present(device, path) && !(device.Path[path].Flags & PATH_BLOCKED);
 }
 
+// A blocked path only when there is no other.
 u8 next_path_in_turn(const PALDeviceInfo &device)
 {
+    bool any_usable = false;
+    for (u8 path = 0; path < PAL_MAX_PATHS; path++)
+        any_usable |= path_is_usable(device, path);
     do
         lastUsedPath = static_cast<u8>((lastUsedPath + 1) % PAL_MAX_PATHS);
-    while (!path_is_present(device, lastUsedPath));
+    while (any_usable ? !path_is_usable(device, lastUsedPath) : !path_is_present(device, lastUsedPath));
     return lastUsedPath;
 }
 
@@ -167,7 +171,7 @@ void PAL_API_SetDeviceActivePath(u32 index)
     } else {
         const u8 path = next_path_in_turn(device);
         const bool affiliated = device.DeviceType == PAL_DEV_SATA && PALMGR.Flags & PALMGR_SCAN_DONE &&
-                                path_is_present(device, device.ActivePath);
+                                path_is_usable(device, device.ActivePath);
         if (path != device.ActivePath && affiliated && !end_affiliation(index))
             return;
 
@@ -176,7 +180,10 @@ void PAL_API_SetDeviceActivePath(u32 index)
             device.ActivePath = path;
     }
 
-    if ((device.DevState & (DEV_FROZEN | DEV_RESETTING | DEV_RESET_WANTED)) == DEV_FROZEN)
+    // The end of the expander's RF mode releases the device.
+    if (path_is_present(device, device.ActivePath) && !path_is_usable(device, device.ActivePath))
+        freeze_on(active_path(device), FREEZE_RF_MODE);
+    else if ((device.DevState & (DEV_FROZEN | DEV_RESETTING | DEV_RESET_WANTED)) == DEV_FROZEN)
         release_on(active_path(device));
 }
 

@@ -151,6 +151,29 @@ TEST(DeviceTable, IoMovesToTheOtherPathOfARedundantBoxAndStopsOnlyWhenBothAreBlo
     });
 }
 
+TEST(DeviceTable, IoWaitsForAnExpanderInRfModeOnlyWhileNoOtherPathIsThere)
+{
+    in_own_process([] {
+        topology t;
+        const u32 modules[] = {t.add_expander(BOX_A, 0), t.add_expander(BOX_A + 1, 1)};
+        const u32 drives[] = {t.add_drive(DRIVE, 1, modules[0]), t.add_drive(DRIVE + 0x10, 2, modules[0])};
+        topology::broadcast(modules[0], BROADCAST_ENTERS_RF_MODE);
+        EXPECT_TRUE(frozen(drives[0]) && frozen(drives[1]));
+
+        for (unsigned i = 0; i < 2; i++) {
+            ASSERT_EQ(t.add_drive(DRIVE + 0x10 * i + 1, 1 + i, modules[1]), drives[i]);
+            EXPECT_EQ(active_path(pal_device(drives[i])).ParentDevIndex, modules[1]);
+            EXPECT_FALSE(frozen(drives[i]));
+
+            PAL_MGR_RemoveDevice(drives[i], pal_device(drives[i]).ActivePath, false);
+            EXPECT_TRUE(frozen(drives[i]));
+        }
+        topology::broadcast(modules[0], 0);
+        EXPECT_FALSE(frozen(drives[0]) || frozen(drives[1]));
+        EXPECT_EQ(PALMGR.IoFreezeOutstanding, 0u);
+    });
+}
+
 // It has to be reset before it can be reached over another path, and the paths may change meanwhile.
 TEST(DeviceTable, ASataDiskStaysOnAPathThatIsThere)
 {
