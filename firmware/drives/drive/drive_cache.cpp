@@ -290,7 +290,8 @@ void configure_queue_depth_for_all_drives()
 void enable_TLR(unsigned drive)
 {
     assert_may_wait_for_drives();
-    const sector_buffer buffer = XRRAM_buffer(1);
+    // From SHRAM, because host writes that wait for a hot plug or a scan may hold all of XRRAM.
+    const owned_buffer buffer = SHRAM_buffer(BLOCK_BYTES);
     // If the condition stays, the commands below fail.
     (void)clear_ua_condition(drive, buffer);
 

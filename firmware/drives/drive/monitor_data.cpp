@@ -124,7 +124,8 @@ void take_entry(unsigned drive, const monitor_block &block, unsigned index, bool
 // Takes from the block on the drive `from` what it knows about `wanted`, or with MAX_DRIVES about every drive.
 void read_monitor_data(unsigned from, unsigned wanted, preq_struct *preq, logical_request *lreq)
 {
-    const sector_buffer buffer = XRRAM_buffer(MONITOR_BLOCKS);
+    // From SHRAM, because host writes that wait for a hot plug may hold all of XRRAM.
+    const owned_buffer buffer = SHRAM_buffer(sizeof(monitor_block));
     const monitor_block &block = buffer.as<monitor_block>();
     const pooled_logical logical(lreq);
     const drive_commands commands(from, logical, buffer, preq);

@@ -8,6 +8,8 @@
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"
+#include "firmware/runtime/resource/xrram.h"
+#include "machine/atapi_drive.h"
 #include "tests/inside/sas_rig.h"
 #include "tests/support/enclosure_processor.h"
 #include "tests/support/filled_volume.h"
@@ -108,6 +110,28 @@ TEST(SasTopology, AShelfThatIsPluggedInIsIdentifiedServesAVolumeAndLeavesAgain)
 
         box.plug_into(port, 1);
         EXPECT_EQ(port.index_of(box.disks[1]), second);
+    });
+}
+
+TEST(SasTopology, NoDeviceThatIsPluggedInWaitsForTransferMemory)
+{
+    in_own_process([] {
+        shelf box;
+        box.processor.product = "ENQAA";
+        machine::atapi_drive optical;
+        sas_port port;
+        rig r(NO_SATA_DISKS);
+
+        // As host writes do while all drive I/O waits for a removal, which is handled after these arrivals.
+        std::vector<xrram_desc *> held;
+        while (XRRAM_Largest() != 0)
+            XRRAM_Alloc_No_Wait(XRRAM_Largest(), &held.emplace_back());
+
+        r.plug(4, r.new_disk());
+        r.plug(5, optical);
+        box.plug_into(port, 0);
+        EXPECT_TRUE(eventually([] { return drive_params[4].hot_added && drive_params[5].hot_added; }));
+        std::ranges::for_each(held, XRRAM_Free);
     });
 }
 

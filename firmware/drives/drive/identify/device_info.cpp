@@ -311,7 +311,8 @@ void get_psoc_firmware_versions(unsigned device, sub_component_info_message **li
 {
     assert_task_context();
     const pooled_logical logical;
-    const sector_buffer buffer = XRRAM_buffer(1);
+    // From SHRAM, because host writes that wait for a hot plug may hold all of XRRAM.
+    const owned_buffer buffer = SHRAM_buffer(BLOCK_BYTES);
     const drive_commands commands(device, logical, buffer);
 
     internal_cmd read = commands.describe(op::read_buffer(READ_BUFFER_VENDOR_MODE), BLOCK_BYTES);
