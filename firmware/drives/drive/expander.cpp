@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 namespace tarvo {
 namespace {
@@ -212,11 +213,14 @@ struct expander_phy {
     u8 phy;
 };
 
-expander_phy attachment_of(unsigned device)
+// None when the index has come to belong to a drive that hangs on the adapter itself.
+std::optional<expander_phy> attachment_of(unsigned device)
 {
     interrupts_off lock;
     const pal_dev_path_info &path = active_path(pal_device(device));
-    return {path.ParentDevIndex, lowest_parent_phy(path)};
+    if (!is_behind_expander(path))
+        return {};
+    return expander_phy{path.ParentDevIndex, lowest_parent_phy(path)};
 }
 
 }  // namespace
@@ -283,7 +287,10 @@ request_status SendSmpPhyControlLinkReset(unsigned device, logical_request *lreq
         smp_response_header header;
     };
 
-    const auto [expander, phy] = attachment_of(device);
+    const std::optional attachment = attachment_of(device);
+    if (!attachment)
+        return STATUS_FAILED;
+    const auto [expander, phy] = *attachment;
     const sector_buffer own = buffer ? sector_buffer() : XRRAM_buffer(SMP_BUFFER_SECTORS);
     const drive_commands commands(expander, lreq, buffer ? buffer : own.data());
 
@@ -297,7 +304,10 @@ request_status SendSmpPhyControlLinkReset(unsigned device, logical_request *lreq
 request_status ChkExpndrNotifyEnableSpinupFailure(unsigned drive, preq_struct *preq, logical_request *lreq,
                                                   void *buffer, u8 *held)
 {
-    const auto [expander, phy] = attachment_of(drive);
+    const std::optional attachment = attachment_of(drive);
+    if (!attachment)
+        return STATUS_FAILED;
+    const auto [expander, phy] = *attachment;
     const pooled_logical request(lreq);
     const sector_buffer own = buffer ? sector_buffer() : XRRAM_buffer(SMP_BUFFER_SECTORS);
     const drive_commands commands(expander, request, buffer ? buffer : own.data(), preq);
