@@ -485,6 +485,7 @@ void ahci_port::lose_power()
 
     // Any write that the disk had taken may be under way: its first blocks are new and the rest are old.
     for (const job &it : taken) {
+        memory_.clear();
         if (it.command.is_write() && !device->is_silent() && random_below(2) && gather_memory(it))
             device->execute(it.command, memory_, random_below(it.command.blocks() + 1));
     }
@@ -663,14 +664,12 @@ bool ahci_port::work_at_doorbell()
 
         sata_device *device = device_;
         if (!jobs_.empty()) {
-            if (jobs_.front().due_ns || !device->answers_at_once(jobs_.front().command, is_quiet()))
-                return false;
-            job next = std::move(jobs_.front());
-            jobs_.erase(jobs_.begin());
+            const std::vector<job> next = take_quick_jobs(*device);
             const u64 generation = generation_;
             guard.unlock();
-            next.fault_known = true;
-            run(next, *device, generation);
+            if (next.empty())
+                return false;
+            run_quick_jobs(next, *device, generation);
         } else if (!unacknowledged_.empty()) {
             guard.unlock();
             acknowledge(*device);
@@ -713,6 +712,53 @@ bool ahci_port::take_due_job(job &next, u64 &next_due_ns)
     return true;
 }
 
+// The first in the queue that need no waiting.
+std::vector<ahci_port::job> ahci_port::take_quick_jobs(const sata_device &device)
+{
+    const auto end = std::ranges::find_if(
+        jobs_, [&](const job &it) { return it.due_ns || !device.answers_at_once(it.command, is_quiet()); });
+    std::vector<job> quick(std::make_move_iterator(jobs_.begin()), std::make_move_iterator(end));
+    jobs_.erase(jobs_.begin(), end);
+    return quick;
+}
+
+void ahci_port::run_quick_jobs(std::span<const job> jobs, sata_device &device, u64 generation)
+{
+    std::vector<ata_order> orders;
+    std::lock_guard transfer(transfer_lock_);
+    if (!gather_orders(jobs, generation, orders) || device.is_silent())
+        return;
+    device.execute_together(orders);
+
+    ahci_adapter::guard guard(adapter_);
+    for (size_t i = 0; i < jobs.size() && generation == generation_; i++)
+        finish({jobs[i].slot, jobs[i].command.is_queued(), orders[i].result});
+}
+
+// False when the commands have been abandoned, or one has halted the port. Needs transfer_lock_ held.
+bool ahci_port::gather_orders(std::span<const job> jobs, u64 generation, std::vector<ata_order> &orders)
+{
+    std::lock_guard guard(adapter_.lock_);
+    if (generation != generation_)
+        return false;
+
+    size_t regions = 0;
+    for (const job &it : jobs)
+        regions += it.regions;
+    memory_.clear();
+    memory_.reserve(regions);
+    orders.reserve(jobs.size());
+    for (const job &it : jobs) {
+        const size_t first = memory_.size();
+        if (!gather_memory(it)) {
+            halt(IS_HBFS);
+            return false;
+        }
+        orders.push_back({it.command, std::span(memory_).subspan(first), {}});
+    }
+    return true;
+}
+
 void ahci_port::run(job &next, sata_device &device, u64 generation)
 {
     if (!std::exchange(next.fault_known, true)) {
@@ -733,8 +779,13 @@ void ahci_port::run(job &next, sata_device &device, u64 generation)
         next.trouble.after();
 
     ahci_adapter::guard guard(adapter_);
-    if (generation != generation_)
-        return;
+    if (generation == generation_)
+        finish(done);
+}
+
+// Needs the adapter's lock held.
+void ahci_port::finish(const finished_job &done)
+{
     if (unacknowledged_.empty()) {
         first_finished_ns_ = clock_ns();
         sync_owed_ = false;
@@ -758,7 +809,7 @@ bool ahci_port::carry_out(const job &next, sata_device &device, u64 generation, 
         return false;
     } else if (next.trouble.kind != fault::none) {
         result = result_of(next.trouble.kind, next.command);
-    } else if (!gather_memory(next)) {
+    } else if (memory_.clear(); !gather_memory(next)) {
         halt(IS_HBFS);
         return false;
     } else if (reads_error_log(device, next.command)) {
@@ -772,10 +823,9 @@ bool ahci_port::carry_out(const job &next, sata_device &device, u64 generation, 
     return true;
 }
 
-// Needs transfer_lock_ held.
+// Appends the command's memory to `memory_`. Needs transfer_lock_ held.
 bool ahci_port::gather_memory(const job &next)
 {
-    memory_.clear();
     const auto *regions = static_cast<const region_descriptor *>(
         adapter_.dma_target(next.table_address + sizeof(command_table), next.regions * sizeof(region_descriptor)));
     if (!regions)

@@ -104,6 +104,10 @@ private:
     bool acknowledgement_is_due() const;
     bool is_quiet() const;
     bool take_due_job(job &next, u64 &next_due_ns);
+    std::vector<job> take_quick_jobs(const sata_device &device);
+    void run_quick_jobs(std::span<const job> jobs, sata_device &device, u64 generation);
+    bool gather_orders(std::span<const job> jobs, u64 generation, std::vector<ata_order> &orders);
+    void finish(const finished_job &done);
     void run(job &next, sata_device &device, u64 generation);
     bool carry_out(const job &next, sata_device &device, u64 generation, ata_result &result);
     bool gather_memory(const job &next);

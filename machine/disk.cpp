@@ -12,6 +12,7 @@ namespace tarvo::machine {
 namespace {
 
 constexpr u32 DISK_SIGNATURE = 0x00000101;
+constexpr u32 SMALL_WRITE_BLOCKS = 8;
 constexpr size_t WRITE_CACHE_BYTES = 8 * MiB;
 constexpr const char *DAMAGE_NOTE = "unreadable";
 constexpr const char *PREDICTION_NOTE = "failing";
@@ -278,6 +279,39 @@ void disk::lose_power()
 ata_result disk::execute(const ata_command &command, dma_list memory, u32 only_blocks)
 {
     std::lock_guard guard(lock_);
+    return carry_out(command, memory, only_blocks);
+}
+
+// The image makes all plain transfers in one go.
+void disk::execute_together(std::span<ata_order> orders)
+{
+    std::vector<file_transfer> transfers;
+    std::vector<ata_order *> plain_orders;
+    transfers.reserve(orders.size());
+    plain_orders.reserve(orders.size());
+
+    std::lock_guard guard(lock_);
+    for (ata_order &it : orders) {
+        if (is_plain_transfer(it)) {
+            transfers.push_back(image_.transfer_of(it.command.is_write(), it.command.lba, it.memory));
+            plain_orders.push_back(&it);
+        } else {
+            it.result = carry_out(it.command, it.memory, it.command.blocks());
+        }
+    }
+    image_.carry_out(transfers);
+
+    for (size_t i = 0; i < transfers.size(); i++) {
+        const ata_command &command = plain_orders[i]->command;
+        plain_orders[i]->result = transfers[i].done   ? ata_result{.transferred = command.blocks() * SECTOR_BYTES,
+                                                                   .needs_sync = goes_past_cache(command)}
+                                  : command.is_read() ? ata_result::failure(ata::UNC, command.lba)
+                                                      : DEVICE_FAULT;
+    }
+}
+
+ata_result disk::carry_out(const ata_command &command, dma_list memory, u32 only_blocks)
+{
     if (command.is_queued() && !traits_.queues_commands)
         return ABORTED;
 
@@ -322,8 +356,22 @@ bool disk::answers_at_once(const ata_command &command, bool alone) const
     if (command.is_read())
         return image_.lies_in_memory() || image_.is_cached(command.lba, command.blocks());
 
-    // A command has several writes, which under load are done sooner by the ports' threads, side by side.
-    return alone && image_.lies_in_memory();
+    // A command has several writes. Under load the ports' threads do longer ones sooner, side by side.
+    return (alone || command.blocks() <= SMALL_WRITE_BLOCKS) && image_.lies_in_memory();
+}
+
+// One that `read` and `write` would pass to the image as it is.
+bool disk::is_plain_transfer(const ata_order &order) const
+{
+    const ata_command &command = order.command;
+    return (command.is_read() || (command.is_write() && !traits_.volatile_write_cache)) &&
+           (traits_.queues_commands || !command.is_queued()) && in_range(command) &&
+           bytes_in(order.memory) == command.blocks() * SECTOR_BYTES && !first_damaged(command.lba, command.blocks());
+}
+
+bool disk::goes_past_cache(const ata_command &command) const
+{
+    return command.is_write() && (!write_cache_ || (command.is_queued() && command.device & FORCE_UNIT_ACCESS));
 }
 
 bool disk::in_range(const ata_command &command) const
@@ -363,7 +411,7 @@ ata_result disk::write(const ata_command &command, dma_list memory, u32 only_blo
 
     const u32 count = std::min(command.blocks(), only_blocks);
     const size_t bytes = count * SECTOR_BYTES;
-    const bool cached = write_cache_ && !(command.is_queued() && command.device & FORCE_UNIT_ACCESS);
+    const bool cached = !goes_past_cache(command);
     if (cached && traits_.volatile_write_cache)
         remember_overwritten(command.lba, count);
     if (!(room == bytes ? image_.write(command.lba, memory) : image_.write(command.lba, cut_to(memory, bytes))))

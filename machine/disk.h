@@ -53,6 +53,7 @@ public:
     unsigned queue_depth() const override { return traits_.queues_commands ? traits_.queue_depth : 0; }
     bool reads_logs_with(u8 opcode) const override;
     ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) override;
+    void execute_together(std::span<ata_order> orders) override;
     bool answers_at_once(const ata_command &command, bool alone) const override;
     bool sync() override;
     void reset() override;
@@ -68,6 +69,9 @@ private:
     };
 
     // All of these need lock_ held.
+    ata_result carry_out(const ata_command &command, dma_list memory, u32 only_blocks);
+    bool is_plain_transfer(const ata_order &order) const;
+    bool goes_past_cache(const ata_command &command) const;
     ata_result read(const ata_command &command, dma_list memory);
     ata_result write(const ata_command &command, dma_list memory, u32 only_blocks);
     ata_result verify(const ata_command &command) const;

@@ -172,6 +172,21 @@ bool disk_image::write(u64 block, std::span<const iovec> memory)
     return note_if_failed(transfer_all(file_, block * SECTOR_BYTES, memory, pwritev));
 }
 
+file_transfer disk_image::transfer_of(bool writes, u64 block, std::span<const iovec> memory) const
+{
+    return {file_, writes, block * SECTOR_BYTES, memory};
+}
+
+void disk_image::carry_out(std::span<file_transfer> transfers)
+{
+    transfer_together(transfers);
+    for (file_transfer &it : transfers) {
+        if (!it.done)
+            it.done =
+                it.writes ? write(it.offset / SECTOR_BYTES, it.memory) : read(it.offset / SECTOR_BYTES, it.memory);
+    }
+}
+
 bool disk_image::sync()
 {
     return lies_in_memory_ || note_if_failed(fdatasync(file_) == 0);

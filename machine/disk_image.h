@@ -5,6 +5,7 @@
 #include <string>
 #include <sys/uio.h>
 
+#include "machine/joint_transfer.h"
 #include "platform/types.h"
 
 namespace tarvo::machine {
@@ -37,6 +38,10 @@ public:
     bool read(u64 block, std::span<const iovec> memory) const;
     bool write(u64 block, std::span<const iovec> memory);
     bool sync();
+
+    // Several transfers together, in any order.
+    file_transfer transfer_of(bool writes, u64 block, std::span<const iovec> memory) const;
+    void carry_out(std::span<file_transfer> transfers);
 
     // Any thread. Why the last write or sync that failed did so, in the system's words. Empty when none has.
     std::string write_error() const;

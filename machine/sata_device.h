@@ -79,6 +79,12 @@ struct ata_result {
 // The host memory of one command.
 using dma_list = std::span<const iovec>;
 
+struct ata_order {
+    ata_command command;
+    dma_list memory;
+    ata_result result;
+};
+
 // What is to become of one command.
 struct fault {
     enum kind_type {
@@ -139,6 +145,10 @@ public:
     virtual void lose_power() {}
 
     virtual void reset();
+
+    // Executes commands that wait in the queue together, whole and in any order.
+    virtual void execute_together(std::span<ata_order> orders);
+
     fault fault_for(const ata_command &command) const;
     bool is_silent() const { return __atomic_load_n(&silence_, __ATOMIC_RELAXED) != int(silence::no); }
     u64 delay_ns() const { return __atomic_load_n(&delay_ns_, __ATOMIC_RELAXED); }

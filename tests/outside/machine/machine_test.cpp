@@ -211,6 +211,43 @@ TEST(Machine, APowerLossKeepsWhatWasFlushedAndTearsTheRestBySectors)
     EXPECT_TRUE(outcomes.contains("oooooooo") && outcomes.contains("oooonnnn") && outcomes.size() > 2);
 }
 
+// More than the system takes at once, each in two pieces, among them two that can't succeed.
+TEST(Machine, CommandsCarriedOutTogetherAreAnsweredEachForItself)
+{
+    constexpr unsigned COMMANDS = 70, UNREADABLE = 33, BEYOND_THE_END = 50;
+    constexpr size_t COMMAND_BYTES = 8 * SECTOR_BYTES, FIRST_PIECE = 3 * SECTOR_BYTES;
+    const scheduler time(scheduler_mode::simulated);
+    disk drive(disk_image::in_memory(COMMANDS * 8, "MANY"));
+    bytes written = random_blocks(COMMANDS * 8, 7), read(written.size());
+
+    const auto run = [&](u8 opcode, bytes &memory, unsigned beyond_the_end) {
+        std::vector<std::array<iovec, 2>> pieces(COMMANDS);
+        std::vector<ata_order> orders;
+        for (unsigned i = 0; i < COMMANDS; i++) {
+            const unsigned place = i * 37 % COMMANDS;
+            u8 *start = &memory[place * COMMAND_BYTES];
+            pieces[i] = {{{start, FIRST_PIECE}, {start + FIRST_PIECE, COMMAND_BYTES - FIRST_PIECE}}};
+            orders.push_back({{opcode, 0, 8, place * 8 + (place == beyond_the_end ? COMMANDS * 8 : 0)}, pieces[i], {}});
+        }
+        drive.execute_together(orders);
+
+        std::set<unsigned> failed;
+        for (unsigned i = 0; i < COMMANDS; i++) {
+            if (orders[i].result.failed())
+                failed.insert(i * 37 % COMMANDS);
+        }
+        return failed;
+    };
+    EXPECT_EQ(run(ata::WRITE_DMA_EXT, written, COMMANDS), std::set<unsigned>{});
+    EXPECT_TRUE(same_blocks(drive.peek(0, COMMANDS * 8), written));
+
+    drive.damage(UNREADABLE * 8 + 7);
+    EXPECT_EQ(run(ata::READ_DMA_EXT, read, BEYOND_THE_END), (std::set{UNREADABLE, BEYOND_THE_END}));
+    for (const unsigned place : {UNREADABLE, BEYOND_THE_END})
+        std::fill_n(&written[place * COMMAND_BYTES], COMMAND_BYTES, 0);
+    EXPECT_TRUE(same_blocks(read, written));
+}
+
 TEST(Machine, AnImageThatCannotBeWrittenIsAWriteError)
 {
     in_own_process([] {
