@@ -180,11 +180,11 @@ void run()
     plain_transfer(disks, way::write, DISK_BYTES, STRIP_BYTES, 0);  // a hole would read faster than data
 
     printf("%-36s %14s  %-43s  %5s  %s\n", "what", "", "beside", "ratio", "goal");
+    controller_rows(disks);  // first, as it also tells how much memory the process has taken by then
     if (wanted("long")) {
         memory_rows();
         disk_model_rows(*disks[0]);
     }
-    controller_rows(disks);
     if (wanted("write-back"))
         write_back_rows(disks);
     if (wanted("expansion"))
