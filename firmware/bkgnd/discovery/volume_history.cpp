@@ -204,6 +204,17 @@ order compare_strangers(const located_account &a, const located_account &b)
     return can_be_served_now(a) || can_be_served_now(b) ? order::contradictory : order::same;
 }
 
+// Each has gone on from a third. But if a drive that one of them counts on has the other, the save of that one was cut,
+// and the volume has taken no write under it.
+order compare_parted(const located_account &a, const located_account &b)
+{
+    const bool a_was_cut = b.holders & a.good;
+    const bool b_was_cut = a.holders & b.good;
+    if (a_was_cut == b_was_cut)
+        return order::contradictory;
+    return a_was_cut ? order::earlier : order::later;
+}
+
 order compare(const located_account &a, const located_account &b)
 {
     // Without this knowledge, as in records of older firmware, it is concluded from who counts on whom.
@@ -213,7 +224,7 @@ order compare(const located_account &a, const located_account &b)
     case descent::earlier:
         return order::earlier;
     case descent::parted:
-        return order::contradictory;
+        return compare_parted(a, b);
     default:
         break;
     }
