@@ -67,14 +67,17 @@ TEST(PassingDiskFaults, CostAStripedVolumeNoDataAndNoDrive)
 }
 
 // What a disk can't flush it drops, and its next flush succeeds.
-void fail_flush(machine::disk &disk, unsigned which, std::atomic<unsigned> &flushes,
-                const std::function<void()> &after = {})
+// `slow_after` delays all use of its data from then on.
+void fail_flush(machine::disk &disk, unsigned which, std::atomic<unsigned> &flushes, u64 slow_after = 0)
 {
     disk.on_command([=, &disk, &flushes](const ata_command &command) {
-        if (command.opcode != machine::ata::FLUSH_CACHE_EXT || flushes++ != which)
-            return fault{};
+        if (command.opcode != machine::ata::FLUSH_CACHE_EXT || flushes++ != which) {
+            const bool data =
+                (command.is_read() || command.is_write()) && command.lba < disk.blocks() - RESERVED_BLOCKS;
+            return fault{.delay_ns = data && flushes > which ? slow_after : 0};
+        }
         disk.poke(0, disk.peek_what_is_flushed(0, disk.blocks()));
-        return fault{.kind = fault::abort, .after = after};
+        return fault{fault::abort};
     });
 }
 
@@ -152,9 +155,11 @@ TEST(FailedFlush, FollowedByTheLossOfAnotherDiskServesNoOldDataUnasked)
             std::atomic<unsigned> flushes = 0;
             volume.data = random_blocks(16384, 2);
             ASSERT_TRUE(ok(host::write_blocks(0, 0, volume.data)));
-            fail_flush(r.disk(1), 0, flushes, [&] { r.pull(0); });
-            std::ignore = host::flush_volume(0);  // disk 0 may have done it before it goes
+            fail_flush(r.disk(1), 0, flushes, 5 * NS_PER_SECOND);
+            EXPECT_TRUE(ok(host::flush_volume(0)));
+            r.pull(0);
             ASSERT_TRUE(reaches_state(0, VOL_FAILED));
+            r.disk(1).on_command({});
 
             if (comes_back) {
                 r.plug(0, r.disk(0));
