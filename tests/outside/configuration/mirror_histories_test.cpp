@@ -62,8 +62,15 @@ public:
         }
         settle();
         stop();
-        for (const auto &[name, version] : before)
+        for (const auto &[name, version] : before) {
             EXPECT_TRUE(follows(version_on(name), version)) << name << " has lost " << version << "\n" << story_;
+            if (!has_record(name)) {
+                const std::map<char, u64> kept = versions_of(std::string("abcdefghij").substr(0, next_ - 'a'));
+                EXPECT_TRUE(std::ranges::any_of(kept, [&](const auto &disk) { return follows(disk.second, version); }))
+                    << name << " has left the volume with the only copy of " << version << "\n"
+                    << story_;
+            }
+        }
     }
 
 private:
@@ -140,11 +147,14 @@ private:
 
     u64 version_on(char name) { return load_be64(disks_[name].peek(0, 1).data()); }
 
+    bool has_record(char name) { return !stored_record(disks_[name]).is_blank(); }
+
+    // Of those that belong to the volume. One that another has replaced for good loses its record, not its data.
     std::map<char, u64> versions_of(const std::string &names)
     {
         std::map<char, u64> versions;
         for (const char name : names)
-            if (name != '.' && version_on(name) != 0)
+            if (name != '.' && has_record(name) && version_on(name) != 0)
                 versions[name] = version_on(name);
         return versions;
     }
