@@ -229,8 +229,6 @@ TEST(LossOfAVolume, IsUndoneByTheDiskThatLeftLast)
             for (const bool restarted : {false, true}) {
                 SCOPED_TRACE(testing::Message()
                              << int(loss.level) << " without " << loss.leave.back() << stale_too << restarted);
-                if (stale_too && restarted && loss.level == host::raid_level::raid1)
-                    continue;  // the record doesn't tell two accepted copies apart
 
                 rig r({.disks = 5, .data_blocks = 1024});
                 filled_volume volume({.level = loss.level, .drives = loss.members, .spares = loss.spares});

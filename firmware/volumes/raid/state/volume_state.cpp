@@ -256,6 +256,21 @@ void tell_host_of_return(unsigned unit, volume_state_code state)
     }
 }
 
+// A mirror that has failed takes every copy that comes back for a good one. Beside a disk that left last, one that left
+// earlier is out of date. That is in the record, because `left_last` is forgotten in a restart.
+void mark_outdated_copies(unsigned unit, logical_data *volume)
+{
+    const u32 good = drives_where(
+        [volume](unsigned drive) { return drive_in_layout(volume, drive) && volume->drive_state[drive] == MEMBER_OK; });
+    const u32 current = drives_with_data(volume) | (good & sldd[unit].left_last);
+    if (!(good & sldd[unit].left_last) || !can_be_served_from(*volume, current))
+        return;
+    for (unsigned drive : bits_in(good & ~current)) {
+        volume->set_member_state(drive, MEMBER_REBUILD);
+        volume->replaced_marked_ok_map.remove(drive);
+    }
+}
+
 void update_current_layout(unsigned unit)
 {
     logical_data *volume = unit_cfg(unit);
@@ -278,6 +293,9 @@ void update_current_layout(unsigned unit)
     }
     if (report_exchange && media_can_be_accepted(volume))
         sldd[unit].media_exchanged = 1;
+
+    if (state == VOL_FAILED)
+        mark_outdated_copies(unit, volume);
 
     // `unit_state` may just have marked blank replacements MEMBER_OK. `_log_event` can release the global lock, so set
     // VOL_FAILED first: otherwise a read could be served from a blank drive.
@@ -385,6 +403,20 @@ void keep_outdated_drives_out(unsigned unit)
                 volume->set_member_state(drive, MEMBER_FAILED);
         return;
     }
+}
+
+void recall_drives_that_left_last(unsigned unit)
+{
+    interrupts_off lock;
+    const logical_data *volume = unit_cfg(unit);
+    const auto in_state = [volume](member_state_code state) {
+        return drives_where([=](unsigned drive) {
+            return drive_in_layout(volume, drive) && drive_params[drive].drive_present &&
+                   volume->drive_state[drive] == state;
+        });
+    };
+    if (in_state(MEMBER_REBUILD) != 0)
+        sldd[unit].left_last |= in_state(MEMBER_OK) & volume->replaced_marked_ok_map.mask();
 }
 
 void note_lost_writes(unsigned drive)

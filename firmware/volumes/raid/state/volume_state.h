@@ -24,4 +24,8 @@ member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left
 // enough.
 void keep_outdated_drives_out(unsigned unit);
 
+// The start has found a failed unit with drives that the host may accept. Beside members that have to be rebuilt, those
+// are the ones that left last.
+void recall_drives_that_left_last(unsigned unit);
+
 }  // namespace tarvo
