@@ -191,8 +191,11 @@ void sas_port::take_over(pal_call_ins &calls)
         return PAL_SUCCESS;
     };
     calls.AbortTaskSet = [](u8 root, pal_handle handle, u16) {
-        the_port->give_back(handle, IOP_ABORTED);
-        PAL_API_SetDeviceState(root, handle, TM_TASK_SET_ABORTED);
+        const reset_end end = the_port->next_end();
+        if (end == reset_end::done)
+            the_port->give_back(handle, IOP_ABORTED);
+        if (end != reset_end::unanswered)
+            PAL_API_SetDeviceState(root, handle, end == reset_end::done ? TM_TASK_SET_ABORTED : TM_TASK_SET_CLEARED);
         return PAL_SUCCESS;
     };
 
@@ -471,6 +474,16 @@ void sas_port::report_failed_resets()
         PAL_API_SetDeviceState(0, handle, TM_RESET_FAILED);
 }
 
+sas_port::reset_end sas_port::next_end()
+{
+    interrupts_off lock;
+    if (next_resets.empty())
+        return reset_end::done;
+    const reset_end end = next_resets.front();
+    next_resets.pop_front();
+    return end;
+}
+
 pal_status sas_port::reset(pal_handle handle)
 {
     {
@@ -478,9 +491,7 @@ pal_status sas_port::reset(pal_handle handle)
         const link *to = find(handle);
         if (!to)
             return PAL_NO_SUCH_DEVICE;
-        const reset_end end = next_resets.empty() ? reset_end::done : next_resets.front();
-        if (!next_resets.empty())
-            next_resets.pop_front();
+        const reset_end end = next_end();
         if (end == reset_end::failed) {
             failed_resets_.push_back(handle);
             PAL_API_RequestTimerCall(timer_, SERVICE_TIME_US);

@@ -40,7 +40,8 @@ public:
     // The device's index in the firmware's table, or PAL_NO_DEVICE.
     u32 index_of(const sas_device &device) const;
 
-    // How the next resets of devices end. Unless one is done, the device keeps its commands.
+    // How the next resets of devices, and aborts of their task sets, end. Unless one is done, the device keeps its
+    // commands.
     enum class reset_end {
         done,
         failed,      // which is reported a little later
@@ -77,6 +78,7 @@ private:
     void serve();
     u64 carry_out(pal_phy_req *request);
     void give_back(pal_handle handle, iop_code iop_error, const pal_phy_req *only = nullptr);
+    reset_end next_end();
     pal_status reset(pal_handle handle);
     void report_failed_resets();
     void report_end_of_configuration();

@@ -37,9 +37,10 @@ constexpr u32 ABORT_SECONDS = 3;
 constexpr u32 FIRST_RESET_SECONDS = 7;
 constexpr u32 SECOND_RESET_SECONDS = 18;
 
-// How long the port driver may take over one reset, and how often it is then asked again.
+// How long the port driver may take over one reset or abort of a task set, and how often it is then asked for a reset.
 constexpr u32 RESET_LIMIT_SECONDS = 8;
 constexpr u8 RESET_RETRIES = 2;
+constexpr device_state_flags TIMED_STATES = DEV_RESETTING | DEV_ABORTING_TASK_SET | DEV_COMMANDS_LEFT;
 
 // What handle_link_fault is told is about to happen.
 constexpr u8 LINK_FAULT_ABORT = 2;
@@ -155,8 +156,19 @@ void escalate(preq_struct *preq, const escalation &step)
     }
 }
 
+// Whether `watch_reset` will end what is under way at the device.
+bool is_being_timed(const PALDeviceInfo &device)
+{
+    return PALMGR.AddnlFlags & PALMGR_RESET_TIMED && device.DevState & TIMED_STATES && device.DevResetTime != 0;
+}
+
 void timeout_handler_stage5_lockup(preq_struct *preq)
 {
+    // All tries of a reset take longer than the stages. Should none be answered the drive is failed, and its requests
+    // come back with that.
+    if (is_being_timed(pal_device(preq->actual_drive)))
+        return reschedule_timeout_callback(preq, RESET_LIMIT_SECONDS, timeout_handler_stage5_lockup);
+
     print_timeout(preq, "LOCKUP");
     reschedule_timeout_callback(preq, NO_TIMEOUT_SECONDS, timeout_handler_stage5_lockup);
     LOCKUP(LU_SMGR_RESET_TARGET_ERROR, 0, nullptr);
@@ -253,16 +265,16 @@ void act_on_device(const device_action &action, u32 index)
     LOCKUP(action.refused, 0, nullptr);
 }
 
-// Tells whether a reset of the device is still under way.
+// Tells whether a reset of the device, or an abort of its task set, is still under way.
 bool watch_reset(u32 index)
 {
     PALDeviceInfo &device = pal_device(index);
-    if (!(device.DevState & DEV_RESETTING))
+    if (!(device.DevState & TIMED_STATES))
         return false;
     if (device.DevResetTime == 0 || one_sec_tick - device.DevResetTime <= RESET_LIMIT_SECONDS)
         return true;
 
-    device.DevState &= ~DEV_RESETTING;
+    device.DevState &= ~TIMED_STATES;
     device.DevResetTime = 0;
     if (device.ResetRetryCnt >= RESET_RETRIES) {
         PAL_API_DeviceResetFailed(index);

@@ -77,7 +77,8 @@ void note_reset(u32 index)
         pdd[index].reset_seen = true;
 }
 
-// The Heartbeat task resets the device again when the end of any kind of reset isn't reported in time.
+// The Heartbeat task resets the device, once more if need be, when the end of any kind of reset or of an abort of the
+// task set isn't reported in time.
 void start_timing_reset(PALDeviceInfo &device, u8 path)
 {
     device.path_under_reset = path;
@@ -90,6 +91,17 @@ void enter_reset(const route &to)
     to.device.DevState |= DEV_RESETTING;
     to.device.DevState &= ~(DEV_ABORTING_TASK_SET | DEV_COMMANDS_LEFT);
     start_timing_reset(to.device, to.path);
+}
+
+pal_status end_task_set(u32 index, const route &to, pal_status (*call_in)(u8 root_index, pal_handle, u16 lun), u16 lun)
+{
+    {
+        // What is under way already keeps its own time, however often it is asked for.
+        interrupts_off lock;
+        if (!(to.device.DevState & (DEV_RESETTING | DEV_ABORTING_TASK_SET)))
+            start_timing_reset(to.device, to.path);
+    }
+    return run_function(index, to.device.DevState, DEV_ABORTING_TASK_SET, call_in, to.root_index, to.handle, lun);
 }
 
 pal_status after_refused_reset(u32 index, const route &to, pal_status refusal)
@@ -258,15 +270,13 @@ pal_status PAL_API_AbortTaskSet(u32 index, u8 path, u16 lun)
     to.device.ExtdDevState &= ~DEV_ABORT_TASK_SET_WANTED;
     if (is_sata(index))
         return PAL_API_ResetDevice(index, path);
-    return run_function(index, to.device.DevState, DEV_ABORTING_TASK_SET, to.calls.AbortTaskSet, to.root_index,
-                        to.handle, lun);
+    return end_task_set(index, to, to.calls.AbortTaskSet, lun);
 }
 
 pal_status PAL_API_ClearTaskSet(u32 index, u8 path, u16 lun)
 {
     const route to = route_to(index, path);
-    return run_function(index, to.device.DevState, DEV_ABORTING_TASK_SET, to.calls.ClearTaskSet, to.root_index,
-                        to.handle, lun);
+    return end_task_set(index, to, to.calls.ClearTaskSet, lun);
 }
 
 pal_status PAL_API_QueryTask(u32 index, u8 path, u16 tag, pal_phy_req *request, u8 *response)

@@ -165,7 +165,7 @@ struct PALDeviceInfo {
     u8 ResetRetryCnt;
     u16 TempIndex;
     u32 Time;
-    u32 DevResetTime;  // one_sec_tick at the start of the running reset
+    u32 DevResetTime;  // one_sec_tick at the start of the running reset or abort of the task set
     shared_flags<extended_state_flags> ExtdDevState;
     u8 path_under_reset;
     u32 ioFreezeCountdown;  // seconds

@@ -2,6 +2,7 @@
 #include "firmware/ports/pal/links/phy_settings.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/records/drives/device_table.h"
+#include "firmware/records/io_path.h"
 #include "tests/inside/sas_rig.h"
 #include "tests/support/filled_volume.h"
 
@@ -21,6 +22,7 @@ TEST(Resets, ADiskThatNoResetBringsBackIsFailedAndOneThatComesBackLateServesOn)
         {{unanswered, unanswered, done}, true},
         {{failed, unanswered, done}, true},
         {{failed, failed, failed}, false},
+        {{unanswered, unanswered, unanswered}, false},
     };
     for (const auto &each : cases) {
         in_own_process([&] {
@@ -50,11 +52,40 @@ TEST(Resets, ADiskThatNoResetBringsBackIsFailedAndOneThatComesBackLateServesOn)
     }
 }
 
+// Such a disk's commands are aborted first, as the host's driver expects.
+TEST(Resets, ADiskThatTheHostRunsItselfIsResetWhenTheAbortOfItsTaskSetDoesNotHelp)
+{
+    for (const auto end : {failed, unanswered}) {
+        in_own_process([&] {
+            SCOPED_TRACE(end == failed ? "it leaves commands" : "it is never answered");
+            sas_disk disk;
+            sas_port port;
+            port.attach(disk, 2);
+            rig r(NO_SATA_DISKS);
+            IoPathVars.all_connectors_raid = 0;
+            IoPathVars.all_connectors_hba = 1;
+            locked([&] {
+                port.next_resets = {end};
+                disk.script = [&, before = disk.resets](const sas_command &) {
+                    return disk.resets == before ? std::optional(sas_answer{.lost = true}) : std::nullopt;
+                };
+            });
+
+            const host::command test{.cdb = {SCSI_TEST_UNIT_READY, 0, 0, 0, 0, 0}};
+            (void)host::ciss(host::drive_lun(2), test);
+            EXPECT_TRUE(r.logged("D002 p0: AbortTaskSet on timeout"));
+            EXPECT_TRUE(locked([&] { return port.next_resets.empty(); }));
+            EXPECT_TRUE(ok(host::ciss(host::drive_lun(2), test)));
+        });
+    }
+}
+
 TEST(Resets, ADiskIsServedAgainThoughAResetThatSomebodyAskedForIsNeverAnswered)
 {
     pal_status (*const kinds[])(u32) = {
         [](u32 drive) { return PAL_API_ResetLU(drive, PAL_ACTIVE_PATH, 0); },
         [](u32 drive) { return PAL_API_DeviceITNexusReset(drive, PAL_ACTIVE_PATH); },
+        [](u32 drive) { return PAL_API_AbortTaskSet(drive, PAL_ACTIVE_PATH, 0); },
     };
     in_own_process([&] {
         sas_disk disk;
@@ -65,7 +96,7 @@ TEST(Resets, ADiskIsServedAgainThoughAResetThatSomebodyAskedForIsNeverAnswered)
             locked([&] {
                 port.next_resets = {unanswered};
                 EXPECT_EQ(reset(2), PAL_SUCCESS);
-                EXPECT_TRUE(pal_device(2).DevState.has(DEV_RESETTING));
+                EXPECT_TRUE(pal_device(2).DevState & (DEV_RESETTING | DEV_ABORTING_TASK_SET));
             });
             EXPECT_TRUE(eventually([] { return !pal_device(2).DevState.get(); }, 20));
         }
