@@ -174,6 +174,22 @@ TEST(DeviceTable, IoWaitsForAnExpanderInRfModeOnlyWhileNoOtherPathIsThere)
     });
 }
 
+TEST(DeviceTable, AnExpanderFindsADriveThatHasMovedAlsoWhenItsOtherPathLeadsToTheController)
+{
+    in_own_process([] {
+        topology t;
+        const u32 expander = t.add_expander(BOX_A, 0);
+        const u32 drive = t.add_drive(DRIVE, 7);
+        ASSERT_EQ(t.add_drive(DRIVE + 1, 1, expander), drive);
+        const pal_handle handle = pal_device(drive).Path[1].Handle;
+        EXPECT_EQ(PAL_API_GetAttachedDevHandle(expander, 1, 0), handle);
+
+        PAL_MGR_MoveDevice(drive, 5);
+        EXPECT_EQ(PAL_API_GetAttachedDevHandle(expander, 1, 0), handle);
+        EXPECT_EQ(pal_device(expander).PhytoIndex[1], 5);
+    });
+}
+
 // It has to be reset before it can be reached over another path, and the paths may change meanwhile.
 TEST(DeviceTable, ASataDiskStaysOnAPathThatIsThere)
 {

@@ -163,11 +163,9 @@ void PAL_API_UpdateParentPhyToIndex(u32 index, u8 selector)
     assert_interrupts_off();
     const PALDeviceInfo &device = pal_device(index);
     for (u8 number = 0; number < PAL_MAX_PATHS; number++) {
-        if (!is_selected(number, selector))
-            continue;
         const pal_dev_path_info &path = device.Path[number];
-        if (!has_parent_expander(path))
-            return;
+        if (!is_selected(number, selector) || !has_parent_expander(path))
+            continue;
 
         PALDeviceInfo &parent = pal_device(path.ParentDevIndex);
         const bool attached = device.DevPresStatus && path_is_present(device, number);
