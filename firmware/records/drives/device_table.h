@@ -41,7 +41,6 @@ constexpr extended_state_flags FREEZE_LINK_DOWN{0x8000};
 constexpr extended_state_flags FREEZE_BY_EVENT{0x10000};
 constexpr extended_state_flags FREEZE_AFTER_ERROR{0x20000};  // also after a reset
 constexpr extended_state_flags FREEZE_RF_MODE{0x40000};      // an expander on the way is reconfiguring itself
-constexpr extended_state_flags DEV_LEAVING_RF_MODE{0x80000};
 constexpr extended_state_flags DEV_ABORT_TASK_SET_WANTED{0x100000};
 constexpr extended_state_flags DEV_NEXUS_RESET_WANTED{0x200000};
 

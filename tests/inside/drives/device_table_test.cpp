@@ -174,6 +174,25 @@ TEST(DeviceTable, IoWaitsForAnExpanderInRfModeOnlyWhileNoOtherPathIsThere)
     });
 }
 
+TEST(DeviceTable, AnExpanderInRfModeHoldsTheDrivesOfAllBelowItWhateverTheirIndexes)
+{
+    in_own_process([] {
+        topology t;
+        const u32 moves = t.add_expander(BOX_A, 0), top = t.add_expander(BOX_B, 1);
+        const u32 middle = t.add_expander(BOX_B + 0x10000, 2, top);
+        PAL_MGR_RemoveDevice(moves, PAL_ALL_PATHS, false);
+        const u32 lowest = t.add_expander(BOX_A, 2, middle);
+        ASSERT_GT(lowest, middle);
+        const u32 drives[] = {t.add_drive(DRIVE, 1, middle), t.add_drive(DRIVE + 0x10, 1, lowest)};
+
+        topology::broadcast(top, BROADCAST_ENTERS_RF_MODE);
+        EXPECT_TRUE(frozen(drives[0]) && frozen(drives[1]));
+        topology::broadcast(top, 0);
+        EXPECT_FALSE(frozen(drives[0]) || frozen(drives[1]));
+        EXPECT_EQ(PALMGR.IoFreezeOutstanding, 0u);
+    });
+}
+
 TEST(DeviceTable, AnExpanderFindsADriveThatHasMovedAlsoWhenItsOtherPathLeadsToTheController)
 {
     in_own_process([] {

@@ -1,6 +1,7 @@
 // What an expander reports about itself: links that change, and the mode in which it reconfigures itself (RF mode).
 #include "firmware/ports/pal/links/expander_events.h"
 
+#include "firmware/base/bit_set.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/ports/pal/io_freeze.h"
 #include "firmware/ports/pal/pal_events.h"
@@ -12,41 +13,42 @@
 namespace tarvo {
 namespace {
 
-// Expanders get their indexes from the top down, parents first, so one pass follows a cascade to its end.
-template <typename Action>
-void for_each_expander_below(extended_state_flags parent_state, Action action)
+// The expanders behind this one, directly or through others. One that has come back to its old index may lie above its
+// parent's, so no single pass in the order of indexes finds them all.
+u32 expanders_below(u32 top)
 {
-    for (u32 index = PAL_TOP_MGMT_INDEX; index >= PALMGR.MgmtDevEndIndex; index--) {
-        PALDeviceInfo &device = pal_device(index);
-        const pal_dev_path_info &path = active_path(device);
-        if (device.DevPresStatus && is_expander(device) && has_parent_expander(path) &&
-            pal_device(path.ParentDevIndex).ExtdDevState & parent_state)
-            action(index, path);
+    u32 cascade = drive_bit(top);
+    for (u32 known = 0; known != cascade;) {
+        known = cascade;
+        cascade |= drives_where([=](u32 index) {
+            PALDeviceInfo &device = pal_device(index);
+            return device.DevPresStatus && is_expander(device) && has_parent_expander(active_path(device)) &&
+                   known & drive_bit(active_path(device).ParentDevIndex);
+        });
     }
+    return cascade & ~drive_bit(top);
 }
 
 void enter_rf_mode(const pal_evt &event, u32 expander)
 {
     UART_Print(0, "D%03u entering RF mode - halting IO\n", expander);
     PAL_API_ExpanderForceIoFreeze(event.RootIndex, event.Handle, FREEZE_RF_MODE);
-    for_each_expander_below(FREEZE_RF_MODE, [](u32 index, const pal_dev_path_info &path) {
+    for (const u32 index : bits_in(expanders_below(expander))) {
         UART_Print(0, "D%03u parent entering RF mode - halting IO\n", index);
+        const pal_dev_path_info &path = active_path(pal_device(index));
         PAL_API_ExpanderForceIoFreeze(path.RootIndex, path.Handle, FREEZE_RF_MODE);
-    });
+    }
 }
 
 void leave_rf_mode(const pal_evt &event, u32 expander)
 {
     UART_Print(0, "D%03u exiting RF mode - resuming IO\n", expander);
     PAL_API_ExpanderForceIoUnFreeze(event.RootIndex, event.Handle);
-    pal_device(expander).ExtdDevState |= DEV_LEAVING_RF_MODE;
-    for_each_expander_below(DEV_LEAVING_RF_MODE, [](u32 index, const pal_dev_path_info &path) {
+    for (const u32 index : bits_in(expanders_below(expander))) {
         UART_Print(0, "D%03u parent exiting RF mode - resuming IO\n", index);
+        const pal_dev_path_info &path = active_path(pal_device(index));
         PAL_API_ExpanderForceIoUnFreeze(path.RootIndex, path.Handle);
-        pal_device(index).ExtdDevState |= DEV_LEAVING_RF_MODE;
-    });
-    for (u32 index = 0; index < PAL_MAX_DEVICES; index++)
-        pal_device(index).ExtdDevState &= ~DEV_LEAVING_RF_MODE;
+    }
 }
 
 void record_connector(u32 expander, const pal_phy_status &status)
