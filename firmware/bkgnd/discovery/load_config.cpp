@@ -485,6 +485,9 @@ void reconcile_drives(load_state &load)
             reconsider_failed_unit(load, unit);
         else
             let_unit_lie_dormant_if_short_of_drives(load, unit);
+        recall_drives_behind(unit, drives_where([&](unsigned drive) {
+                                 return is_present(drive) && load.drive_ris_data[drive].selected;
+                             }));
 
         // The state of a unit that was stored dormant says nothing of the members that it has had to give up.
         const bool calls_itself_whole = layout->volume_state == VOL_OK || layout->volume_state == VOL_DEGRADED;

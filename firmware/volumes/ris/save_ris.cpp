@@ -46,6 +46,7 @@
 #include "firmware/runtime/version.h"
 #include "firmware/volumes/raid/recovery/retry.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/last_copies.h"
 #include "firmware/volumes/ris/lineage.h"
@@ -329,6 +330,7 @@ snapshot take_snapshot()
     stamp_live_record();
     note_ages();
     copy_shared(save_ris_buffer, global_ris.get());
+    store_drives_behind(save_ris_buffer);
     const u32 withheld = restore_dormant_volumes(save_ris_buffer);
 
     snapshot taken{drives_where(takes_record) & ~withheld,

@@ -138,39 +138,42 @@ TEST(FailedFlush, OfOneDiskLosesNothingThatTheOthersHold)
             }
 }
 
-// A disk that has all of its data leaves before it has passed that on.
+// A disk that has all of its data leaves before it has passed that on, perhaps after a loss of power.
 TEST(FailedFlush, FollowedByTheLossOfAnotherDiskServesNoOldDataUnasked)
 {
     for (const auto &[level, drives] : {std::pair{host::raid_level::raid1, 2u}, {host::raid_level::raid5, 3u}})
-        for (const bool comes_back : {true, false}) {
-            SCOPED_TRACE(testing::Message() << drives << " disks" << comes_back);
-            rig r({.disks = drives, .data_blocks = 16384});
-            filled_volume volume({.level = level, .drives = first_drives(drives), .blocks = 16384});
-            r.pull(0);
-            ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
-            r.plug(0, r.disk(0));
-            ASSERT_TRUE(reaches_state(0, VOL_OK));
-            turn_drive_caches_on(r, drives);
-
-            std::atomic<unsigned> flushes = 0;
-            volume.data = random_blocks(16384, 2);
-            ASSERT_TRUE(ok(host::write_blocks(0, 0, volume.data)));
-            fail_flush(r.disk(1), 0, flushes, 5 * NS_PER_SECOND);
-            EXPECT_TRUE(ok(host::flush_volume(0)));
-            r.pull(0);
-            ASSERT_TRUE(reaches_state(0, VOL_FAILED));
-            r.disk(1).on_command({});
-
-            if (comes_back) {
+        for (const bool restarted : {false, true})
+            for (const bool comes_back : {true, false}) {
+                SCOPED_TRACE(testing::Message() << drives << " disks" << restarted << comes_back);
+                rig r({.disks = drives, .data_blocks = 16384});
+                filled_volume volume({.level = level, .drives = first_drives(drives), .blocks = 16384});
+                r.pull(0);
+                ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
                 r.plug(0, r.disk(0));
-                msleep(60'000);
+                ASSERT_TRUE(reaches_state(0, VOL_OK));
+                turn_drive_caches_on(r, drives);
+
+                std::atomic<unsigned> flushes = 0;
+                volume.data = random_blocks(16384, 2);
+                ASSERT_TRUE(ok(host::write_blocks(0, 0, volume.data)));
+                fail_flush(r.disk(1), 0, flushes, 5 * NS_PER_SECOND);
+                EXPECT_TRUE(ok(host::flush_volume(0)));
+                if (restarted)
+                    r.restart();
+                r.pull(0);
+                ASSERT_TRUE(reaches_state(0, VOL_FAILED));
+                r.disk(1).on_command({});
+
+                if (comes_back) {
+                    r.plug(0, r.disk(0));
+                    msleep(60'000);
+                }
+                EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+                ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+                ASSERT_TRUE(ok(host::rescan()));
+                ASSERT_TRUE(reaches_state(0, comes_back ? VOL_OK : VOL_DEGRADED));
+                EXPECT_TRUE(volume_holds(0, 0, volume.data) || !comes_back);
             }
-            EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
-            ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
-            ASSERT_TRUE(ok(host::rescan()));
-            ASSERT_TRUE(reaches_state(0, comes_back ? VOL_OK : VOL_DEGRADED));
-            EXPECT_TRUE(volume_holds(0, 0, volume.data) || !comes_back);
-        }
 }
 
 // The disk has been replaced, and its record would bring its old volume back.

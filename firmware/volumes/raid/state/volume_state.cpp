@@ -405,6 +405,27 @@ void keep_outdated_drives_out(unsigned unit)
     }
 }
 
+void store_drives_behind(ris *image)
+{
+    assert_interrupts_off();
+    for (unsigned unit : units_in_use())
+        if (logical_data &stored = image->array_config.logical[unit].cfg; stored.volume_state != VOL_FAILED)
+            for (unsigned drive : bits_in(behind(unit)))
+                stored.replaced_marked_ok_map.add(drive);
+}
+
+void recall_drives_behind(unsigned unit, u32 unchanged)
+{
+    interrupts_off lock;
+    logical_data *volume = unit_cfg(unit);
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        if (volume->drive_state[drive] != MEMBER_REBUILD || !volume->replaced_marked_ok_map.has(drive))
+            continue;
+        volume->replaced_marked_ok_map.remove(drive);
+        sldd[unit].catching_up |= unchanged & drive_bit(drive);
+    }
+}
+
 void recall_drives_that_left_last(unsigned unit)
 {
     interrupts_off lock;

@@ -2,6 +2,7 @@
 // the same for every level.
 #pragma once
 #include "firmware/protocol/volume_codes.h"
+#include "firmware/records/volumes/ris.h"
 
 namespace tarvo {
 
@@ -23,6 +24,13 @@ member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left
 // The host accepts what the failed unit's drives hold. Fails those that are known to be out of date, if the others are
 // enough.
 void keep_outdated_drives_out(unsigned unit);
+
+// A member that is rebuilt only because it has failed a flush lacks few blocks, and may be needed if another leaves. In
+// the stored record it is MEMBER_REBUILD with its bit in `replaced_marked_ok_map`.
+void store_drives_behind(ris *image);
+
+// The start has found the record. `unchanged` are the drives that are there and hold it.
+void recall_drives_behind(unsigned unit, u32 unchanged);
 
 // The start has found a failed unit with drives that the host may accept. Beside members that have to be rebuilt, those
 // are the ones that left last.
