@@ -50,6 +50,7 @@ namespace {
 
 constexpr u32 MAX_ITERATION_BLOCKS = 2048;
 constexpr u32 STEP_TICKS = 2 * TICKS_PER_SECOND;
+constexpr u32 LONGEST_STEP_TICKS = 2 * STEP_TICKS;
 constexpr u32 PROGRESS_SAVE_TICKS = 10 * TICKS_PER_MINUTE;
 constexpr u32 COPIES_BEFORE_COMPARING_AGAIN = 100;
 
@@ -579,14 +580,19 @@ void rebuild()
     rp_logical = get_logical_data(rp.unit);
     IoPathVars.background_unit = rp.unit.get();
 
+    // While the host's I/O is held back the rebuild makes the most of it. But there is such a window every second, and
+    // a slow drive could meet one at each end of a request, while everything else in this task waits.
     const u32 start = OS_time_get();
+    u32 elapsed;
     do {
         const background_result status = advance();
         if (status != BKGND_IO_OK || rp.big_blocks_left_to_rebuild == 0) {
             end_rebuild(status);
             return;
         }
-    } while ((OS_time_get() - start <= STEP_TICKS && !led_update_needed) || rebuild_quiesce_window_open());
+        elapsed = OS_time_get() - start;
+    } while ((elapsed <= STEP_TICKS && !led_update_needed) ||
+             (elapsed <= LONGEST_STEP_TICKS && rebuild_quiesce_window_open()));
     save_progress_now_and_then();
 }
 
