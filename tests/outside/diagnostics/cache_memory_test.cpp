@@ -141,19 +141,23 @@ TEST(RetentionTest, TheHostMayEndItEarlyAndTheCacheWorksAtOnce)
     }
 }
 
+// A later backup that succeeds clears the error, but doesn't bring the pattern back.
 TEST(RetentionTest, FailsAfterAFailedBackup)
 {
-    cached_volume v;
-    ASSERT_EQ(result_of(FILL).error, 0);
-    ASSERT_TRUE(v.survives_a_cut());
-    v.misbehave({.backup = BACKUP_ECC_ERROR});
-    ASSERT_TRUE(v.survives_a_cut());
-    v.misbehave({});
-    for (unsigned i = 0; i < 3; i++)
+    for (const unsigned later_cuts : {0, 3}) {
+        cached_volume v;
+        ASSERT_EQ(result_of(FILL).error, 0);
         ASSERT_TRUE(v.survives_a_cut());
+        v.misbehave({.backup = BACKUP_ECC_ERROR});
+        ASSERT_TRUE(v.survives_a_cut());
+        v.misbehave({});
+        for (unsigned i = 0; i < later_cuts; i++)
+            ASSERT_TRUE(v.survives_a_cut());
 
-    EXPECT_FALSE(v.logged("...PASS"));
-    EXPECT_EQ(result_of(VERIFY).error, 11);
+        EXPECT_FALSE(v.logged("...PASS"));
+        const int error = result_of(VERIFY).error;
+        EXPECT_TRUE(error == 11 || (later_cuts != 0 && error == 1)) << error;
+    }
 }
 
 TEST(RetentionTest, FailsWhenAByteHasNotLasted)
