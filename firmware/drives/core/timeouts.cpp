@@ -190,7 +190,10 @@ void run_expired_handlers()
 {
     while (preq_struct *preq = first_expired()) {
         const PALDeviceInfo &device = pal_device(preq->actual_drive);
-        if (device.DeviceType == PAL_DEV_CNTRL && (device.DevState & DEV_RESETTING))
+        const bool is_controller = device.DeviceType == PAL_DEV_CNTRL;
+
+        // A drive whose I/O is held can't be reset, so its request gets all stages once the hold has ended.
+        if (device.DevState & (is_controller ? DEV_RESETTING : DEV_FROZEN))
             reschedule_timeout_callback(preq, 1, preq->timeout_handler);
         else
             preq->timeout_handler(preq);

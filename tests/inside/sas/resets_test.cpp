@@ -103,6 +103,30 @@ TEST(Resets, ADiskIsServedAgainThoughAResetThatSomebodyAskedForIsNeverAnswered)
     });
 }
 
+TEST(Resets, ADiskThatHasLostACommandIsResetOnceItsExpanderHasReconfiguredItself)
+{
+    in_own_process([] {
+        sas_expander box;
+        sas_disk disk;
+        sas_port port;
+        rig r(NO_SATA_DISKS);
+        port.attach(box, 0);
+        port.attach(disk, box, 1);
+        wait_for_hot_plug();
+        const u32 drive = port.index_of(disk);
+        filled_volume volume({.level = raid_level::raid0, .drives = {drive}});
+        locked([&] {
+            disk.script = [&, before = disk.resets](const sas_command &) {
+                return disk.resets == before ? std::optional(sas_answer{.lost = true}) : std::nullopt;
+            };
+        });
+        const thread writer("writer", [&] { volume.refill(2); });
+        msleep(500);
+        port.reconfigure(box, 70 * NS_PER_SECOND);
+        EXPECT_TRUE(eventually([&] { return writer.finished(); }, 200));
+    });
+}
+
 // The port may know better than to take the link from a disk.
 TEST(PhySettings, ADiskWhosePhyIsSwitchedOffIsHeldAndThenGoneOrServedOn)
 {
