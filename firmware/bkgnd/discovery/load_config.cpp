@@ -562,8 +562,10 @@ u64 units_used_elsewhere(const load_state &load)
     for (unsigned unit : bits_in(strays != 0 ? units_in_use().left : 0)) {
         const volume_account account{global_ris, unit};
         const u32 current = good_indexes(account) & load.roamed.trusted[unit] & present;
-        if (!(current & lacked_last_save) &&
-            serves(account, strays & (current | (member_mask(&account.layout()) & ~present))))
+
+        // An absent drive that the memory has never met had left the volume before the memory followed that.
+        const u32 absent = cache_has_followed(unit) ? 0 : member_mask(&account.layout()) & ~present;
+        if (!(current & lacked_last_save) && serves(account, strays & (current | absent)))
             units |= unit_bit(unit);
     }
     return units;
