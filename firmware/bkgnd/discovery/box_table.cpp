@@ -246,4 +246,12 @@ void update_box_tbl_in_ris(unsigned which)
             entry_of(index) = sas_enclosure[index].present ? entry_for(sas_enclosure[index]) : ris_box{};
 }
 
+void update_present_boxes_in_ris()
+{
+    interrupts_off lock;
+    for (unsigned index = 0; index < RIS_BOXES; index++)
+        if (sas_enclosure[index].present)
+            update_box_tbl_in_ris(index);
+}
+
 }  // namespace tarvo

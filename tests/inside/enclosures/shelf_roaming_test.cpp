@@ -14,6 +14,7 @@ using host::raid_level;
 class machine_room {
 public:
     test_shelf a, b, spare_chassis;
+    sas_disk &own_disk = spare_chassis.disks[3];
 
     void start(const std::function<void(sas_port &)> &cable, const std::function<void(shelf_rig &)> &body)
     {
@@ -25,6 +26,22 @@ public:
                 shelf_rig r(arrival::at_start, cable, options);
                 for (unsigned box = 0; box < 3; box++)
                     EXPECT_EQ(host::sense_box(box).bay_map, (0xFu << 4 * box) & 0x3FF);
+                body(r);
+            }
+            for_each_disk(store);
+        });
+    }
+
+    // With a disk of the server's own, and no shelf yet.
+    void start_without_shelves(const std::function<void(shelf_rig &)> &body)
+    {
+        in_own_process([&] {
+            for_each_disk(restore);
+            {
+                rig_options options = NO_SATA_DISKS;
+                options.server.nvram_folder = folder_.path();
+                shelf_rig r(
+                    arrival::at_start, [&](sas_port &port) { port.attach(own_disk, 7); }, options);
                 body(r);
             }
             for_each_disk(store);
@@ -189,6 +206,31 @@ TEST(ShelfRoaming, AStrangerInTheMissingShelfsPlaceMakesWay)
             msleep(20'000);
             EXPECT_TRUE(is_whole(0, VOL_DEGRADED));
         });
+}
+
+// Shelves are plugged in one after the other, and not always in the same order.
+TEST(ShelfRoaming, AShelfThatCameAfterTheFirstVolumeIsKnownAgainToo)
+{
+    machine_room room;
+    room.start_without_shelves([&](shelf_rig &r) {
+        host::create_volume({.level = raid_level::raid0, .drives = {r.index_of(room.own_disk)}});
+        for (test_shelf *shelf : {&room.a, &room.b}) {
+            shelf->plug_into(r, shelf == &room.a ? 0 : 4);
+            wait_for_hot_plug();
+            const unsigned first = r.index_of(shelf->disks[0]);
+            filled_volume({.level = raid_level::raid1, .drives = {first, first + 1}});
+        }
+    });
+    room.start_without_shelves([&](shelf_rig &r) {
+        for (test_shelf *shelf : {&room.b, &room.a}) {
+            shelf->plug_into(r, shelf == &room.a ? 0 : 4);
+            wait_for_hot_plug();
+        }
+        for (unsigned unit : {1, 2}) {
+            host::accept_media(unit);
+            EXPECT_TRUE(is_whole(unit)) << unit;
+        }
+    });
 }
 
 }  // namespace

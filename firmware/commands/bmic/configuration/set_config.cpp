@@ -626,6 +626,7 @@ void finish_configuration_change()
     update_last_unit_in_use();
     update_unit_to_array();
     update_dev_tbl_in_ris(ANY_DRIVE);
+    update_present_boxes_in_ris();
 }
 
 }  // namespace tarvo
