@@ -2,6 +2,7 @@
 #include "firmware/bkgnd/discovery/hot_plug.h"
 
 #include "firmware/bkgnd/discovery/discovery.h"
+#include "firmware/bkgnd/discovery/returning_drive.h"
 #include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
@@ -48,7 +49,6 @@
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
-#include "firmware/volumes/ris/last_copies.h"
 #include "firmware/volumes/ris/replacement.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
@@ -509,15 +509,9 @@ void forget_key_names(drive_parms &params)
 
 // ---- Back into the volumes
 
-bool holds_its_last_copy(unsigned drive, preq_struct *preq, void *buffer)
+void mark_for_rebuild(const returning_drive &it, unsigned unit)
 {
-    logical_request *lreq = current_task_id() == TASK_PAL_EVENT ? hot_logical : get_thread_logical();
-    return status_succeeded(metadata_read_wait(drive, METADATA_RIS, BLOCK_BYTES, buffer, preq, lreq)) &&
-           holds_last_copy(drive, buffer);
-}
-
-void mark_for_rebuild(unsigned drive, unsigned unit, bool as_it_left)
-{
+    const unsigned drive = it.drive;
     const bool member = drive_in_unit(drive, unit);
     const bool spare = spare_for_unit(drive, unit);
     const bool old_member = drive_in_old_unit(drive, unit);
@@ -532,7 +526,8 @@ void mark_for_rebuild(unsigned drive, unsigned unit, bool as_it_left)
     if (drive_being_rebuilt(drive))
         volume->set_volume_state(VOL_NEEDS_REBUILD);
     if (member || spare)
-        volume->set_member_state(drive, state_on_return(unit, drive, as_it_left));
+        volume->set_member_state(drive,
+                                 state_on_return(unit, drive, it.as_it_left, it.served_to_the_end & unit_bit(unit)));
     if (member && (volume->volume_state == VOL_RPI_ONGOING || volume->volume_state == VOL_RPI_PENDING))
         (void)RPI_add_drive(drive, unit);  // it would only repeat the state tested above
     update_logical_unit_state(unit);
@@ -674,11 +669,12 @@ void insert_configured_drive_into_ris(unsigned drive, preq_struct *preq, void *b
     if (device_path_count(drive) == 1)
         PALMGR.Flags |= PALMGR_PATHS_CHANGED;
 
-    const bool as_it_left = holds_its_last_copy(drive, preq, buffer);
+    logical_request *lreq = current_task_id() == TASK_PAL_EVENT ? hot_logical : get_thread_logical();
+    const returning_drive it = examine_record(drive, preq, lreq, buffer);
     {
         interrupts_off lock;
         for (unsigned unit = 0; unit < MAX_UNITS; unit++)
-            mark_for_rebuild(drive, unit, as_it_left);
+            mark_for_rebuild(it, unit);
     }
 
     update_drive_leds_in_background();

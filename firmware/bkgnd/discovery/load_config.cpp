@@ -260,9 +260,8 @@ void reconsider_failed_unit(load_state &load, unsigned unit)
     const bool acceptable = layout->replaced_marked_ok_map.any() && can_be_served_from(*layout, usable);
 
     disable_vol_state_change_log = true;
-    if (acceptable)
-        recall_drives_that_left_last(unit);
-    else
+    recall_drives_that_left_last(unit);
+    if (!acceptable)
         update_logical_unit_state(unit);
     load.changed |= layout->volume_state != VOL_FAILED;
     if (acceptable || (layout->volume_state != VOL_FAILED && layout->replaced_marked_ok_map.any())) {

@@ -11,6 +11,7 @@
 
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/volumes/raid/state/spares.h"
 
 namespace tarvo {
 namespace {
@@ -100,6 +101,14 @@ void make_dormant(unsigned unit, u32 away)
                        memcmp(known_device[drive].identity, drive_params[drive].serial_number,
                               sizeof known_device[drive].identity) == 0;
             }));
+
+    // It keeps the spares that it has lived on for when they are back.
+    if (!volume.queued)
+        sldd[unit].left_last = volume.away & drives_where([&](unsigned drive) {
+                                   return !drive_params[drive].drive_present && drive_in_layout(&volume.cfg, drive) &&
+                                          volume.cfg.drive_state[drive] == MEMBER_OK &&
+                                          !volume.cfg.replaced_marked_ok_map.has(drive);
+                               });
 }
 
 bool is_dormant(unsigned unit)

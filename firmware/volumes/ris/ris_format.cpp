@@ -352,6 +352,11 @@ void ris_to_stored_form(ris *image)
     store_be32(&image->header.entry.crc, checksum(image, length));
 }
 
+void layout_to_memory_form(logical_data *layout)
+{
+    shuffle(*layout);
+}
+
 ris_verdict ris_valid(ris *image, unsigned drive)
 {
     const ris_entry_header &stored = image->header.entry;

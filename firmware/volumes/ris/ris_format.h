@@ -11,6 +11,10 @@ void set_ris_version_and_length(ris *image, u16 at_least);
 // Turns an image, never the live one, into the stored form, checksum included.
 void ris_to_stored_form(ris *image);
 
+// For one layout out of a stored copy that nobody has checked. Of its tables only the entries of this controller's
+// drives in `drive_state` are right.
+void layout_to_memory_form(logical_data *layout);
+
 enum ris_verdict { RIS_VALID, RIS_DAMAGED, RIS_UNSUPPORTED };
 
 // Checks a stored copy read from a drive. A valid one is left in the in-memory form, and none of its values can send

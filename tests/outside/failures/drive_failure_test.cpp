@@ -261,6 +261,60 @@ TEST(LossOfAVolume, IsUndoneByTheDiskThatLeftLast)
             }
 }
 
+// The controller has forgotten who left last, and meets the disks one by one.
+TEST(LossOfAVolume, IsUndoneByTheDiskThatLeftLastAlsoAfterAStartWithoutIt)
+{
+    const struct {
+        host::raid_level level;
+        std::vector<unsigned> members, spares, leave;
+    } cases[] = {
+        {host::raid_level::raid1, {0, 1}, {}, {0, 1}},       {host::raid_level::raid1, {0, 1}, {}, {1, 0}},
+        {host::raid_level::raid1, {0, 1, 2, 3}, {}, {0, 2}}, {host::raid_level::raid5, {0, 1, 2}, {}, {0, 1}},
+        {host::raid_level::raid1, {0, 1}, {2}, {0, 1, 2}},   {host::raid_level::raid5, {0, 1, 2}, {3}, {0, 1, 3}},
+    };
+    for (const auto &loss : cases)
+        for (const bool failed_in_use : {false, true})
+            for (const bool stale_first : {false, true}) {
+                const unsigned last = loss.leave.back(), stale = loss.leave[loss.leave.size() - 2];
+                SCOPED_TRACE(testing::Message()
+                             << int(loss.level) << " without " << last << failed_in_use << stale_first);
+                rig r({.disks = 5, .data_blocks = 1024});
+                filled_volume volume({.level = loss.level, .drives = loss.members, .spares = loss.spares});
+                const filled_volume other({.drives = {4}});
+                bool spared = !loss.spares.empty();
+                for (const unsigned bay : loss.leave) {
+                    if (bay == last && !failed_in_use)
+                        r.unload();
+                    r.pull(bay);
+                    if (bay == last)
+                        break;
+                    ASSERT_TRUE(eventually([=] { return !host::identify_drive(bay); }));
+                    ASSERT_TRUE(reaches_state(0, spared ? VOL_OK : VOL_DEGRADED));
+                    spared = false;
+                    volume.refill(bay + 2);
+                }
+                if (failed_in_use) {
+                    ASSERT_TRUE(reaches_state(0, VOL_FAILED));
+                    r.unload();
+                }
+                r.load();
+                ASSERT_EQ(host::find_volume(0)->state, VOL_FAILED);
+
+                for (const unsigned bay : {stale_first ? stale : last, stale_first ? last : stale}) {
+                    r.plug(bay, r.disk(bay));
+                    msleep(60'000);
+                }
+                EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+                ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+                ASSERT_TRUE(ok(host::rescan()));
+                EXPECT_TRUE(volume_holds(0, 0, volume.data));
+                ASSERT_TRUE(reaches_state(0, VOL_OK));
+                r.pull(last);
+                ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+                EXPECT_TRUE(volume_holds(0, 0, volume.data));
+            }
+}
+
 // No device has ever been at the absent member's index, so the port layer has no way to it.
 TEST(DriveFailureAfterADegradedStart, EndsEveryWriteThatWasUnderWay)
 {

@@ -375,13 +375,15 @@ void note_departure(unsigned unit, unsigned drive)
         offer_drives_behind(unit);
 }
 
-member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left)
+member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left, bool served_to_the_end)
 {
     assert_interrupts_off();
-    if (!as_it_left || !(sldd[unit].left_last & drive_bit(drive))) {
+    if (!as_it_left)
         sldd[unit].left_last &= ~drive_bit(drive);
+    if (served_to_the_end && unit_cfg(unit)->volume_state == VOL_FAILED)
+        sldd[unit].left_last |= drive_bit(drive);
+    if (!(sldd[unit].left_last & drive_bit(drive)))
         return MEMBER_REBUILD;
-    }
     unit_cfg(unit)->replaced_marked_ok_map.add(drive);
     return MEMBER_OK;
 }
@@ -438,6 +440,13 @@ void recall_drives_that_left_last(unsigned unit)
     };
     if (in_state(MEMBER_REBUILD) != 0)
         sldd[unit].left_last |= in_state(MEMBER_OK) & volume->replaced_marked_ok_map.mask();
+
+    // Of its spares a failed unit has kept only these.
+    for (unsigned slot = 0; slot < volume->physical_drive_count; slot++)
+        if (const unsigned spare = volume->occupant(slot); spare != volume->drive_map[slot] &&
+                                                           !drive_params[spare].drive_present &&
+                                                           volume->drive_state[spare] != MEMBER_REBUILD)
+            sldd[unit].left_last |= drive_bit(spare);
 }
 
 void note_lost_writes(unsigned drive)

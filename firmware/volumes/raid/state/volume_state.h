@@ -17,9 +17,10 @@ void update_global_drive_states();
 void note_departure(unsigned unit, unsigned drive);
 
 // The state of a member that is back. `as_it_left`: it is the same disk, and hasn't been used elsewhere. If the unit
-// has failed without it, it holds all that it should, except what was only in its own cache. It is then MEMBER_OK with
-// its bit in `replaced_marked_ok_map`, and the host has to accept it.
-member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left);
+// has failed without it, it holds all that it should, except what was only in its own cache. So it does if its record
+// says that it has `served_to_the_end`. It is then MEMBER_OK with its bit in `replaced_marked_ok_map`, and the host has
+// to accept it.
+member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left, bool served_to_the_end);
 
 // The host accepts what the failed unit's drives hold. Fails those that are known to be out of date, if the others are
 // enough.
@@ -32,8 +33,8 @@ void store_drives_behind(ris *image);
 // The start has found the record. `unchanged` are the drives that are there and hold it.
 void recall_drives_behind(unsigned unit, u32 unchanged);
 
-// The start has found a failed unit with drives that the host may accept. Beside members that have to be rebuilt, those
-// are the ones that left last.
+// The start has found a failed unit. Beside members that have to be rebuilt, those that the host may accept are the
+// ones that left last.
 void recall_drives_that_left_last(unsigned unit);
 
 }  // namespace tarvo
