@@ -96,7 +96,11 @@ u32 read_small_image(u32 handle, void *buffer, u32 length)
     return 0;
 }
 
-// ---- The local NVRAM.
+// ---- The local NVRAM. Its image spans many pages, so a loss of power may leave a copy half written. The other one is
+// whole then, if the board has two.
+
+// Under the image mutex.
+bool primary_copy_is_whole = true;
 
 bool primary_copy_is_valid(const u8 *image)
 {
@@ -106,12 +110,13 @@ bool primary_copy_is_valid(const u8 *image)
     return false;
 }
 
+// Zeros are a copy that has never been written.
 bool read_redundant_copy(u8 *image)
 {
+    u8 *own = image + LOCAL_FIRST_OWN_BYTE;
     return board_has_redundant_copy_of_local_nvram() &&
-           board_get_local_nv_data(image + LOCAL_FIRST_OWN_BYTE, LOCAL_BYTES + LOCAL_FIRST_OWN_BYTE, LOCAL_OWN_BYTES) ==
-               LOCAL_OWN_BYTES &&
-           sums_to_zero(image, LOCAL_FIRST_OWN_BYTE, LOCAL_BYTES);
+           board_get_local_nv_data(own, LOCAL_BYTES + LOCAL_FIRST_OWN_BYTE, LOCAL_OWN_BYTES) == LOCAL_OWN_BYTES &&
+           sums_to_zero(image, LOCAL_FIRST_OWN_BYTE, LOCAL_BYTES) && !is_buffer_zero(own, LOCAL_OWN_BYTES);
 }
 
 u32 read_local_nvram(void *image)
@@ -124,6 +129,7 @@ u32 read_local_nvram(void *image)
     local_nvram.distrust();
     const bool complete = board_get_local_nv_data(local_nvram.bytes, 0, LOCAL_BYTES) == LOCAL_BYTES;
     local_nvram.trusted = complete && primary_copy_is_valid(local_nvram.bytes);
+    primary_copy_is_whole = local_nvram.trusted;
 
     const bool valid = local_nvram.trusted || (complete && read_redundant_copy(local_nvram.bytes));
     if (!valid)
@@ -140,14 +146,26 @@ void seal_local_image(u8 *image)
     set_checksum(image, LOCAL_FIRST_OWN_BYTE, LOCAL_CHECKSUM);
 }
 
+bool write_primary_copy(const u8 *image)
+{
+    primary_copy_is_whole = board_write_local_nv_data(image + LOCAL_FIRST_OWN_BYTE, LOCAL_FIRST_OWN_BYTE,
+                                                      LOCAL_OWN_BYTES) == LOCAL_OWN_BYTES;
+    return primary_copy_is_whole;
+}
+
+bool write_redundant_copy(const u8 *image)
+{
+    return board_write_local_nv_data(image, LOCAL_BYTES, LOCAL_BYTES) == LOCAL_BYTES;
+}
+
+// The copy that is known to be whole comes last.
 u32 write_local_copies(const u8 *image)
 {
-    if (board_write_local_nv_data(image + LOCAL_FIRST_OWN_BYTE, LOCAL_FIRST_OWN_BYTE, LOCAL_OWN_BYTES) !=
-        LOCAL_OWN_BYTES)
-        return 0;
     if (!board_has_redundant_copy_of_local_nvram())
-        return LOCAL_OWN_BYTES;
-    return LOCAL_OWN_BYTES + board_write_local_nv_data(image, LOCAL_BYTES, LOCAL_BYTES);
+        return write_primary_copy(image) ? LOCAL_OWN_BYTES : 0;
+    const bool written = primary_copy_is_whole ? write_redundant_copy(image) && write_primary_copy(image)
+                                               : write_primary_copy(image) && write_redundant_copy(image);
+    return written ? LOCAL_OWN_BYTES + LOCAL_BYTES : 0;
 }
 
 u32 write_local_nvram(u8 *image)
@@ -155,7 +173,9 @@ u32 write_local_nvram(u8 *image)
     // The I2C layer notes the write for later.
     if (!OS_interrupt_status_get()) {
         seal_local_image(image);
-        return local_nvram.equals(image, LOCAL_BYTES) ? LOCAL_BYTES : write_local_copies(image);
+        if (local_nvram.equals(image, LOCAL_BYTES))
+            return LOCAL_BYTES;
+        return board_write_local_nv_data(image + LOCAL_FIRST_OWN_BYTE, LOCAL_FIRST_OWN_BYTE, LOCAL_OWN_BYTES);
     }
 
     i2c_mutex_guard guard(I2C_IMAGE_MUTEX);

@@ -110,7 +110,6 @@ TEST(Nvram, TheLastOfManyWritersWinsWhetherDeferredOrNot)
 TEST(Nvram, ASecondCopyStandsInForADamagedFirst)
 {
     with_started_board([](rig &r, machine::companion &board) {
-        info.has_redundant_local_nvram = true;
         store_level(7);
         board.overwrite(LOCAL_NVRAM, 3000, bytes{1});
 
@@ -146,8 +145,9 @@ TEST(Nvram, OldFormatsAreUpgradedAndInvalidOnesReplaced)
             local_nvram_image old = {.format_major = it.format, .nvram_flags = nvram_flag_set{0x0F}};
             old.ctrlr_mode.connector_mode[1] = CTRLR_MODE_HBA;
             (void)I2C_WriteDevice(I2C_DEV_LOCAL_NVRAM, &old);
-            if (it.damaged)
-                board.overwrite(LOCAL_NVRAM, 2000, bytes{1});
+            for (unsigned copy : {0u, 4096u})
+                if (it.damaged)
+                    board.overwrite(LOCAL_NVRAM, copy + 2000, bytes{1});
 
             r.clear_log();
             local_nvram_init();

@@ -12,7 +12,7 @@ constexpr u32 TORN_IN_FIRST_COPY = 20;
 constexpr u32 TORN_IN_SECOND_COPY = stored_record::BLOCKS + 20;
 
 // Cuts the power at one moment. Each write of the record has four: before it, in its first copy, in its second, and
-// after it. The NVRAM's write has two.
+// after it. The NVRAM's write has three.
 class power_cut {
 public:
     power_cut(rig &r, unsigned moment) : rig_(r), moments_left_(static_cast<int>(moment))
@@ -48,10 +48,10 @@ private:
         return {};
     }
 
-    // Of the many pages only the first and the one with the signatures differ in what they leave behind.
+    // Of the many pages only the first and those with the signatures, in either copy, differ in what they leave behind.
     void at_page()
     {
-        if (const unsigned page = pages_++; (page == 0 || page == 8) && is_now())
+        if (const unsigned page = pages_++; (page == 0 || page == 8 || page == 136) && is_now())
             rig_.cut_power();
     }
 

@@ -156,7 +156,7 @@ TEST(LocalNvram, ADeferredWriteReachesTheDevice)
     EXPECT_EQ(board_of(r).pages_written(LOCAL_NVRAM), 0u);
 
     r.console("local_nvram pri_boot_vol_id 00112233445566778899aabbccddeeff");
-    ASSERT_TRUE(eventually([&] { return board_of(r).pages_written(LOCAL_NVRAM) == 128; }));
+    ASSERT_TRUE(eventually([&] { return board_of(r).pages_written(LOCAL_NVRAM) == 256; }));
     EXPECT_TRUE(r.logged("Background/flush local i2c..."));
 
     r.restart();
@@ -171,7 +171,8 @@ TEST(LocalNvram, ADamagedImageIsReplacedAndNotObeyed)
         r.console("local_nvram set_tdp_level 5");
         r.unload();
         board_of(r).overwrite(LOCAL_NVRAM, 0, bytes{1, 2, 3, 4, 5, 6});
-        board_of(r).overwrite(LOCAL_NVRAM, damaged_byte, bytes{0x10});
+        for (unsigned copy : {0u, 4096u})
+            board_of(r).overwrite(LOCAL_NVRAM, copy + damaged_byte, bytes{0x10});
         r.load();
 
         EXPECT_TRUE(r.logged("Local NVRAM not accessible"));
@@ -185,20 +186,34 @@ TEST(LocalNvram, ADamagedImageIsReplacedAndNotObeyed)
     }
 }
 
-TEST(LocalNvram, AWriteCutShortIsNotTakenForAWholeOne)
+// One machine lives through all the cuts, so that each meets what the one before has left behind.
+TEST(LocalNvram, KeepsItsSettingsWhenThePowerFailsDuringAWrite)
 {
     rig r({.disks = 0});
-    board_of(r).after_page_write([&](machine::i2c_place) { r.cut_power(); });
-    ASSERT_TRUE(r.run_until_power_cut([&] {
-        (void)host::write_proc_file("local_nvram set_tdp_level 5\n");
-        msleep(60000);
-    }));
-    board_of(r).after_page_write(nullptr);
-    ASSERT_EQ(board_of(r).contents(LOCAL_NVRAM)[offsetof(local_nvram_image, tdp_level)], 5);
+    r.console("local_nvram set_override_sas_speed 1");
+    std::string before(32, '0');
+    for (unsigned cut = 1; cut <= 16; cut++) {
+        const unsigned last_page = 1 + cut * 101 % 256;  // in the first copy, in the second, and back
+        SCOPED_TRACE(last_page);
+        unsigned pages = 0;
+        board_of(r).after_page_write([&](machine::i2c_place) {
+            if (++pages == last_page)
+                r.cut_power();
+        });
+        const std::string id = std::to_string(10 + cut) + std::string(30, '0');
+        ASSERT_TRUE(r.run_until_power_cut([&] {
+            (void)host::write_proc_file("local_nvram pri_boot_vol_id " + id + "\n");
+            msleep(60000);
+        }));
+        board_of(r).after_page_write(nullptr);
 
-    r.restart();
-    EXPECT_TRUE(has(r.console("local_nvram show_tdp_level"), "not a TDP card"));
-    EXPECT_TRUE(checksums_hold(board_of(r).contents(LOCAL_NVRAM)));
+        r.restart();
+        const std::string ids = r.console("local_nvram sec_boot_vol_id");
+        EXPECT_TRUE(has(ids, before) || has(ids, id));
+        EXPECT_TRUE(has(r.console("local_nvram show_override_sas_speed"), "is ON"));
+        if (has(ids, id))
+            before = id;
+    }
 }
 
 }  // namespace

@@ -207,6 +207,7 @@ void set_common_defaults(board_info *board)
     if (hal_backed_memory_bytes() != 0)
         board->summary.data_preservation_type = PRESERVATION_FIXED_FLASH;
     board->has_compatible_cache_module = true;
+    board->has_redundant_local_nvram = true;
     board->pcie_ssc_requirements = PCIE_SSC_REQUIREMENT;
     board->is_sig_group_internal = [](u32) { return true; };
     set_bootnvram_bootloader_size(BOOTSTRAP_BOOTLOADER_BYTES);
