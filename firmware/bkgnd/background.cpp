@@ -262,6 +262,9 @@ bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
         return true;
     if (drive_test_needed) {
         background_drive_test();
+        // The host may have asked for hours of it. A volume that has lost its redundancy can't wait so long.
+        if (rebuild_step_due(idle_ticks))
+            rebuild();
         return true;
     }
     if (rebuild_step_due(idle_ticks)) {

@@ -94,5 +94,15 @@ TEST(DriveExercise, ADriveThatCannotWriteBackIsFailedAndOneOfNoVolumeIsNotWritte
     EXPECT_TRUE(v.reads_back());
 }
 
+// The host may ask for any length of time, and a volume can't go without its redundancy for so long.
+TEST(DriveExercise, ALostMemberIsRebuiltMeanwhile)
+{
+    guarded_volume v(RAID5, {.spares = 1});
+    blink(36000, {0, BLINK_TESTS, BLINK_TESTS, BLINK_TESTS, BLINK_TESTS});
+    v.pull(0);
+    EXPECT_TRUE(v.reaches_state_with_spare());
+    EXPECT_TRUE(v.reads_back());
+}
+
 }  // namespace
 }  // namespace tarvo::test
