@@ -98,7 +98,7 @@ bool register_scsi_host(ctlr_info *h)
 void read_firmware_revision(ctlr_info *h)
 {
     char inquiry[CONTROLLER_INQUIRY_BYTES];
-    if (!send_inquiry(h, CISS_CONTROLLER_LUN, STANDARD_INQUIRY, inquiry, sizeof(inquiry)))
+    if (send_inquiry(h, CISS_CONTROLLER_LUN, STANDARD_INQUIRY, inquiry, sizeof(inquiry)) != command_answer::good)
         return;
 
     const char *revision = inquiry + INQUIRY_REVISION_OFFSET;

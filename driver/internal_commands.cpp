@@ -44,31 +44,31 @@ bool has_good_status(const waited_command &command)
 }
 
 // Sends a command that reads `request.bytes` into `data`, or has none, and gives it the usual time.
-bool linux_tarvo_scsi_do_inquiry_one(ctlr_info *h, const internal_request &request, void *data = nullptr)
+command_answer linux_tarvo_scsi_do_inquiry_one(ctlr_info *h, const internal_request &request, void *data = nullptr)
 {
     waited_command command(h);
     if (!populate_cmd(command, request)) {
         printk("%s: Command is NULL\n", __func__);
-        return false;
+        return command_answer::none;
     }
     if (const int error = command.execute(DMA_FROM_DEVICE, clock_ns() + COMMAND_LIMIT_NS)) {
         if (error == -ETIMEDOUT)
             printk("%s: The command timed out\n", __func__);
-        return false;
+        return command_answer::none;
     }
     if (!has_good_status(command)) {
         printk("%s: cmdstatus = %d CMD_DATA_UNDERRUN = %d\n", __func__, command->err_info.CommandStatus.get(),
                CMD_DATA_UNDERRUN);
-        return false;
+        return command_answer::refused;
     }
     if (data)
         memcpy(data, command->data[0].address, request.bytes);
-    return true;
+    return command_answer::good;
 }
 
 }  // namespace
 
-bool send_inquiry(ctlr_info *h, const ciss_lun &lun, u8 page, void *data, u8 bytes)
+command_answer send_inquiry(ctlr_info *h, const ciss_lun &lun, u8 page, void *data, u8 bytes)
 {
     const internal_request request = {
         .lun = lun,
@@ -98,7 +98,8 @@ bool send_report_luns(ctlr_info *h, u8 opcode, void *data, u32 bytes)
 
 bool send_test_unit_ready(ctlr_info *h, const ciss_lun &lun)
 {
-    return linux_tarvo_scsi_do_inquiry_one(h, {.lun = lun, .cdb_length = 6, .cdb = {SCSI_TEST_UNIT_READY}});
+    return linux_tarvo_scsi_do_inquiry_one(h, {.lun = lun, .cdb_length = 6, .cdb = {SCSI_TEST_UNIT_READY}}) ==
+           command_answer::good;
 }
 
 bool send_device_reset(ctlr_info *h, const ciss_lun &lun)
@@ -109,7 +110,7 @@ bool send_device_reset(ctlr_info *h, const ciss_lun &lun)
         .cdb_length = CISS_CDB_BYTES,
         .cdb = {CISS_MSG_RESET, CISS_RESET_TARGET},
     };
-    return linux_tarvo_scsi_do_inquiry_one(h, request);
+    return linux_tarvo_scsi_do_inquiry_one(h, request) == command_answer::good;
 }
 
 bool send_final_flush(ctlr_info *h)

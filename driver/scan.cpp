@@ -67,13 +67,15 @@ bool is_shown_type(const ctlr_info *h, u8 type)
     }
 }
 
-// Adds the device to `found` if the kernel is to see it. False when the whole update has to be given up.
+// Adds the device to `found` if the kernel is to see it. False when the whole update has to be given up: the firmware
+// may be too busy to describe a volume, and that must not be taken for one that has gone.
 bool inquire_device(ctlr_info *h, const ciss_lun &address, device_table &found)
 {
     u8 data[INQUIRY_BYTES];
-    if (!send_inquiry(h, address, STANDARD_INQUIRY, data, INQUIRY_BYTES)) {
+    const command_answer standard = send_inquiry(h, address, STANDARD_INQUIRY, data, INQUIRY_BYTES);
+    if (standard != command_answer::good) {
         printk("tarvo: inquiry failed\n");
-        return true;
+        return standard == command_answer::refused;
     }
 
     tarvo_scsi_dev device = {address, static_cast<u8>(data[0] & SCSI_TYPE_MASK), RAID_LEVEL_UNKNOWN};
@@ -81,14 +83,17 @@ bool inquire_device(ctlr_info *h, const ciss_lun &address, device_table &found)
         return true;
     memcpy(device.model, data + INQUIRY_MODEL_OFFSET, sizeof(device.model));
 
-    if (device.devtype == SCSI_TYPE_DISK &&
-        send_inquiry(h, address, VPD_DEVICE_IDENTIFICATION, data, IDENTIFICATION_BYTES))
-        memcpy(device.device_id, data + VPD_DEVICE_ID_OFFSET, sizeof(device.device_id));
-    else
-        memset(device.device_id, ' ', sizeof(device.device_id));
+    memset(device.device_id, ' ', sizeof(device.device_id));
+    if (device.devtype == SCSI_TYPE_DISK) {
+        const command_answer page = send_inquiry(h, address, VPD_DEVICE_IDENTIFICATION, data, IDENTIFICATION_BYTES);
+        if (page == command_answer::none)
+            return false;
+        if (page == command_answer::good)
+            memcpy(device.device_id, data + VPD_DEVICE_ID_OFFSET, sizeof(device.device_id));
+    }
 
     if (device.is_volume()) {
-        if (!send_inquiry(h, address, VPD_VOLUME_GEOMETRY, data, INQUIRY_BYTES)) {
+        if (send_inquiry(h, address, VPD_VOLUME_GEOMETRY, data, INQUIRY_BYTES) != command_answer::good) {
             printk("tarvo: inquiry failed\n");
             return false;
         }
@@ -127,9 +132,11 @@ bool find_devices(ctlr_info *h, update &work)
     }
     for (const ciss_lun &address : work.physical.addresses()) {
         if (is_exposed_device(address) && work.found.count < MAX_SCSI_DEVICES)
-            inquire_device(h, address, work.found);
+            inquire_device(h, address, work.found);  // one that hangs keeps no volume from being shown
     }
-    return work.found.count == MAX_SCSI_DEVICES || inquire_device(h, CISS_CONTROLLER_LUN, work.found);
+    if (work.found.count < MAX_SCSI_DEVICES)
+        inquire_device(h, CISS_CONTROLLER_LUN, work.found);
+    return true;
 }
 
 // ---- The table. All of it with the controller lock held.

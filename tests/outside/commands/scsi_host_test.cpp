@@ -1,5 +1,6 @@
 // The SCSI host as the kernel sees it: its devices, its queue, its attributes and its proc file.
 #include <numeric>
+#include <optional>
 #include <set>
 
 #include "firmware/protocol/devices/scsi.h"
@@ -88,6 +89,36 @@ TEST(ScsiHost, AVolumeIsShownWhenItsUpdateEndsWhoeverElseIsUpdating)
         EXPECT_EQ(device_list(), "0:0 RAID 0\n") << seed;
         done = true;
     }
+}
+
+// A reset of a volume waits for its commands, and the firmware takes no other meanwhile.
+TEST(ScsiHost, AVolumeStaysWhenTheFirmwareIsTooBusyToDescribeIt)
+{
+    rig r({.disks = 3, .mode = scheduler_mode::simulated});
+    const unsigned hung = visible_volume({.drives = {0}});
+    visible_volume({.level = raid_level::raid1, .drives = {1, 2}});
+    const std::string devices = device_list();
+
+    const host::dma_buffer buffer(512);
+    host::block_queue queue(hung);
+    r.disk(0).go_silent(machine::disk::silence::for_good);
+    queue.submit(queue.reading, 0, buffer.span(), 0);
+
+    std::optional<thread> reset;
+    unsigned commands = 0;
+    set_failure_hook([&](std::string_view call) {
+        constexpr unsigned FIRST_INQUIRY = 3;  // behind the two lists
+        if (call == "dma_map_sg" && ++commands == FIRST_INQUIRY) {
+            reset.emplace("reset", [&] { send_message(host::volume_lun(hung), {CISS_MSG_RESET, CISS_RESET_LUN}); });
+            msleep(10);
+        }
+        return false;
+    });
+    EXPECT_TRUE(ok(host::rescan()));
+    set_failure_hook(nullptr);
+    EXPECT_TRUE(r.logged("The command timed out"));
+    EXPECT_EQ(device_list(), devices);
+    EXPECT_FALSE(queue.wait());
 }
 
 TEST(ScsiHost, ADeviceThatTheKernelRefusesIsOfferedAgainByTheNextUpdate)
