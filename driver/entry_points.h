@@ -75,7 +75,7 @@ void set_virtual_pal_root(ctlr_info *h, pal_root *root);
 void tarvo_save_isr(ctlr_info *h, adapter_isr routine);
 
 // Replace the addresses in a list by ones that the adapter can reach, and undo that. Memory that is the firmware's
-// own needs neither. An element that can't be mapped gets the address 0, and the result is an error.
+// own needs neither. After an error nothing is mapped, and the list can be tried again.
 struct sg_element;
 int tarvo_map_sg_list(ctlr_info *h, sg_element *list, u32 count, bool to_device);
 void tarvo_unmap_sg_list(ctlr_info *h, const sg_element *list, u32 count, bool to_device);

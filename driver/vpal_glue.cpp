@@ -59,16 +59,16 @@ int tarvo_map_sg_list(ctlr_info *h, sg_element *list, u32 count, bool to_device)
     if (!needs_mapping(list, count))
         return 0;
 
-    int error = 0;
-    for (sg_element *element = list; element != list + count; element++) {
-        element->address = dma_map_single(get_controller_pcidev(h), bytes_at(element->address), element->length,
-                                          direction_of(to_device));
-        if (dma_mapping_error(element->address)) {
-            element->address = 0;
-            error = -ENOMEM;
+    for (u32 i = 0; i < count; i++) {
+        const dma_addr_t mapped = dma_map_single(get_controller_pcidev(h), bytes_at(list[i].address), list[i].length,
+                                                 direction_of(to_device));
+        if (dma_mapping_error(mapped)) {
+            tarvo_unmap_sg_list(h, list, i, to_device);
+            return -ENOMEM;
         }
+        list[i].address = mapped;
     }
-    return error;
+    return 0;
 }
 
 void tarvo_unmap_sg_list(ctlr_info *h, const sg_element *list, u32 count, bool to_device)
@@ -76,8 +76,7 @@ void tarvo_unmap_sg_list(ctlr_info *h, const sg_element *list, u32 count, bool t
     if (!needs_mapping(list, count))
         return;
     for (const sg_element *element = list; element != list + count; element++)
-        if (element->address)
-            dma_unmap_single(get_controller_pcidev(h), element->address, element->length, direction_of(to_device));
+        dma_unmap_single(get_controller_pcidev(h), element->address, element->length, direction_of(to_device));
 }
 
 }  // namespace tarvo

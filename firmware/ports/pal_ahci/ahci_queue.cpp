@@ -16,8 +16,8 @@
 namespace tarvo {
 namespace {
 
-// Requests whose buffers the driver maps for the device itself.
-void AHCI_OS_BuildScatterGatherList(pal_root *root, preq_struct *preq)
+// For requests whose buffers the driver maps for the device itself. False when they can't be mapped now.
+bool AHCI_OS_BuildScatterGatherList(pal_root *root, preq_struct *preq)
 {
     transfer_description &transfer = preq->physical_transfer;
     const int error =
@@ -25,6 +25,7 @@ void AHCI_OS_BuildScatterGatherList(pal_root *root, preq_struct *preq)
                           std::min(transfer.sg_count, INLINE_SG_ELEMENTS), transfer.flags.has(XFER_WRITE));
     if (error)
         UART_Print(0, "Failed to map scatter/gather list (error %d)\n", error);
+    return error == 0;
 }
 
 void AHCI_OS_FreeScatterGatherList(pal_root *root, preq_struct *preq)
@@ -55,6 +56,13 @@ void AhciReleaseSlot(AhciPortInfo &port, AhciCmdSlot &slot)
     port.free_slots.push_front(&slot);
 }
 
+// The request is sent again when another has ended.
+void set_task_set_full(preq_struct *preq)
+{
+    set_port_error(preq, IOP_SCSI_STATUS);
+    preq->iop_scsi_status = SCSI_STATUS_TASK_SET_FULL;
+}
+
 // Without a slot the request has been given its outcome.
 AhciCmdSlot *AhciGetNextAvailableCommandSlot(AhciPortInfo &port, preq_struct *preq)
 {
@@ -72,8 +80,7 @@ AhciCmdSlot *AhciGetNextAvailableCommandSlot(AhciPortInfo &port, preq_struct *pr
     AhciCmdSlot *slot = port.free_slots.pop_front();
     if (!slot) {
         UART_Print(0, "Ran out of AHCI command slots.\n");
-        set_port_error(preq, IOP_SCSI_STATUS);
-        preq->iop_scsi_status = SCSI_STATUS_TASK_SET_FULL;
+        set_task_set_full(preq);
         return nullptr;
     }
     slot->pOriginalCmd = preq;
@@ -141,6 +148,12 @@ void report_refusal(const AhciPortInfo &port, const preq_struct *preq)
                            preq->cdb[0]);
 }
 
+void finish_unsent(pal_root *root, preq_struct *preq)
+{
+    preq->PALPhyReq.NextFinished = nullptr;
+    AhciQueueCompletion(root, preq);
+}
+
 }  // namespace
 
 pal_status PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
@@ -151,8 +164,7 @@ pal_status PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
     AhciPortInfo *found = AhciPortOfHandle(adapter_of(root), pal_request->Handle);
     if (!found) {
         set_port_error(preq, IOP_SELECTION_TIMEOUT);
-        pal_request->NextFinished = nullptr;
-        AhciQueueCompletion(root, preq);
+        finish_unsent(root, preq);
         return PAL_SUCCESS;
     }
 
@@ -178,9 +190,15 @@ pal_status PAL_AHCI_SendRequest(pal_root *root, pal_phy_req *pal_request)
 
 pal_status PAL_AHCI_SendRequest_VPAL(pal_root *root, pal_phy_req *pal_request)
 {
-    if (driver_maps_buffers(root, pal_request->UserCmdPtr))
-        AHCI_OS_BuildScatterGatherList(root, pal_request->UserCmdPtr);
-    return PAL_AHCI_SendRequest(root, pal_request);
+    preq_struct *preq = pal_request->UserCmdPtr;
+    if (!driver_maps_buffers(root, preq) || AHCI_OS_BuildScatterGatherList(root, preq))
+        return PAL_AHCI_SendRequest(root, pal_request);
+
+    preq->host_direct_flag = 0;  // there is nothing to unmap
+    clear_outcome(preq);
+    set_task_set_full(preq);
+    finish_unsent(root, preq);
+    return PAL_SUCCESS;
 }
 
 void SubmitPendingRequests(AhciPortInfo &port)

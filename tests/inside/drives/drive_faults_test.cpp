@@ -1,6 +1,7 @@
 // Whatever a disk or its link does, each request ends exactly once and with the outcome that it deserves.
 #include <set>
 
+#include "driver/raid_resources.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/pal_manager.h"
 #include "firmware/protocol/devices/scsi.h"
@@ -9,6 +10,7 @@
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
 #include "tests/inside/drive_bench.h"
+#include "tests/support/filled_volume.h"
 
 namespace tarvo::test {
 namespace {
@@ -224,6 +226,24 @@ TEST(DriveFaults, EachRequestEndsOnceAndRightlyOnAnyHardwareThatFollowsTheStanda
         SCOPED_TRACE(command_to_repeat(seed));
         in_own_process([&] { run_mishaps(seed, kinds_of_hardware[seed % KINDS], seed / KINDS % 2); });
     }
+}
+
+// A server whose devices reach memory through a translation may have no room in it for a moment.
+TEST(HostBuffers, ThatCannotBeMappedForTheAdapterAreTriedAgain)
+{
+    in_own_process([] {
+        rig r({.disks = 1});
+        const filled_volume volume({.drives = {0}});
+        drvr_raid_resource_inf.flags |= RESOURCE_DELAYED_SG_MAPPING;
+        unsigned mappings = 0;
+        set_failure_hook([&](std::string_view call) { return call == "dma_map_single" && ++mappings % 5 == 2; });
+        EXPECT_TRUE(volume_holds(volume.unit, 0, volume.data));
+        const bytes data = random_blocks(64, 7);
+        EXPECT_TRUE(ok(host::write_blocks(volume.unit, 0, data)));
+        EXPECT_TRUE(volume_holds(volume.unit, 0, data));
+        EXPECT_TRUE(r.logged("Failed to map scatter/gather list"));
+        set_failure_hook(nullptr);
+    });
 }
 
 TEST(DriveFaults, AFailedCommandThatIsNotQueuedLeavesThePortWorking)
