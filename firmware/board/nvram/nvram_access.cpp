@@ -7,6 +7,7 @@
 #include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/runtime/resource/console_output.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace tarvo {
@@ -101,6 +102,7 @@ u32 read_small_image(u32 handle, void *buffer, u32 length)
 
 // Under the image mutex.
 bool primary_copy_is_whole = true;
+bool local_nvram_was_silent;  // when it was last to be read, so that the image in memory began empty
 
 bool primary_copy_is_valid(const u8 *image)
 {
@@ -119,6 +121,21 @@ bool read_redundant_copy(u8 *image)
            sums_to_zero(image, LOCAL_FIRST_OWN_BYTE, LOCAL_BYTES) && !is_buffer_zero(own, LOCAL_OWN_BYTES);
 }
 
+// Into the shadow copy. False when it stays empty.
+bool load_local_nvram()
+{
+    local_nvram.distrust();
+    const bool complete = board_get_local_nv_data(local_nvram.bytes, 0, LOCAL_BYTES) == LOCAL_BYTES;
+    local_nvram_was_silent = !complete;
+    local_nvram.trusted = complete && primary_copy_is_valid(local_nvram.bytes);
+    primary_copy_is_whole = local_nvram.trusted;
+
+    const bool valid = local_nvram.trusted || (complete && read_redundant_copy(local_nvram.bytes));
+    if (!valid)
+        memset(local_nvram.bytes + LOCAL_FIRST_OWN_BYTE, 0, LOCAL_OWN_BYTES);
+    return valid;
+}
+
 u32 read_local_nvram(void *image)
 {
     // The I2C layer refuses the read, and says why. The image stays as it is.
@@ -126,16 +143,26 @@ u32 read_local_nvram(void *image)
         return board_get_local_nv_data(image, 0, LOCAL_BYTES);
 
     i2c_mutex_guard guard(I2C_IMAGE_MUTEX);
-    local_nvram.distrust();
-    const bool complete = board_get_local_nv_data(local_nvram.bytes, 0, LOCAL_BYTES) == LOCAL_BYTES;
-    local_nvram.trusted = complete && primary_copy_is_valid(local_nvram.bytes);
-    primary_copy_is_whole = local_nvram.trusted;
-
-    const bool valid = local_nvram.trusted || (complete && read_redundant_copy(local_nvram.bytes));
-    if (!valid)
-        memset(local_nvram.bytes + LOCAL_FIRST_OWN_BYTE, 0, LOCAL_OWN_BYTES);
+    const bool valid = load_local_nvram();
     publish(image, local_nvram.bytes, LOCAL_BYTES);
     return valid ? LOCAL_BYTES : 0;
+}
+
+// The device's settings take the place of an image that began empty. Only what this run has saved is newer, and the
+// flags were for one start.
+void recover_settings(u8 *image)
+{
+    sob_alert("The local NVRAM answers again, and its settings hold\n");
+    interrupts_off lock;
+    const auto *current = reinterpret_cast<const local_nvram_image *>(image);
+    auto *stored = reinterpret_cast<local_nvram_image *>(local_nvram.bytes);
+    stored->nvram_flags.clear();
+    if (current->global_config_sig != 0) {
+        stored->global_config_sig = current->global_config_sig;
+        stored->last_save_count = current->last_save_count;
+        std::ranges::copy(current->config_sigs, stored->config_sigs);
+    }
+    memcpy(image, local_nvram.bytes, LOCAL_BYTES);
 }
 
 // The reader's sum takes in the last byte and the checksum doesn't, so that byte must be 0.
@@ -179,6 +206,15 @@ u32 write_local_nvram(u8 *image)
     }
 
     i2c_mutex_guard guard(I2C_IMAGE_MUTEX);
+    if (local_nvram_was_silent) {
+        const bool has_settings = load_local_nvram();
+        if (has_settings)
+            recover_settings(image);
+        if (has_settings || local_nvram_was_silent) {
+            finish(local_nvram, I2C_DEV_LOCAL_NVRAM, false);
+            return 0;
+        }
+    }
     if (!stage(local_nvram, I2C_DEV_LOCAL_NVRAM, image, LOCAL_BYTES, seal_local_image))
         return LOCAL_BYTES;
     const u32 written = write_local_copies(local_nvram.bytes);

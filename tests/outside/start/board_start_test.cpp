@@ -3,6 +3,7 @@
 
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/nvram/nvram_layout.h"
+#include "host/management.h"
 #include "tests/support/rig.h"
 #include "tests/support/scratch_folder.h"
 
@@ -86,15 +87,29 @@ TEST(BoardStart, NoInterruptOfTheI2cEngineIsMissed)
     }
 }
 
-TEST(BoardStart, GoesOnWithoutNvramsThatAnswer)
+TEST(BoardStart, GoesOnWithoutNvramsThatAnswerAndForgetsNoSetting)
 {
-    rig r({.disks = 1, .load = false});
+    const std::string boot_id(32, '7');
+    rig r({.disks = 1});
+    r.console("local_nvram pri_boot_vol_id " + boot_id);
+    r.unload();
     board_of(r).misbehave(LOCAL_NVRAM, {.ignores = machine::i2c_fault::ALWAYS});
     board_of(r).misbehave(BOOTSTRAP_NVRAM, {.ignores = machine::i2c_fault::ALWAYS});
     r.load();
     EXPECT_TRUE(r.logged("I2C_Init: Bootstrap NVRAM not accessible!!!"));
     EXPECT_TRUE(r.logged("I2C_Init: Local NVRAM not accessible!!!"));
     EXPECT_TRUE(ok(host::ciss(host::CONTROLLER_LUN, {{SCSI_TEST_UNIT_READY, 0, 0, 0, 0, 0}})));
+
+    // The image that was begun without them is written as soon as the device takes it.
+    host::create_volume({.drives = {0}});
+    board_of(r).misbehave(LOCAL_NVRAM, {});
+    msleep(200'000);
+    const bytes device = board_of(r).contents(LOCAL_NVRAM);
+    EXPECT_TRUE(checksums_hold(device));
+    EXPECT_NE(load_le32(&device[offsetof(local_nvram_image, global_config_sig)]), 0u);
+    EXPECT_TRUE(has(r.console("local_nvram sec_boot_vol_id"), boot_id));
+    r.reload();
+    EXPECT_TRUE(has(r.console("local_nvram sec_boot_vol_id"), boot_id));
 }
 
 TEST(LocalNvram, SettingsLastInTheBoardsFiles)
