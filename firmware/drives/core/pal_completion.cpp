@@ -119,7 +119,10 @@ pal_status PAL_HISR(pal_root *, pal_phy_req *pal_request)
         cancel_timeout_callback(preq);
         if (status_failed(preq->driver_status) && retry_request(preq, drive))
             return PAL_SUCCESS;
-        if (preq->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL)
+
+        // A full drive is sent more when one of its commands ends. If it has none left, no other completion would do
+        // that.
+        if (preq->iop_scsi_status != SCSI_STATUS_TASK_SET_FULL || pdd[drive].pdd_outstanding == 0)
             refill_drive(drive);
     }
     physical_request_complete(preq);

@@ -15,6 +15,7 @@
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/rtc.h"
 #include "host/management.h"
+#include "tests/inside/drive_bench.h"
 #include "tests/inside/sas_rig.h"
 #include "tests/support/rig.h"
 
@@ -195,6 +196,32 @@ TEST(Completion, TheDrivesAnswerDecidesHowOftenACommandIsTried)
         EXPECT_TRUE(r.logged("ABORT SUCCEEDED"));
         EXPECT_TRUE(r.logged("reset=0 age=1.") || r.logged("reset=0 age=2."));
         EXPECT_FALSE(r.logged("RESET DEVICE"));
+    });
+}
+
+// With nothing left at the drive, no later completion sends what waits in its queue.
+TEST(Completion, ACommandThatAFullDriveNeverTakesDoesNotHoldUpTheNext)
+{
+    in_own_process([] {
+        sas_disk disk;
+        sas_port port;
+        port.attach(disk, 0);
+        rig r(NO_SATA_DISKS);
+        drive_bench bench;
+        locked([&] {
+            drive_params[0].qdepth_limit = 1;
+            disk.script = [](const sas_command &command) {
+                const bool refused = command.opcode() == SCSI_READ_10 && command.cdb[5] == 1;
+                return refused ? std::optional(sas_answer{.status = SCSI_STATUS_TASK_SET_FULL}) : std::nullopt;
+            };
+        });
+
+        const u64 start_ns = clock_ns();
+        const drive_command &refused = bench.read(0, 1), &next = bench.read(0, 2);
+        EXPECT_EQ(bench.wait(refused).scsi_status, SCSI_STATUS_TASK_SET_FULL);
+        EXPECT_EQ(bench.wait(next).ended, ENDED_WELL);
+        EXPECT_LT(clock_ns() - start_ns, NS_PER_SECOND);
+        locked([&] { disk.script = nullptr; });
     });
 }
 
