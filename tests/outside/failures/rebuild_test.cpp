@@ -256,6 +256,24 @@ TEST(RebuildOfALostBlock, EndsWhenItCannotBeMarkedOnTheNewDiskAndSucceedsOnceItI
     EXPECT_TRUE(v.reads_back());
 }
 
+// Its old data is lost, but the new data doesn't need that.
+TEST(RebuildBesideABadBlock, LetsTheHostWriteOverIt)
+{
+    guarded_volume v(RAID5, {.spares = 1, .blocks_per_drive = THREE_ITERATIONS});
+    const u64 block = v.blocks() - 1;
+    const auto place = v.places_of(block)[0], beside = v.places_of(block - guarded_volume::STRIP)[0];
+    v.in_bay(place.bay).damage(place.block);
+    v.on_data_command(v.in_bay(place.bay), [](const ata_command &command, unsigned) {
+        return fault{.delay_ns = is_rebuild_command(command) ? NS_PER_SECOND : 0};
+    });
+    v.pull(beside.bay);
+    ASSERT_TRUE(v.reaches(VOL_REBUILDING));
+
+    EXPECT_TRUE(v.write(block));
+    EXPECT_TRUE(v.reads_back(block));
+    EXPECT_EQ(v.info().state, VOL_REBUILDING);
+}
+
 TEST_P(Rebuild, ThatLosesItsLastSourceFailsTheVolumeInsteadOfServingHalfADisk)
 {
     for (const u64 seed : seeds(2)) {

@@ -132,14 +132,14 @@ void deliver(const preq_struct *failed, u8 unit)
     }
 }
 
-// Regeneration has met an unreadable block on another member. If `failed` was to read a missing member's old data for a
-// parity update, that data is lost, but the update can do without: RECOVER_OPERATION on its writes has
-// `regen_parity_strip` make the parity sector by sector.
-void note_unreadable_source(const preq_struct *failed)
+// Regeneration has met an unreadable block on another member. If `failed` was to read the old data of a member that is
+// missing, or not rebuilt yet, for a parity update, that data is lost, but the update can do without: RECOVER_OPERATION
+// on its writes has `regen_parity_strip` make the parity sector by sector.
+void note_unreadable_source(const preq_struct *failed, const logical_data *ld)
 {
     recover_status |= RECOVER_MET_UNREADABLE_BLOCK;
-    if (failed->iop_error == IOP_NOT_SENT && !drive_params[failed->actual_drive].drive_present && failed->sequence &&
-        is_write_command(failed->sequence)) {
+    if (failed->iop_error == IOP_NOT_SENT && readable_drive(ld, failed->drive) == NO_READABLE_DRIVE &&
+        failed->sequence && is_write_command(failed->sequence)) {
         failed->sequence->operation_type = RECOVER_OPERATION;
         UART_Print(0, "RRP: URE overwrite handling triggered\n");
     }
@@ -167,7 +167,7 @@ void note_unreadable_source(const preq_struct *failed)
         return STATUS_RECOVERED;
     }
     if (met_unreadable)
-        note_unreadable_source(failed);
+        note_unreadable_source(failed, ld);
     return STATUS_FAILED;
 }
 
