@@ -62,13 +62,12 @@ bypass_outcome flush_dirty_blocks(logical_request *lreq, if_dirty choice)
             count_in_flight(lreq);
     }
 
-    bool tried_again = (lreq->request_type & RT_CACHE_RETRY) && (lreq->cache.cache_waits & 1 << WAIT_FOR_FLUSH);
     for (u32 index = 0; index < lreq->cache.line_count; index++) {
         const u32 blocks = blocks_in_line(lreq, index);
         u32 line;
         while (is_in_the_way(line = real_line_of(lreq, index), blocks)) {
             if (usage_of(line).has(Stuck_)) {
-                if (std::exchange(tried_again, true))
+                if (std::exchange(lreq->cache.stuck_lines_retried, true))
                     return bypass_outcome::stuck;
                 reset_flush_errors();
             } else if (choice == if_dirty::give_up) {
@@ -95,6 +94,7 @@ bool invalidate_cache_for_big_request(logical_request *lreq)
         return true;
     interrupts_off lock;
     fill_lreq_cache_info(lreq);
+    lreq->cache.stuck_lines_retried = false;
     return flush_dirty_blocks(lreq, if_dirty::wait) == bypass_outcome::may_go;
 }
 

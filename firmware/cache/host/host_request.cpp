@@ -40,8 +40,10 @@ cache_op_status cache_process_host_request(logical_request *lreq)
         return CACHE_OP_BYPASSED;
 
     fill_lreq_cache_info(lreq);
-    if (!(lreq->request_type & RT_CACHE_RETRY))
+    if (!(lreq->request_type & RT_CACHE_RETRY)) {
         lreq->cache.cache_waits = 0;
+        lreq->cache.stuck_lines_retried = false;
+    }
     lreq->linked_request = nullptr;
 
     interrupts_off lock;

@@ -48,7 +48,8 @@ struct host_range {
 struct cache_part {
     u64 cache_line;  // the tag of its first line
     u8 line_offset;
-    u8 cache_waits;  // bit n: it has had a wait of kind n
+    u8 cache_waits;            // bit n: it has had a wait of kind n
+    bool stuck_lines_retried;  // it has given them their one other try
     u32 line_count;
     u32 blocking_line;
     u32 looked_up;  // the entries of `cache_lines` that it holds locked

@@ -403,6 +403,31 @@ TEST(DataOfAMirror, GoesOnlyToItsOwnHalfWhenAStartHasRefusedBoth)
     }
 }
 
+// The module has never met the other two copies, so it can't tell that they weren't used without it.
+TEST(DataOfAMirror, OutlastsItsOnlyCopysJoiningAnotherArray)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    travelling_disks disks;
+    disks.start("...d", OTHER_NVRAM);
+    const filled_volume resident({.drives = {3}}, 9);
+    for (int save = 0; save < 20; save++)
+        save_record(resident.unit);
+    disks.start("abc", OTHER_NVRAM);
+    filled_volume mirror({.level = raid1_triple, .drives = {0, 1, 2}});
+
+    disks.start("a", home);
+    host::set_cache(HOLDING_DIRTY_LINES);
+    mirror.refill(2);
+    disks->cut_power();
+    ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), mirror.data));
+
+    disks.start("...d", home);
+    disks.start("a..d", home);
+    mirror.unit = resident.unit == 0 ? 1 : 0;
+    EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+    EXPECT_TRUE(resident.is_whole());
+}
+
 TEST(DataOfAnAbsentVolume, StopsNoStartWithADiskThatHasNeverHeardOfTheVolume)
 {
     const machine_choice home{.cache_module = SMALL_MODULE.cache_module};

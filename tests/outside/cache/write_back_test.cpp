@@ -308,6 +308,32 @@ TEST_F(StuckLines, KeepTheConsoleFromTheDisksButNotTheOtherVolumesFromTheCache)
     EXPECT_TRUE(host::is_on(host::sense_cache()));
 }
 
+// Under the option that never fails a drive, the volume is still served when its flush has failed.
+TEST(StuckLinesOfAServedVolume, GetOneMoreTryForARequestThatHasWaitedForTheirFlush)
+{
+    rig r({.disks = 1, .data_blocks = 1024, .server = SMALL_MODULE});
+    filled_volume volume({.drives = {0}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    r.console("set diags_options 0x100");
+    for (const bool for_good : {false, true}) {
+        SCOPED_TRACE(for_good);
+        const bytes written = random_blocks(1, 2 + for_good);
+        ASSERT_TRUE(ok(host::write_blocks(volume.unit, 0, written)));
+        std::ranges::copy(written, volume.data.begin());
+
+        r.clear_log();
+        r.disk(0).on_command([&](const machine::ata_command &command) {
+            const bool refused =
+                command.is_write() && command.lba < 1024 && (for_good || !r.logged("flush request failed"));
+            return machine::fault{.kind = refused ? machine::fault::abort : machine::fault::none};
+        });
+        EXPECT_EQ(volume_holds(volume.unit, 0, blocks_of(volume.data, 0, 16)), !for_good);
+        EXPECT_TRUE(r.logged("flush request failed"));
+    }
+    r.disk(0).on_command(nullptr);
+    EXPECT_TRUE(volume.is_whole());
+}
+
 TEST(StuckLinesOfAStripedVolume, WhenTheyHaveToBeDroppedTheVolumeSaysSo)
 {
     rig r{{.disks = 3, .data_blocks = 1024, .server = SMALL_MODULE}};
