@@ -511,24 +511,33 @@ u32 highest_rank_held()
     return static_cast<u32>(std::bit_width(current->ranks_held >> 1));
 }
 
+void check_rank(const task_struct *self, const spinlock_t *lock)
+{
+    if (lock->rank && self->ranks_held >> lock->rank && !self->killed)
+        kernel_fault("%s takes a spinlock of rank %u while it holds one of rank %u", self->name.c_str(), lock->rank,
+                     highest_rank_held());
+}
+
 void spin_lock(spinlock_t *lock)
 {
     task_struct *const self = current;
     preemption_point();
     die_if_killed();
-    if (spin_is_held_by_caller(lock))
-        panic("%s takes a spinlock that it holds", self->name.c_str());
-    if (lock->rank && self->ranks_held >> lock->rank && !self->killed)
-        kernel_fault("%s takes a spinlock of rank %u while it holds one of rank %u", self->name.c_str(), lock->rank,
-                     highest_rank_held());
 
-    if (simulated || !try_take(&lock->state)) {
+    // A free one is taken before anything of it is read, so that it comes only once from another processor's cache.
+    const bool was_free = !simulated && try_take(&lock->state);
+    if (!was_free) {
+        if (spin_is_held_by_caller(lock))
+            panic("%s takes a spinlock that it holds", self->name.c_str());
+        check_rank(self, lock);
         self->waits_for.store("a spinlock", std::memory_order_relaxed);
         const bool taken = simulated ? take_simulated(lock) : take_contended(&lock->state, &self->killed);
         self->waits_for.store(nullptr, std::memory_order_relaxed);
         if (!taken)
             return die_if_killed();
     }
+    if (was_free)
+        check_rank(self, lock);
     __atomic_store_n(&lock->owner, self, __ATOMIC_RELAXED);
     self->spinlocks_held++;
     self->ranks_held |= 1u << lock->rank;

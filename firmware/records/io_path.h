@@ -68,11 +68,12 @@ struct io_path_vars {
     shared<u8> unit_attentions_enabled;
     shared<u32> units_with_attention;
 
-    // The Parse task's work.
-    OS_SpinLock inbound_lock;  // also guards the free command buffers
+    // The Parse task's work. What the host's processor changes for each command keeps a cache line to itself.
+    alignas(64) OS_SpinLock inbound_lock;  // also guards the free command buffers
     list_queue<&listbuff::next> inbound;
     shared<u32> parse_signalled;  // request_dispatch_round and the Parse task use it without the lock
-    shared<u8> dispatch_needed;   // a retry or a queued request may be waiting
+
+    alignas(64) shared<u8> dispatch_needed;               // a retry or a queued request may be waiting
     watched_queue<&logical_request::retry_link> retries;  // these two lists change under the global lock
     watched_queue<&logical_request::next_dispatch> to_dispatch;
     shared<spare_activation> spare_activation_state;
