@@ -204,6 +204,15 @@ u32 timeout_in_seconds(u16 timeout)
     return timeout;
 }
 
+// The controller waits for the host's other commands before many of its own, and takes in no more meanwhile. That must
+// not be for an erase, or for a command that the device has lost and whose sender has set no limit.
+void set_timeout(preq_struct *preq, u16 timeout)
+{
+    preq->timeout_value = timeout_in_seconds(timeout);
+    if (preq->timeout_value > LONG_TRANSFER_TIMEOUT_S)
+        leave_logical_io_count(&preq->logical->host);
+}
+
 u8 cdb_length_of(const device_command &command)
 {
     if (const u8 known = scsi_opcode_to_CDB_length(command.cdb[0]))
@@ -319,7 +328,7 @@ handler_result bmic_CissScsiMapper(logical_request *lreq)
     prepare(preq, lreq, command.device, command.path);
     memcpy(preq->cdb, command.cdb, sizeof(preq->cdb));
     preq->scsi_lun = list.LunAddrBytes[LUN_UNIT_BYTE];
-    preq->timeout_value = timeout_in_seconds(list.Timeout);
+    set_timeout(preq, list.Timeout);
     preq->q_type = queue_type_of(lreq, command.device);
     preq->physical_transfer.flags = data_goes_to_device(command.device, command.cdb) ? XFER_WRITE : XFER_READ;
     if (is_smp(command)) {
@@ -356,7 +365,7 @@ handler_result bmic_pal_pass_thru(logical_request *lreq)
     memcpy(preq->cdb, lreq->cdb, sizeof(preq->cdb));
     preq->cdb_length = list.CdbLength;
     preq->retry_count = RETRIES;
-    preq->timeout_value = timeout_in_seconds(list.Timeout);
+    set_timeout(preq, list.Timeout);
     preq->q_type = queue_type_of(lreq, device);
     preq->physical_transfer.flags = writes ? XFER_WRITE : XFER_READ;
     describe_data(preq);

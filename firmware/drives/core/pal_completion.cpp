@@ -105,8 +105,10 @@ pal_status PAL_HISR(pal_root *, pal_phy_req *pal_request)
         LOCKUP(LU_REQ_NEGATIVE_CURRENT_COUNT, 0, nullptr);
         return PAL_SUCCESS;
     }
-    if (preq->queue_flags)
+    if (preq->queue_flags.has(PREQ_IN_HUGE_OUTSTANDING))
         pdd[drive].huge_outstanding--;
+    if (preq->queue_flags.has(PREQ_IN_ENDLESS_OUTSTANDING))
+        pdd[drive].endless_outstanding--;
     end_measurements(preq, drive);
 
     if (preq->driver_status != STATUS_GOOD)

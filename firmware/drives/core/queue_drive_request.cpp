@@ -19,6 +19,7 @@
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
@@ -71,11 +72,11 @@ bool can_never_be_sent(const preq_struct *preq, device_state_flags device_state)
     return (device_state & DEV_FAILED) || ((device_state & DEV_REMOVED) && is_internal(preq));
 }
 
-void complete_unsent(preq_struct *preq)
+void complete_unsent(preq_struct *preq, iop_code error)
 {
     preq->reject_code = 0;
     preq->driver_status = STATUS_FAILED;
-    preq->iop_error = IOP_NOT_SENT;
+    preq->iop_error = error;
     if (is_internal(preq))
         to_completion_task(preq);
     else
@@ -105,6 +106,47 @@ bool passes_while_disabled(const preq_struct *preq)
     return passes_during_scan(preq) || is_command_of_task(preq, TASK_ERROR) || (is_internal(preq) && !preq->logical);
 }
 
+bool is_query(const preq_struct *preq)
+{
+    switch (preq->cdb[0]) {
+    case SCSI_TEST_UNIT_READY:
+    case SCSI_REQUEST_SENSE:
+    case SCSI_INQUIRY:
+    case SCSI_MODE_SENSE_6:
+    case SCSI_READ_CAPACITY_10:
+    case SCSI_LOG_SENSE:
+        return true;
+    case SCSI_SERVICE_ACTION_IN:
+        return (preq->cdb[1] & SCSI_SERVICE_ACTION_MASK) == SCSI_SA_READ_CAPACITY_16;
+    default:
+        return false;
+    }
+}
+
+bool is_ata_pass_through(const preq_struct *preq)
+{
+    return preq->cdb[0] == SCSI_ATA_PASS_THROUGH_12 || preq->cdb[0] == SCSI_ATA_PASS_THROUGH_16;
+}
+
+// The sender has set no limit, or a distant one.
+bool may_never_end(const preq_struct *preq)
+{
+    return preq->originator_code == ORIG_PASS_THROUGH && preq->timeout_value > LONG_TIMEOUT_S;
+}
+
+bool may_take_hours(const preq_struct *preq)
+{
+    return may_never_end(preq) && !is_query(preq) && !is_read_command(preq) && !is_write_command(preq);
+}
+
+// While the host erases a disk that no volume uses, the disk can answer nothing else. A query that was sent all the
+// same would time out, and the reset would end the erase. So it is told that the disk is busy.
+bool leaves_disk_to_host(const preq_struct *preq)
+{
+    return is_internal(preq) && (is_query(preq) || is_ata_pass_through(preq)) && !passes_while_disabled(preq) &&
+           drive_params[preq->actual_drive].drive_present && !configured(preq->actual_drive);
+}
+
 bool yields_to_rebuild(const preq_struct *preq, lreq_type type)
 {
     return IoPathVars.rebuild_running && drive_params[preq->actual_drive].rebuild_queue_depth != 0 &&
@@ -129,23 +171,15 @@ void bypass_drive_cache(preq_struct *preq)
 
 u32 timeout_of_command(const preq_struct *preq)
 {
+    if (is_query(preq))
+        return pdd[preq->actual_drive].pdd_outstanding == 0 ? IDLE_QUERY_TIMEOUT_S : NORMAL_TIMEOUT_S;
+
     switch (preq->cdb[0]) {
     case SCSI_READ_10:
     case SCSI_READ_16:
     case SCSI_WRITE_10:
     case SCSI_WRITE_16:
         return get_block_count(preq) <= MAX_NORMAL_TRANSFER_BLOCKS ? NORMAL_TIMEOUT_S : LONG_TIMEOUT_S;
-    case SCSI_SERVICE_ACTION_IN:
-        if ((preq->cdb[1] & SCSI_SERVICE_ACTION_MASK) != SCSI_SA_READ_CAPACITY_16)
-            return NORMAL_TIMEOUT_S;
-        [[fallthrough]];
-    case SCSI_TEST_UNIT_READY:
-    case SCSI_REQUEST_SENSE:
-    case SCSI_INQUIRY:
-    case SCSI_MODE_SENSE_6:
-    case SCSI_READ_CAPACITY_10:
-    case SCSI_LOG_SENSE:
-        return pdd[preq->actual_drive].pdd_outstanding == 0 ? IDLE_QUERY_TIMEOUT_S : NORMAL_TIMEOUT_S;
     case SCSI_REASSIGN_BLOCKS:
     case SCSI_SYNCHRONIZE_CACHE_10:
     case SCSI_SYNCHRONIZE_CACHE_16:
@@ -162,13 +196,17 @@ void arm_timeout(preq_struct *preq, lreq_type type)
     physical_drive_data &drive = pdd[preq->actual_drive];
     u32 seconds = timeout_of_command(preq);
 
-    preq->queue_flags = 0;
+    preq->queue_flags = {};
+    if (may_take_hours(preq)) {
+        preq->queue_flags |= PREQ_IN_ENDLESS_OUTSTANDING;
+        ++drive.endless_outstanding;
+    }
     if (preq->originator_code == ORIG_PASS_THROUGH || has_own_timeout(type)) {
         seconds = preq->timeout_value;
     } else if (IoPathVars.host_long_timeouts) {
         seconds = LONG_TIMEOUT_S;
     } else if (seconds > NORMAL_TIMEOUT_S) {
-        preq->queue_flags = 1;
+        preq->queue_flags |= PREQ_IN_HUGE_OUTSTANDING;
         ++drive.huge_outstanding;
     } else if (drive.huge_outstanding != 0) {
         // The drive has a command with a long time-out, and may make this one wait for it.
@@ -209,8 +247,10 @@ void stamp(preq_struct *preq, lreq_type type)
     if (IoPathVars.pms_running || IoPathVars.request_logging)
         preq->pool_flags |= PREQ_START_TIME_VALID;
 
+    // A watched request that is late holds back the drive's others, whose own time-outs begin only when they are sent.
+    // So it must have one itself.
     preq->timed_stamp = NOT_TIMED;
-    if (latency_is_watched(type) && drive_params[preq->actual_drive].rpm != RPM_SOLID_STATE)
+    if (latency_is_watched(type) && !may_never_end(preq) && drive_params[preq->actual_drive].rpm != RPM_SOLID_STATE)
         set_request_timer(preq);
 }
 
@@ -257,7 +297,7 @@ submit_result queue_drive_request(preq_struct *preq)
     if (const device_state_flags state = pal_device(drive).DevState) {
         if (!can_never_be_sent(preq, state))
             return refuse(preq, QDR_REFUSED_NO_PATH);
-        complete_unsent(preq);
+        complete_unsent(preq, IOP_NOT_SENT);
         return QDR_ACCEPTED;
     }
     if (const submit_result refusal = reset_recovery_refusal(preq); refusal != QDR_ACCEPTED)
@@ -281,7 +321,12 @@ submit_result queue_drive_request(preq_struct *preq)
     // No device has been at this index since the start, or since the last one left. Nothing would end a wait for one.
     if (!preq->PALPhyReq.PALRootPtr) {
         sob_alert("FAILED: QDR PALRootPtr is NULL for PR=0x%08lx D%03u p%u\n", address_of(preq), drive, preq->path);
-        complete_unsent(preq);
+        complete_unsent(preq, IOP_NOT_SENT);
+        return QDR_ACCEPTED;
+    }
+    if (pdd[drive].endless_outstanding != 0 && leaves_disk_to_host(preq)) {
+        preq->iop_scsi_status = SCSI_STATUS_BUSY;
+        complete_unsent(preq, IOP_SCSI_STATUS);
         return QDR_ACCEPTED;
     }
 

@@ -188,15 +188,11 @@ void keep_event(event_id event, const event_parameters &p)
 
 // ---- The held request.
 
-// It may wait for ever, so it no longer counts among the requests that others wait for.
 void hold(logical_request *lreq)
 {
     event_notify_request = lreq;
     async_event_timeout = 0;
-    if (lreq->host.transport != HOST_TRANSPORT_NONE && !lreq->host.no_count) {
-        lreq->host.no_count = true;
-        IoPathVars.logical_io_submitted--;
-    }
+    leave_logical_io_count(&lreq->host);
 }
 
 bool log_next_console_line()

@@ -87,6 +87,14 @@ u32 logical_io_count()
     return IoPathVars.logical_io_submitted - completed;
 }
 
+void leave_logical_io_count(host_part *host)
+{
+    if (host->transport == HOST_TRANSPORT_NONE || host->no_count)
+        return;
+    host->no_count = true;
+    IoPathVars.logical_io_submitted--;
+}
+
 void host_transport_heartbeat()
 {
     if (IoPathVars.transport.heartbeat)

@@ -76,6 +76,11 @@ using preq_pool_flags = flag_set<struct preq_pool_flags_tag, u8>;
 constexpr preq_pool_flags PREQ_PAIRED{0x01};  // belongs to a logical request, and never returns to the free list
 constexpr preq_pool_flags PREQ_START_TIME_VALID{0x02};  // the statistics or the log want its latency
 
+// Bits of preq_struct::queue_flags: where the request counts in its drive's `pdd` while it is outstanding.
+using preq_queue_flags = flag_set<struct preq_queue_flags_tag, u8>;
+constexpr preq_queue_flags PREQ_IN_HUGE_OUTSTANDING{0x01};
+constexpr preq_queue_flags PREQ_IN_ENDLESS_OUTSTANDING{0x02};
+
 // Bits of preq_struct::abort_on_timeout.
 using preq_timeout_flags = flag_set<struct preq_timeout_flags_tag, u8>;
 constexpr preq_timeout_flags PREQ_TIMED_OUT{0x01};
@@ -163,7 +168,7 @@ struct preq_struct {
     preq_pool_flags pool_flags;
     bool is_free;  // under the pool's lock
     u8 bus_resets_occurred;
-    u8 queue_flags;  // 1 while it counts in its drive's huge_outstanding
+    preq_queue_flags queue_flags;
     preq_timeout_flags abort_on_timeout;
 
     // copy_physical_request copies from here to `sense`.

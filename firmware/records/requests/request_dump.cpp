@@ -168,7 +168,7 @@ void print_firmware_fields(const preq_struct &preq)
     SHOW_BITS(preq, parity_buffer_address);
     SHOW_NUMBER(preq, xor_read);
     SHOW_NUMBER(preq, xor_multiply_count);
-    SHOW_BITS(preq, queue_flags);
+    show("queue_flags", "0x%X", preq.queue_flags.bits);
     SHOW_NUMBER(preq, reject_code);
     SHOW_NUMBER(preq, bus_resets_occurred);
     show("abort_on_timeout", "0x%X", preq.abort_on_timeout.bits);

@@ -1,6 +1,7 @@
 // Commands of the host that go to a physical disk.
 #include "firmware/protocol/ciss.h"
 #include "tests/support/drive_queries.h"
+#include "tests/support/driver_calls.h"
 #include "tests/support/filled_volume.h"
 
 namespace tarvo::test {
@@ -161,6 +162,64 @@ TEST(PassThrough, AResetOfAMemberCostsItsVolumeNothing)
 
     for (const bytes &nobody : {bytes{0, 2, 0, 0}, bytes{0, 31, 0, 0}, bytes{0, 1, 1, 0}})
         EXPECT_FALSE(host::bmic_write(BMIC_RESET_DEVICE, nobody));
+}
+
+TEST(PassThrough, ALostCommandWithoutALimitHoldsUpNothingElseForLong)
+{
+    for (const unsigned drive : {3, 0}) {
+        SCOPED_TRACE(drive);
+        rig r({.disks = 4, .data_blocks = 1024});
+        filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
+        msleep(5000);  // the save that follows has asked every drive whether it is ready
+
+        std::atomic<unsigned> left = 1;
+        r.disk(drive).on_command([&](const machine::ata_command &) {
+            return machine::fault{.kind = left && left-- ? machine::fault::lost : machine::fault::none};
+        });
+        const thread tool("tool", [=] {
+            pass_through(command_for(host::drive_lun(drive), {SCSI_TEST_UNIT_READY, 0, 0, 0, 0, 0}));
+        });
+        ASSERT_TRUE(eventually([&] { return left == 0; }));
+        msleep(1000);
+
+        const thread server("server", [&] {
+            EXPECT_TRUE(ok(host::flush_volume(0)));
+            EXPECT_EQ(send_message(host::volume_lun(0), {CISS_MSG_RESET, CISS_RESET_LUN}).CommandStatus, CMD_SUCCESS);
+            volume.refill(2);
+            EXPECT_EQ(host::create_volume({.drives = {2}}), 1u);
+        });
+        EXPECT_TRUE(eventually([&] { return server.finished(); }, 60));
+        EXPECT_TRUE(volume.is_whole());
+        r.pull(drive);
+    }
+}
+
+TEST(PassThrough, ALongEraseOfAnUnusedDriveNeitherHoldsUpARebuildNorIsEndedByTheControllersQueries)
+{
+    for (const u16 rotation_rate : {7200, 1}) {
+        SCOPED_TRACE(rotation_rate);
+        rig r({.disks = 3, .data_blocks = 1024, .traits = {.rotation_rate = rotation_rate}});
+        const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
+        msleep(5000);
+
+        std::atomic<unsigned> left = 1;
+        r.disk(2).on_command([&](const machine::ata_command &) {
+            return machine::fault{.delay_ns = left && left-- ? 900 * NS_PER_SECOND : 0};
+        });
+        const thread tool("tool", [] {
+            constexpr u8 PIO_IN = 0x08, IDENTIFY = 0xEC;  // in place of an erase
+            const bytes cdb{SCSI_ATA_PASS_THROUGH_16, PIO_IN, 0x0E, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, IDENTIFY, 0};
+            bytes data(512);
+            EXPECT_EQ(pass_through(command_for(host::drive_lun(2), cdb, CISS_XFER_READ), data).CommandStatus,
+                      CMD_SUCCESS);
+        });
+        msleep(400'000);
+        r.pull(0);
+        EXPECT_TRUE(reaches_state(0, VOL_DEGRADED));
+        r.plug(0, r.disk(0));
+        EXPECT_TRUE(reaches_state(0, VOL_OK));
+        EXPECT_FALSE(tool.finished());
+    }
 }
 
 }  // namespace
