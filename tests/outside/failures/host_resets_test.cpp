@@ -267,6 +267,19 @@ TEST(HostResets, AnOverdueCommandThatComesByItselfIsNotReset)
     EXPECT_FALSE(r.logged("LUN Reset from host"));
 }
 
+// The reset waits until the firmware has given up the disk.
+TEST(HostResets, AnOverdueCommandIsHandedBackByTheResetOfItsVolume)
+{
+    rig r({.disks = 1});
+    impatient_read read(visible_volume({.drives = {0}}));
+    r.disk(0).go_silent(machine::disk::silence::for_good);
+    scsi_execute(&read.command);
+    EXPECT_EQ(read.command.status(), SCSI_STATUS_CHECK_CONDITION);
+    EXPECT_FALSE(read.command.abandoned);
+    EXPECT_TRUE(logged_in_order(r, {"LUN Reset from host for unit U00", "Device has been successfully reset",
+                                    "abort for overdue command 0x28 succeeded"}));
+}
+
 TEST(HostResets, CommandsToAControllerThatHasLockedUpAreGivenUp)
 {
     rig r({.disks = 1});
