@@ -63,6 +63,7 @@
 #include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/records/events/event_notifier.h"
+#include "firmware/records/io_path.h"
 #include "firmware/records/memory_pools.h"
 #include "firmware/records/requests/host_transport.h"
 #include "firmware/records/requests/logical_pool.h"
@@ -88,7 +89,7 @@ namespace tarvo {
 namespace {
 
 constexpr int START_WAIT_SECONDS = 60;
-constexpr u32 PAUSE_WAIT_TICKS = 90 * TICKS_PER_SECOND;
+constexpr u32 IDLE_LIMIT_TICKS = 90 * TICKS_PER_SECOND;
 
 // Of the device indexes beyond the directly attached drives, 7 in 16 can hold an expander.
 constexpr u8 MANAGEMENT_DEVICES_PER = 7;
@@ -334,17 +335,25 @@ bool hold_hot_plug_if_idle()
     return true;
 }
 
+// A disk that takes seconds for each command can hold its arrival or a recovery up for minutes. Each command ends or
+// times out, so only the time in which no drive has any counts.
 bool wait_for_background_pause()
 {
-    const auto paused = [] {
-        return (host_background_paused || background_waiting_for_cli_bmic) && parse_ready_to_accept_cmd &&
-               hold_hot_plug_if_idle();
+    bool paused = false;
+    u32 idle_ticks = 0;
+    const auto paused_or_stuck = [&] {
+        paused = (host_background_paused || background_waiting_for_cli_bmic) && parse_ready_to_accept_cmd &&
+                 hold_hot_plug_if_idle();
+        idle_ticks += IoPathVars.physicals_outstanding == 0;
+        return paused || idle_ticks > IDLE_LIMIT_TICKS;
     };
 
     // The step that the background task is in may wait for a request that only this task can retry.
     if (current_task_id() == TASK_PARSE)
-        return dispatch_until(paused, PAUSE_WAIT_TICKS);
-    return wait_until(paused, PAUSE_WAIT_TICKS);
+        dispatch_without_limit(paused_or_stuck);
+    else
+        wait_without_limit(paused_or_stuck);
+    return paused;
 }
 
 }  // namespace

@@ -193,6 +193,18 @@ TEST(ModuleLife, TheUnloadLetsAHotPlugOrARecoveryComeToItsEnd)
     }
 }
 
+TEST(ModuleLife, TheUnloadWaitsForADiskThatTakesMinutesToArrive)
+{
+    rig r({.disks = 1, .mode = scheduler_mode::simulated});
+    machine::disk &arriving = r.new_disk();
+    arriving.answer_late(5 * NS_PER_SECOND);
+    r.plug(1, arriving);
+    msleep(1000);
+    const u64 start = clock_ns();
+    r.unload();
+    EXPECT_GT(clock_ns() - start, 100 * NS_PER_SECOND) << "it has arrived too soon to show anything";
+}
+
 TEST(ModuleLife, CallersThatRaceWithTheUnloadGetAnAnswerOrAnError)
 {
     for (const u64 seed : seeds(6)) {
