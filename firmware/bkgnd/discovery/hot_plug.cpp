@@ -526,8 +526,7 @@ void mark_for_rebuild(const returning_drive &it, unsigned unit)
     if (drive_being_rebuilt(drive))
         volume->set_volume_state(VOL_NEEDS_REBUILD);
     if (member || spare)
-        volume->set_member_state(drive,
-                                 state_on_return(unit, drive, it.as_it_left, it.served_to_the_end & unit_bit(unit)));
+        volume->set_member_state(drive, state_on_return(unit, drive, it.as_it_left, it.holds[unit]));
     if (member && (volume->volume_state == VOL_RPI_ONGOING || volume->volume_state == VOL_RPI_PENDING))
         (void)RPI_add_drive(drive, unit);  // it would only repeat the state tested above
     update_logical_unit_state(unit);

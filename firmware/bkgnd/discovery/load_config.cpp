@@ -52,6 +52,7 @@
 #include "firmware/volumes/ris/device_identifier.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/last_copies.h"
+#include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/replacement.h"
 #include "firmware/volumes/ris/ris_format.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -339,6 +340,17 @@ void let_unit_lie_dormant_if_short_of_drives(const load_state &load, unsigned un
         make_dormant(unit, ~at_hand);
 }
 
+// For when the host accepts what the drives hold. They may have left the unit one after the other.
+void note_data_on_drives(const load_state &load, unsigned unit)
+{
+    for (unsigned drive : bits_in(drives_where(is_present))) {
+        const drive_ris_entry &entry = load.drive_ris_data[drive];
+        const volume_account own = find_volume(entry.copy, *unit_cfg(unit));
+        if (own && (good_indexes(own) & drive_bit(entry.drive_id)))
+            sldd[unit].held[drive] = age_of_data(own.layout(), *unit_cfg(unit));
+    }
+}
+
 // Somebody has pulled a good drive instead of the failed one. Nothing is changed until it is put back.
 void mark_wrong_drive(load_state &load, unsigned drive)
 {
@@ -484,6 +496,8 @@ void reconcile_drives(load_state &load)
             reconsider_failed_unit(load, unit);
         else
             let_unit_lie_dormant_if_short_of_drives(load, unit);
+        if (is_dormant(unit) || layout->volume_state == VOL_FAILED)
+            note_data_on_drives(load, unit);
         recall_drives_behind(unit, drives_where([&](unsigned drive) {
                                  return is_present(drive) && load.drive_ris_data[drive].selected;
                              }));

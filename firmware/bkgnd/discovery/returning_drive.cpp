@@ -9,21 +9,21 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/volumes/ris/last_copies.h"
-#include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/ris_format.h"
 
 namespace tarvo {
 namespace {
 
-// After a restart only the drives themselves know which of them were there when the unit failed.
-bool has_served_to_the_end(unsigned unit, unsigned drive, const logical_data &own)
+// After a restart only the drives themselves know in which order they left the unit.
+data_age age_in(unsigned unit, unsigned drive, const logical_data &own)
 {
     interrupts_off lock;
     const logical_data &live = *unit_cfg(unit);
-    return live.volume_state == VOL_FAILED && drive_in_unit(drive, unit) &&
-           memcmp(own.page_83_data, live.page_83_data, sizeof own.page_83_data) == 0 &&
-           own.drive_state[drive] == MEMBER_OK && !own.replaced_marked_ok_map.has(drive) &&
-           compare_ages(own, live) == descent::same;
+    if (memcmp(own.page_83_data, live.page_83_data, sizeof own.page_83_data) != 0 ||
+        own.drive_state[drive] != MEMBER_OK || !drive_in_unit(drive, unit))
+        return AGE_UNKNOWN;
+    const data_age age = age_of_data(own, live);
+    return age == AGE_LATEST && own.replaced_marked_ok_map.has(drive) ? AGE_DOUBTFUL : age;
 }
 
 }  // namespace
@@ -50,8 +50,7 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
         logical_data own;
         memcpy(static_cast<void *>(&own), static_cast<const u8 *>(buffer) + offset % BLOCK_BYTES, sizeof own);
         layout_to_memory_form(&own);
-        if (has_served_to_the_end(unit, drive, own))
-            it.served_to_the_end |= unit_bit(unit);
+        it.holds[unit] = age_in(unit, drive, own);
     }
     return it;
 }

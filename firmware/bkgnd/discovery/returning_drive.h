@@ -1,14 +1,14 @@
 // What the record on a drive that is plugged in tells of its past in the volumes.
 #pragma once
 #include "firmware/base/records.h"
-#include "platform/types.h"
+#include "firmware/volumes/ris/lineage.h"
 
 namespace tarvo {
 
 struct returning_drive {
     unsigned drive;
-    bool as_it_left;        // the disk that was last seen at this index, and nobody has written its record since
-    u64 served_to_the_end;  // the failed units that have taken no write without it
+    bool as_it_left;            // the disk that was last seen at this index, and nobody has written its record since
+    data_age holds[MAX_UNITS];  // of the failed units that have it as a member
 };
 
 // Task context. Waits for the drive; the buffer is HOT_PLUG_BUFFER_SECTORS of memory that it can reach.

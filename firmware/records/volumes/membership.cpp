@@ -31,6 +31,29 @@ u32 data_drives(const logical_data *layout)
     return drives;
 }
 
+// The member and the spare that stands in for it.
+u32 drives_of_slot(const logical_data &layout, unsigned slot)
+{
+    return drive_bit(layout.drive_map[slot]) | drive_bit(layout.occupant(slot));
+}
+
+// Otherwise in parity.
+bool is_kept_in_copies(const logical_data &layout)
+{
+    const fault_tolerance_code level = layout.fault_tolerance_mode;
+    return level == FT_RAID0 || level == FT_RAID1 || level == FT_NWAY_MIRROR;
+}
+
+// The data positions that these drives hold a copy of, a bit each.
+u32 positions_held(const logical_data &layout, u32 drives)
+{
+    u32 positions = 0;
+    for (unsigned slot = 0; slot < layout.physical_drive_count; slot++)
+        if (drives & drives_of_slot(layout, slot))
+            positions |= drive_bit(slot % layout.primary_drive_count);
+    return positions;
+}
+
 struct slot_states {
     member_state_code member;
     member_state_code occupant;
@@ -155,17 +178,16 @@ bool can_be_served_from(const logical_data &layout, u32 drives)
 {
     const unsigned positions = layout.primary_drive_count;
     unsigned slots_with_data = 0;
-    u32 positions_with_data = 0;
-    for (unsigned slot = 0; slot < layout.physical_drive_count; slot++) {
-        if (drives & (drive_bit(layout.drive_map[slot]) | drive_bit(layout.occupant(slot)))) {
-            slots_with_data++;
-            positions_with_data |= drive_bit(slot % positions);
-        }
-    }
+    for (unsigned slot = 0; slot < layout.physical_drive_count; slot++)
+        slots_with_data += (drives & drives_of_slot(layout, slot)) != 0;
+    return (is_kept_in_copies(layout) ? count_bits(positions_held(layout, drives)) : slots_with_data) >= positions;
+}
 
-    const fault_tolerance_code level = layout.fault_tolerance_mode;
-    const bool by_copies = level == FT_RAID0 || level == FT_RAID1 || level == FT_NWAY_MIRROR;
-    return (by_copies ? count_bits(positions_with_data) : slots_with_data) >= positions;
+bool adds_nothing(const logical_data &layout, unsigned drive, u32 drives)
+{
+    if (!is_kept_in_copies(layout))
+        return can_be_served_from(layout, drives);
+    return !(positions_held(layout, drive_bit(drive)) & ~positions_held(layout, drives));
 }
 
 u32 configured_drives(const ris *image)

@@ -36,6 +36,9 @@ u32 member_mask(const logical_data *layout);
 // Whether these drives are enough to serve the layout, if they hold its data.
 bool can_be_served_from(const logical_data &layout, u32 drives);
 
+// Whether these drives have all that the member or spare could add to them.
+bool adds_nothing(const logical_data &layout, unsigned drive, u32 drives);
+
 // The members, the spares that stand in for them and the idle spares of all volumes of an image.
 u32 configured_drives(const ris *image);
 

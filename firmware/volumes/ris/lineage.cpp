@@ -87,4 +87,21 @@ descent compare_ages(const logical_data &a, const logical_data &b)
     return common ? descent::parted : descent::unknown;
 }
 
+data_age age_of_data(const logical_data &own, const logical_data &latest)
+{
+    switch (compare_ages(own, latest)) {
+    case descent::later:
+        return AGE_LATER;
+    case descent::same:
+        return AGE_LATEST;
+    case descent::earlier: {
+        const volume_ages known = ages_of(latest);
+        const auto missed = std::ranges::find(known.age, ages_of(own).age[0]) - known.age;
+        return static_cast<data_age>(AGE_LATEST + missed);
+    }
+    default:
+        return AGE_UNKNOWN;
+    }
+}
+
 }  // namespace tarvo

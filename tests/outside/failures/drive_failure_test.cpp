@@ -268,51 +268,96 @@ TEST(LossOfAVolume, IsUndoneByTheDiskThatLeftLastAlsoAfterAStartWithoutIt)
         host::raid_level level;
         std::vector<unsigned> members, spares, leave;
     } cases[] = {
-        {host::raid_level::raid1, {0, 1}, {}, {0, 1}},       {host::raid_level::raid1, {0, 1}, {}, {1, 0}},
-        {host::raid_level::raid1, {0, 1, 2, 3}, {}, {0, 2}}, {host::raid_level::raid5, {0, 1, 2}, {}, {0, 1}},
-        {host::raid_level::raid1, {0, 1}, {2}, {0, 1, 2}},   {host::raid_level::raid5, {0, 1, 2}, {3}, {0, 1, 3}},
+        {host::raid_level::raid1, {0, 1}, {}, {1, 0}},        {host::raid_level::raid1, {0, 1, 2, 3}, {}, {0, 2}},
+        {host::raid_level::raid5, {0, 1, 2}, {}, {0, 1}},     {host::raid_level::raid1, {0, 1}, {2}, {0, 1, 2}},
+        {host::raid_level::raid5, {0, 1, 2}, {3}, {0, 1, 3}},
     };
+    enum { GONE_AT_THE_START, GONE_BEFORE, GONE_TWICE };
     for (const auto &loss : cases)
-        for (const bool failed_in_use : {false, true})
-            for (const bool stale_first : {false, true}) {
-                const unsigned last = loss.leave.back(), stale = loss.leave[loss.leave.size() - 2];
-                SCOPED_TRACE(testing::Message()
-                             << int(loss.level) << " without " << last << failed_in_use << stale_first);
-                rig r({.disks = 5, .data_blocks = 1024});
-                filled_volume volume({.level = loss.level, .drives = loss.members, .spares = loss.spares});
-                const filled_volume other({.drives = {4}});
-                bool spared = !loss.spares.empty();
-                for (const unsigned bay : loss.leave) {
-                    if (bay == last && !failed_in_use)
-                        r.unload();
-                    r.pull(bay);
-                    if (bay == last)
-                        break;
-                    ASSERT_TRUE(eventually([=] { return !host::identify_drive(bay); }));
-                    ASSERT_TRUE(reaches_state(0, spared ? VOL_OK : VOL_DEGRADED));
-                    spared = false;
-                    volume.refill(bay + 2);
-                }
-                if (failed_in_use) {
-                    ASSERT_TRUE(reaches_state(0, VOL_FAILED));
-                    r.unload();
-                }
+        for (const auto story : {GONE_AT_THE_START, GONE_BEFORE, GONE_TWICE}) {
+            const bool stale_first = (&loss - cases + story) % 2 != 0;
+            const unsigned last = loss.leave.back(), stale = loss.leave[loss.leave.size() - 2];
+            SCOPED_TRACE(testing::Message()
+                         << int(loss.level) << " without " << last << ", story " << story << stale_first);
+            rig r({.disks = 5, .data_blocks = 1024});
+            filled_volume volume({.level = loss.level, .drives = loss.members, .spares = loss.spares});
+            const filled_volume other({.drives = {4}});
+            bool spared = !loss.spares.empty();
+            for (const unsigned bay : loss.leave) {
+                if (bay == last)
+                    break;
+                r.pull(bay);
+                ASSERT_TRUE(eventually([=] { return !host::identify_drive(bay); }));
+                ASSERT_TRUE(reaches_state(0, spared ? VOL_OK : VOL_DEGRADED));
+                spared = false;
+                volume.refill(bay + 2);
+            }
+            if (story != GONE_AT_THE_START) {
+                r.pull(last);
+                ASSERT_TRUE(reaches_state(0, VOL_FAILED));
+            }
+
+            for (int start = story == GONE_TWICE ? 0 : 1; start < 2; start++) {
+                r.unload();
+                r.pull(last);
+                r.pull(stale);
                 r.load();
                 ASSERT_EQ(host::find_volume(0)->state, VOL_FAILED);
-
                 for (const unsigned bay : {stale_first ? stale : last, stale_first ? last : stale}) {
                     r.plug(bay, r.disk(bay));
                     msleep(60'000);
                 }
                 EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
-                ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
-                ASSERT_TRUE(ok(host::rescan()));
-                EXPECT_TRUE(volume_holds(0, 0, volume.data));
-                ASSERT_TRUE(reaches_state(0, VOL_OK));
-                r.pull(last);
-                ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
-                EXPECT_TRUE(volume_holds(0, 0, volume.data));
             }
+            ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+            ASSERT_TRUE(ok(host::rescan()));
+            EXPECT_TRUE(volume_holds(0, 0, volume.data));
+            ASSERT_TRUE(reaches_state(0, VOL_OK));
+            r.pull(last);
+            ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+            EXPECT_TRUE(volume_holds(0, 0, volume.data));
+        }
+}
+
+// The latest data is gone for good. What is left must at least be of one moment.
+TEST(LossOfAVolume, IsNotPatchedUpFromDisksThatLeftAtDifferentTimes)
+{
+    enum { PLUGGED_IN, THERE_AT_THE_START };
+    for (const auto story : {PLUGGED_IN, THERE_AT_THE_START})
+        for (const unsigned first : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << "story " << story << ", first " << first);
+            rig r({.disks = 4, .data_blocks = 1024});
+            filled_volume volume({.level = host::raid_level::raid1_triple, .drives = {0, 1, 2}});
+            const filled_volume other({.drives = {3}});
+            r.pull(first);
+            ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+            volume.refill(2);
+            const bytes kept = volume.data;
+            r.pull(1 - first);
+            ASSERT_TRUE(eventually([=] { return !host::identify_drive(1 - first); }));
+            volume.refill(3);
+            r.unload();
+            r.pull(2);
+
+            for (const bool running : {false, true}) {
+                if (running)
+                    r.load();
+                if (running == (story == PLUGGED_IN))
+                    for (const unsigned bay : {first, 1 - first}) {
+                        r.plug(bay, r.disk(bay));
+                        if (running)
+                            msleep(60'000);
+                    }
+            }
+            EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+            ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+            ASSERT_TRUE(ok(host::rescan()));
+            EXPECT_TRUE(volume_holds(0, 0, kept));
+            ASSERT_TRUE(eventually([] { return host::sense_unit_status(0).rebuilding_map == 0; }));
+            r.pull(1 - first);
+            ASSERT_TRUE(eventually([=] { return !host::identify_drive(1 - first); }));
+            EXPECT_TRUE(volume_holds(0, 0, kept));
+        }
 }
 
 // No device has ever been at the absent member's index, so the port layer has no way to it.

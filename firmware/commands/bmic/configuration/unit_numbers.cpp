@@ -119,6 +119,8 @@ void swap_units(unsigned a, unsigned b)
     swap_shared(sldd[a].left_last, sldd[b].left_last);
     swap_shared(sldd[a].lost_writes, sldd[b].lost_writes);
     swap_shared(sldd[a].catching_up, sldd[b].catching_up);
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        swap_shared(sldd[a].held[drive], sldd[b].held[drive]);
 
     for (unsigned place = 0; place < array.expand_stuff.count; place++)
         follow_swap(array.expand_stuff.queue[place], a, b);

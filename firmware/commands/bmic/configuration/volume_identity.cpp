@@ -13,6 +13,7 @@
 #include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/device_identifier.h"
 
 namespace tarvo {
@@ -36,7 +37,7 @@ void give_new_identity(unsigned unit)
     generate_default_volume_label(unit);
     generate_page83_data(unit_cfg(unit)->page_83_data, global_ris->array_config.config_signature);
     invalidate_cache_for_volume(static_cast<u8>(unit));
-    sldd[unit].left_last = 0;
+    forget_returned_drives(unit);
     sldd[unit].lost_writes = 0;
     sldd[unit].catching_up = 0;
     SetPendingUAcondition(unit, UA_CONFIGURATION_CHANGED);

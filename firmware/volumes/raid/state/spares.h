@@ -17,6 +17,9 @@ struct unit_requests {
     shared<u32> left_last;    // a failed volume has lost them, without a write that they missed
     shared<u32> lost_writes;  // they have failed a flush since the host was last told
     shared<u32> catching_up;  // they are rebuilt for nothing else than that
+
+    // By drive: what each that is there again holds of the failed volume, as a `data_age`.
+    shared<u8> held[MAX_DRIVES];
 };
 extern unit_requests sldd[MAX_UNITS];
 

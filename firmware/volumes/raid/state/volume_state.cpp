@@ -8,6 +8,8 @@
 // Saving the record is left to the caller.
 #include "firmware/volumes/raid/state/volume_state.h"
 
+#include <algorithm>
+
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/cache/hooks.h"
 #include "firmware/records/cache_state.h"
@@ -256,18 +258,38 @@ void tell_host_of_return(unsigned unit, volume_state_code state)
     }
 }
 
-// A mirror that has failed takes every copy that comes back for a good one. Beside a disk that left last, one that left
-// earlier is out of date. That is in the record, because `left_last` is forgotten in a restart.
-void mark_outdated_copies(unsigned unit, logical_data *volume)
+u8 age_held(unsigned unit, unsigned drive)
 {
-    const u32 good = drives_where(
-        [volume](unsigned drive) { return drive_in_layout(volume, drive) && volume->drive_state[drive] == MEMBER_OK; });
-    const u32 current = drives_with_data(volume) | (good & sldd[unit].left_last);
-    if (!(good & sldd[unit].left_last) || !can_be_served_from(*volume, current))
-        return;
-    for (unsigned drive : bits_in(good & ~current)) {
-        volume->set_member_state(drive, MEMBER_REBUILD);
-        volume->replaced_marked_ok_map.remove(drive);
+    if (const u8 age = sldd[unit].held[drive]; age != AGE_UNKNOWN)
+        return age;
+    return sldd[unit].left_last & drive_bit(drive) ? AGE_LATEST : UINT8_MAX;
+}
+
+// A failed volume takes every member that comes back for a good one. Those that left earlier than they had to, or have
+// never held its data, are out of date beside the others. That is in the record, because `sldd` is forgotten in a
+// restart.
+void mark_outdated_members(unsigned unit, logical_data *volume)
+{
+    const auto remains = [volume](unsigned drive) {
+        return drive_in_layout(volume, drive) && volume->drive_state[drive] == MEMBER_OK;
+    };
+    u32 believed = drives_with_data(volume);
+    for (u32 rest = drives_where(remains) & ~believed; rest != 0;) {
+        u8 latest = UINT8_MAX;
+        for (unsigned drive : bits_in(rest))
+            latest = std::min(latest, age_held(unit, drive));
+
+        const u32 known_before = believed;
+        for (unsigned drive :
+             bits_in(rest & drives_where([=](unsigned each) { return age_held(unit, each) == latest; }))) {
+            rest &= ~drive_bit(drive);
+            if (!adds_nothing(*volume, drive, known_before)) {
+                believed |= drive_bit(drive);
+                continue;
+            }
+            volume->set_member_state(drive, MEMBER_REBUILD);
+            volume->replaced_marked_ok_map.remove(drive);
+        }
     }
 }
 
@@ -286,7 +308,7 @@ void update_current_layout(unsigned unit)
             report_exchange = latch_failed_drives && accepted && !sldd[unit].media_exchanged;
         } else {
             end_dormancy(unit);
-            sldd[unit].left_last = 0;
+            forget_returned_drives(unit);
             volume->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
             tell_host_of_return(unit, state);
         }
@@ -295,7 +317,7 @@ void update_current_layout(unsigned unit)
         sldd[unit].media_exchanged = 1;
 
     if (state == VOL_FAILED)
-        mark_outdated_copies(unit, volume);
+        mark_outdated_members(unit, volume);
 
     // `unit_state` may just have marked blank replacements MEMBER_OK. `_log_event` can release the global lock, so set
     // VOL_FAILED first: otherwise a read could be served from a blank drive.
@@ -375,17 +397,26 @@ void note_departure(unsigned unit, unsigned drive)
         offer_drives_behind(unit);
 }
 
-member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left, bool served_to_the_end)
+member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left, data_age holds)
 {
     assert_interrupts_off();
-    if (!as_it_left)
+    if (!as_it_left && holds != AGE_DOUBTFUL)
         sldd[unit].left_last &= ~drive_bit(drive);
-    if (served_to_the_end && unit_cfg(unit)->volume_state == VOL_FAILED)
+    const bool failed = unit_cfg(unit)->volume_state == VOL_FAILED;
+    sldd[unit].held[drive] = failed ? holds : AGE_UNKNOWN;
+    if (failed && (holds == AGE_LATEST || holds == AGE_LATER))
         sldd[unit].left_last |= drive_bit(drive);
     if (!(sldd[unit].left_last & drive_bit(drive)))
         return MEMBER_REBUILD;
     unit_cfg(unit)->replaced_marked_ok_map.add(drive);
     return MEMBER_OK;
+}
+
+void forget_returned_drives(unsigned unit)
+{
+    sldd[unit].left_last = 0;
+    for (shared<u8> &age : sldd[unit].held)
+        age = AGE_UNKNOWN;
 }
 
 void keep_outdated_drives_out(unsigned unit)

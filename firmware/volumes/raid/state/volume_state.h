@@ -3,6 +3,7 @@
 #pragma once
 #include "firmware/protocol/volume_codes.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/volumes/ris/lineage.h"
 
 namespace tarvo {
 
@@ -16,11 +17,14 @@ void update_global_drive_states();
 // The drive is about to be MEMBER_FAILED in the unit.
 void note_departure(unsigned unit, unsigned drive);
 
-// The state of a member that is back. `as_it_left`: it is the same disk, and hasn't been used elsewhere. If the unit
-// has failed without it, it holds all that it should, except what was only in its own cache. So it does if its record
-// says that it has `served_to_the_end`. It is then MEMBER_OK with its bit in `replaced_marked_ok_map`, and the host has
-// to accept it.
-member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left, bool served_to_the_end);
+// The state of a member that is back. `as_it_left`: it is the same disk, and hasn't been used elsewhere. `holds` is
+// what its own record says that it has of a failed unit. If the unit has failed without it, it holds all that it
+// should, except what was only in its own cache. It is then MEMBER_OK with its bit in `replaced_marked_ok_map`, and the
+// host has to accept it.
+member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left, data_age holds);
+
+// The unit has been taken back, or is another.
+void forget_returned_drives(unsigned unit);
 
 // The host accepts what the failed unit's drives hold. Fails those that are known to be out of date, if the others are
 // enough.
