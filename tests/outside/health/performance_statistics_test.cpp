@@ -106,7 +106,8 @@ TEST(PerformanceStatistics, ALateDiskShowsInItsLatencyAndARequestThatIsRepeatedC
     constexpr double LATE = LATE_MS * FINE_TICKS_PER_MS;
     EXPECT_NEAR(averaged.PhysicalDriveData[place.bay].PHYS_avg_request_latency, LATE, LATE / 20);
     EXPECT_NEAR(raw.PhysicalDriveData[place.bay].PHYS_avg_request_latency * 128, READS * LATE, LATE);
-    EXPECT_LT(averaged.PhysicalDriveData[v.places_of(v.STRIP)[0].bay].PHYS_max_request_latency, LATE / 20);
+    // The timer goes in steps of 10 ms, and one may fall into any read.
+    EXPECT_LE(averaged.PhysicalDriveData[v.places_of(v.STRIP)[0].bay].PHYS_max_request_latency, 10 * FINE_TICKS_PER_MS);
     EXPECT_NEAR(averaged.VolumeData[0].VOL_avg_read_latency, LATE / 2, LATE / 20);
     EXPECT_NEAR(averaged.VolumeData[0].VOL_max_read_latency, LATE, LATE / 20);
     EXPECT_NEAR(averaged.sample_interval, 40, 2);
