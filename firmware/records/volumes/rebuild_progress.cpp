@@ -6,6 +6,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/scsi_opcodes.h"
+#include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
 
 namespace tarvo {
@@ -15,6 +16,16 @@ shared<logical_data *> rp_logical;
 shared<u8> rebuild_needed;
 u32 rebuild_aborted_map;
 shared<bool> target_has_been_away;
+
+namespace {
+
+bool target_has_data(unsigned member, unsigned drive, u64 end)
+{
+    return rp.drive_rebuilding == drive && rp.big_blocks_left_to_rebuild != 0 && !target_has_been_away &&
+           (!rp.spare_copy || rp.replaced_drive == member) && end <= rp.large_current_block;
+}
+
+}  // namespace
 
 bool drive_being_rebuilt(unsigned drive)
 {
@@ -28,14 +39,15 @@ bool rebuildable_replacement(unsigned drive)
 
 bool reading_from_rebuilt_blocks(const preq_struct *preq, unsigned drive)
 {
-    if (rp.drive_rebuilding != drive || rp.unit != preq->logical->unit || rp.big_blocks_left_to_rebuild == 0 ||
-        target_has_been_away || (rp.spare_copy && preq->drive != rp.replaced_drive))
-        return true;
-
     u64 first;
     u32 count;
     scsi_cdb_to_lba(preq->cdb, &first, &count);
-    return is_read_command(preq) && first + count > rp.large_current_block;
+    return rp.unit != preq->logical->unit || !target_has_data(preq->drive, drive, first + count);
+}
+
+bool rebuild_has_passed(const logical_data *ld, unsigned member, unsigned drive, u64 end)
+{
+    return ld == get_logical_data(rp.unit) && target_has_data(member, drive, end);
 }
 
 void rebuild_set_read_error(u8 drive)

@@ -64,6 +64,9 @@ bool rebuildable_replacement(unsigned drive);
 // For a read of a drive that is to be rebuilt. Mind the sense: *true* means that the drive must NOT serve the read.
 bool reading_from_rebuilt_blocks(const preq_struct *preq, unsigned drive);
 
+// Whether the drive that is being rebuilt for a member of this layout already has its blocks before `end`.
+bool rebuild_has_passed(const logical_data *ld, unsigned member, unsigned drive, u64 end);
+
 void rebuild_set_read_error(u8 drive);
 
 }  // namespace tarvo

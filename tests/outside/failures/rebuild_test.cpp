@@ -256,6 +256,29 @@ TEST(RebuildOfALostBlock, EndsWhenItCannotBeMarkedOnTheNewDiskAndSucceedsOnceItI
     EXPECT_TRUE(v.reads_back());
 }
 
+// The new disk is as good as the old one where the rebuild has passed.
+TEST_P(Rebuild, ProtectsWhatItHasWrittenWhileItGoesOn)
+{
+    std::atomic<bool> has_passed{false};
+    guarded_volume v(GetParam(), {.spares = 1, .blocks_per_drive = THREE_ITERATIONS});
+    const u64 block = 100;
+    const auto places = v.places_of(block);
+    const unsigned bay = places[0].bay, lost = v.shape.has_parity() ? (bay + 1) % v.shape.drives : places[1].bay;
+
+    v.on_data_command(v.in_bay(v.shape.drives), [&](const ata_command &command, unsigned) {
+        if (!is_rebuild_command(command) || command.lba < ITERATION_BLOCKS)
+            return fault{};
+        has_passed = true;
+        return fault{.delay_ns = 5 * NS_PER_SECOND};
+    });
+    v.pull(lost);
+    ASSERT_TRUE(eventually([&] { return has_passed.load(); }, 600));
+
+    v.in_bay(bay).damage(places[0].block);
+    EXPECT_TRUE(v.reads_back(0, 2 * block));
+    EXPECT_EQ(v.info().state, VOL_REBUILDING);
+}
+
 // Its old data is lost, but the new data doesn't need that.
 TEST(RebuildBesideABadBlock, LetsTheHostWriteOverIt)
 {

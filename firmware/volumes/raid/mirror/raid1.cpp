@@ -5,6 +5,7 @@
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/xrram.h"
@@ -95,9 +96,9 @@ void multiblock_mapper_raid1(logical_request *lreq, logical_data *ld)
     map_striped_request(lreq, ld, plan);
 }
 
-// Calls `read` with the drive of each readable copy after the one that `drive` serves, until it reports success.
+// Calls `read` with the drive of each copy of these blocks after the one on `drive`, until it reports success.
 template <typename Read>
-bool read_other_copy(const logical_data *ld, u32 drive, Read read)
+bool read_other_copy(const logical_data *ld, u32 drive, u64 block, u32 count, Read read)
 {
     const int own_index = drive_from_physical_drive(drive, ld);
     if (own_index < 0)
@@ -105,7 +106,7 @@ bool read_other_copy(const logical_data *ld, u32 drive, Read read)
 
     for (u32 copy = 1; copy < ld->raid1; copy++) {
         const u32 index = (static_cast<u32>(own_index) + copy * ld->primary_drive_count) % ld->physical_drive_count;
-        const u8 source = readable_drive(ld, ld->drive_map[index]);
+        const u8 source = source_of_blocks(ld, ld->drive_map[index], block, count);
         if (source != NO_READABLE_DRIVE && read(source))
             return true;
     }
@@ -119,12 +120,16 @@ void regen_request_raid1(preq_struct *failed, u8 unit, logical_data *ld, bool *d
         return;
     }
 
+    u64 block;
+    u32 count;
+    scsi_cdb_to_lba(failed->cdb, &block, &count);
+
     const auto read_once = [=](u8 source) {
         prepare_regen_read(regen_request[0], failed, source);
         run_regen_reads(regen_request[0], 1, failed, unit, ld);
         return status_succeeded(regen_request[0]->driver_status);
     };
-    const bool delivered = read_other_copy(ld, failed->drive, [=](u8 source) {
+    const bool delivered = read_other_copy(ld, failed->drive, block, count, [=](u8 source) {
         return read_once(source) || (ld->drive_state[source] == MEMBER_OK && read_once(source));
     });
     failed->driver_status = delivered ? STATUS_RECOVERED : STATUS_FAILED;
@@ -148,7 +153,7 @@ void regen_request_raid1(preq_struct *failed, u8 unit, logical_data *ld, bool *d
         if (source != NO_READABLE_DRIVE && source != drive && read_sector(source))
             return status;
     }
-    return read_other_copy(ld, drive, read_sector) ? status : STATUS_FAILED;
+    return read_other_copy(ld, drive, block, 1, read_sector) ? status : STATUS_FAILED;
 }
 
 bool raid1_pba_to_lba(const logical_data *ld, u32 index, u64 drive_block, u64 *volume_block)

@@ -6,8 +6,8 @@
 #include "firmware/drives/core/sg.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/failure_reason.h"
-#include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/lockup.h"
@@ -61,13 +61,17 @@ void clear_recovery_buffer(u32 blocks)
 }
 
 // Links a read of the failed request's blocks from each other member of its group. False when one can't be read.
-bool prepare_source_reads(const preq_struct *failed, const logical_data *ld, u32 blocks)
+bool prepare_source_reads(const preq_struct *failed, const logical_data *ld)
 {
+    u64 block;
+    u32 blocks;
+    scsi_cdb_to_lba(failed->cdb, &block, &blocks);
+
     for (u32 index = 0, count = 0; count < ld->primary_drive_count; index++) {
         const u8 member = group_member(ld, failed->parity_group_number, index);
         if (member == failed->drive)
             continue;
-        const u8 source = readable_drive(ld, member);
+        const u8 source = source_of_blocks(ld, member, block, blocks);
         if (source == NO_READABLE_DRIVE)
             return false;
 
@@ -89,7 +93,7 @@ bool prepare_source_reads(const preq_struct *failed, const logical_data *ld, u32
 bool xor_sources(const preq_struct *failed, u8 unit, logical_data *ld, unsigned attempts, bool *met_unreadable)
 {
     const u32 blocks = get_block_count(failed);
-    while (attempts-- != 0 && prepare_source_reads(failed, ld, blocks)) {
+    while (attempts-- != 0 && prepare_source_reads(failed, ld)) {
         clear_recovery_buffer(blocks);
         run_regen_reads(regen_request[0], ld->primary_drive_count, failed, unit, ld);
 
@@ -173,7 +177,7 @@ void note_unreadable_source(const preq_struct *failed, const logical_data *ld)
 
 [[nodiscard]] request_status read_member_sector(const logical_data *ld, u32 member, u64 block, u8 how)
 {
-    const u8 source = readable_drive(ld, member);
+    const u8 source = source_of_blocks(ld, member, block, 1);
     return source == NO_READABLE_DRIVE ? STATUS_FAILED : regen_read_sector(source, block, 0, how);
 }
 
@@ -243,7 +247,7 @@ bool members_keep_new_data(const logical_data *ld, u64 block, const preq_struct 
 {
     for (const preq_struct *write = data_writes; write; write = write->next_request) {
         u64 new_data;
-        if (readable_drive(ld, write->drive) == NO_READABLE_DRIVE &&
+        if (source_of_blocks(ld, write->drive, block, 1) == NO_READABLE_DRIVE &&
             is_block_in_write_sequence(write->drive, block, write, &new_data))
             return false;
     }

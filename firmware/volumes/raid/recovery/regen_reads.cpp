@@ -3,7 +3,10 @@
 
 #include "firmware/drives/core/schedule_drive_request.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/recovery/error_task.h"
 
@@ -52,6 +55,16 @@ void settle_failed_write(preq_struct *failed, const logical_data *ld, bool *done
         failed->driver_status = STATUS_FAILED;
         *done_if_drive_fails = true;
     }
+}
+
+u8 source_of_blocks(const logical_data *ld, u32 member, u64 drive_block, u32 count)
+{
+    interrupts_off lock;
+    const u8 drive = serving_drive(ld, member);
+    const member_state_code state = ld->drive_state[drive];
+    const bool has_blocks =
+        state == MEMBER_OK || (state == MEMBER_REBUILD && rebuild_has_passed(ld, member, drive, drive_block + count));
+    return has_blocks ? drive : NO_READABLE_DRIVE;
 }
 
 bool in_data_area(const logical_data *ld, u64 drive_block)

@@ -13,6 +13,10 @@ void run_regen_reads(preq_struct *first, u32 count, const preq_struct *failed, u
 // A failed write is as good as done once its drive counts as failed, provided that the volume lives on without it.
 void settle_failed_write(preq_struct *failed, const logical_data *ld, bool *done_if_drive_fails);
 
+// The drive from which these blocks of a member can be read, else NO_READABLE_DRIVE. Unlike `readable_drive` it finds
+// them on a drive that is still being rebuilt, if that has come so far.
+u8 source_of_blocks(const logical_data *ld, u32 member, u64 drive_block, u32 count);
+
 bool in_data_area(const logical_data *ld, u64 drive_block);
 
 }  // namespace tarvo
