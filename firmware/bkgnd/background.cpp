@@ -142,6 +142,13 @@ bool nobody_but_host_pauses()
     return !background_paused && !disabled_background_paused && !paused_for_stop;
 }
 
+// For whatever can take days: a move that has yet to start gives the cache back meanwhile.
+void put_expansion_off()
+{
+    if (!IoPathVars.expand_running && buffer_is_claimed())
+        expand_deallocate_ram();
+}
+
 // The host may keep its pause up for as long as it likes, and a self-test may take hours. A drive that fails meanwhile
 // still has to show it, and the cache has to learn that its backup power is gone.
 void serve_bays_and_cache()
@@ -150,6 +157,7 @@ void serve_bays_and_cache()
     serve_drive_leds();
     if (!cache.power_up_flush)
         watch_backup_power();
+    put_expansion_off();
 }
 
 // A self-test may have begun before the last pass has taken back the acknowledgement of a pause that is over. Whoever
@@ -253,6 +261,11 @@ bool rebuild_step_due(u32 idle_ticks)
     return (!expansion_is_under_way() || IoPathVars.rebuild_running) && rebuild_iteration_needed(idle_ticks);
 }
 
+bool erase_step_due()
+{
+    return !expansion_is_under_way() && is_erase_needed();
+}
+
 // The order of these tests is the order of priority.
 bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
 {
@@ -260,6 +273,8 @@ bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
         return true;
     if ((mon_perf_after_hotplug || mon_perf_running) && try_monitor_step(forced, idle_ticks > 1))
         return true;
+    if (drive_test_needed || IoPathVars.rebuild_running || erase_step_due())
+        put_expansion_off();
     if (drive_test_needed) {
         background_drive_test();
         // The host may have asked for hours of it. A volume that has lost its redundancy can't wait so long.
@@ -271,11 +286,10 @@ bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
         rebuild();
         return true;
     }
-    if (!expansion_is_under_way() && is_erase_needed()) {
+    // An erase can take days. Expansions wait for its end, but not the scans: one may be building redundancy.
+    if (erase_step_due())
         erase(now);
-        return false;
-    }
-    if (expansion_step_due(idle_ticks) && expand())
+    else if (expansion_step_due(idle_ticks) && expand())
         return true;
     if (mon_perf_needed && try_monitor_step(forced, idle_ticks != 0))
         return true;

@@ -1,6 +1,8 @@
 // Volumes are given other drives, levels and strips while the host uses them.
 #include "firmware/protocol/bmic/identify_controller_reply.h"
 #include "firmware/records/volumes/ris.h"
+#include "host/cache.h"
+#include "host/erase.h"
 #include "tests/support/moving_volume.h"
 #include "tests/support/stored_record.h"
 
@@ -151,6 +153,29 @@ TEST(Expansion, AMirrorThatGrowsWithAnotherStripMovesNothingAndKnowsWhatWasWritt
         r.plug(1, r.new_disk());
         ASSERT_TRUE(reaches_state(0, VOL_OK));
         r.pull(0);
+        r.check_every_block();
+    }
+}
+
+TEST(Expansion, GivesTheCacheBackWhileAnEraseOrAPauseMakesItWait)
+{
+    for (const bool by_pause : {false, true}) {
+        moving_rig r;
+        volume_ledger &volume = r.add_volume({.drives = {0, 1}, .blocks = 8192});
+        host::set_cache({.more_cache_cfg_flags = 0x400});
+        volume.write(0, 8192);
+        r.slow_disks_down(NS_PER_SECOND);
+
+        // The cache is emptied for the move.
+        host::change_volume(0, {.drives = drives{0, 1, 2}});
+        ASSERT_TRUE(eventually([] { return !host::is_on(host::sense_cache()); }));
+        ASSERT_TRUE(by_pause ? ok(host::bmic_write(BMIC_BKGND_DISABLE, {})) : ok(host::start_erase(5)));
+        EXPECT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
+        EXPECT_EQ(host::find_volume(0)->state, VOL_NEEDS_EXPAND);
+
+        r.slow_disks_down(0);
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+        r.finish_moves();
         r.check_every_block();
     }
 }

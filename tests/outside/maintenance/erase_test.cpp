@@ -4,6 +4,7 @@
 
 #include "firmware/protocol/bmic/fault_buffers.h"
 #include "firmware/protocol/bmic/monitor_replies.h"
+#include "firmware/protocol/bmic/surface_status_reply.h"
 #include "host/drive_firmware.h"
 #include "host/erase.h"
 #include "machine/microcode.h"
@@ -141,6 +142,21 @@ TEST(Erase, GoesOnAfterPowerCutsAndSkipsNothingThatTheCacheHasLost)
         r.cut_power();
         EXPECT_TRUE(is_zero(r.disk(2)));
     }
+}
+
+// It may take days, and the first scan is what makes a new volume redundant.
+TEST(Erase, LetsVolumesBeScannedMeanwhile)
+{
+    erase_rig r;
+    r.disk(2).answer_late(NS_PER_SECOND / 2);
+    ASSERT_TRUE(ok(host::start_erase(2)));
+    const auto scanned = [] {
+        return host::bmic_read(BMIC_SENSE_SURFACE, sizeof(surface_status_reply))
+            .as<surface_status_reply>()
+            .pass_count[0];
+    };
+    EXPECT_TRUE(eventually([&] { return scanned() != 0; }, 100));
+    EXPECT_EQ(sense_erase(2).state(), running);
 }
 
 TEST(Erase, WritesAgainWhatTheCacheMayHaveLostInAReset)
