@@ -143,7 +143,7 @@ bool may_take_hours(const preq_struct *preq)
 // same would time out, and the reset would end the erase. So it is told that the disk is busy.
 bool leaves_disk_to_host(const preq_struct *preq)
 {
-    return is_internal(preq) && (is_query(preq) || is_ata_pass_through(preq)) && !passes_while_disabled(preq) &&
+    return is_internal(preq) && (is_query(preq) || is_ata_pass_through(preq)) && !passes_during_scan(preq) &&
            drive_params[preq->actual_drive].drive_present && !configured(preq->actual_drive);
 }
 

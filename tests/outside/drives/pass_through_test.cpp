@@ -199,7 +199,7 @@ TEST(PassThrough, ALongEraseOfAnUnusedDriveNeitherHoldsUpARebuildNorIsEndedByThe
     for (const u16 rotation_rate : {7200, 1}) {
         SCOPED_TRACE(rotation_rate);
         rig r({.disks = 3, .data_blocks = 1024, .traits = {.rotation_rate = rotation_rate}});
-        const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
+        filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
         msleep(5000);
 
         std::atomic<unsigned> left = 1;
@@ -214,9 +214,13 @@ TEST(PassThrough, ALongEraseOfAnUnusedDriveNeitherHoldsUpARebuildNorIsEndedByThe
                       CMD_SUCCESS);
         });
         msleep(400'000);
-        r.pull(0);
+        r.disk(0).on_command([](const machine::ata_command &command) {
+            return machine::fault{.kind = command.is_write() ? machine::fault::abort : machine::fault::none};
+        });
+        volume.refill(2);
         EXPECT_TRUE(reaches_state(0, VOL_DEGRADED));
-        r.plug(0, r.disk(0));
+        r.pull(0);
+        r.plug(0, r.new_disk());
         EXPECT_TRUE(reaches_state(0, VOL_OK));
         EXPECT_FALSE(tool.finished());
     }
