@@ -163,6 +163,10 @@ constexpr u8 CACHE_NVRAM_SOURCES_DEPLETED = 0x04;
 constexpr u8 CACHE_NVRAM_SOURCES_DISCONNECTED = 0x08;
 constexpr u8 CACHE_NVRAM_FLASH_MISSING = 0x10;
 
+// `loss_not_reported`.
+constexpr u8 LOSS_BY_BACKUP = 0x01;
+constexpr u8 LOSS_BY_RESTORE = 0x02;
+
 struct cache_nvram_image {
     le16 read_errors;
     le16 write_errors;
@@ -177,7 +181,7 @@ struct cache_nvram_image {
     le16 ram_drive_number;
     u8 diags_data_retention_reboots;
     u8 mated_controller;
-    u8 loss_not_reported;  // a backup or a restore has failed, and no host has asked since
+    u8 loss_not_reported;  // what has failed, and no host has asked since
     u8 reserved[9];
     u8 checksum[2];  // the second makes all bytes up to it sum to 0
     u8 write_protected[128];

@@ -283,6 +283,36 @@ TEST(Backup, AfterAFailedBackupOrRestoreNothingReachesADiskAndTheHostIsToldOnce)
     }
 }
 
+// The module itself forgets with the second cut.
+TEST(Backup, ALossIsReportedEvenIfThePowerFailsAgainDuringTheStartThatFindsIt)
+{
+    const struct {
+        machine::backup_fault fault;
+        u16 code;
+    } rows[] = {{{.charge_ns = NS_PER_SECOND / 10}, 27}, {{.restore = RESTORE_ECC_ERROR}, 28}};
+    for (const auto &row : rows) {
+        SCOPED_TRACE(row.code);
+        backed_volume v;
+        ASSERT_TRUE(v.write_is_posted());
+        v.cut_power();
+        v.misbehave(row.fault);
+        v.restart(false);
+        v.i2c().after_page_write([&](machine::i2c_place place) {
+            if (place.address == machine::LOCAL_NVRAM.address)
+                v.cut_power();
+        });
+        ASSERT_TRUE(v.run_until_power_cut([&] { v.load(); }));
+        v.i2c().after_page_write(nullptr);
+        v.misbehave({});
+
+        v.restart();
+        EXPECT_TRUE(cache_is_off(row.code));
+        EXPECT_TRUE(loss_is_reported());
+        v.restart();
+        EXPECT_FALSE(loss_is_reported());
+    }
+}
+
 TEST(Backup, ALossIsNotReportedAgainByAStartWithThePowerKept)
 {
     backed_volume v;

@@ -117,9 +117,19 @@ void examine_restore(const fbwc_flash_status &flash)
     note_preserved_memory(pic_event::restore);
 }
 
+// The microcontroller forgets a failure with the next loss of power, which may come before its code is saved.
+void recall_loss()
+{
+    interrupts_off lock;
+    pic.backup_error = cache_nvram_contents.loss_not_reported & LOSS_BY_BACKUP;
+    pic.restore_error = cache_nvram_contents.loss_not_reported & LOSS_BY_RESTORE;
+}
+
 void examine_power_events(const pic_status &status, const fbwc_flash_status &flash)
 {
     const u8 events = status.status_1 & PIC_POWER_EVENTS;
+    if (events == 0)
+        recall_loss();
     if (events == 0 && pic.removable_flash_found)
         return gb_pic_check_blackout_using_hal_api_status();
 
@@ -169,8 +179,9 @@ void remember_loss()
 {
     {
         interrupts_off lock;
-        cache_nvram_contents.loss_not_reported |= pic.backup_error || pic.restore_error;
-        if (!cache_nvram_contents.loss_not_reported) {
+        u8 &news = cache_nvram_contents.loss_not_reported;
+        news |= (pic.backup_error ? LOSS_BY_BACKUP : 0) | (pic.restore_error ? LOSS_BY_RESTORE : 0);
+        if (!news) {
             pic.previous_errors = GB_PREVIOUS_BACKUP_ERROR | GB_PREVIOUS_RESTORE_ERROR;
             return;
         }
