@@ -180,7 +180,10 @@ void remember_loss()
     {
         interrupts_off lock;
         u8 &news = cache_nvram_contents.loss_not_reported;
-        news |= (pic.backup_error ? LOSS_BY_BACKUP : 0) | (pic.restore_error ? LOSS_BY_RESTORE : 0);
+        if (pic.backup_error)
+            news |= LOSS_BY_BACKUP;
+        if (pic.restore_error)
+            news |= LOSS_BY_RESTORE;
         if (!news) {
             pic.previous_errors = GB_PREVIOUS_BACKUP_ERROR | GB_PREVIOUS_RESTORE_ERROR;
             return;
