@@ -15,6 +15,7 @@
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/line_states.h"
 #include "firmware/cache/lines/request_lines.h"
+#include "firmware/cache/status/cache_status.h"
 #include "firmware/cache/status/preservation.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
@@ -49,6 +50,14 @@ bool leaves_data_out(const logical_request *lreq)
                        [](const sg_element &element) { return element.address == BIT_BUCKET_ADDRESS; });
 }
 
+// Backed memory is as safe as the media, unless it has no backup or a later flush will only move the data into the
+// drives' own caches.
+bool has_to_reach_media(const logical_request *lreq)
+{
+    return lreq->request_type.has(RT_FORCED_TO_MEDIA) &&
+           (global_ris->ctlr.drive_cfg_flags.has(DRIVE_CFG_HONOUR_FUA) || allow_caching_despite_fbwc_state());
+}
+
 // It may have a torn row to mend, or be counted among the writes in flight until it comes back from the drives.
 bool has_set_out_before(const logical_request *lreq)
 {
@@ -59,7 +68,7 @@ bool may_be_posted(const logical_request *lreq, const cache_volume_record &volum
 {
     return lreq->command == BMIC_WRITE && !has_set_out_before(lreq) && !cache.write_through_reasons &&
            (!volume.ssd_volume || volume.parity_volume) && state_allows_posting(lreq->volume->volume_state) &&
-           !leaves_data_out(lreq);
+           !leaves_data_out(lreq) && !has_to_reach_media(lreq);
 }
 
 // Tells whether the write is sequential.

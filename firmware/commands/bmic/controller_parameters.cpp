@@ -11,7 +11,6 @@
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/hooks.h"
-#include "firmware/commands/parse/dispatch.h"
 #include "firmware/drives/core/elevator.h"
 #include "firmware/drives/core/sg.h"
 #include "firmware/drives/drive/drive_cache.h"
@@ -128,16 +127,13 @@ parameters fetch_wanted(logical_request *lreq, const parameters &old)
     return wanted;
 }
 
-// SYNCHRONIZE CACHE has left lines dirty because the drives had no volatile cache for them to be lost in later, and
-// writes that were to go to the media are on their way without a flush behind them. So all of that must have arrived
-// before the drives' caches change. False when lines are stuck.
-bool make_way_for_drive_caches(logical_request *lreq, const parameters &old, const parameters &wanted)
+// SYNCHRONIZE CACHE has left lines dirty because the drives had no volatile cache for them to be lost in later. So
+// these must have arrived before the drives' caches change. False when lines are stuck.
+bool make_way_for_drive_caches(const parameters &old, const parameters &wanted)
 {
     const drive_cfg_bits changed{static_cast<u8>(old.drive_cfg_flags ^ wanted.drive_cfg_flags)};
-    if (!changed.has(DRIVE_CFG_WRITE_CACHE_ON | DRIVE_CFG_WRITE_CACHE_OFF))
-        return true;
-    wait_for_other_host_requests(lreq);
-    return !cache_holds_dirty_data() || cease_cache_activity(false);
+    return !changed.has(DRIVE_CFG_WRITE_CACHE_ON | DRIVE_CFG_WRITE_CACHE_OFF) || !cache_holds_dirty_data() ||
+           cease_cache_activity(false);
 }
 
 void set_variables(const parameters &wanted)
@@ -256,7 +252,7 @@ handler_result bmic_set_controller_parameters(logical_request *lreq)
     const bool record_changes = has_record && would_change_record(wanted);
     if (record_changes && IoPathVars.abnormal_volume_state)  // the change could not be saved
         return finish_command(lreq, STATUS_FAILED);
-    if (!make_way_for_drive_caches(lreq, old, wanted)) {
+    if (!make_way_for_drive_caches(old, wanted)) {
         sob_passfail(true, "Unable to flush dirty data\n");
         return finish_command(lreq, STATUS_FAILED);
     }

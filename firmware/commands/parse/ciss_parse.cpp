@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"
 #include "firmware/commands/parse/ciss_transport.h"
@@ -17,7 +16,6 @@
 #include "firmware/records/requests/logical_request.h"
 #include "firmware/records/requests/retry_counts.h"
 #include "firmware/records/sampling_state.h"
-#include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/tasks/task_control.h"
 
 namespace tarvo {
@@ -52,17 +50,6 @@ bool addresses_volume(const CommandList_struct *list)
     const ciss_lun &lun = list->LunAddrBytes;
     return lun.mode() == CISS_ADDRESS_VOLUME && lun[1] == 0 && lun[2] == 0 &&
            ciss_type_of(list->TypeAttrDir) == CISS_TYPE_COMMAND;
-}
-
-u8 write_command(const u8 *cdb)
-{
-    if (!(cdb[1] & CDB_FUA))
-        return BMIC_WRITE;
-
-    const ris *record = global_ris;
-    const bool honoured =
-        !record || (record->ctlr.drive_cfg_flags & DRIVE_CFG_HONOUR_FUA) || allow_caching_despite_fbwc_state();
-    return honoured ? BMIC_WRITE_TO_MEDIA : BMIC_WRITE;
 }
 
 void decode_range(logical_request *lreq)
@@ -101,7 +88,7 @@ void decode_volume_command(logical_request *lreq)
     case SCSI_WRITE_10:
     case SCSI_WRITE_12:
     case SCSI_WRITE_16:
-        return classify(lreq, write_command(cdb), RT_READ_WRITE);
+        return classify(lreq, BMIC_WRITE, RT_READ_WRITE | (cdb[1] & CDB_FUA ? RT_FORCED_TO_MEDIA : lreq_type{}));
     case CISS_BMIC_EXT_READ:
     case CISS_BMIC_EXT_WRITE:
         return classify(lreq, cdb[1], {});

@@ -183,7 +183,6 @@ handler_result send_to_drives(logical_request *lreq, logical_data *ld)
     }
 
     if (is_write(lreq)) {
-        // Drives' caches that are off may be on before the write has got there.
         if (std::exchange(lreq->command, BMIC_WRITE) == BMIC_WRITE_TO_MEDIA)
             lreq->request_type |= RT_FORCED_TO_MEDIA;
         note_write(lreq, ld);

@@ -18,6 +18,7 @@
 #include "firmware/drives/core/queue_drive_request.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/sequence.h"
+#include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/monitor_data.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/cache_state.h"
@@ -310,7 +311,9 @@ logical_request *complete_one(logical_request *lreq)
     run_second_callback(lreq);
     if (!run_callback(lreq))
         return nullptr;
-    if (lreq->request_type.has(RT_FORCED_TO_MEDIA) && !status_failed(lreq->status)) {
+    // Caches that were off when the write set out may have been on when it got there.
+    if (lreq->request_type.has(RT_FORCED_TO_MEDIA) && !status_failed(lreq->status) &&
+        unit_has_drive_caches_on(lreq->unit)) {
         have_drives_flushed(lreq);
         return nullptr;
     }

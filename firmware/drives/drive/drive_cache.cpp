@@ -235,7 +235,7 @@ void allow_drive_caches()
 bool unit_has_drive_caches_on(unsigned unit)
 {
     return drives_where([=](unsigned drive) {
-               return drive_params[drive].write_cache_is_enabled && drive_in_unit(drive, unit);
+               return drive_params[drive].write_cache_is_enabled && serves_unit(drive, unit);
            }) != 0;
 }
 

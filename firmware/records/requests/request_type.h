@@ -47,7 +47,7 @@ constexpr lreq_type RT_STRICT_READ{0x200000};          // a recovered error coun
 constexpr lreq_type RT_NO_RETRY_MASK = RT_RESET_RECOVERY | RT_NO_RECOVERY | RT_STRICT_READ;
 
 constexpr lreq_type RT_COALESCED{0x400000};
-constexpr lreq_type RT_FORCED_TO_MEDIA{0x800000};   // a write that is answered only when the drives have flushed it
+constexpr lreq_type RT_FORCED_TO_MEDIA{0x800000};   // a write that is answered only when no loss of power can undo it
 constexpr lreq_type RT_CONTROLLER_SCSI{0x1000000};  // a SCSI command that the controller answers itself
 constexpr lreq_type RT_READ_WRITE{0x2000000};       // a read or write with blocks
 constexpr lreq_type RT_SCSI_MASK = RT_CONTROLLER_SCSI | RT_READ_WRITE;

@@ -162,7 +162,7 @@ TEST(DrivesCachesOn, SynchronizeCacheSucceedsBesideStuckLinesOfAnotherVolume)
     EXPECT_TRUE(well.is_whole());
 }
 
-enum class come_on { after_a_pause, by_the_console };
+enum class come_on { after_a_pause, by_the_console, by_the_host };
 
 TEST(DrivesCachesOn, SynchronizeCacheHasCountedWithThemWhileTheyWereOff)
 {
@@ -198,17 +198,16 @@ TEST(DrivesCachesOn, SynchronizeCacheHasCountedWithThemWhileTheyWereOff)
     }
 }
 
-// By the host's settings, or at the end of a pause. Parity writes wait for the slow disk's reads, and reach the others
-// when those have their caches on.
+// Parity writes wait for the slow disk's reads, and reach the others when those have their caches on.
 TEST(DrivesCachesOn, AForcedWriteThatIsUnderWayWhenTheyComeOnOutlivesThePower)
 {
     constexpr unsigned WRITERS = 100, DISKS = 3, APART = 16;
-    for (const u64 seed : seeds(2)) {
+    for (const u64 seed : seeds(3)) {
         SCOPED_TRACE(command_to_repeat(seed));
+        const come_on how{int(seed % 3)};
         rig r({.disks = DISKS, .data_blocks = 1024, .seed = seed});
         const filled_volume volume({.level = raid5, .drives = {0, 1, 2}, .blocks = WRITERS * APART});
-        const bool after_a_pause = seed % 2;
-        if (after_a_pause) {
+        if (how == come_on::after_a_pause) {
             turn_drive_caches_on(r, DISKS);
             ASSERT_TRUE(ok(host::ciss({}, {{SCSI_BMIC_DATA_OUT, 0, 0, 0, 0, HOT_PLUG_TOO, BMIC_BKGND_DISABLE}})));
         }
@@ -240,8 +239,10 @@ TEST(DrivesCachesOn, AForcedWriteThatIsUnderWayWhenTheyComeOnOutlivesThePower)
                     }
                 });
             msleep(1000 + seed);
-            if (after_a_pause) {
+            if (how == come_on::after_a_pause) {
                 EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+            } else if (how == come_on::by_the_console) {
+                r.console("set drive_cfg_flags " + std::to_string(DRIVE_CFG_WRITE_CACHE_ON.bits));
             } else {
                 controller_parameter_buffer wanted = host::sense_parameters();
                 wanted.drive_cfg_flags |= DRIVE_CFG_WRITE_CACHE_ON.bits;
