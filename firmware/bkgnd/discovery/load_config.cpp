@@ -12,6 +12,7 @@
 #include <algorithm>
 
 #include "firmware/bkgnd/discovery/array_roaming.h"
+#include "firmware/bkgnd/discovery/arrivals.h"
 #include "firmware/bkgnd/discovery/box_roaming.h"
 #include "firmware/bkgnd/discovery/box_table.h"
 #include "firmware/bkgnd/discovery/discovery.h"
@@ -64,7 +65,7 @@ namespace {
 
 struct load_state {
     drive_ris_entry drive_ris_data[MAX_DRIVES];
-    ris_save arrived_with[MAX_DRIVES];  // of each drive's own copy, also if it is brought up to the chosen one
+    ris_save arrived_with[MAX_DRIVES];  // the last under which each drive may have been written, by its own copy
     ris_copy_set copies;
     const ris *chosen;
     drives_behind behind;
@@ -129,7 +130,7 @@ void install(load_state &load, ris *image, const ris *chosen)
     HandleMissingBox(load.drive_ris_data);
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (const ris *copy = load.drive_ris_data[drive].copy)
-            load.arrived_with[drive] = save_in(copy);
+            load.arrived_with[drive] = last_save_in_service(copy, load.drive_ris_data[drive].drive_id);
     load.behind = select_drives_behind(chosen, load.drive_ris_data);
     load.changed = (load.behind.joining | load.behind.others) != 0;
     if (expansion_lost_its_cache())
@@ -624,7 +625,8 @@ bool lacks_its_copy(unsigned drive)
 }
 
 // The drives have been saved last by another controller. A cache module there, or one here, may hold posted writes for
-// them, and tells by their saves whether they have been used without it.
+// them, and tells by their saves whether they have been used without it. The last save may also be one that says that
+// they haven't.
 bool are_awaited_elsewhere(const load_state &load)
 {
     const auto had_module = [&](unsigned drive) {
@@ -634,7 +636,16 @@ bool are_awaited_elsewhere(const load_state &load)
     const ris_save last = save_in(load.chosen);
     const bool saved_here = local_nvram_contents.global_config_sig == last.config_signature &&
                             local_nvram_contents.last_save_count == last.save_count;
-    return !saved_here && (cache_board_present() || drives_where(had_module) != 0);
+    return tells_arrivals(load.chosen) || (!saved_here && (cache_board_present() || drives_where(had_module) != 0));
+}
+
+// One save could be that module's own, which the power has cut. No volume takes a write before the second has ended.
+void save_for_module_elsewhere(const load_state &load)
+{
+    tell_arrivals(load.arrived_with);
+    save_ris();
+    forget_arrivals();
+    save_ris_and_wait();
 }
 
 void finish_interrupted_remap(const load_state &load)
@@ -686,11 +697,9 @@ void bring_into_service(load_state &load, bool start_rebuild)
         return;
     bring_drives_up_to_date(load);
 
-    // One save could be that module's own, which the power has cut.
-    const bool awaited_elsewhere = are_awaited_elsewhere(load);
-    if (load.changed || awaited_elsewhere || drives_where(lacks_its_copy) != 0)
-        save_ris();
-    if (awaited_elsewhere)
+    if (are_awaited_elsewhere(load))
+        save_for_module_elsewhere(load);
+    else if (load.changed || drives_where(lacks_its_copy) != 0)
         save_ris();
     forget_given_up_data(with_given_up_data);
     finish_interrupted_remap(load);

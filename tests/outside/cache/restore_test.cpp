@@ -575,15 +575,17 @@ TEST(DataOfAnAbsentVolume, OutlastsAPowerCutWhileItsDiskJoinsAYoungerConfigurati
     }
 }
 
-// The power cuts the first save there: disk 'a' gets the record, and 'b' has yet to.
-void visit_for_half_a_save(travelling_disks &disks)
+// The power cuts the save with this number there: disk 'a' gets the record, and 'b' has yet to.
+void visit_for_half_a_save(travelling_disks &disks, unsigned number)
 {
     rig &r = disks.start("ab", {.nvram = OTHER_NVRAM.nvram, .load = false});
+    std::atomic<unsigned> seen_by_a = 0, seen_by_b = 0;
     disks['a'].on_command([&](const machine::ata_command &command) {
-        return is_save(command) ? machine::fault{.after = [&r] { r.cut_power(); }} : machine::fault{};
+        return is_save(command) && seen_by_a++ == number ? machine::fault{.after = [&r] { r.cut_power(); }}
+                                                         : machine::fault{};
     });
     disks['b'].on_command([&](const machine::ata_command &command) {
-        return is_save(command) ? machine::fault{.only_blocks = 0} : machine::fault{};
+        return is_save(command) && seen_by_b++ == number ? machine::fault{.only_blocks = 0} : machine::fault{};
     });
     ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
     for (char name : {'a', 'b'})
@@ -592,33 +594,39 @@ void visit_for_half_a_save(travelling_disks &disks)
     ASSERT_EQ(save_count('b') + 1, save_count('a'));
 }
 
-TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutTheFirstSaveThereAndThenTheStartAtHome)
+TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutASaveBeforeServiceThereAndThenTheStartAtHome)
 {
     const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
-    for (const bool mirrored : {false, true}) {
-        for (const bool carried_out : {false, true}) {
-            bool cut = true;
-            for (unsigned number = 0; cut && !HasFailure(); number++) {
-                SCOPED_TRACE(testing::Message()
-                             << "mirrored " << mirrored << ", save " << number << ", carried out " << carried_out);
-                travelling_disks disks;
-                disks.start("ab", home);
-                std::optional<filled_volume> other;
-                if (!mirrored)
-                    other.emplace(host::volume_request{.drives = {0}});
-                filled_volume volume(mirrored ? host::volume_request{.level = RAID1.level, .drives = {0, 1}}
-                                              : host::volume_request{.drives = {1}},
-                                     2);
-                host::set_cache(HOLDING_DIRTY_LINES);
-                volume.refill(3);
-                disks->cut_power();
-                ASSERT_FALSE(same_blocks(disks['b'].peek(0, 384), volume.data));
-                visit_for_half_a_save(disks);
+    for (const unsigned save_there : {0, 1}) {
+        for (const bool mirrored : {false, true}) {
+            for (const bool carried_out : {false, true}) {
+                bool cut = save_there == 0 || carried_out != mirrored;
+                for (unsigned number = 0; cut && !HasFailure(); number++) {
+                    SCOPED_TRACE(testing::Message() << "save " << save_there << " there, mirrored " << mirrored
+                                                    << ", save " << number << ", carried out " << carried_out);
+                    travelling_disks disks;
+                    disks.start("ab", home);
+                    std::optional<filled_volume> other;
+                    if (!mirrored)
+                        other.emplace(host::volume_request{.drives = {0}});
+                    filled_volume volume(mirrored ? host::volume_request{.level = RAID1.level, .drives = {0, 1}}
+                                                  : host::volume_request{.drives = {1}},
+                                         2);
+                    host::set_cache(HOLDING_DIRTY_LINES);
+                    volume.refill(3);
 
-                cut = cut_start_at(disks, "ab", home, number, carried_out);
-                disks.start("ab", home);
-                EXPECT_TRUE(volume.is_whole());
-                EXPECT_TRUE(!other || other->is_whole());
+                    // Disk 'a' alone can't tell the second save there from any later one.
+                    if (other && save_there == 0)
+                        other->refill(4);
+                    disks->cut_power();
+                    ASSERT_FALSE(same_blocks(disks['b'].peek(0, 384), volume.data));
+                    visit_for_half_a_save(disks, save_there);
+
+                    cut = cut_start_at(disks, "ab", home, number, carried_out);
+                    disks.start("ab", home);
+                    EXPECT_TRUE(volume.is_whole());
+                    EXPECT_TRUE(!other || other->is_whole());
+                }
             }
         }
     }
@@ -677,6 +685,74 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
         disks.start("a", home);
         volume.unit = host::list_volumes().back().unit;
         EXPECT_TRUE(volume.is_whole());
+    }
+}
+
+// A later save that is cut looks much like one of the start's. Firmware that saved only once there left the very counts
+// that a cut of the second save does now.
+TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughThePowerCutsTheNextSave)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    for (const bool saved_once : {false, true}) {
+        SCOPED_TRACE(saved_once);
+        travelling_disks disks;
+        disks.start("ab", home);
+        filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        mirror.refill(2);
+        disks->cut_power();
+        const auto save_count = [&](char name) { return stored_record(disks[name]).get(stored_record::SAVE_COUNT, 4); };
+        const u64 at_home = save_count('a');
+
+        rig &r = disks.start("ab", OTHER_NVRAM);
+        mirror.refill(3);
+        disks['a'].on_command([&](const machine::ata_command &command) {
+            return is_save(command) ? machine::fault{.after = [&r] { r.cut_power(); }} : machine::fault{};
+        });
+        disks['b'].on_command([&](const machine::ata_command &command) {
+            return is_save(command) ? machine::fault{.only_blocks = 0} : machine::fault{};
+        });
+        ASSERT_TRUE(r.run_until_power_cut([&] { save_record(mirror.unit); }));
+        for (char name : {'a', 'b'}) {
+            disks[name].on_command(nullptr);
+            stored_record record(disks[name]);
+            if (saved_once)
+                record.set(stored_record::SAVE_COUNT, at_home + (name == 'a' ? 2 : 1), 4);
+            record.seal();
+            record.write_both_copies(disks[name]);
+        }
+        ASSERT_EQ(save_count('b') + 1, save_count('a'));
+
+        disks.start("ab", home);
+        EXPECT_TRUE(mirror.is_whole());
+    }
+}
+
+// The other server has a module too, and knows the last save as its own.
+TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereAfterAStartThatThePowerHasCut)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    const machine_choice twin{.nvram = 1, .cache_module = SMALL_MODULE.cache_module};
+    for (const bool carried_out : {false, true}) {
+        bool cut = true;
+        for (unsigned number = 0; cut && !HasFailure(); number++) {
+            SCOPED_TRACE(testing::Message() << "save " << number << ", carried out " << carried_out);
+            travelling_disks disks;
+            disks.start("ab", home);
+            filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
+            host::set_cache(HOLDING_DIRTY_LINES);
+            mirror.refill(2);
+            disks->cut_power();
+
+            cut = cut_start_at(disks, "ab", twin, number, carried_out);
+            disks.start("ab", twin);
+            mirror.refill(3);
+            host::flush_cache();
+            disks->cut_power();
+            ASSERT_TRUE(same_blocks(disks['b'].peek(0, 384), mirror.data));
+            disks.start("ab", home);
+            EXPECT_TRUE(mirror.is_whole());
+        }
     }
 }
 

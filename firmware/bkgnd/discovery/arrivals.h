@@ -1,0 +1,23 @@
+// With which saves of the record the drives came to the controller that loads it.
+//
+// By a drive's last save the cache module of another server tells whether it has been used without that. The load
+// itself saves the record twice before any volume takes a write, and the power may go meanwhile. So the first of these
+// saves says with which ones the drives came, and the second, with which service begins, no longer does.
+#pragma once
+#include "firmware/cache/data_owners.h"
+#include "firmware/records/volumes/ris.h"
+
+namespace tarvo {
+
+// For the load: the live record's next save tells these, by the drives' indexes. When it has ended they are to be
+// forgotten, so that no other save does.
+void tell_arrivals(const ris_save (&came_with)[MAX_DRIVES]);
+void forget_arrivals();
+
+// Nothing has been written to the volumes under this copy yet.
+bool tells_arrivals(const ris *copy);
+
+// The last save under which the drive that has this index in its copy may have been written.
+ris_save last_save_in_service(const ris *copy, unsigned drive_id);
+
+}  // namespace tarvo
