@@ -27,7 +27,6 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/board/hw/gb/backup_power.h"
-#include "firmware/board/nvram/local_nvram.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/cache/data_owners.h"
 #include "firmware/cache/given_up_data.h"
@@ -624,19 +623,15 @@ bool lacks_its_copy(unsigned drive)
     return is_present(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
 }
 
-// The drives have been saved last by another controller. A cache module there, or one here, may hold posted writes for
-// them, and tells by their saves whether they have been used without it. The last save may also be one that says that
-// they haven't.
-bool are_awaited_elsewhere(const load_state &load)
+// Another server's cache module may hold posted writes for the drives, and tells by their saves whether they have been
+// used without it. If none has served them since, the chosen copy still says so, or that a module was there.
+bool may_be_awaited_elsewhere(const load_state &load)
 {
     const auto had_module = [&](unsigned drive) {
         const ris *copy = load.drive_ris_data[drive].copy;
         return is_present(drive) && copy && copy->ctlr.cache_write_MiB != 0;
     };
-    const ris_save last = save_in(load.chosen);
-    const bool saved_here = local_nvram_contents.global_config_sig == last.config_signature &&
-                            local_nvram_contents.last_save_count == last.save_count;
-    return tells_arrivals(load.chosen) || (!saved_here && (cache_board_present() || drives_where(had_module) != 0));
+    return cache_board_present() || drives_where(had_module) != 0 || tells_arrivals(load.chosen);
 }
 
 // One save could be that module's own, which the power has cut. No volume takes a write before the second has ended.
@@ -697,7 +692,7 @@ void bring_into_service(load_state &load, bool start_rebuild)
         return;
     bring_drives_up_to_date(load);
 
-    if (are_awaited_elsewhere(load))
+    if (may_be_awaited_elsewhere(load))
         save_for_module_elsewhere(load);
     else if (load.changed || drives_where(lacks_its_copy) != 0)
         save_ris();

@@ -159,7 +159,6 @@ void recover_settings(u8 *image)
     stored->nvram_flags.clear();
     if (current->global_config_sig != 0) {
         stored->global_config_sig = current->global_config_sig;
-        stored->last_save_count = current->last_save_count;
         std::ranges::copy(current->config_sigs, stored->config_sigs);
     }
     memcpy(image, local_nvram.bytes, LOCAL_BYTES);

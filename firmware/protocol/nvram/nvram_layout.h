@@ -130,7 +130,7 @@ struct local_nvram_image {
     le32 logical_log_entries;
     le32 physical_log_entries;
     u8 factory_mark;
-    le32 last_save_count;  // of the record with `global_config_sig`; kept with a cache module only
+    le32 reserved_1614;  // a count in older images
     le32 given_up_volumes[GIVEN_UP_VOLUMES];
     u8 reserved_1874[2220];
     u8 checksum;  // makes the bytes from `format_major` to the end sum to 0

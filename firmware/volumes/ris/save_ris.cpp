@@ -360,8 +360,6 @@ void write_signatures_to_nvram(const snapshot &taken)
     {
         interrupts_off lock;
         local_nvram_contents.global_config_sig = taken.save.config_signature;
-        if (wcxc_ram_size != 0)
-            local_nvram_contents.last_save_count = taken.save.save_count;
         for (unsigned unit = 0; unit < MAX_UNITS; unit++)
             local_nvram_contents.config_sigs[unit] = taken.unit_signature[unit];
     }
