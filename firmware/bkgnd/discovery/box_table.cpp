@@ -81,6 +81,11 @@ ris_box entry_for(const box_record &box)
     return entry;
 }
 
+void update_box_tbl_in_ris(unsigned index)
+{
+    entry_of(index) = sas_enclosure[index].present ? entry_for(sas_enclosure[index]) : ris_box{};
+}
+
 void follow_box(box_fates &fates, unsigned index)
 {
     const ris_box &entry = entry_of(index);
@@ -231,19 +236,12 @@ bool UpdateBoxMove()
         changed |= update_entry(fates, index);
 
     if (table_has_gap()) {
-        update_box_tbl_in_ris(RIS_BOXES);
+        for (unsigned index = 0; index < RIS_BOXES; index++)
+            update_box_tbl_in_ris(index);
         UART_Print(0, "Updated full box tbl in RIS\n");
         changed = true;
     }
     return changed;
-}
-
-void update_box_tbl_in_ris(unsigned which)
-{
-    interrupts_off lock;
-    for (unsigned index = 0; index < RIS_BOXES; index++)
-        if (which == index || which == RIS_BOXES)
-            entry_of(index) = sas_enclosure[index].present ? entry_for(sas_enclosure[index]) : ris_box{};
 }
 
 void update_present_boxes_in_ris()

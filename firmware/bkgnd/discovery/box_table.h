@@ -14,11 +14,8 @@ extern u32 replaced_box_map;
 // saved.
 [[nodiscard]] bool UpdateBoxMove();
 
-// Rewrites one entry, or with RIS_BOXES all of them.
-void update_box_tbl_in_ris(unsigned box);
-
-// For a change of the configuration. A shelf has often come after the first volume, and only its entry lets the next
-// start keep its place. The entries of absent boxes stay.
+// For every change of the configuration. A shelf is often plugged in after the first volume has been made, and only its
+// entry lets the next start keep its place. So the entries of absent boxes stay too.
 void update_present_boxes_in_ris();
 
 }  // namespace tarvo

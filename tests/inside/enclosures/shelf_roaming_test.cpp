@@ -233,5 +233,24 @@ TEST(ShelfRoaming, AShelfThatCameAfterTheFirstVolumeIsKnownAgainToo)
     });
 }
 
+TEST(ShelfRoaming, AChangeMadeWithoutTheShelfKeepsItsPlace)
+{
+    machine_room room;
+    room.start_without_shelves([&](shelf_rig &r) {
+        room.a.plug_into(r, 0);
+        wait_for_hot_plug();
+        room.b.plug_into(r, 4);
+        wait_for_hot_plug();
+        filled_volume({.level = raid_level::raid1, .drives = {r.index_of(room.own_disk), r.index_of(room.b.disks[0])}});
+    });
+    room.start_without_shelves([](shelf_rig &) { host::set_spares(0, {}); });
+    room.start_without_shelves([&](shelf_rig &r) {
+        room.b.plug_into(r, 4);
+        wait_for_hot_plug();
+        EXPECT_TRUE(reaches_state(0, VOL_OK));
+        EXPECT_TRUE(is_whole(0));
+    });
+}
+
 }  // namespace
 }  // namespace tarvo::test

@@ -429,8 +429,6 @@ bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_g
         RPI_handle_OPO_config_request(unit);
     configure_drive_cache(ANY_DRIVE, nullptr);
     finish_configuration_change();
-    if (global_ris->array_config.unit_count == 1)
-        update_box_tbl_in_ris(RIS_BOXES);
 
     UART_Print(0, "set_cfg: U%02u created or parameters modified\n", unit);
     print_ris(unit);
