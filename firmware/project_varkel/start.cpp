@@ -90,6 +90,7 @@ namespace {
 
 constexpr int START_WAIT_SECONDS = 60;
 constexpr u32 IDLE_LIMIT_TICKS = 90 * TICKS_PER_SECOND;
+constexpr u32 PAUSE_LIMIT_TICKS = 15 * TICKS_PER_MINUTE;
 
 // Of the device indexes beyond the directly attached drives, 7 in 16 can hold an expander.
 constexpr u8 MANAGEMENT_DEVICES_PER = 7;
@@ -335,8 +336,8 @@ bool hold_hot_plug_if_idle()
     return true;
 }
 
-// A disk that takes seconds for each command can hold its arrival or a recovery up for minutes. Each command ends or
-// times out, so only the time in which no drive has any counts.
+// A disk that takes seconds for each command can hold its arrival or a recovery up for minutes. So the short limit only
+// counts time in which no drive has a command. The host may have sent one without a time-out: hence the long limit.
 bool wait_for_background_pause()
 {
     bool paused = false;
@@ -349,11 +350,9 @@ bool wait_for_background_pause()
     };
 
     // The step that the background task is in may wait for a request that only this task can retry.
-    if (current_task_id() == TASK_PARSE)
-        dispatch_without_limit(paused_or_stuck);
-    else
-        wait_without_limit(paused_or_stuck);
-    return paused;
+    const bool in_time = current_task_id() == TASK_PARSE ? dispatch_until(paused_or_stuck, PAUSE_LIMIT_TICKS)
+                                                         : wait_until(paused_or_stuck, PAUSE_LIMIT_TICKS);
+    return in_time && paused;
 }
 
 }  // namespace
