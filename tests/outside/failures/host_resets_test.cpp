@@ -3,6 +3,7 @@
 #include "firmware/protocol/devices/scsi.h"
 #include "host/block_queue.h"
 #include "host/dma_buffer.h"
+#include "machine/atapi_drive.h"
 #include "tests/support/driver_calls.h"
 #include "tests/support/filled_volume.h"
 
@@ -278,6 +279,31 @@ TEST(HostResets, AnOverdueCommandIsHandedBackByTheResetOfItsVolume)
     EXPECT_FALSE(read.command.abandoned);
     EXPECT_TRUE(logged_in_order(r, {"LUN Reset from host for unit U00", "Device has been successfully reset",
                                     "abort for overdue command 0x28 succeeded"}));
+}
+
+// The kernel sets the controller no limit for its commands, because it resets a silent device itself.
+TEST(HostResets, AnOpticalDriveThatLosesACommandIsResetAndStopsNoVolume)
+{
+    machine::atapi_drive optical;
+    rig r({.disks = 1, .load = false});
+    r.plug(1, optical);
+    r.load();
+    const unsigned unit = visible_volume({.drives = {0}});
+    std::atomic<unsigned> left = 1;
+    optical.on_command([&](const machine::ata_command &) {
+        return machine::fault{.kind = left && left-- ? machine::fault::lost : machine::fault::none};
+    });
+
+    const thread kernel("kernel", [] {
+        const scsi_device_ref device = scsi_find_device(0, 1, 0);
+        scsi_cmnd test{device.get(), {SCSI_TEST_UNIT_READY}, 6, DMA_NONE, nullptr, 0, 10};
+        scsi_execute(&test);
+    });
+    ASSERT_TRUE(eventually([&] { return left == 0; }));
+    const thread server("server", [=] { EXPECT_TRUE(ok(host::flush_volume(unit))); });
+    EXPECT_TRUE(eventually([&] { return server.finished(); }, 5));
+    EXPECT_TRUE(eventually([&] { return kernel.finished(); }, 60));
+    r.pull(1);
 }
 
 TEST(HostResets, CommandsToAControllerThatHasLockedUpAreGivenUp)
