@@ -533,6 +533,38 @@ TEST(RoamingSpare, TakesTheMembersPlaceForGood)
     }
 }
 
+// The member goes on belonging to the volume that has no spare, or has failed without it.
+TEST(RoamingSpare, LeavesOtherVolumesTheirMembers)
+{
+    const auto roaming = [](config_buffer &b) { b.more_unit_flags = UNIT_ROAMING_SPARES; };
+    for (const bool shares_spare : {false, true}) {
+        SCOPED_TRACE(shares_spare);
+        rig r({.disks = 4, .data_blocks = 1024});
+        const filled_volume roams(
+            {.level = host::raid_level::raid1_triple, .drives = {0, 1, 2}, .spares = {3}, .alter = roaming});
+        const filled_volume stays({.level = host::raid_level::raid5,
+                                   .drives = {0, 1, 2},
+                                   .spares = shares_spare ? std::vector{3u} : std::vector<unsigned>{},
+                                   .alter = roaming});
+        for (const unsigned bay : {0, 1})
+            r.pull(bay);
+        ASSERT_TRUE(eventually([] { return host::find_volume(0)->members[0] == 3; }));
+        ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+        ASSERT_TRUE(reaches_state(1, VOL_FAILED));
+        r.reload();
+        ASSERT_TRUE(host::find_volume(0) && host::find_volume(1));
+        EXPECT_TRUE(volume_holds(0, 0, roams.data));
+
+        for (const unsigned bay : {0, 1})
+            r.plug(bay, r.disk(bay));
+        msleep(60'000);
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {1})));
+        ASSERT_TRUE(ok(host::rescan()));
+        EXPECT_TRUE(volume_holds(0, 0, roams.data));
+        EXPECT_TRUE(volume_holds(1, 0, stays.data));
+    }
+}
+
 // Beyond block 2^32 the commands and the sense data have other forms, and a block number cut short is somebody's data.
 TEST(DisksOfMoreThanTwoTebibytes, AreRepairedAndRebuiltAcrossTheLimit)
 {

@@ -276,13 +276,22 @@ unsigned __find_available_spare(const logical_data *volume, unsigned member, uns
 void swap_data_spare_drive(unsigned member, unsigned spare, bool copy)
 {
     interrupts_off lock;
-    for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
+    u64 units = 0;
+    for (unsigned unit : units_in_use()) {
         if (!spare_for_unit(spare, unit))
             continue;
-        logical_data *volume = unit_cfg(unit);
-        take_slot(volume, member, spare, copy);
-        volume->spare_assignment_map.remove(spare);
-        volume->spare_assignment_map.add(member);
+        units |= unit_bit(unit);
+        unit_cfg(unit)->spare_assignment_map.remove(spare);
+
+        // A volume that has failed may come back with what the member holds of it.
+        if (unit_cfg(unit)->volume_state != VOL_FAILED)
+            take_slot(unit_cfg(unit), member, spare, copy);
+    }
+
+    // No drive may be a member of one volume and a spare of another: the next start would refuse such a record.
+    const bool is_free = !data_drive_in_any_unit(member);
+    for (unsigned unit : bits_in(units)) {
+        unit_cfg(unit)->spare_assignment_map.set(member, is_free);
         (void)RPI_add_drive(spare, unit);  // the members' states are settled already
         update_logical_unit_state(unit);
     }
