@@ -20,7 +20,8 @@ constexpr unsigned STARTS = 24;
 constexpr u64 BLOCKS = 192;
 constexpr size_t MOST_VOLUMES = 4;
 
-// Posted writes are in the module, so the disks always come back to its server.
+// Posted writes are in the module, so the disks always come back to its server. They may visit another, where the power
+// goes before all of them have got the first save.
 const machine_choice WITH_MODULE{.cache_module = SMALL_MODULE.cache_module};
 
 disk_set set_of(std::string_view bays)
@@ -297,9 +298,11 @@ private:
 
     void cut_the_load_short(machine_choice choice)
     {
+        const bool is_visit = has_module_ && !choice.cache_module;
         choice.load = false;
         rig &r = disks_.start(bays_, choice);
-        std::atomic<int> writes_left = int(pick(5));
+        const int disks_to_save = std::popcount(set_of(bays_) & in_last_save_);
+        std::atomic<int> writes_left = int(pick(is_visit ? std::clamp(disks_to_save, 1, 5) : 5));
         for (char name = 'a'; name < char('a' + DISKS); name++)
             disks_[name].on_command([&](const machine::ata_command &command) {
                 const bool now = command.is_write() && command.blocks() >= stored_record::BLOCKS && writes_left-- == 0;
@@ -339,11 +342,13 @@ private:
     void start_somewhere()
     {
         for (bool last = false; !last;) {
-            const machine_choice choice = has_module_ ? WITH_MODULE : any_machine();
+            machine_choice choice = has_module_ ? WITH_MODULE : any_machine();
             bays_ = some_went_down() ? bays_before_pull_ : deal_disks(machine::bays_of(choice.board));
+            last = pick(6) != 0 || some_went_down();
+            if (has_module_ && !last && pick(2))
+                choice = OTHER_NVRAM;
             story_ += "\n[" + bays_ + "] board " + std::to_string(int(choice.board)) + " NVRAM " +
                       std::to_string(choice.nvram);
-            last = pick(6) != 0 || some_went_down();
             if (last)
                 disks_.start(bays_, choice);
             else
