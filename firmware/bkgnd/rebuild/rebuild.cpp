@@ -414,12 +414,21 @@ void save_progress_now_and_then()
 // ---- Ending. conclude() calls one of the next three with the global lock held. Logging an event can release the lock,
 // so states may have changed after one.
 
+// The drive has been computed from all others in every row, so nothing is left for a scan that was to build the parity.
+bool parity_fits_everywhere(const logical_data *volume)
+{
+    return is_parity_level(volume->fault_tolerance_mode) && volume->num_parity_groups == 1 &&
+           rp.source_drive == REBUILD_NO_DRIVE;
+}
+
 void take_drive_into_service()
 {
     logical_data *volume = rp_logical;
     const unsigned drive = rp.drive_rebuilding;
     if (volume->unit_flags & UNIT_REBUILD_SKIPPED_ZONES)
         surface_reinitialize(volume);
+    else if (parity_fits_everywhere(volume))
+        volume->surface.control &= ~SURFACE_RESCAN_REQUESTED;
 
     // The layout that the unit is queued for holds nothing yet, so there is nothing to rebuild in it. Its parity has
     // counted as initialised since the member was lost, and no rebuild has made that true.

@@ -194,12 +194,10 @@ volume_state_code unit_state_parity(logical_data *ld, bool *accepted)
         const group_health health = health_of(ld, group);
 
         // Once a member is lost, its data is whatever the parity yields, whether or not that was ever initialised, so
-        // the parity counts as initialised from now on, and a scan that is still to build it would only have it
-        // distrusted meanwhile. A member that is being copied back from its spare is not lost, and the scan must still
-        // initialise the parity afterwards.
+        // the parity counts as initialised from now on. A member that is being copied back from its spare is not lost,
+        // and the scan must still initialise the parity afterwards.
         if (ld->num_parity_groups == 1 && health.lost() > 0) {
             ld->surface.flags |= SURFACE_INIT_COMPLETE;
-            ld->surface.control &= ~SURFACE_RESCAN_REQUESTED;
             ld->surface.wait_for_first_write = false;
         }
 
