@@ -226,10 +226,20 @@ void sas_port::attach(sas_device &device, unsigned controller_phy)
 
 void sas_port::attach(sas_device &device, sas_expander &parent, unsigned phy)
 {
-    const auto above = std::ranges::find(links_, &parent, &link::device);
-    if (above == links_.end())
+    std::vector<link *> above;
+    for (link &each : links_)
+        if (each.device == &parent)
+            above.push_back(&each);
+    if (above.empty())
         throw std::logic_error("the expander is not attached");
-    add(device, &*above, phy);
+    for (link *each : above)
+        add(device, each, phy);
+}
+
+bool sas_port::joins_same_phys(const link &one, const link &other)
+{
+    return one.device == other.device && one.phy == other.phy && one.parent && other.parent &&
+           one.parent->device == other.parent->device;
 }
 
 void sas_port::add(sas_device &device, link *parent, unsigned phy)
@@ -239,12 +249,22 @@ void sas_port::add(sas_device &device, link *parent, unsigned phy)
     if (PALMGR.data)
         lock.emplace();
 
+    link added{&device, 0, parent, phy, next_handle_++};
+    const auto known = std::ranges::find_if(links_, [&](const link &each) { return joins_same_phys(each, added); });
     const auto uses_port_0 = [&](const link &each) { return each.device == &device && each.port == 0; };
-    links_.push_back({&device, std::ranges::any_of(links_, uses_port_0), parent, phy, next_handle_++});
+    added.port = known != links_.end() ? known->port : std::ranges::any_of(links_, uses_port_0);
+    links_.push_back(added);
+    link &arrived = links_.back();
     if (parent)
         static_cast<sas_expander *>(parent->device)->phys.at(phy).attached = &device;
     if (running_)
-        announce(links_.back(), false);
+        announce(arrived, false);
+
+    // What hangs on an expander is reached through each of its uplinks.
+    if (const auto *expander = dynamic_cast<const sas_expander *>(&device))
+        for (unsigned below = 0; below < expander->phys.size(); below++)
+            if (sas_device *attached = expander->phys[below].attached)
+                add(*attached, &arrived, below);
 }
 
 void sas_port::report_rate(const link &changed, u8 rate)
@@ -310,32 +330,32 @@ void sas_port::remove(link &gone)
 
     const link was = gone;
     links_.remove_if([&](const link &each) { return each.handle == was.handle; });
-    if (was.parent)
-        static_cast<sas_expander *>(was.parent->device)->phys[was.phy].attached = nullptr;
-
-    report_rate(was, LINK_RATE_UNKNOWN);
+    if (std::ranges::none_of(links_, [&](const link &each) { return joins_same_phys(each, was); })) {
+        if (was.parent)
+            static_cast<sas_expander *>(was.parent->device)->phys[was.phy].attached = nullptr;
+        report_rate(was, LINK_RATE_UNKNOWN);
+    }
     PAL_API_SetDeviceState(0, was.handle, DEV_REMOVED.bits);
     post(PAL_EVT_REMOVAL, was.handle);
     give_back(was.handle, IOP_ABORTED);
 }
 
-void sas_port::detach(sas_device &device, unsigned port)
+void sas_port::detach_where(const std::function<bool(const link &)> &goes)
 {
     interrupts_off lock;
-    const auto found =
-        std::ranges::find_if(links_, [&](const link &each) { return each.device == &device && each.port == port; });
-    if (found != links_.end())
+    for (auto found = links_.begin(); (found = std::ranges::find_if(links_, goes)) != links_.end();)
         remove(*found);
+}
+
+void sas_port::detach(sas_device &device, unsigned port)
+{
+    detach_where([&](const link &each) { return each.device == &device && each.port == port; });
 }
 
 void sas_port::detach(sas_device &device, const sas_expander &parent)
 {
-    interrupts_off lock;
-    const auto found = std::ranges::find_if(links_, [&](const link &each) {
-        return each.device == &device && each.parent && each.parent->device == &parent;
-    });
-    if (found != links_.end())
-        remove(*found);
+    detach_where(
+        [&](const link &each) { return each.device == &device && each.parent && each.parent->device == &parent; });
 }
 
 void sas_port::detach(sas_device &device)
@@ -347,26 +367,41 @@ void sas_port::detach(sas_device &device)
 void sas_port::reconfigure(sas_expander &expander, u64 duration_ns)
 {
     interrupts_off lock;
-    const auto found = std::ranges::find(links_, &expander, &link::device);
-    if (found == links_.end())
+    if (std::ranges::find(links_, &expander, &link::device) == links_.end())
         return;
-    configured_at_ns_[found->handle] = clock_ns() + duration_ns;
-    post_broadcast(found->handle, BROADCAST_ENTERS_RF_MODE);
+    configured_at_ns_[&expander] = clock_ns() + duration_ns;
+    broadcast(expander, BROADCAST_ENTERS_RF_MODE);
     PAL_API_RequestTimerCall(timer_, SERVICE_TIME_US);
+}
+
+void sas_port::broadcast(const sas_device &expander, u8 mode)
+{
+    for (const link &each : links_)
+        if (each.device == &expander)
+            post_broadcast(each.handle, mode);
 }
 
 void sas_port::report_end_of_configuration()
 {
     interrupts_off lock;
     for (auto each = configured_at_ns_.begin(); each != configured_at_ns_.end();) {
-        const auto [handle, due_ns] = *each;
+        const auto [expander, due_ns] = *each;
         if (clock_ns() < due_ns) {
             ++each;
             continue;
         }
         each = configured_at_ns_.erase(each);
-        post_broadcast(handle, 0);
+        broadcast(*expander, 0);
     }
+}
+
+// An expander that reconfigures itself opens no connection.
+bool sas_port::is_cut_off(pal_handle handle)
+{
+    for (const link *hop = find(handle); hop; hop = hop->parent)
+        if (configured_at_ns_.contains(hop->device))
+            return true;
+    return false;
 }
 
 sas_port::link *sas_port::find(pal_handle handle)
@@ -387,6 +422,7 @@ u32 sas_port::index_of(const sas_device &device) const
 void sas_port::send(pal_phy_req *request)
 {
     interrupts_off lock;
+    sent_while_cut_off += is_cut_off(request->Handle);
     outstanding_.push_back({request});
     if (timer_)
         PAL_API_RequestTimerCall(timer_, SERVICE_TIME_US);
@@ -432,6 +468,8 @@ void sas_port::serve()
     {
         interrupts_off lock;
         std::erase_if(outstanding_, [&](outstanding &each) {
+            if (!each.due_ns && is_cut_off(each.request->Handle))
+                return false;
             if (!each.due_ns)
                 each.due_ns = carry_out(each.request);
             const bool due = *each.due_ns <= clock_ns();

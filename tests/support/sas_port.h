@@ -25,7 +25,8 @@ class sas_port {
 public:
     sas_port();
 
-    // Any thread. A device that is attached a second time gets a second path, through its port 1.
+    // Any thread. A device that is attached a second time gets a second path, through its port 1. An expander has its
+    // second uplink at its phy 1 then, and all behind it is reached through both.
     void attach(sas_device &device, unsigned controller_phy);
     void attach(sas_device &device, sas_expander &parent, unsigned phy);
 
@@ -34,8 +35,10 @@ public:
     void detach(sas_device &device, unsigned port);
     void detach(sas_device &device, const sas_expander &parent);
 
-    // The expander says that it begins to configure itself, and later that it is done.
+    // The expander says that it begins to configure itself, and later that it is done. Meanwhile no request gets past
+    // it.
     void reconfigure(sas_expander &expander, u64 duration_ns);
+    unsigned sent_while_cut_off = 0;
 
     // The device's index in the firmware's table, or PAL_NO_DEVICE.
     u32 index_of(const sas_device &device) const;
@@ -68,7 +71,9 @@ private:
     };
 
     void take_over(pal_call_ins &calls);
+    static bool joins_same_phys(const link &one, const link &other);
     void add(sas_device &device, link *parent, unsigned phy);
+    void detach_where(const std::function<bool(const link &)> &goes);
     void remove(link &gone);
     void report_rate(const link &changed, u8 rate);
     void announce(const link &arrived, bool by_scan);
@@ -81,12 +86,14 @@ private:
     reset_end next_end();
     pal_status reset(pal_handle handle);
     void report_failed_resets();
+    void broadcast(const sas_device &expander, u8 mode);
     void report_end_of_configuration();
+    bool is_cut_off(pal_handle handle);
 
     std::list<link> links_;  // each after its parent
     std::deque<outstanding> outstanding_;
     std::vector<pal_handle> failed_resets_;
-    std::map<pal_handle, u64> configured_at_ns_;
+    std::map<const sas_device *, u64> configured_at_ns_;
     pal_handle next_handle_;
     pal_call_ins ahci_ = {};
     OS_Timer *timer_ = nullptr;

@@ -25,20 +25,29 @@ void release_on(const pal_dev_path_info &path)
     PAL_API_DeviceForceIoUnfreeze(path.RootIndex, path.Handle);
 }
 
-// Calls action(index, path number) for each device behind the expander that isn't one itself.
-template <typename Action>
-void for_each_child(u32 expander, Action action)
+// Whether an expander on the way to the controller, or the device itself, is reconfiguring itself.
+bool path_is_blocked(const PALDeviceInfo &device, u8 path)
 {
-    for (u32 index = 0; index < PAL_MAX_DEVICES; index++) {
-        if (!pal_device(index).DevPresStatus || is_expander(pal_device(index)))
-            continue;
-        for (u8 path = 0; path < PAL_MAX_PATHS; path++) {
-            if (pal_device(index).Path[path].ParentDevIndex == expander) {
-                action(index, path);
-                break;
-            }
-        }
+    const PALDeviceInfo *hop = &device;
+    for (u32 hops = 0; hops < PAL_MAX_DEVICES && path < PAL_MAX_PATHS; hops++) {
+        if (hop->Flags & DEV_FLAG_IN_RF_MODE)
+            return true;
+        const pal_dev_path_info &up = hop->Path[path];
+        if (!has_parent_expander(up))
+            break;
+        hop = &pal_device(up.ParentDevIndex);
+        path = up.ParentPath;
     }
+    return false;
+}
+
+// A bit for each path.
+u32 blocked_paths(const PALDeviceInfo &device)
+{
+    u32 blocked = 0;
+    for (u8 path = 0; path < PAL_MAX_PATHS; path++)
+        blocked |= u32{path_is_present(device, path) && path_is_blocked(device, path)} << path;
+    return blocked;
 }
 
 u32 expander_with_handle(u8 root_index, pal_handle handle)
@@ -49,7 +58,7 @@ u32 expander_with_handle(u8 root_index, pal_handle handle)
 
 bool path_is_usable(const PALDeviceInfo &device, u8 path)
 {
-    return path_is_present(device, path) && !(device.Path[path].Flags & PATH_BLOCKED);
+    return path_is_present(device, path) && !path_is_blocked(device, path);
 }
 
 // A blocked path only when there is no other.
@@ -93,7 +102,10 @@ void PAL_API_DeviceForceIoUnfreeze(u8 root_index, pal_handle handle)
     const u32 index = PAL_API_DevHandleToIndex(handle, root_index);
     if (index == PAL_NO_DEVICE)
         return;
-    pal_device(index).ExtdDevState &= ~(FREEZE_HOLDING_REASONS | FREEZE_RF_MODE);
+    PALDeviceInfo &device = pal_device(index);
+    device.ExtdDevState &= ~FREEZE_HOLDING_REASONS;
+    if (path_is_usable(device, device.ActivePath) || device.DevState & DEV_REMOVED)
+        device.ExtdDevState &= ~FREEZE_RF_MODE;
     PAL_API_CompleteDeviceTaskMgmt(root_index, handle, TM_UNFREEZE);
 }
 
@@ -104,16 +116,15 @@ void PAL_API_ExpanderForceIoFreeze(u8 root_index, pal_handle handle, extended_st
     if (expander == PAL_NO_DEVICE)
         return;
 
-    PAL_API_DeviceForceIoFreeze(root_index, handle, reasons);
-    for_each_child(expander, [&](u32 index, u8 path) {
+    pal_device(expander).Flags |= DEV_FLAG_IN_RF_MODE;
+    for (u32 index = 0; index < PAL_MAX_DEVICES; index++) {
         PALDeviceInfo &device = pal_device(index);
-        device.Path[path].Flags |= PATH_BLOCKED;
-        if (path != device.ActivePath)
-            return;
-        if (device.PathsPresent < 2)
-            UART_Print(0, "D%03u parent entering freeze - halting IO\n", index);
+        if (!device.DevPresStatus || !path_is_blocked(device, device.ActivePath) || device.ExtdDevState & reasons)
+            continue;
         PAL_API_DeviceSwapActivePath(index, reasons);
-    });
+        if (index != expander && device.ExtdDevState & reasons)
+            UART_Print(0, "D%03u parent entering %s - halting IO\n", index, is_expander(device) ? "RF mode" : "freeze");
+    }
 }
 
 void PAL_API_ExpanderForceIoUnFreeze(u8 root_index, pal_handle handle)
@@ -123,24 +134,26 @@ void PAL_API_ExpanderForceIoUnFreeze(u8 root_index, pal_handle handle)
     if (expander == PAL_NO_DEVICE)
         return;
 
-    PAL_API_DeviceForceIoUnfreeze(root_index, handle);
-    for_each_child(expander, [](u32 index, u8 path) {
+    u32 were_blocked[PAL_MAX_DEVICES];
+    for (u32 index = 0; index < PAL_MAX_DEVICES; index++)
+        were_blocked[index] = blocked_paths(pal_device(index));
+    pal_device(expander).Flags &= ~DEV_FLAG_IN_RF_MODE;
+
+    // A release can give the global lock up, so what is blocked is looked up for each device in its turn.
+    for (u32 index = 0; index < PAL_MAX_DEVICES; index++) {
         PALDeviceInfo &device = pal_device(index);
-        if (!(device.Path[path].Flags & PATH_BLOCKED))
-            return;
-        device.Path[path].Flags &= ~PATH_BLOCKED;
-        if (!path_is_present(device, path))
-            return;
+        const u32 freed = were_blocked[index] & ~blocked_paths(device);
+        if (!device.DevPresStatus || freed == 0)
+            continue;
 
-        if (device.PathsPresent < 2)
-            UART_Print(0, "D%03u parent exiting freeze - resuming IO\n", index);
-        else if (path != device.ActivePath)
+        if (!(freed >> device.ActivePath & 1))
             PAL_API_DeviceSwapActivePath(index, FREEZE_RF_MODE);
-
-        // A device with several paths was frozen only if all of them were blocked.
-        if (device.PathsPresent < 2 || device.ExtdDevState & FREEZE_RF_MODE)
-            release_on(device.Path[path]);
-    });
+        if (!(device.ExtdDevState & FREEZE_RF_MODE))
+            continue;
+        if (index != expander)
+            UART_Print(0, "D%03u parent exiting %s - resuming IO\n", index, is_expander(device) ? "RF mode" : "freeze");
+        release_on(active_path(device));
+    }
 }
 
 void check_device_iofreeze_timeout(u32 index)
@@ -151,7 +164,7 @@ void check_device_iofreeze_timeout(u32 index)
         return;
     if (device.ioFreezeCountdown && --device.ioFreezeCountdown)
         return;
-    if (device.ExtdDevState & FREEZE_RF_MODE)
+    if (device.ExtdDevState & FREEZE_RF_MODE && !path_is_usable(device, device.ActivePath))
         return;
 
     if (device.ExtdDevState & (FREEZE_LINK_DOWN | FREEZE_BY_EVENT))

@@ -6,11 +6,12 @@
 
 namespace tarvo {
 
-// `reasons` are FREEZE_* bits. The release withdraws all of them.
+// `reasons` are FREEZE_* bits. The release withdraws all of them, but FREEZE_RF_MODE only when the expanders on the way
+// are ready.
 void PAL_API_DeviceForceIoFreeze(u8 root_index, pal_handle handle, extended_state_flags reasons);
 void PAL_API_DeviceForceIoUnfreeze(u8 root_index, pal_handle handle);
 
-// The same for an expander and the devices behind it. Those that have another path go on over that.
+// While an expander reconfigures itself. Devices behind it that have another path go on over that.
 void PAL_API_ExpanderForceIoFreeze(u8 root_index, pal_handle handle, extended_state_flags reasons);
 void PAL_API_ExpanderForceIoUnFreeze(u8 root_index, pal_handle handle);
 

@@ -136,7 +136,7 @@ void freeze(PALDeviceInfo &device)
 
 bool unfreeze(PALDeviceInfo &device)
 {
-    if (!(device.DevState & DEV_FROZEN) || device.ExtdDevState & FREEZE_HOLDING_REASONS)
+    if (!(device.DevState & DEV_FROZEN) || device.ExtdDevState & (FREEZE_HOLDING_REASONS | FREEZE_RF_MODE))
         return false;
     device.DevState &= ~DEV_FROZEN;
     device.ioFreezeCountdown = 0;

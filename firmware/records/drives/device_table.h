@@ -62,13 +62,13 @@ constexpr device_flags DEV_FLAG_NEWER_INSTANCE{1u << 9};  // the device has come
 constexpr device_flags DEV_FLAG_NCQ{1u << 10};
 constexpr device_flags DEV_FLAG_SEP_LOG{1u << 11};  // the enclosure processor keeps a log text
 constexpr device_flags DEV_FLAG_SEP_ONE_LOG{1u << 12};
+constexpr device_flags DEV_FLAG_IN_RF_MODE{1u << 13};  // the expander is reconfiguring itself
 constexpr device_flags DEV_FLAG_SWITCH_EXPANDER{1u << 30};
 constexpr device_flags DEV_FLAG_UNSUPPORTED_UPSTREAM{1u << 31};
 
 // pal_dev_path_info::Flags
 using path_flags = flag_set<struct path_flags_tag, u8>;
 constexpr path_flags PATH_VIA_ONBOARD_EXPANDER{0x1};
-constexpr path_flags PATH_BLOCKED{0x2};
 
 // PhyRouteAttr
 enum : u8 { ROUTE_DIRECT = 0, ROUTE_SUBTRACTIVE = 1, ROUTE_TABLE = 2, ROUTE_VACANT = 0xFE, ROUTE_DISABLED = 0xFF };

@@ -100,6 +100,28 @@ struct second_module : io_module {
     }
 };
 
+struct redundant_shelf : test_shelf {
+    second_module other{*this};
+
+    void plug_module(sas_port &port, io_module &module, unsigned filled = 0xF)
+    {
+        port.attach(module.expander, &module == &other ? 4 : 0);
+        populate(port, module, filled);
+    }
+
+    auto both_modules(unsigned filled = 0xF)
+    {
+        return [this, filled](sas_port &port) {
+            // The start takes this back, and so a scan is the moment to say it.
+            const auto configure = PALRoot[0].CallIn.PLConfig;
+            static auto *inner = configure;
+            PALRoot[0].CallIn.PLConfig = [](PAL_CONFIG *config) { return dual_domain_supported = 1, inner(config); };
+            plug_module(port, *this, filled);
+            plug_module(port, other, filled);
+        };
+    }
+};
+
 enum class arrival { plugged, found_by_rescan, at_start };
 constexpr arrival ALL_ARRIVALS[] = {arrival::plugged, arrival::found_by_rescan, arrival::at_start};
 

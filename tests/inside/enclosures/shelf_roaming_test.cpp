@@ -14,6 +14,7 @@ using host::raid_level;
 class machine_room {
 public:
     test_shelf a, b, spare_chassis;
+    redundant_shelf with_two_modules;
     sas_disk &own_disk = spare_chassis.disks[3];
 
     void start(const std::function<void(sas_port &)> &cable, const std::function<void(shelf_rig &)> &body)
@@ -70,7 +71,7 @@ public:
 private:
     void for_each_disk(void (*move)(sas_disk &, const std::string &))
     {
-        for (test_shelf *shelf : {&a, &b, &spare_chassis})
+        for (test_shelf *shelf : std::initializer_list<test_shelf *>{&a, &b, &spare_chassis, &with_two_modules})
             for (sas_disk &disk : shelf->disks)
                 move(disk, folder_ / std::to_string(disk.address));
     }
@@ -250,6 +251,33 @@ TEST(ShelfRoaming, AChangeMadeWithoutTheShelfKeepsItsPlace)
         EXPECT_TRUE(reaches_state(0, VOL_OK));
         EXPECT_TRUE(is_whole(0));
     });
+}
+
+// A disk with one path would do for the size, and has the lower index.
+TEST(ShelfRoaming, ASpareThatIsGoneIsReplacedByADiskThatHasTwoPathsToo)
+{
+    for (const bool says_so : {false, true}) {
+        machine_room room;
+        redundant_shelf &shelf = room.with_two_modules;
+        for (io_module *module : std::initializer_list<io_module *>{&shelf, &shelf.other})
+            module->processor.inquiry_tail[54 - 36] = says_so;
+        const auto cable = [&](unsigned filled) {
+            return [&, filled](sas_port &port) {
+                shelf.both_modules(filled)(port);
+                port.attach(room.own_disk, 8);
+            };
+        };
+        room.start(cable(0b1111), [&](shelf_rig &r) {
+            const unsigned first = r.index_of(shelf.disks[0]);
+            filled_volume({.level = raid_level::raid1, .drives = {first, first + 1}, .spares = {first + 2}});
+            EXPECT_EQ(host::sense_unit_status(0).redundant_path_flags, PATHS_REDUNDANT);
+        });
+        room.start(cable(0b1011), [&](shelf_rig &r) {
+            EXPECT_LT(r.index_of(room.own_disk), r.index_of(shelf.disks[3]));
+            EXPECT_EQ(host::find_volume(0)->spares, std::vector{r.index_of(shelf.disks[3])});
+            EXPECT_TRUE(is_whole(0));
+        });
+    }
 }
 
 }  // namespace

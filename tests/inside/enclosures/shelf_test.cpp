@@ -258,28 +258,6 @@ TEST(Shelves, ASeatedDiskWithoutALinkIsReportedOnce)
 
 // ---- Two I/O modules
 
-struct redundant_shelf : test_shelf {
-    second_module other{*this};
-
-    void plug_module(sas_port &port, io_module &module)
-    {
-        port.attach(module.expander, &module == &other ? 4 : 0);
-        populate(port, module);
-    }
-
-    auto both_modules()
-    {
-        return [this](sas_port &port) {
-            // The start takes this back, and so a scan is the moment to say it.
-            const auto configure = PALRoot[0].CallIn.PLConfig;
-            static auto *inner = configure;
-            PALRoot[0].CallIn.PLConfig = [](PAL_CONFIG *config) { return dual_domain_supported = 1, inner(config); };
-            plug_module(port, *this);
-            plug_module(port, other);
-        };
-    }
-};
-
 TEST(Shelves, AModuleThatIsPulledAtAnyMomentHandsOver)
 {
     for (const u64 seed : seeds(6)) {
@@ -570,6 +548,37 @@ TEST(Shelves, OneOnAnExternalConnectorShowsItsNumberAndHearsOfItsDisksTemperatur
             hot.current_temp = 41, hot.threshold_temp = 60, hot.max_temp = 45;
             return element(second, DRIVE_TEMPERATURE, 3) == (41 << 16 | 60 << 8 | 45);
         }));
+    });
+}
+
+TEST(Shelves, ASpareOfTheShelfStandsInBeforeOneOfTheServer)
+{
+    in_own_process([] {
+        test_shelf shelf;
+        sas_disk of_the_server;
+        info.init_connector_mgmt = give_board_external_connector;
+        rig_options options = NO_SATA_DISKS;
+        options.server.backplanes[2].fitted = false;
+        shelf_rig r(
+            arrival::plugged,
+            [&](sas_port &port) {
+                port.attach(of_the_server, 0);
+                shelf.plug_into(port, 8);
+            },
+            options);
+        const unsigned first = r.index_of(shelf.disks[0]), other = r.index_of(of_the_server);
+        ASSERT_LT(other, first);
+        const filled_volume volume(
+            {.level = raid_level::raid1, .drives = {first, first + 1}, .spares = {other, first + 2}});
+
+        for (const unsigned expected : {first + 2, other}) {
+            host::fail_drive(expected == other ? first + 1 : first);
+            EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
+            const std::vector<unsigned> active = host::find_volume(volume.unit)->active_spares;
+            EXPECT_TRUE(std::ranges::count(active, expected)) << expected;
+            EXPECT_EQ(active.size(), expected == other ? 2u : 1u);
+        }
+        EXPECT_TRUE(volume.is_whole());
     });
 }
 

@@ -405,6 +405,128 @@ TEST(SasTopology, ADriveWithTwoPathsStaysWhenOneGoes)
     });
 }
 
+TEST(SasTopology, AnExpanderWithTwoUplinksServesWhileEitherIsThere)
+{
+    in_own_process([] {
+        sas_expander expander;
+        expander.phys[1] = expander.phys[0];
+        sas_disk disks[2];
+        sas_port port;
+        rig r(NO_SATA_DISKS);
+        port.attach(expander, 0);
+        port.attach(expander, 4);
+        for (unsigned bay = 2; bay < 4; bay++)
+            port.attach(disks[bay - 2], expander, bay);
+        wait_for_hot_plug();
+        const u32 first = port.index_of(disks[0]);
+        EXPECT_EQ(port.index_of(disks[1]), first + 1);
+        EXPECT_EQ(drive_identity(first).path_present_map, 0b11);
+        EXPECT_EQ(controller_identity().drive_present_map, 0b11u << first);
+        filled_volume volume({.drives = {first, first + 1}});
+
+        for (unsigned round = 0; round < 6; round++) {
+            const unsigned uplink = round % 2;
+            thread writer("writer", [&] { volume.refill(2 + round); });
+            udelay(500 * round);
+            port.detach(expander, uplink);
+            writer.join();
+            EXPECT_TRUE(volume.is_whole()) << round;
+            wait_for_hot_plug();
+            EXPECT_EQ(drive_identity(first).path_present_map, uplink ? 0b01 : 0b10) << round;
+            port.attach(expander, 4 * uplink);
+            wait_for_hot_plug();
+            EXPECT_EQ(drive_identity(first).path_present_map, 0b11) << round;
+        }
+        EXPECT_TRUE(take_events(EVENT_DRIVE_FAILED).empty());
+    });
+}
+
+TEST(SasTopology, NoRequestIsSentThroughAnExpanderThatReconfiguresItself)
+{
+    enum { UPPER, LOWER };
+    struct step {
+        unsigned at_ms;
+        int expander;
+        unsigned lasts_ms;
+    };
+    const std::vector<step> courses[] = {
+        {{0, UPPER, 3000}},
+        {{0, UPPER, 2000}, {500, LOWER, 4000}},
+        {{0, LOWER, 2000}, {500, UPPER, 4000}},
+        {{0, LOWER, 4000}, {500, UPPER, 1000}},
+    };
+    for (const unsigned uplinks : {1, 2}) {
+        for (const std::vector<step> &course : courses) {
+            in_own_process([&] {
+                sas_expander expanders[2];
+                expanders[UPPER].phys[1] = expanders[LOWER].phys[1] = expanders[UPPER].phys[0];
+                expanders[UPPER].phys[7].routing = sas_expander::TABLE;
+                sas_disk disks[2];
+                sas_port port;
+                rig r(NO_SATA_DISKS);
+                for (unsigned uplink = 0; uplink < uplinks; uplink++)
+                    port.attach(expanders[UPPER], 4 * uplink);
+                port.attach(expanders[LOWER], expanders[UPPER], 7);
+                port.attach(disks[0], expanders[UPPER], 2);
+                port.attach(disks[1], expanders[LOWER], 2);
+                wait_for_hot_plug();
+                filled_volume volumes[] = {filled_volume({.drives = {port.index_of(disks[0])}}),
+                                           filled_volume({.drives = {port.index_of(disks[1])}})};
+
+                std::atomic<bool> stop{false};
+                const auto keep_writing = [&](filled_volume &volume) {
+                    for (u64 seed = 2; !stop; seed++, msleep(200))
+                        volume.refill(seed);
+                };
+                thread writers[] = {thread("upper", [&] { keep_writing(volumes[0]); }),
+                                    thread("lower", [&] { keep_writing(volumes[1]); })};
+                unsigned now_ms = 0;
+                for (const step &each : course) {
+                    msleep(each.at_ms - std::exchange(now_ms, each.at_ms));
+                    port.reconfigure(expanders[each.expander], each.lasts_ms * NS_PER_MS);
+                }
+                msleep(6000);
+                stop = true;
+                for (thread &writer : writers)
+                    writer.join();
+                EXPECT_EQ(port.sent_while_cut_off, 0u);
+                for (const filled_volume &volume : volumes)
+                    EXPECT_TRUE(volume.is_whole());
+            });
+        }
+    }
+}
+
+TEST(SasTopology, AnExpanderThatLeavesWhileItReconfiguresItselfHoldsNothingUpBehindAnother)
+{
+    in_own_process([] {
+        sas_expander above[2], below;
+        for (sas_expander &each : above)
+            each.phys[7].routing = sas_expander::TABLE;
+        below.phys[1] = below.phys[0];
+        sas_disk disk;
+        sas_port port;
+        rig r(NO_SATA_DISKS);
+        for (unsigned n = 0; n < 2; n++) {
+            port.attach(above[n], 4 * n);
+            port.attach(below, above[n], 7);
+        }
+        port.attach(disk, below, 2);
+        wait_for_hot_plug();
+        filled_volume volume({.drives = {port.index_of(disk)}});
+        port.reconfigure(above[0], 1000 * NS_PER_SECOND);
+        volume.refill(2);
+        port.reconfigure(above[1], 3 * NS_PER_SECOND);
+        const thread writer("writer", [&] { volume.refill(3); });
+        msleep(1000);
+        port.detach(above[0]);
+        msleep(1000);
+        EXPECT_FALSE(writer.finished());
+        EXPECT_EQ(port.sent_while_cut_off, 0u);
+        EXPECT_TRUE(eventually([&] { return writer.finished(); }, 20));
+    });
+}
+
 // ---- Link errors
 
 TEST(LinkErrors, ANoisyLinkIsReportedEverMoreRarely)

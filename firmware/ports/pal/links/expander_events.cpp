@@ -1,7 +1,6 @@
 // What an expander reports about itself: links that change, and the mode in which it reconfigures itself (RF mode).
 #include "firmware/ports/pal/links/expander_events.h"
 
-#include "firmware/base/bit_set.h"
 #include "firmware/board/hw/board/board.h"
 #include "firmware/ports/pal/io_freeze.h"
 #include "firmware/ports/pal/pal_events.h"
@@ -12,44 +11,6 @@
 
 namespace tarvo {
 namespace {
-
-// The expanders behind this one, directly or through others. One that has come back to its old index may lie above its
-// parent's, so no single pass in the order of indexes finds them all.
-u32 expanders_below(u32 top)
-{
-    u32 cascade = drive_bit(top);
-    for (u32 known = 0; known != cascade;) {
-        known = cascade;
-        cascade |= drives_where([=](u32 index) {
-            PALDeviceInfo &device = pal_device(index);
-            return device.DevPresStatus && is_expander(device) && has_parent_expander(active_path(device)) &&
-                   known & drive_bit(active_path(device).ParentDevIndex);
-        });
-    }
-    return cascade & ~drive_bit(top);
-}
-
-void enter_rf_mode(const pal_evt &event, u32 expander)
-{
-    UART_Print(0, "D%03u entering RF mode - halting IO\n", expander);
-    PAL_API_ExpanderForceIoFreeze(event.RootIndex, event.Handle, FREEZE_RF_MODE);
-    for (const u32 index : bits_in(expanders_below(expander))) {
-        UART_Print(0, "D%03u parent entering RF mode - halting IO\n", index);
-        const pal_dev_path_info &path = active_path(pal_device(index));
-        PAL_API_ExpanderForceIoFreeze(path.RootIndex, path.Handle, FREEZE_RF_MODE);
-    }
-}
-
-void leave_rf_mode(const pal_evt &event, u32 expander)
-{
-    UART_Print(0, "D%03u exiting RF mode - resuming IO\n", expander);
-    PAL_API_ExpanderForceIoUnFreeze(event.RootIndex, event.Handle);
-    for (const u32 index : bits_in(expanders_below(expander))) {
-        UART_Print(0, "D%03u parent exiting RF mode - resuming IO\n", index);
-        const pal_dev_path_info &path = active_path(pal_device(index));
-        PAL_API_ExpanderForceIoUnFreeze(path.RootIndex, path.Handle);
-    }
-}
 
 void record_connector(u32 expander, const pal_phy_status &status)
 {
@@ -131,10 +92,13 @@ void vacate_phy(u32 index, u8 phy)
 void PAL_API_BroadcastExpander(const pal_evt *event, u32 expander)
 {
     interrupts_off lock;
-    if (event->EventSpecific.broadcast.mode & BROADCAST_ENTERS_RF_MODE)
-        enter_rf_mode(*event, expander);
-    else
-        leave_rf_mode(*event, expander);
+    if (event->EventSpecific.broadcast.mode & BROADCAST_ENTERS_RF_MODE) {
+        UART_Print(0, "D%03u entering RF mode - halting IO\n", expander);
+        PAL_API_ExpanderForceIoFreeze(event->RootIndex, event->Handle, FREEZE_RF_MODE);
+    } else {
+        UART_Print(0, "D%03u exiting RF mode - resuming IO\n", expander);
+        PAL_API_ExpanderForceIoUnFreeze(event->RootIndex, event->Handle);
+    }
 }
 
 void PAL_API_UpdateExpanderPhyStatus(u8 root_index, pal_handle handle, const pal_phy_status *status)
