@@ -624,7 +624,8 @@ bool lacks_its_copy(unsigned drive)
 }
 
 // Another server's cache module may hold posted writes for the drives, and tells by their saves whether they have been
-// used without it. If none has served them since, the chosen copy still says so, or that a module was there.
+// used without it. A copy that tells arrivals would say that they haven't, so it is replaced before any volume is
+// written.
 bool may_be_awaited_elsewhere(const load_state &load)
 {
     const auto had_module = [&](unsigned drive) {
