@@ -125,13 +125,12 @@ std::vector<unsigned> outdated_members(const volume_info &volume)
     volume_history history{volume.unit, to_mask(volume.members)};
     for (const event_notify_record &event : kept_events())
         history.take(event);
-    if (!history.failed)
-        return {};
 
     // A member that was lost once and has been rebuilt since is in neither map.
     const unit_status_reply status = sense_unit_status(volume.unit);
     const u32 come_back = (status.replaced_marked_ok_map | status.rebuilding_map) & ~status.failed_map;
-    return to_list(come_back & (history.current ? history.members & ~history.current : history.outdated));
+    const u32 by_log = history.current ? history.members & ~history.current : history.outdated;
+    return to_list(come_back & (status.outdated_map | (history.failed ? by_log & ~status.latest_map : 0)));
 }
 
 void accept_media(unsigned unit)

@@ -16,7 +16,7 @@ failure_reason last_failure_of(unsigned drive);
 bool carries_configuration(unsigned drive);
 
 // Of a FAILED volume: the members that are back in their bays but had left it before it failed, so that their data is
-// older than the others'. It goes by the event log in the configuration record, which keeps only the latest events.
+// older than the others'. Their own records tell it, or else the event log, which keeps only the latest events.
 std::vector<unsigned> outdated_members(const volume_info &volume);
 
 // Takes whatever the members of a FAILED volume hold as its data.

@@ -64,7 +64,9 @@ struct unit_status_reply {
     unit_encryption_bits unit_encryption_flags;
     redundant_path_bits redundant_path_flags;
     le32 old_single_path_map;
-    u8 reserved_1032[12];
+    u8 reserved_1032[4];
+    le32 latest_map;    // of a failed unit: by their own records these drives have taken all its writes
+    le32 outdated_map;  // and these have missed some
     le32 fixed_length;
     le16 offset_to_offline_map;
     volume_state_code raw_state;  // without what encryption makes of it

@@ -2,6 +2,7 @@
 #include "firmware/protocol/bmic/nvram_buffers.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/ris.h"
+#include "host/repair.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/travelling_disks.h"
 
@@ -377,6 +378,42 @@ TEST(ForgottenDisks, AcceptingAVolumeThatFailedUnderLoadBelievesOnlyThoseThatLef
         accept_media(0);
         ASSERT_TRUE(reaches_state(0, VOL_OK));
         disks.start("ab.d");
+        EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+    }
+}
+
+// Nobody saw it leave: it was absent at one start, and the others at the next.
+TEST(ForgottenDisks, OneThatMissedWritesIsNamedBeforeTheHostAcceptsIt)
+{
+    for (const auto &[level, others] : {std::pair{raid1, std::vector{1u}}, {raid5, {1, 2}}}) {
+        rig r({.disks = 4, .data_blocks = 4096});
+        host::create_volume({.level = host::raid_level::raid0, .drives = {3}});  // keeps the record meanwhile
+        std::vector members{0u};
+        members.insert(members.end(), others.begin(), others.end());
+        filled_volume volume({.level = level, .drives = members});
+
+        r.cut_power();
+        r.pull(0);
+        r.restart();
+        volume.refill(2);
+        r.cut_power();
+        for (const unsigned bay : others)
+            r.pull(bay);
+        r.restart();
+
+        const auto is_back = [&](unsigned bay) {
+            r.plug(bay, r.disk(bay));
+            return eventually([=] { return host::identify_drive(bay).has_value(); });
+        };
+        ASSERT_TRUE(is_back(0));
+        ASSERT_TRUE(others.size() == 1 || is_back(others[1]));
+        EXPECT_EQ(host::outdated_members(*host::find_volume(volume.unit)), std::vector{0u}) << "level " << int(level);
+
+        r.pull(0);
+        ASSERT_TRUE(eventually([] { return !host::identify_drive(0); }));
+        ASSERT_TRUE(is_back(others[0]));
+        EXPECT_TRUE(host::outdated_members(*host::find_volume(volume.unit)).empty());
+        accept_media(static_cast<u8>(volume.unit));
         EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
     }
 }
