@@ -273,15 +273,14 @@ bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
         return true;
     if ((mon_perf_after_hotplug || mon_perf_running) && try_monitor_step(forced, idle_ticks > 1))
         return true;
-    if (drive_test_needed || IoPathVars.rebuild_running || erase_step_due())
-        put_expansion_off();
-    if (drive_test_needed) {
+
+    // The host may have asked for days of it, so nothing waits for its end.
+    const bool exercising_drives = drive_test_needed;
+    if (exercising_drives)
         background_drive_test();
-        // The host may have asked for hours of it. A volume that has lost its redundancy can't wait so long.
-        if (rebuild_step_due(idle_ticks))
-            rebuild();
-        return true;
-    }
+
+    if (IoPathVars.rebuild_running || erase_step_due())
+        put_expansion_off();
     if (rebuild_step_due(idle_ticks)) {
         rebuild();
         return true;
@@ -294,7 +293,7 @@ bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
     if (mon_perf_needed && try_monitor_step(forced, idle_ticks != 0))
         return true;
     check_surface_analysis(now, idle_ticks);
-    return false;
+    return exercising_drives;
 }
 
 // The step that the task is in may need a host request that only a dispatch round gets going again.

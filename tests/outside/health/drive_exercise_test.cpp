@@ -94,11 +94,14 @@ TEST(DriveExercise, ADriveThatCannotWriteBackIsFailedAndOneOfNoVolumeIsNotWritte
     EXPECT_TRUE(v.reads_back());
 }
 
-// The host may ask for any length of time, and a volume can't go without its redundancy for so long.
-TEST(DriveExercise, ALostMemberIsRebuiltMeanwhile)
+// The host may ask for any length of time.
+TEST(DriveExercise, DoesNotKeepAVolumeFromItsRedundancy)
 {
-    guarded_volume v(RAID5, {.spares = 1});
-    blink(36000, {0, BLINK_TESTS, BLINK_TESTS, BLINK_TESTS, BLINK_TESTS});
+    guarded_volume v(RAID5, {.spares = 1, .filled = false});
+    v.set_surface_delay(1);
+    blink(36000, {BLINK_TESTS, BLINK_TESTS, BLINK_TESTS, BLINK_TESTS, BLINK_TESTS});
+    ASSERT_TRUE(v.write(0, v.blocks()));
+    EXPECT_TRUE(eventually([&] { return v.count_events(EVENT_SURFACE_INITIALISED) == 1; }, 600));
     v.pull(0);
     EXPECT_TRUE(v.reaches_state_with_spare());
     EXPECT_TRUE(v.reads_back());
