@@ -6,6 +6,7 @@
 
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/encl/drive_leds.h"
+#include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/volumes/ris.h"
@@ -116,7 +117,10 @@ void rewrite(unsigned drive, u64 place)
     const block_range range = first_strip_of(unit_cfg(unit), {block, LONGEST_REWRITE_BLOCKS});
     const sector_buffer buffer = XRRAM_buffer(range.count);
     const locked_drive_range locked(unit, unit_cfg(unit), drive, range);
-    if (locked.may_rewrite() && locked.read(buffer) && !locked.write(buffer))
+    const bool failed = locked.may_rewrite() && locked.read(buffer) && !locked.write(buffer);
+
+    // The hot-plug handling deals with a drive that has left.
+    if (failed && drive_params[drive].drive_present && !pal_device(drive).DevState.has(DEV_REMOVED))
         fail_drive(drive, locked.physical(), FAIL_BACKGROUND_TEST);
 }
 

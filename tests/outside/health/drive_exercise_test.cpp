@@ -2,6 +2,7 @@
 #include <set>
 
 #include "firmware/protocol/bmic/blink_record.h"
+#include "firmware/protocol/failure_reason.h"
 #include "tests/support/health_queries.h"
 
 namespace tarvo::test {
@@ -92,6 +93,21 @@ TEST(DriveExercise, ADriveThatCannotWriteBackIsFailedAndOneOfNoVolumeIsNotWritte
     blink(50, {0, BLINK_TEST_REWRITE});
     EXPECT_TRUE(v.wait_for_log("Fail device: D001"));
     EXPECT_TRUE(v.reads_back());
+}
+
+TEST(DriveExercise, ADiskThatIsPulledWhileItWritesBackIsNotBlamed)
+{
+    guarded_volume v(RAID1);
+    std::atomic<bool> pulled{false};
+    v.on_data_command(v.disk(1), [&](const machine::ata_command &command, unsigned) {
+        if (command.is_write() && !pulled.exchange(true))
+            v.pull(1);
+        return machine::fault{};
+    });
+    blink(50, {0, BLINK_TEST_REWRITE});
+    EXPECT_TRUE(v.reaches(VOL_DEGRADED));
+    let_seconds_pass(1);
+    EXPECT_EQ(v.failure_reason(1), FAIL_HOT_REMOVED);
 }
 
 // The host may ask for any length of time.
