@@ -551,6 +551,43 @@ TEST(Shelves, OneOnAnExternalConnectorShowsItsNumberAndHearsOfItsDisksTemperatur
     });
 }
 
+TEST(Shelves, BehindASwitchTheyAreNumberedOnEachOfItsConnectors)
+{
+    for_each_arrival([](arrival how) {
+        sas_expander sas_switch;
+        sas_switch.product = "SWITCH 6G";
+        for (unsigned phy = 1; phy < sas_switch.phys.size(); phy++)
+            sas_switch.phys[phy] = {.routing = sas_expander::TABLE, .connector_name = std::to_string(3 + phy) + "X"};
+        test_shelf first, second;
+        info.reports_switch_connector = true;
+        shelf_rig r(how, [&](sas_port &port) {
+            port.attach(sas_switch, 0);
+            port.attach(first.expander, sas_switch, 4);
+            first.populate(port, first);
+            port.attach(second.expander, sas_switch, 5);
+            second.populate(port, second);
+        });
+        const auto place_of = [&](test_shelf &shelf) {
+            const host::drive_place place = host::place_of(r.index_of(shelf.disks[2]));
+            return std::tuple(place.port, place.box, place.bay);
+        };
+        msleep(2000);
+        EXPECT_EQ(place_of(first), std::tuple("7X", 1u, 3u));
+        EXPECT_EQ(place_of(second), std::tuple("8X", 1u, 3u));
+        const filled_volume volume(
+            {.level = raid_level::raid1, .drives = {r.index_of(first.disks[0]), r.index_of(second.disks[0])}});
+
+        r.detach(second.expander);
+        wait_for_hot_plug();
+        second.plug_behind(r, first);
+        wait_for_hot_plug();
+        msleep(2000);
+        EXPECT_EQ(place_of(second), std::tuple("7X", 2u, 3u));
+        EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
+        EXPECT_TRUE(volume.is_whole());
+    });
+}
+
 TEST(Shelves, ASpareOfTheShelfStandsInBeforeOneOfTheServer)
 {
     in_own_process([] {
