@@ -199,7 +199,7 @@ public:
     sas_tape();
 };
 
-// Phy 0 leads upstream. Every other starts as the bay of its own number.
+// Unless it is told otherwise, phy 0 leads upstream. Every other starts as the bay of its own number.
 class sas_expander : public sas_device {
 public:
     explicit sas_expander(unsigned phy_count = 8);
@@ -218,6 +218,9 @@ public:
         unsigned link_resets = 0;
     };
     std::vector<phy> phys;
+
+    // Those that lead upstream, as one port: from the first on, to as many phys of the controller.
+    unsigned first_uplink = 0, uplink_width = 1;
 
     bool long_responses = true;  // false: an expander of the first generation, which refuses lengths in a request
     bool zoning = false;

@@ -272,8 +272,12 @@ void sas_port::report_rate(const link &changed, u8 rate)
     pal_phy_status status = {};
     status.phy = static_cast<u8>(changed.phy);
     status.link_rate = rate;
-    if (!changed.parent)
-        return PAL_API_UpdateAdapterPhyStatus(0, &status);
+    if (!changed.parent) {
+        const auto *expander = dynamic_cast<const sas_expander *>(changed.device);
+        for (unsigned end = changed.phy + (expander ? expander->uplink_width : 1); status.phy < end; status.phy++)
+            PAL_API_UpdateAdapterPhyStatus(0, &status);
+        return;
+    }
 
     const sas_expander::phy &phy = static_cast<sas_expander *>(changed.parent->device)->phys[changed.phy];
     status.function_result = phy.vacant ? PHY_RESULT_VACANT : PHY_RESULT_ACCEPTED;
@@ -294,19 +298,26 @@ void sas_port::announce(const link &arrived, bool by_scan)
     description.NumPhys = 1;
     store_be64(description.WWN,
                address_at(device, arrived.port, arrived.parent ? arrived.parent->device : nullptr, arrived.phy));
-    description.DevPhyMap.set(arrived.port);
-    description.ParentPhyMap.set(arrived.phy);
+    const auto *expander = dynamic_cast<const sas_expander *>(&device);
+    const unsigned first_phy = arrived.port + (expander ? expander->first_uplink : 0);
+    const unsigned width = expander ? expander->uplink_width : 1;
+    for (unsigned i = 0; i < width; i++) {
+        description.DevPhyMap.set(first_phy + i);
+        description.ParentPhyMap.set(arrived.phy + i);
+    }
     description.ParentHandle = arrived.parent ? arrived.parent->handle : PAL_CONTROLLER_HANDLE;
     for (const link *hop = &arrived; hop; hop = hop->parent)
         description.NumHops++;
 
-    if (const auto *expander = dynamic_cast<const sas_expander *>(&device)) {
+    if (expander) {
         description.BoxID = expander->enclosure_id;
         description.NumPhys = static_cast<u16>(expander->phys.size());
         for (size_t phy = 0; phy < expander->phys.size(); phy++) {
             const sas_device *attached = expander->phys[phy].attached;
             description.PhyRouteAttr[phy] = expander->phys[phy].routing;
-            description.NegLinkRate[phy] = phy == arrived.port ? device.link_rate : attached ? attached->link_rate : 0;
+            description.NegLinkRate[phy] = phy - first_phy < width ? device.link_rate
+                                           : attached              ? attached->link_rate
+                                                                   : 0;
         }
     }
 

@@ -114,11 +114,16 @@ void map_onboard_expander(u32 index)
 {
     PALExpInfo &info = pal_expander(index);
     pal_device(index).Flags |= DEV_FLAG_ONBOARD_EXPANDER;
-    PALMGR.OECfg.DevIndex = static_cast<u16>(index);
+    PALMGR.OECfg = {.DevIndex = static_cast<u16>(index)};
+    for (u32 connector = 0; connector < board_get_external_connector_count(); connector++)
+        if (board_get_connector_onboard_expander(connector, true) != NO_ONBOARD_EXPANDER)
+            PALMGR.OECfg.ExtPhyMap |= board_get_external_connector_logical_phy_map(connector);
 
     u16 drive = 0;
     for (u32 connector = 0; connector < board_get_internal_connector_count(); connector++) {
         const bool onboard = board_get_connector_onboard_expander(connector, false) != NO_ONBOARD_EXPANDER;
+        if (onboard)
+            PALMGR.OECfg.IntPhyMap |= board_get_internal_connector_logical_phy_map(connector);
         for (u32 phys = board_get_internal_connector_logical_phy_map(connector); phys; phys &= phys - 1, drive++) {
             const u32 phy = std::countr_zero(phys);
             if (onboard && phy < PALMGR.MaxDirectAttachDevices) {

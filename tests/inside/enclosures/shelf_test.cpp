@@ -8,7 +8,9 @@
 #include "firmware/drives/encl/i2c_backplane/tully.h"
 #include "firmware/drives/encl/i2c_backplane/tully_relay.h"
 #include "firmware/drives/encl/ses/ses_poll.h"
+#include "firmware/records/drives/device_table.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/rtc.h"
 #include "tests/inside/enclosures/shelf_rig.h"
 #include "tests/support/scratch_folder.h"
@@ -728,6 +730,69 @@ TEST(Shelves, ItsCarriersAndItsBackplanesMicrocontrollerAreReachedThroughIt)
             EXPECT_TRUE(reset_tully_pic_exp(3, 0));
             EXPECT_EQ(locked([&] { return shelf.parts.backplane->leds[3]; }), 0);
         });
+    });
+}
+
+// ---- An expander on the board itself
+
+// All phys of the controller lead to it, its own first eight to the connectors inside and the next four to that
+// outside.
+void give_board_expander(board_info *board, u8)
+{
+    const phy_to_connector_map map = {.internal_count = 2,
+                                      .external_count = 1,
+                                      .internal_signal_group_count = 2,
+                                      .internal_names = {{'1', 'I'}, {'2', 'I'}},
+                                      .internal_phy_masks = {0x0F, 0xF0},
+                                      .external_names = {{'1', 'E'}},
+                                      .external_phy_masks = {0xF00}};
+    parse_phy_to_connector_map(board, &map);
+    for (unsigned connector = 0; connector < map.internal_count; connector++)
+        board->internal_connectors[connector].connector.onboard_expander_id = 1;
+    board->external_connectors[0].onboard_expander_id = 1;
+    board->onboard_expanders = mem_alloc_zeroed<board_expander>(MEM_LPRAM, MEM_WAIT);
+    *board->onboard_expanders = {.id = 1, .phy_map = 0xFF};
+    board->summary.onboard_expander_count = 1;
+}
+
+TEST(OnboardExpander, DisksAndAShelfBehindItAreNamedByItsConnectorsAndServe)
+{
+    for_each_arrival([](arrival how) {
+        sas_expander onboard(20);
+        onboard.first_uplink = 12;
+        onboard.uplink_width = 8;
+        std::fill(onboard.phys.begin() + 8, onboard.phys.end(),
+                  sas_expander::phy{.routing = sas_expander::TABLE, .connector_type = 0x02});
+        test_shelf shelf;
+        onboard.phys[0] = {};
+        sas_disk disks[2];
+        info.init_connector_mgmt = give_board_expander;
+        rig_options options = NO_SATA_DISKS;
+        options.server = without_backplanes();
+        shelf_rig r(
+            how,
+            [&](sas_port &port) {
+                port.attach(onboard, 0);
+                port.attach(disks[0], onboard, 1);
+                port.attach(disks[1], onboard, 6);
+                port.attach(shelf.expander, onboard, 8);
+                shelf.populate(port, shelf);
+            },
+            options);
+        EXPECT_TRUE(pal_device(r.index_of(onboard)).Flags.has(DEV_FLAG_ONBOARD_EXPANDER));
+        EXPECT_EQ(std::pair(r.index_of(disks[0]), r.index_of(disks[1])), std::pair(1u, 6u));
+        EXPECT_EQ(host::place_of(1).port + host::place_of(6).port, "1I2I");
+        const host::drive_place outside = host::place_of(r.index_of(shelf.disks[2]));
+        EXPECT_EQ(std::tuple(outside.port, outside.box, outside.bay), std::tuple("1E", 1u, 3u));
+        const filled_volume volume({.level = raid_level::raid1, .drives = {1, 6}});
+
+        r.detach(disks[0]);
+        wait_for_hot_plug();
+        EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+        r.attach(disks[0], onboard, 1);
+        EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
+        EXPECT_EQ(r.index_of(disks[0]), 1u);
+        EXPECT_TRUE(volume.is_whole());
     });
 }
 
