@@ -491,7 +491,11 @@ TEST_F(Program, ShowsAFailingDiskAndWalksThroughAnEraseAndAFlash)
     // The flashing waits for four seconds without any use of the disks, and looking on is none.
     const shell_result later = shell(R"(
         cmp -n 34M disks/2.img /dev/zero || exit 2
-        (printf 'devices\ndetail 3\n'; sleep 7; printf 'devices\ndetail 1\ndetail 3\nevents\nerase 2 clear\ndetail 2\n') | ./run
+        >log
+        (echo devices
+         for i in {1..120}; do echo detail 3; sleep 1; grep -q 'TV07 flashed' log && break; done
+         printf 'devices\ndetail 1\ndetail 3\nevents\nerase 2 clear\ndetail 2\n') | ./run >>log
+        cat log
         ./run 'detail 3')");
     EXPECT_EQ(later.status, 0);
     for (const char *line :
