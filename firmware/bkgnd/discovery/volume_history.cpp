@@ -215,14 +215,22 @@ order compare_parted(const located_account &a, const located_account &b)
     return a_was_cut ? order::earlier : order::later;
 }
 
+// The history of `a` is the longer one. But a drive that it counts on was saved after it without hearing of it, so the
+// save of `a` was cut, and the volume went on from `b`. Only counts of one configuration tell which save came after.
+bool was_cut_before(const located_account &a, const located_account &b)
+{
+    const bool one_configuration = a.signature() == b.signature() || (a.holders & b.members);
+    return one_configuration && (b.holders & a.good) && b.save_count() >= a.save_count();
+}
+
 order compare(const located_account &a, const located_account &b)
 {
     // Without this knowledge, as in records of older firmware, it is concluded from who counts on whom.
     switch (compare_ages(a.layout(), b.layout())) {
     case descent::later:
-        return order::later;
+        return was_cut_before(a, b) ? order::earlier : order::later;
     case descent::earlier:
-        return order::earlier;
+        return was_cut_before(b, a) ? order::later : order::earlier;
     case descent::parted:
         return compare_parted(a, b);
     default:

@@ -192,6 +192,66 @@ TEST(NoOldData, AHalfWithANewPartnerIsNotTakenForOneThatHasMissedASave)
     EXPECT_TRUE(bystander.is_whole());
 }
 
+// The power fails at a write of the record, on whichever disk. False when there have been only `written`.
+bool cut_after_saves(travelling_disks &disks, std::string_view bays, int written)
+{
+    rig &r = disks.start(bays, {.load = false});
+    for (char name = 'a'; name <= 'd'; name++)
+        disks[name].on_command([&](const machine::ata_command &command) {
+            const bool now = command.is_write() && command.blocks() >= stored_record::BLOCKS && written-- == 0;
+            return now ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
+        });
+    const bool cut = r.run_until_power_cut([&] {
+        r.load();
+        msleep(5000);
+    });
+    for (char name = 'a'; name <= 'd'; name++)
+        disks[name].on_command({});
+    return cut;
+}
+
+// The save that calls a rebuilt disk good may have reached that disk alone.
+TEST(NoOldData, ANewMemberThatOnlyGotACutSaveIsBuiltAgain)
+{
+    for (const bool new_signature : {false, true}) {
+        bool cut = true;
+        for (int written = 0; cut; written++) {
+            SCOPED_TRACE(testing::Message() << written << " writes" << (new_signature ? ", then a change" : ""));
+            travelling_disks disks;
+            disks.start("ab");
+            filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+            cut = cut_after_saves(disks, "cb", written);
+
+            disks.start(".bd");
+            mirror.refill(2);
+            if (new_signature)
+                host::create_volume({.drives = {2}});
+
+            disks.start("cb");
+            EXPECT_TRUE(reaches_state(0, VOL_OK));
+            for (char half : {'b', 'c'})
+                EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
+        }
+    }
+}
+
+TEST(NoOldData, ADiskThatOnlyGotACutSaveTakesNoMembersPlace)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    ASSERT_TRUE(cut_after_saves(disks, "cb", 1));
+    ASSERT_FALSE(stored_record(disks['c']).is_blank());
+
+    disks.start("ab");
+    mirror.refill(2);
+    for (int save = 0; save < 4; save++)
+        save_the_record(0);
+    disks.start("abc");
+    EXPECT_TRUE(mirror.is_whole());
+    EXPECT_EQ(host::find_volume(0)->members, (std::vector{0u, 1u}));
+}
+
 TEST(NoOldData, AnotherArraysDriveTellsThatAMirrorHalfIsStale)
 {
     travelling_disks disks;
