@@ -19,11 +19,18 @@ struct arrivals {
     le32 save_count;  // of the copy that tells them. Other firmware takes these bytes over into later ones
     stored_save came_with[MAX_DRIVES];
 };
-static_assert(sizeof(arrivals) <= sizeof(ris_array::reserved_2376));
+static_assert(sizeof(arrivals) == ARRIVALS_BYTES && ARRIVALS_BYTES <= sizeof(ris_array::reserved_2376));
 
 u32 crc_of(const arrivals &told)
 {
     return crc32(&told.save_count, sizeof told - offsetof(arrivals, save_count));
+}
+
+bool are_told(const u8 *arrivals_in_copy, u32 save_count)
+{
+    arrivals told;
+    memcpy(&told, arrivals_in_copy, sizeof told);
+    return told.save_count == save_count && told.crc == crc_of(told);
 }
 
 }  // namespace
@@ -46,19 +53,16 @@ void forget_arrivals()
 
 bool tells_arrivals(const ris *copy)
 {
-    arrivals told;
-    memcpy(&told, copy->array_config.reserved_2376, sizeof told);
-    return told.save_count == copy->array_config.save_count && told.crc == crc_of(told);
+    return are_told(copy->array_config.reserved_2376, copy->array_config.save_count);
 }
 
-ris_save last_save_in_service(const ris *copy, unsigned drive_id)
+ris_save last_save_in_service(const u8 *arrivals_in_copy, ris_save own, unsigned drive_id)
 {
     arrivals told;
-    memcpy(&told, copy->array_config.reserved_2376, sizeof told);
-    const stored_save &before = told.came_with[drive_id];
-    if (tells_arrivals(copy) && before.save_count != 0)
-        return {before.config_signature, before.save_count};
-    return {copy->array_config.config_signature, copy->array_config.save_count};
+    memcpy(&told, arrivals_in_copy, sizeof told);
+    const bool counts = are_told(arrivals_in_copy, own.save_count) && drive_id < MAX_DRIVES;
+    const stored_save before = counts ? told.came_with[drive_id] : stored_save{};
+    return before.save_count != 0 ? ris_save{before.config_signature, before.save_count} : own;
 }
 
 }  // namespace tarvo

@@ -17,7 +17,9 @@ void forget_arrivals();
 // Nothing has been written to the volumes under this copy yet.
 bool tells_arrivals(const ris *copy);
 
-// The last save under which the drive that has this index in its copy may have been written.
-ris_save last_save_in_service(const ris *copy, unsigned drive_id);
+// The last save under which a drive may have been written, by its own copy: by the bytes at `reserved_2376`, the save
+// that made the copy, and the drive's index in it.
+constexpr size_t ARRIVALS_BYTES = 264;
+ris_save last_save_in_service(const u8 *arrivals_in_copy, ris_save own, unsigned drive_id);
 
 }  // namespace tarvo

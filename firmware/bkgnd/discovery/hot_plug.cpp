@@ -1,6 +1,7 @@
 // Brings a device that has arrived into service, and takes one that has left out of it.
 #include "firmware/bkgnd/discovery/hot_plug.h"
 
+#include "firmware/bkgnd/discovery/arrivals.h"
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/discovery/returning_drive.h"
 #include "firmware/bkgnd/discovery/volume_history.h"
@@ -145,17 +146,31 @@ failure_reason start_device(const drive_commands &commands)
     return start_motor(commands) ? FAIL_NONE : FAIL_SPIN_UP_AT_HOT_PLUG;
 }
 
+// As the load of the record finds it.
 bool read_last_save(unsigned drive, logical_request *lreq, void *buffer, ris_save *last)
 {
-    constexpr u32 OFFSET = offsetof(ris, array_config.config_signature);
-    constexpr u32 COUNT_OFFSET = offsetof(ris, array_config.save_count);
-    static_assert(OFFSET / BLOCK_BYTES == COUNT_OFFSET / BLOCK_BYTES);
-    const request_status status = metadata_read_wait(drive, METADATA_RIS + OFFSET / BLOCK_BYTES, BLOCK_BYTES, buffer,
-                                                     get_physical_from_logical(lreq), lreq);
-    finished_with_physical(lreq);
-    const u8 *block = static_cast<u8 *>(buffer);
-    *last = {load_be32(block + OFFSET % BLOCK_BYTES), load_be32(block + COUNT_OFFSET % BLOCK_BYTES)};
-    return status_succeeded(status);
+    constexpr u32 FIRST = offsetof(ris, array_config.config_signature) / BLOCK_BYTES;
+    constexpr u32 END = div_round_up(offsetof(ris, array_config.reserved_2376) + ARRIVALS_BYTES, BLOCK_BYTES);
+    static_assert(END - FIRST <= HOT_PLUG_BUFFER_SECTORS);
+
+    const u8 *blocks = static_cast<u8 *>(buffer);
+    const auto read = [&](u32 first, u32 count) {
+        const request_status status = metadata_read_wait(drive, METADATA_RIS + first, count * BLOCK_BYTES, buffer,
+                                                         get_physical_from_logical(lreq), lreq);
+        finished_with_physical(lreq);
+        return status_succeeded(status);
+    };
+    const auto at = [&](size_t offset) { return blocks + offset - FIRST * BLOCK_BYTES; };
+
+    if (!read(0, 1))
+        return false;
+    const u8 drive_id = blocks[offsetof(ris_header, drive_id)];
+    if (!read(FIRST, END - FIRST))
+        return false;
+    const ris_save own = {load_be32(at(offsetof(ris, array_config.config_signature))),
+                          load_be32(at(offsetof(ris, array_config.save_count)))};
+    *last = last_save_in_service(at(offsetof(ris, array_config.reserved_2376)), own, drive_id);
+    return true;
 }
 
 // While a volume is down its disks may be used elsewhere. If they come back from there, what the cache still holds for

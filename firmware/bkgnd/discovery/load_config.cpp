@@ -129,7 +129,8 @@ void install(load_state &load, ris *image, const ris *chosen)
     HandleMissingBox(load.drive_ris_data);
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (const ris *copy = load.drive_ris_data[drive].copy)
-            load.arrived_with[drive] = last_save_in_service(copy, load.drive_ris_data[drive].drive_id);
+            load.arrived_with[drive] = last_save_in_service(copy->array_config.reserved_2376, save_in(copy),
+                                                            load.drive_ris_data[drive].drive_id);
     load.behind = select_drives_behind(chosen, load.drive_ris_data);
     load.changed = (load.behind.joining | load.behind.others) != 0;
     if (expansion_lost_its_cache())

@@ -297,12 +297,12 @@ TEST(Backup, ALossIsReportedEvenIfThePowerFailsAgainDuringTheStartThatFindsIt)
         v.cut_power();
         v.misbehave(row.fault);
         v.restart(false);
-        v.i2c().after_page_write([&](machine::i2c_place place) {
-            if (place.address == machine::LOCAL_NVRAM.address)
-                v.cut_power();
+        v.disk(0).on_command([&](const machine::ata_command &command) {
+            return command.is_write() ? machine::fault{.only_blocks = 0, .after = [&] { v.cut_power(); }}
+                                      : machine::fault{};
         });
         ASSERT_TRUE(v.run_until_power_cut([&] { v.load(); }));
-        v.i2c().after_page_write(nullptr);
+        v.disk(0).on_command(nullptr);
         v.misbehave({});
 
         v.restart();

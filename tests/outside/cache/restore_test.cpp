@@ -632,6 +632,31 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutASaveBeforeSer
     }
 }
 
+TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataAlsoWhenTheyArePluggedBackInWhileHomeRuns)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    travelling_disks disks;
+    disks.start("abc", home);
+    std::deque<filled_volume> volumes;
+    for (const unsigned drive : {0, 1, 2})
+        volumes.emplace_back(host::volume_request{.drives = {drive}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    for (filled_volume &volume : volumes)
+        volume.refill(2);
+    disks->cut_power();
+    ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), volumes[0].data));
+    visit_for_half_a_save(disks, 0);
+
+    disks.start("..c", home);
+    for (const unsigned bay : {0, 1}) {
+        disks->plug(bay, disks[char('a' + bay)]);
+        ASSERT_TRUE(eventually([=] { return host::sense_unit_status(bay).media_exchanged != 0; }));
+        host::accept_media(bay);
+    }
+    for (const filled_volume &volume : volumes)
+        EXPECT_TRUE(volume.is_whole());
+}
+
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
 {
     const machine_choice home{.cache_module = SMALL_MODULE.cache_module};

@@ -163,17 +163,23 @@ TEST(Expansion, GivesTheCacheBackWhileAnEraseOrAPauseMakesItWait)
         moving_rig r;
         volume_ledger &volume = r.add_volume({.drives = {0, 1}, .blocks = 8192});
         host::set_cache({.more_cache_cfg_flags = 0x400});
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
+        host::change_volume(0, {.drives = drives{0, 1, 2}});
         volume.write(0, 8192);
-        r.slow_disks_down(NS_PER_SECOND);
+        for (const unsigned bay : {0, 1})
+            r.disk(bay).on_command([](const machine::ata_command &command) {
+                return machine::fault{.delay_ns = command.is_write() && command.lba < 8192 ? 5 * NS_PER_SECOND : 0};
+            });
 
         // The cache is emptied for the move.
-        host::change_volume(0, {.drives = drives{0, 1, 2}});
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
         ASSERT_TRUE(eventually([] { return !host::is_on(host::sense_cache()); }));
         ASSERT_TRUE(by_pause ? ok(host::bmic_write(BMIC_BKGND_DISABLE, {})) : ok(host::start_erase(5)));
         EXPECT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
         EXPECT_EQ(host::find_volume(0)->state, VOL_NEEDS_EXPAND);
 
-        r.slow_disks_down(0);
+        for (const unsigned bay : {0, 1})
+            r.disk(bay).on_command(nullptr);
         ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
         r.finish_moves();
         r.check_every_block();
