@@ -322,9 +322,11 @@ private:
             if (unsigned(std::popcount(present & volume.newest)) >= volume.data_drives &&
                 (present & volume.witnesses)) {
                 volume.witnesses &= present;
+
+                // The save may have reached any of them, also one that joins only now.
                 for (unsigned disk : bits_in(present))
-                    if (const disk_set left = volume.heard[disk] & present)
-                        volume.heard[disk] = left;
+                    if (const disk_set heard = volume.heard[disk] ? volume.heard[disk] : volume.newest; heard & present)
+                        volume.heard[disk] = heard & present;
             }
             volume.given_away |= (volume.newest & ~present) && (present & ~volume.newest) &&
                                  std::ranges::any_of(volumes_, [&](const modelled_volume &other) {
