@@ -74,6 +74,7 @@ bool read_first_valid_copy(unsigned drive, drive_ris_entry *entry, ris *copy)
         entry->lacks_second_copy =
             block == METADATA_RIS && !second_copy_equals(drive, buffer, copy->header.entry.valid_length);
         drives_with_old_copy.set(drive, block == METADATA_OLD_RIS);
+        drives_with_one_copy.set(drive, entry->lacks_second_copy);
         return true;
     }
     return false;

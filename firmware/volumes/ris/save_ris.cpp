@@ -59,6 +59,7 @@ shared<bool> save_ris_busy;
 drive_bitmap drive_was_configured;
 drive_bitmap possibly_kc_drive;
 drive_bitmap drives_with_old_copy;
+drive_bitmap drives_with_one_copy;
 preq_struct *ris_request;
 
 namespace {
@@ -228,10 +229,22 @@ u32 run_durably(const save_step &step, u32 drives)
     return done;
 }
 
+// A save begins with the first copy. Where that is the only one, a loss of power would leave the drive with none.
+// Returns the drives that have a second one.
+u32 complete_copies(u32 drives)
+{
+    const u32 with_one = drives & drives_with_one_copy.mask();
+    const u32 completed = run_durably(WRITE_SECOND_COPY, make_durable(with_one));
+    for (unsigned drive : bits_in(completed))
+        drives_with_one_copy.remove(drive);
+    return (drives & ~with_one) | completed;
+}
+
 // A drive's write cache reaches the disk in any order. So it is flushed of the data that the record may speak of, and
 // then of each copy before the next is touched.
 u32 write_copies(u32 drives)
 {
+    drives = complete_copies(drives);
     const u32 caching = drives & drives_where(caches_writes);
     const u32 written = run_step(WRITE_BOTH_COPIES, drives & ~caching);
     return written | run_durably(WRITE_SECOND_COPY, run_durably(WRITE_FIRST_COPY, make_durable(caching)));

@@ -17,6 +17,9 @@ extern drive_bitmap possibly_kc_drive;
 // Drives whose copy was found in the older place. It would hide every later save, so the next one clears it.
 extern drive_bitmap drives_with_old_copy;
 
+// Drives whose last save was cut between its two copies. The first is all that they have.
+extern drive_bitmap drives_with_one_copy;
+
 // For the load's reads too. Only the load and the running save may use it.
 extern preq_struct *ris_request;
 

@@ -418,5 +418,36 @@ TEST(PowerCutTwice, LeavesTheVolumeWhole)
     EXPECT_TRUE(striped.is_whole());
 }
 
+// It has missed so many saves that the load doesn't complete the one that was cut between its copies.
+TEST(PowerCutTwice, LeavesARecordOnADriveThatWasAwayInBetween)
+{
+    rig r({.disks = DISKS, .data_blocks = 1024});
+    const filled_volume resident({.drives = {0}});
+    const filled_volume traveller({.drives = {1}});
+    r.unload();
+    const stored_record before(r.disk(1));
+    r.pull(1);
+    r.load();
+    for (int saves = 0; saves < 3; saves++)
+        label();
+    r.unload();
+    const stored_record after(r.disk(0));
+    r.plug(1, r.disk(1));
+
+    const auto return_after_first_cut = [&] {
+        after.write_both_copies(r.disk(0));
+        before.write_both_copies(r.disk(1));
+        after.write(r.disk(1), stored_record::SECOND_COPY, TORN_IN_FIRST_COPY);
+    };
+    const auto check = [&] {
+        EXPECT_TRUE(resident.is_whole());
+        EXPECT_TRUE(traveller.is_whole());
+        r.unload();
+    };
+    EXPECT_GE(cut_at_every_moment(
+                  r, return_after_first_cut, [&] { r.load(); }, check),
+              9u);
+}
+
 }  // namespace
 }  // namespace tarvo::test
