@@ -38,6 +38,7 @@ bool check_inconsistency_expected_due_to_new_dirt(u8 unit, u64 block, u32 count)
 struct ris_save {
     u32 config_signature;
     u32 save_count;
+    bool operator==(const ris_save &) const = default;
 };
 
 // Tells of each before the drives get it, and again with those that have it.

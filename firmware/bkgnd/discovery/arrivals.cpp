@@ -65,4 +65,10 @@ ris_save last_save_in_service(const u8 *arrivals_in_copy, ris_save own, unsigned
     return before.save_count != 0 ? ris_save{before.config_signature, before.save_count} : own;
 }
 
+ris_save last_save_in_service(const ris *copy, unsigned drive_id)
+{
+    const ris_array &array = copy->array_config;
+    return last_save_in_service(array.reserved_2376, {array.config_signature, array.save_count}, drive_id);
+}
+
 }  // namespace tarvo

@@ -1,8 +1,9 @@
 // With which saves of the record the drives came to the controller that loads it.
 //
-// By a drive's last save the cache module of another server tells whether it has been used without that. The load
-// itself saves the record twice before any volume takes a write, and the power may go meanwhile. So the first of these
-// saves says with which ones the drives came, and the second, with which service begins, no longer does.
+// By a drive's last save the cache module of another server tells whether it has been used without that, and by the
+// saves of them all a load tells whether one has missed writes. The load itself saves the record twice before any
+// volume takes a write, and the power may go meanwhile. So the first of these saves says with which ones the drives
+// came, and the second, with which service begins, no longer does.
 #pragma once
 #include "firmware/cache/data_owners.h"
 #include "firmware/records/volumes/ris.h"
@@ -21,5 +22,6 @@ bool tells_arrivals(const ris *copy);
 // that made the copy, and the drive's index in it.
 constexpr size_t ARRIVALS_BYTES = 264;
 ris_save last_save_in_service(const u8 *arrivals_in_copy, ris_save own, unsigned drive_id);
+ris_save last_save_in_service(const ris *copy, unsigned drive_id);
 
 }  // namespace tarvo

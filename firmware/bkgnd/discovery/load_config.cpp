@@ -71,6 +71,7 @@ struct load_state {
     roamed_volumes roamed;
     u64 touched_units;  // a drive of theirs has changed its state
     bool changed;       // the drives no longer hold what the record says
+    bool welcomed;      // a drive that holds its volumes' data has an older record
     bool wrong_drive;   // nothing may be saved
 };
 
@@ -129,8 +130,7 @@ void install(load_state &load, ris *image, const ris *chosen)
     HandleMissingBox(load.drive_ris_data);
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (const ris *copy = load.drive_ris_data[drive].copy)
-            load.arrived_with[drive] = last_save_in_service(copy->array_config.reserved_2376, save_in(copy),
-                                                            load.drive_ris_data[drive].drive_id);
+            load.arrived_with[drive] = last_save_in_service(copy, load.drive_ris_data[drive].drive_id);
     load.behind = select_drives_behind(chosen, load.drive_ris_data);
     load.changed = (load.behind.joining | load.behind.others) != 0;
     if (expansion_lost_its_cache())
@@ -328,7 +328,7 @@ void welcome_returned_drives(load_state &load)
         for (unsigned drive : bits_in(load.roamed.trusted[unit] & drives_where(is_present))) {
             if (!load.drive_ris_data[drive].selected) {
                 status_of(drive) = DRIVE_STATUS_NORMAL;
-                load.changed = true;
+                load.changed = load.welcomed = true;
             }
         }
     }
@@ -636,8 +636,9 @@ bool may_be_awaited_elsewhere(const load_state &load)
     return cache_board_present() || drives_where(had_module) != 0 || tells_arrivals(load.chosen);
 }
 
-// One save could be that module's own, which the power has cut. No volume takes a write before the second has ended.
-void save_for_module_elsewhere(const load_state &load)
+// One save could be that module's own, which the power has cut. And a drive that has returned, and that a cut save
+// doesn't reach, would look like an old image of itself. No volume takes a write before the second has ended.
+void save_twice(const load_state &load)
 {
     tell_arrivals(load.arrived_with);
     save_ris();
@@ -694,8 +695,8 @@ void bring_into_service(load_state &load, bool start_rebuild)
         return;
     bring_drives_up_to_date(load);
 
-    if (may_be_awaited_elsewhere(load))
-        save_for_module_elsewhere(load);
+    if (load.welcomed || may_be_awaited_elsewhere(load))
+        save_twice(load);
     else if (load.changed || drives_where(lacks_its_copy) != 0)
         save_ris();
     forget_given_up_data(with_given_up_data);

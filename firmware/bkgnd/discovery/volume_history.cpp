@@ -11,6 +11,7 @@
 #include <cstring>
 
 #include "firmware/base/checksum.h"
+#include "firmware/bkgnd/discovery/arrivals.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/ris/device_identifier.h"
@@ -105,12 +106,22 @@ u32 drives_at(const ris *copy, u32 indexes, const drive_ris_entry *drives)
     });
 }
 
+// The load that made the account had found the drive as it is now, and no volume has taken a write since.
+bool is_as_the_load_found_it(volume_account account, unsigned drive, const drive_ris_entry *drives)
+{
+    return tells_arrivals(account.copy) &&
+           last_save_in_service(account.copy, index_in_copy(account.copy, drive, drives)) ==
+               last_save_in_service(drives[drive].copy, drives[drive].drive_id);
+}
+
 // For a good drive of the account that holds another copy.
 bool stands_by(const located_account &account, unsigned drive, const drive_ris_entry *drives)
 {
     const volume_account own = find_volume(drives[drive].copy, account.layout());
     if (!own)
         return false;
+    if (is_as_the_load_found_it(account, drive, drives))
+        return true;
 
     // Drives that were saved together hold the same copy, or two in a row. Anything else is an old image of the drive.
     const u32 count = own.copy->array_config.save_count;

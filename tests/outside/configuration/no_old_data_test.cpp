@@ -34,6 +34,18 @@ volume_state_code state_of(unsigned unit)
     return host::sense_unit_status(unit).unit_status;
 }
 
+// The power fails in the load, when the record is about to reach this disk.
+void cut_the_load_at(travelling_disks &disks, char name, std::string_view bays)
+{
+    rig &r = disks.start(bays, {.load = false});
+    disks[name].on_command([&r](const machine::ata_command &command) {
+        const bool saves = command.is_write() && command.blocks() >= stored_record::BLOCKS;
+        return saves ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
+    });
+    ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
+    disks[name].on_command({});
+}
+
 TEST(NoOldData, TheNvramDoesNotOutvoteANewerRecord)
 {
     travelling_disks disks;
@@ -171,13 +183,7 @@ TEST(NoOldData, AHalfWithANewPartnerIsNotTakenForOneThatHasMissedASave)
     for (int save = 0; save < 20; save++)
         save_the_record(bystander.unit);
 
-    rig &r = disks.start("abc", {.load = false});
-    disks['b'].on_command([&](const machine::ata_command &command) {
-        const bool saves = command.is_write() && command.blocks() >= stored_record::BLOCKS;
-        return saves ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
-    });
-    ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
-    disks['b'].on_command({});
+    cut_the_load_at(disks, 'b', "abc");
 
     disks.start("db");
     ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
@@ -293,13 +299,7 @@ TEST(NoOldData, ADiskThatWentOnAloneIsNotTakenForOneThatACutSaveMissed)
     alone.write_both_copies(disks['b']);
 
     // The power fails again as soon as 'b' could have been given the record of 'c', in which 'a' is good.
-    rig &r = disks.start("..cbd", {.load = false});
-    disks['d'].on_command([&](const machine::ata_command &command) {
-        const bool saves = command.is_write() && command.blocks() >= stored_record::BLOCKS;
-        return saves ? machine::fault{.only_blocks = 0, .after = [&] { r.cut_power(); }} : machine::fault{};
-    });
-    ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
-    disks['d'].on_command(nullptr);
+    cut_the_load_at(disks, 'd', "..cbd");
 
     disks.start("abcd");
     ASSERT_TRUE(reaches_state(0, VOL_OK));
@@ -340,6 +340,40 @@ TEST(ForgottenDisks, AVolumeThatTookNoWriteWithoutThemIsWholeWhenTheyAreBack)
         EXPECT_TRUE(volume.is_whole());
         EXPECT_TRUE(other.is_whole());
         EXPECT_TRUE(stored_record(disks['x']).is_blank());
+    }
+}
+
+// Either way 'a' has a record that counts on 'b', and 'b' one from long before.
+TEST(ForgottenDisks, OneThatTheSaveOnItsReturnHasMissedIsNotTakenForAnOldImageOfItself)
+{
+    for (const bool is_old_image : {false, true}) {
+        SCOPED_TRACE(is_old_image);
+        travelling_disks disks;
+        disks.start("abcd");
+        filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
+        const filled_volume bystander({.drives = {3}});
+        disks.start("..cd");
+        for (int save = 0; save < 3; save++)
+            save_the_record(bystander.unit);
+        disks.stop();
+
+        if (is_old_image) {
+            const stored_record record(disks['b']);
+            const bytes data = disks['b'].peek(0, 1024);
+            disks.start("ab.d");
+            parity.refill(2);
+            disks.stop();
+            record.write_both_copies(disks['b']);
+            disks['b'].poke(0, data);
+        } else {
+            cut_the_load_at(disks, 'b', "ab.d");
+        }
+
+        disks.start("ab");
+        if (is_old_image)
+            EXPECT_EQ(state_of(parity.unit), VOL_FAILED);
+        else
+            EXPECT_TRUE(parity.is_whole(VOL_DEGRADED));
     }
 }
 
