@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <optional>
 
 #include "firmware/base/crc32.h"
 #include "firmware/bkgnd/hooks.h"
@@ -148,6 +149,15 @@ bool was_saved_here(const owners &known, unsigned number, ris_save last)
     const bool takes_part = known.drives_of_save & u64{1} << number;
     return covers(known.config_signature[number], known.drives[number].save_count, last) ||
            (takes_part && covers(known.save_under_way.config_signature, known.save_under_way.save_count, last));
+}
+
+// None if the drive has been used elsewhere since. Its copy can be from a start that the power has cut, here or there.
+std::optional<ris_save> last_save_here(const owners &known, unsigned number, const drive_saves &told)
+{
+    for (const ris_save &save : {told.latest, told.in_service})
+        if (was_saved_here(known, number, save))
+            return save;
+    return std::nullopt;
 }
 
 ris_save present_save()
@@ -419,18 +429,18 @@ bool cache_has_followed(unsigned unit)
            known.drives_of_volume[unit] != 0;
 }
 
-bool drive_left_before_data(const void *serial_number, ris_save last, unsigned unit)
+bool drive_left_before_data(const void *serial_number, const drive_saves &told, unsigned unit)
 {
     interrupts_off lock;
     owners known;
     if (!cache_has_followed(unit) || !read_owners(known))
         return false;
     const unsigned number = find_drive(known, serial_number);
-    return number != UNKNOWN_DRIVE && was_saved_here(known, number, last) &&
+    return number != UNKNOWN_DRIVE && last_save_here(known, number, told) &&
            !(known.drives_of_volume[unit] & u64{1} << number);
 }
 
-u32 note_drive(unsigned drive, const void *serial_number, ris_save last)
+u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &told)
 {
     interrupts_off lock;
     strayed_drives &= ~drive_bit(drive);
@@ -442,10 +452,13 @@ u32 note_drive(unsigned drive, const void *serial_number, ris_save last)
 
     // For a drive that the area doesn't know the live record's count decides.
     const unsigned number = find_drive(known, serial_number);
-    if (number != UNKNOWN_DRIVE ? !was_saved_here(known, number, last) : missed_a_save())
+    const std::optional<ris_save> last = number != UNKNOWN_DRIVE ? last_save_here(known, number, told)
+                                         : missed_a_save()       ? std::nullopt
+                                                                 : std::optional(told.latest);
+    if (!last)
         return strayed_drives |= drive_bit(drive);
 
-    enter_save(known, find_or_add_drive(known, serial_number, last), last);
+    enter_save(known, find_or_add_drive(known, serial_number, *last), *last);
     (void)write_owners(known);  // an error in the memory is noted by the routine itself
     return strayed_drives;
 }

@@ -5,6 +5,13 @@
 
 namespace tarvo {
 
+// What a drive's copy of the record tells: the save that made it, and the last under which the drive may have been
+// written, which can be an older one.
+struct drive_saves {
+    ris_save latest;
+    ris_save in_service;
+};
+
 // By which the memory knows the volume.
 u32 identity_of_volume(unsigned unit);
 
@@ -32,12 +39,13 @@ void follow_unit_numbers();
 // The memory has dirty lines of the volume, and knows which drives it ran with.
 bool cache_has_followed(unsigned unit);
 
-// It knows the drive, and that it had left the volume before those lines were posted. `last` is in the drive's copy.
-bool drive_left_before_data(const void *serial_number, ris_save last, unsigned unit);
+// It knows the drive, and that it had left the volume before those lines were posted.
+bool drive_left_before_data(const void *serial_number, const drive_saves &told, unsigned unit);
 
-// For a hot plug too: the drive at the index is here with this save in its copy, or without a serial number if it has
-// no part in this. Returns all drives that have been used without the memory, and whose volumes still wait for others.
-u32 note_drive(unsigned drive, const void *serial_number, ris_save last);
+// For a hot plug too: the drive at the index is here, and its copy tells this. It comes without a serial number if it
+// has no part in this. Returns all drives that have been used without the memory, and whose volumes still wait for
+// others.
+u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &told);
 
 // The record has a drive at the index that is away.
 u32 note_absent_drive(unsigned drive, const void *serial_number);

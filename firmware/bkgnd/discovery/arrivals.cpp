@@ -35,12 +35,12 @@ bool are_told(const u8 *arrivals_in_copy, u32 save_count)
 
 }  // namespace
 
-void tell_arrivals(const ris_save (&came_with)[MAX_DRIVES])
+void tell_arrivals(const drive_saves (&came_with)[MAX_DRIVES])
 {
     interrupts_off lock;
     arrivals told{.crc = 0, .save_count = global_ris->array_config.save_count + 1, .came_with = {}};
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        told.came_with[drive] = {came_with[drive].config_signature, came_with[drive].save_count};
+        told.came_with[drive] = {came_with[drive].in_service.config_signature, came_with[drive].in_service.save_count};
     told.crc = crc_of(told);
     memcpy(global_ris->array_config.reserved_2376, &told, sizeof told);
 }

@@ -12,7 +12,7 @@ namespace tarvo {
 
 // For the load: the live record's next save tells these, by the drives' indexes. When it has ended they are to be
 // forgotten, so that no other save does.
-void tell_arrivals(const ris_save (&came_with)[MAX_DRIVES]);
+void tell_arrivals(const drive_saves (&came_with)[MAX_DRIVES]);
 void forget_arrivals();
 
 // Nothing has been written to the volumes under this copy yet.

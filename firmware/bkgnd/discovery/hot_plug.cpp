@@ -147,7 +147,7 @@ failure_reason start_device(const drive_commands &commands)
 }
 
 // As the load of the record finds it.
-bool read_last_save(unsigned drive, logical_request *lreq, void *buffer, ris_save *last)
+bool read_last_save(unsigned drive, logical_request *lreq, void *buffer, drive_saves *told)
 {
     constexpr u32 FIRST = offsetof(ris, array_config.config_signature) / BLOCK_BYTES;
     constexpr u32 END = div_round_up(offsetof(ris, array_config.reserved_2376) + ARRIVALS_BYTES, BLOCK_BYTES);
@@ -169,7 +169,7 @@ bool read_last_save(unsigned drive, logical_request *lreq, void *buffer, ris_sav
         return false;
     const ris_save own = {load_be32(at(offsetof(ris, array_config.config_signature))),
                           load_be32(at(offsetof(ris, array_config.save_count)))};
-    *last = last_save_in_service(at(offsetof(ris, array_config.reserved_2376)), own, drive_id);
+    *told = {own, last_save_in_service(at(offsetof(ris, array_config.reserved_2376)), own, drive_id)};
     return true;
 }
 
@@ -177,11 +177,11 @@ bool read_last_save(unsigned drive, logical_request *lreq, void *buffer, ris_sav
 // it is older than what they have.
 void drop_lines_written_elsewhere(unsigned drive, logical_request *lreq, void *buffer)
 {
-    ris_save last;
-    if (!global_ris || !configured(drive) || !cache_holds_dirty_data() || !read_last_save(drive, lreq, buffer, &last))
+    drive_saves told;
+    if (!global_ris || !configured(drive) || !cache_holds_dirty_data() || !read_last_save(drive, lreq, buffer, &told))
         return;
 
-    const u32 strays = note_drive(drive, drive_params[drive].serial_number, last);
+    const u32 strays = note_drive(drive, drive_params[drive].serial_number, told);
     for (unsigned unit : units_in_use()) {
         const logical_data *volume = unit_cfg(unit);
         if (volume->volume_state != VOL_FAILED || !serves({global_ris, unit}, strays & member_mask(volume)))

@@ -64,7 +64,8 @@ namespace {
 
 struct load_state {
     drive_ris_entry drive_ris_data[MAX_DRIVES];
-    ris_save arrived_with[MAX_DRIVES];  // the last under which each drive may have been written, by its own copy
+    drive_saves
+        arrived_with[MAX_DRIVES];  // as each drive's own copy told, also if that is brought up to the chosen one
     ris_copy_set copies;
     const ris *chosen;
     drives_behind behind;
@@ -130,7 +131,7 @@ void install(load_state &load, ris *image, const ris *chosen)
     HandleMissingBox(load.drive_ris_data);
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (const ris *copy = load.drive_ris_data[drive].copy)
-            load.arrived_with[drive] = last_save_in_service(copy, load.drive_ris_data[drive].drive_id);
+            load.arrived_with[drive] = {save_in(copy), last_save_in_service(copy, load.drive_ris_data[drive].drive_id)};
     load.behind = select_drives_behind(chosen, load.drive_ris_data);
     load.changed = (load.behind.joining | load.behind.others) != 0;
     if (expansion_lost_its_cache())

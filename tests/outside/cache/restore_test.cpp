@@ -507,6 +507,27 @@ bool cut_start_at(travelling_disks &disks, std::string_view bays, machine_choice
     return cut;
 }
 
+// The first save of that start has given them another signature, and the power cuts the second.
+TEST(DataOfAnAbsentVolume, OutlastsAPowerCutInTheStartThatJoinsItsDisksWithOthers)
+{
+    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
+    travelling_disks disks;
+    disks.start("ab", home);
+    filled_volume awaited({.drives = {0, 1}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    awaited.refill(2);
+    disks->cut_power();
+    disks.start("..cd", home);
+    const filled_volume other({.drives = {2, 3}});
+
+    constexpr unsigned DISKS = 4;
+    ASSERT_TRUE(cut_start_at(disks, "abcd", home, DISKS, false));
+    disks.start("abcd", home);
+    awaited.unit = other.unit == 0 ? 1 : 0;
+    EXPECT_TRUE(awaited.is_whole());
+    EXPECT_TRUE(other.is_whole());
+}
+
 // SET_CACHE is the host's order to give the data up. The volume's disks don't hear of it.
 TEST(DataOfAnAbsentVolume, IsReportedAsLostOnItsReturnIfTheHostHasGivenItUp)
 {
