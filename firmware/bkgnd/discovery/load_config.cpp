@@ -64,8 +64,7 @@ namespace {
 
 struct load_state {
     drive_ris_entry drive_ris_data[MAX_DRIVES];
-    drive_saves
-        arrived_with[MAX_DRIVES];  // as each drive's own copy told, also if that is brought up to the chosen one
+    drive_saves arrived_with[MAX_DRIVES];  // by each drive's own copy, also if that is brought up to the chosen one
     ris_copy_set copies;
     const ris *chosen;
     drives_behind behind;
