@@ -290,9 +290,11 @@ struct absent_volume {
     }
 };
 
-void save_record(unsigned unit)
+void save_record(unsigned unit, unsigned times = 1)
 {
-    ASSERT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "x"}), {static_cast<u8>(unit)})));
+    for (unsigned save = 0; save < times; save++)
+        ASSERT_TRUE(
+            ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "x"}), {static_cast<u8>(unit)})));
 }
 
 TEST(DataOfAnAbsentVolume, IsNotJudgedByTheSavesOfOtherVolumes)
@@ -305,8 +307,7 @@ TEST(DataOfAnAbsentVolume, IsNotJudgedByTheSavesOfOtherVolumes)
     r.restart(false);
     r.pull(1);
     r.load();
-    for (int save = 0; save < 5; save++)
-        save_record(first.unit);
+    save_record(first.unit, 5);
 
     r.restart(false);
     r.plug(1, r.disk(1));
@@ -377,29 +378,37 @@ TEST(DataOfAMirror, IsNotWrittenToADiskThatHadLeftIt)
     }
 }
 
+// Servers with a cache module each. The other one has settings of its own.
+const machine_choice HOME{.cache_module = SMALL_MODULE.cache_module};
+const machine_choice TWIN{.nvram = 1, .cache_module = SMALL_MODULE.cache_module};
+
+// The module alone has what the volume was filled with last. The disk still has older data.
+void cut_power_before_flush(travelling_disks &disks, char disk, const filled_volume &volume)
+{
+    disks->cut_power();
+    ASSERT_FALSE(same_blocks(disks[disk].peek(0, volume.data.size() / machine::SECTOR_BYTES), volume.data));
+}
+
 TEST(DataOfAMirror, GoesOnlyToItsOwnHalfWhenAStartHasRefusedBoth)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
     for (const std::string_view kept : {"a", "b"}) {
         SCOPED_TRACE(kept);
         travelling_disks disks;
-        disks.start("ab", home);
+        disks.start("ab", HOME);
         filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
         filled_volume elsewhere = mirror;
         host::set_cache(HOLDING_DIRTY_LINES);
         disks->pull(1);
         ASSERT_TRUE(reaches_state(mirror.unit, VOL_DEGRADED));
         mirror.refill(2);
-        disks->cut_power();
-        ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), mirror.data));
+        cut_power_before_flush(disks, 'a', mirror);
         disks.start(".b", OTHER_NVRAM);
         elsewhere.refill(3);
-        for (int save = 0; save < 20; save++)
-            save_record(elsewhere.unit);
+        save_record(elsewhere.unit, 20);
 
-        disks.start("ab", home);
+        disks.start("ab", HOME);
         EXPECT_EQ(host::find_volume(mirror.unit)->state, VOL_WRONG_REPLACE);
-        disks.start(kept, home);
+        disks.start(kept, HOME);
         EXPECT_TRUE((kept == "a" ? mirror : elsewhere).is_whole(VOL_DEGRADED));
     }
 }
@@ -407,23 +416,20 @@ TEST(DataOfAMirror, GoesOnlyToItsOwnHalfWhenAStartHasRefusedBoth)
 // The module has never met the other two copies, so it can't tell that they weren't used without it.
 TEST(DataOfAMirror, OutlastsItsOnlyCopysJoiningAnotherArray)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
     travelling_disks disks;
     disks.start("...d", OTHER_NVRAM);
     const filled_volume resident({.drives = {3}}, 9);
-    for (int save = 0; save < 20; save++)
-        save_record(resident.unit);
+    save_record(resident.unit, 20);
     disks.start("abc", OTHER_NVRAM);
     filled_volume mirror({.level = raid1_triple, .drives = {0, 1, 2}});
 
-    disks.start("a", home);
+    disks.start("a", HOME);
     host::set_cache(HOLDING_DIRTY_LINES);
     mirror.refill(2);
-    disks->cut_power();
-    ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), mirror.data));
+    cut_power_before_flush(disks, 'a', mirror);
 
-    disks.start("...d", home);
-    disks.start("a..d", home);
+    disks.start("...d", HOME);
+    disks.start("a..d", HOME);
     mirror.unit = resident.unit == 0 ? 1 : 0;
     EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
     EXPECT_TRUE(resident.is_whole());
@@ -431,25 +437,23 @@ TEST(DataOfAMirror, OutlastsItsOnlyCopysJoiningAnotherArray)
 
 TEST(DataOfAnAbsentVolume, StopsNoStartWithADiskThatHasNeverHeardOfTheVolume)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
     travelling_disks disks;
     disks.start("..c", OTHER_NVRAM);
     filled_volume newcomer({.drives = {2}, .blocks = 256}, 5);
-    disks.start("ab", home);
+    disks.start("ab", HOME);
     const filled_volume first({.drives = {0}});
     const filled_volume second({.drives = {1}});
     host::set_cache(HOLDING_DIRTY_LINES);
 
-    disks.start(".bc", home);
+    disks.start(".bc", HOME);
     newcomer.unit = host::list_volumes().back().unit;
     host::set_cache(HOLDING_DIRTY_LINES);
     newcomer.refill(6);
-    disks->cut_power();
-    ASSERT_FALSE(same_blocks(disks['c'].peek(0, 256), newcomer.data));
+    cut_power_before_flush(disks, 'c', newcomer);
 
-    disks.start("a", home);
+    disks.start("a", HOME);
     EXPECT_TRUE(first.is_whole());
-    disks.start("abc", home);
+    disks.start("abc", HOME);
     EXPECT_TRUE(first.is_whole());
     EXPECT_TRUE(second.is_whole());
     EXPECT_TRUE(newcomer.is_whole());
@@ -457,24 +461,22 @@ TEST(DataOfAnAbsentVolume, StopsNoStartWithADiskThatHasNeverHeardOfTheVolume)
 
 TEST(DataOfAnAbsentVolume, FindsItUnderAnotherUnitNumber)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
     travelling_disks disks;
-    disks.start("..c", home);
+    disks.start("..c", HOME);
     const filled_volume resident({.drives = {2}}, 9);
     disks.start("ab", OTHER_NVRAM);
     filled_volume first({.drives = {0}}), second({.drives = {1}});
 
-    disks.start("ab", home);
+    disks.start("ab", HOME);
     host::set_cache(HOLDING_DIRTY_LINES);
     first.refill(2);
     second.refill(3);
-    disks->cut_power();
-    ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), first.data));
+    cut_power_before_flush(disks, 'a', first);
 
     // The resident has the first number, so the second volume's number goes to the first.
-    disks.start("c", home);
+    disks.start("c", HOME);
     EXPECT_TRUE(resident.is_whole());
-    disks.start("bca", home);
+    disks.start("bca", HOME);
     for (filled_volume *moved : {&first, &second}) {
         moved->unit++;
         EXPECT_TRUE(moved->is_whole());
@@ -510,19 +512,18 @@ bool cut_start_at(travelling_disks &disks, std::string_view bays, machine_choice
 // The first save of that start has given them another signature, and the power cuts the second.
 TEST(DataOfAnAbsentVolume, OutlastsAPowerCutInTheStartThatJoinsItsDisksWithOthers)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
     travelling_disks disks;
-    disks.start("ab", home);
+    disks.start("ab", HOME);
     filled_volume awaited({.drives = {0, 1}});
     host::set_cache(HOLDING_DIRTY_LINES);
     awaited.refill(2);
     disks->cut_power();
-    disks.start("..cd", home);
+    disks.start("..cd", HOME);
     const filled_volume other({.drives = {2, 3}});
 
     constexpr unsigned DISKS = 4;
-    ASSERT_TRUE(cut_start_at(disks, "abcd", home, DISKS, false));
-    disks.start("abcd", home);
+    ASSERT_TRUE(cut_start_at(disks, "abcd", HOME, DISKS, false));
+    disks.start("abcd", HOME);
     awaited.unit = other.unit == 0 ? 1 : 0;
     EXPECT_TRUE(awaited.is_whole());
     EXPECT_TRUE(other.is_whole());
@@ -531,24 +532,23 @@ TEST(DataOfAnAbsentVolume, OutlastsAPowerCutInTheStartThatJoinsItsDisksWithOther
 // SET_CACHE is the host's order to give the data up. The volume's disks don't hear of it.
 TEST(DataOfAnAbsentVolume, IsReportedAsLostOnItsReturnIfTheHostHasGivenItUp)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
     for (const bool alone : {true, false}) {
         SCOPED_TRACE(alone);
         travelling_disks disks;
-        disks.start("a", home);
+        disks.start("a", HOME);
         const filled_volume volume({.drives = {0}});
         host::set_cache(HOLDING_DIRTY_LINES);
         ASSERT_TRUE(ok(host::write_blocks(volume.unit, 0, random_blocks(20, 2))));
         disks->cut_power();
 
-        disks.start(".b", home);
+        disks.start(".b", HOME);
         const filled_volume resident({.drives = {1}}, 9);
         host::set_cache();
 
         const std::string_view bays = alone ? "a" : "ab";
-        for (unsigned number = 0; cut_start_at(disks, bays, home, number, true); number++) {
+        for (unsigned number = 0; cut_start_at(disks, bays, HOME, number, true); number++) {
         }
-        disks.start(bays, home);
+        disks.start(bays, HOME);
         const unsigned unit = alone || resident.unit != 0 ? 0 : 1;
         EXPECT_EQ(host::find_volume(unit)->state, VOL_FAILED);
         host::accept_media(unit);
@@ -564,60 +564,65 @@ TEST(DataOfAnAbsentVolume, IsReportedAsLostOnItsReturnIfTheHostHasGivenItUp)
 
 TEST(DataOfAnAbsentVolume, OutlastsAPowerCutWhileItsDiskJoinsAYoungerConfiguration)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
     for (const bool written : {false, true}) {
         SCOPED_TRACE(written);
         travelling_disks disks;
         disks.start(".b", OTHER_NVRAM);
         const filled_volume resident({.drives = {1}}, 9);
-        disks.start("a", home);
+        disks.start("a", HOME);
         filled_volume volume({.drives = {0}});
-        for (int save = 0; save < 20; save++)
-            save_record(volume.unit);
+        save_record(volume.unit, 20);
         host::set_cache(HOLDING_DIRTY_LINES);
         volume.refill(2);
-        disks->cut_power();
-        ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), volume.data));
+        cut_power_before_flush(disks, 'a', volume);
 
-        disks.start(".b", home);
-        rig &r = disks.start("ab", {.load = false, .cache_module = home.cache_module});
+        disks.start(".b", HOME);
+        rig &r = disks.start("ab", {.load = false, .cache_module = HOME.cache_module});
         disks['a'].on_command([&](const machine::ata_command &command) {
-            if (!command.is_write() || command.blocks() < stored_record::BLOCKS)
+            if (!is_save(command))
                 return machine::fault{};
             return machine::fault{.only_blocks = written ? command.blocks() : 0, .after = [&] { r.cut_power(); }};
         });
         ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
         disks['a'].on_command(nullptr);
 
-        disks.start("ab", home);
+        disks.start("ab", HOME);
         volume.unit = resident.unit == 0 ? 1 : 0;
         EXPECT_TRUE(volume.is_whole());
         EXPECT_TRUE(resident.is_whole());
     }
 }
 
-// The power cuts the save with this number there: disk 'a' gets the record, and 'b' has yet to.
-void visit_for_half_a_save(travelling_disks &disks, unsigned number)
+u64 save_count(machine::disk &disk)
 {
-    rig &r = disks.start("ab", {.nvram = OTHER_NVRAM.nvram, .load = false});
+    return stored_record(disk).get(stored_record::SAVE_COUNT, 4);
+}
+
+// The power cuts the save with this number during `work`: disk 'a' gets the record, and 'b' has yet to.
+void cut_half_way_through_save(travelling_disks &disks, unsigned number, const std::function<void()> &work)
+{
     std::atomic<unsigned> seen_by_a = 0, seen_by_b = 0;
     disks['a'].on_command([&](const machine::ata_command &command) {
-        return is_save(command) && seen_by_a++ == number ? machine::fault{.after = [&r] { r.cut_power(); }}
+        return is_save(command) && seen_by_a++ == number ? machine::fault{.after = [&] { disks->cut_power(); }}
                                                          : machine::fault{};
     });
     disks['b'].on_command([&](const machine::ata_command &command) {
         return is_save(command) && seen_by_b++ == number ? machine::fault{.only_blocks = 0} : machine::fault{};
     });
-    ASSERT_TRUE(r.run_until_power_cut([&] { r.load(); }));
+    ASSERT_TRUE(disks->run_until_power_cut(work));
     for (char name : {'a', 'b'})
         disks[name].on_command(nullptr);
-    const auto save_count = [&](char name) { return stored_record(disks[name]).get(stored_record::SAVE_COUNT, 4); };
-    ASSERT_EQ(save_count('b') + 1, save_count('a'));
+    ASSERT_EQ(save_count(disks['b']) + 1, save_count(disks['a']));
+}
+
+void visit_for_half_a_save(travelling_disks &disks, unsigned number)
+{
+    disks.start("ab", {.nvram = OTHER_NVRAM.nvram, .load = false});
+    cut_half_way_through_save(disks, number, [&] { disks->load(); });
 }
 
 TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutASaveBeforeServiceThereAndThenTheStartAtHome)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
     for (const unsigned save_there : {0, 1}) {
         for (const bool mirrored : {false, true}) {
             for (const bool carried_out : {false, true}) {
@@ -626,7 +631,7 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutASaveBeforeSer
                     SCOPED_TRACE(testing::Message() << "save " << save_there << " there, mirrored " << mirrored
                                                     << ", save " << number << ", carried out " << carried_out);
                     travelling_disks disks;
-                    disks.start("ab", home);
+                    disks.start("ab", HOME);
                     std::optional<filled_volume> other;
                     if (!mirrored)
                         other.emplace(host::volume_request{.drives = {0}});
@@ -639,12 +644,11 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutASaveBeforeSer
                     // Disk 'a' alone can't tell the second save there from any later one.
                     if (other && save_there == 0)
                         other->refill(4);
-                    disks->cut_power();
-                    ASSERT_FALSE(same_blocks(disks['b'].peek(0, 384), volume.data));
+                    cut_power_before_flush(disks, 'b', volume);
                     visit_for_half_a_save(disks, save_there);
 
-                    cut = cut_start_at(disks, "ab", home, number, carried_out);
-                    disks.start("ab", home);
+                    cut = cut_start_at(disks, "ab", HOME, number, carried_out);
+                    disks.start("ab", HOME);
                     EXPECT_TRUE(volume.is_whole());
                     EXPECT_TRUE(!other || other->is_whole());
                 }
@@ -655,20 +659,18 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutASaveBeforeSer
 
 TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataAlsoWhenTheyArePluggedBackInWhileHomeRuns)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
     travelling_disks disks;
-    disks.start("abc", home);
+    disks.start("abc", HOME);
     std::deque<filled_volume> volumes;
     for (const unsigned drive : {0, 1, 2})
         volumes.emplace_back(host::volume_request{.drives = {drive}});
     host::set_cache(HOLDING_DIRTY_LINES);
     for (filled_volume &volume : volumes)
         volume.refill(2);
-    disks->cut_power();
-    ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), volumes[0].data));
+    cut_power_before_flush(disks, 'a', volumes[0]);
     visit_for_half_a_save(disks, 0);
 
-    disks.start("..c", home);
+    disks.start("..c", HOME);
     for (const unsigned bay : {0, 1}) {
         disks->plug(bay, disks[char('a' + bay)]);
         ASSERT_TRUE(eventually([=] { return host::sense_unit_status(bay).media_exchanged != 0; }));
@@ -680,8 +682,6 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataAlsoWhenTheyArePluggedBackI
 
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
-    const machine_choice twin{.nvram = 1, .cache_module = SMALL_MODULE.cache_module};
     struct visit {
         const char *name;
         machine_choice server;
@@ -690,20 +690,19 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
         bool known_there = false;
     };
     for (const visit &it :
-         {visit{"without a module", OTHER_NVRAM}, visit{"with a module too", twin},
-          visit{"in the middle of a save", twin, "a", true}, visit{"beside a younger configuration", OTHER_NVRAM, "ab"},
-          visit{"a second time", twin, "a", false, true}}) {
+         {visit{"without a module", OTHER_NVRAM}, visit{"with a module too", TWIN},
+          visit{"in the middle of a save", TWIN, "a", true}, visit{"beside a younger configuration", OTHER_NVRAM, "ab"},
+          visit{"a second time", TWIN, "a", false, true}}) {
         SCOPED_TRACE(it.name);
         travelling_disks disks;
         disks.start(".b", it.server);
         const filled_volume resident({.drives = {1}}, 9);
-        disks.start("a", home);
+        disks.start("a", HOME);
         filled_volume volume({.drives = {0}});
-        for (int save = 0; save < 20; save++)
-            save_record(volume.unit);
+        save_record(volume.unit, 20);
         if (it.known_there) {
             disks.start("a", it.server);
-            disks.start("a", home);
+            disks.start("a", HOME);
         }
         host::set_cache();
         volume.refill(2);
@@ -728,7 +727,7 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
         host::flush_cache();
         disks->cut_power();
         ASSERT_TRUE(same_blocks(disks['a'].peek(0, 384), volume.data));
-        disks.start("a", home);
+        disks.start("a", HOME);
         volume.unit = host::list_volumes().back().unit;
         EXPECT_TRUE(volume.is_whole());
     }
@@ -738,38 +737,29 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
 // that a cut of the second save does now.
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughThePowerCutsTheNextSave)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
     for (const bool saved_once : {false, true}) {
         SCOPED_TRACE(saved_once);
         travelling_disks disks;
-        disks.start("ab", home);
+        disks.start("ab", HOME);
         filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
         host::set_cache(HOLDING_DIRTY_LINES);
         mirror.refill(2);
         disks->cut_power();
-        const auto save_count = [&](char name) { return stored_record(disks[name]).get(stored_record::SAVE_COUNT, 4); };
-        const u64 at_home = save_count('a');
+        const u64 at_home = save_count(disks['a']);
 
-        rig &r = disks.start("ab", OTHER_NVRAM);
+        disks.start("ab", OTHER_NVRAM);
         mirror.refill(3);
-        disks['a'].on_command([&](const machine::ata_command &command) {
-            return is_save(command) ? machine::fault{.after = [&r] { r.cut_power(); }} : machine::fault{};
-        });
-        disks['b'].on_command([&](const machine::ata_command &command) {
-            return is_save(command) ? machine::fault{.only_blocks = 0} : machine::fault{};
-        });
-        ASSERT_TRUE(r.run_until_power_cut([&] { save_record(mirror.unit); }));
+        cut_half_way_through_save(disks, 0, [&] { save_record(mirror.unit); });
         for (char name : {'a', 'b'}) {
-            disks[name].on_command(nullptr);
             stored_record record(disks[name]);
             if (saved_once)
                 record.set(stored_record::SAVE_COUNT, at_home + (name == 'a' ? 2 : 1), 4);
             record.seal();
             record.write_both_copies(disks[name]);
         }
-        ASSERT_EQ(save_count('b') + 1, save_count('a'));
+        ASSERT_EQ(save_count(disks['b']) + 1, save_count(disks['a']));
 
-        disks.start("ab", home);
+        disks.start("ab", HOME);
         EXPECT_TRUE(mirror.is_whole());
     }
 }
@@ -777,26 +767,24 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughThePowerCutsTheNext
 // The other server has a module too, and knows the last save as its own.
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereAfterAStartThatThePowerHasCut)
 {
-    const machine_choice home{.cache_module = SMALL_MODULE.cache_module};
-    const machine_choice twin{.nvram = 1, .cache_module = SMALL_MODULE.cache_module};
     for (const bool carried_out : {false, true}) {
         bool cut = true;
         for (unsigned number = 0; cut && !HasFailure(); number++) {
             SCOPED_TRACE(testing::Message() << "save " << number << ", carried out " << carried_out);
             travelling_disks disks;
-            disks.start("ab", home);
+            disks.start("ab", HOME);
             filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
             host::set_cache(HOLDING_DIRTY_LINES);
             mirror.refill(2);
             disks->cut_power();
 
-            cut = cut_start_at(disks, "ab", twin, number, carried_out);
-            disks.start("ab", twin);
+            cut = cut_start_at(disks, "ab", TWIN, number, carried_out);
+            disks.start("ab", TWIN);
             mirror.refill(3);
             host::flush_cache();
             disks->cut_power();
             ASSERT_TRUE(same_blocks(disks['b'].peek(0, 384), mirror.data));
-            disks.start("ab", home);
+            disks.start("ab", HOME);
             EXPECT_TRUE(mirror.is_whole());
         }
     }
@@ -841,8 +829,7 @@ TEST(DataOfAnAbsentVolume, IsNotWrittenOverWhatItsDiskHasGotElsewhereWhileTheOth
         machine::disk &disk = v.r.disk(0);
         stored_record record(disk);
         record.set(stored_record::SAVE_COUNT, record.get(stored_record::SAVE_COUNT, 4) + 1, 4);
-        ASSERT_LE(record.get(stored_record::SAVE_COUNT, 4),
-                  stored_record(v.r.disk(1)).get(stored_record::SAVE_COUNT, 4));
+        ASSERT_LE(record.get(stored_record::SAVE_COUNT, 4), save_count(v.r.disk(1)));
         record.seal();
         record.write_both_copies(disk);
         v.away.data = random_blocks(384, 8);
