@@ -508,16 +508,28 @@ TEST(Shelves, CablingThatIsLessRedundantThanItSeemsIsAnEvent)
 
 // ---- What else a shelf has
 
-void give_board_external_connector(board_info *board, u8)
+// Two connectors inside the server, and one outside.
+phy_to_connector_map connectors_with(u32 external_phys)
 {
-    const phy_to_connector_map map = {.internal_count = 2,
-                                      .external_count = 1,
-                                      .internal_signal_group_count = 2,
-                                      .internal_names = {{'1', 'I'}, {'2', 'I'}},
-                                      .internal_phy_masks = {0x0F, 0xF0},
-                                      .external_names = {{'1', 'E'}},
-                                      .external_phy_masks = {0x300}};
-    parse_phy_to_connector_map(board, &map);
+    return {.internal_count = 2,
+            .external_count = 1,
+            .internal_signal_group_count = 2,
+            .internal_names = {{'1', 'I'}, {'2', 'I'}},
+            .internal_phy_masks = {0x0F, 0xF0},
+            .external_names = {{'1', 'E'}},
+            .external_phy_masks = {external_phys}};
+}
+
+// The external connector has phys 8 and 9, so there is no third backplane.
+rig_options with_external_connector()
+{
+    info.init_connector_mgmt = [](board_info *board, u8) {
+        const phy_to_connector_map map = connectors_with(0x300);
+        parse_phy_to_connector_map(board, &map);
+    };
+    rig_options options = NO_SATA_DISKS;
+    options.server.backplanes[2].fitted = false;
+    return options;
 }
 
 TEST(Shelves, OneOnAnExternalConnectorShowsItsNumberAndHearsOfItsDisksTemperatures)
@@ -527,16 +539,13 @@ TEST(Shelves, OneOnAnExternalConnectorShowsItsNumberAndHearsOfItsDisksTemperatur
         first.parts.add_elements(DISPLAY, 2);
         second.parts.add_elements(SEVEN_SEGMENTS, 1);
         second.parts.add_elements(DRIVE_TEMPERATURE, 4);
-        info.init_connector_mgmt = give_board_external_connector;
-        rig_options options = NO_SATA_DISKS;
-        options.server.backplanes[2].fitted = false;
         shelf_rig r(
             how,
             [&](sas_port &port) {
                 first.plug_into(port, 8, 0);
                 second.plug_behind(port, first, 0b1001);
             },
-            options);
+            with_external_connector());
 
         const auto element = [](io_module &module, u8 type, int number) {
             return locked([&] { return module.processor.control[{type, number}]; });
@@ -595,16 +604,13 @@ TEST(Shelves, ASpareOfTheShelfStandsInBeforeOneOfTheServer)
     in_own_process([] {
         test_shelf shelf;
         sas_disk of_the_server;
-        info.init_connector_mgmt = give_board_external_connector;
-        rig_options options = NO_SATA_DISKS;
-        options.server.backplanes[2].fitted = false;
         shelf_rig r(
             arrival::plugged,
             [&](sas_port &port) {
                 port.attach(of_the_server, 0);
                 shelf.plug_into(port, 8);
             },
-            options);
+            with_external_connector());
         const unsigned first = r.index_of(shelf.disks[0]), other = r.index_of(of_the_server);
         ASSERT_LT(other, first);
         const filled_volume volume(
@@ -739,13 +745,7 @@ TEST(Shelves, ItsCarriersAndItsBackplanesMicrocontrollerAreReachedThroughIt)
 // outside.
 void give_board_expander(board_info *board, u8)
 {
-    const phy_to_connector_map map = {.internal_count = 2,
-                                      .external_count = 1,
-                                      .internal_signal_group_count = 2,
-                                      .internal_names = {{'1', 'I'}, {'2', 'I'}},
-                                      .internal_phy_masks = {0x0F, 0xF0},
-                                      .external_names = {{'1', 'E'}},
-                                      .external_phy_masks = {0xF00}};
+    const phy_to_connector_map map = connectors_with(0xF00);
     parse_phy_to_connector_map(board, &map);
     for (unsigned connector = 0; connector < map.internal_count; connector++)
         board->internal_connectors[connector].connector.onboard_expander_id = 1;

@@ -12,6 +12,26 @@ namespace {
 using host::raid_level;
 using enum sas_port::reset_end;
 
+struct port_with_mirror {
+    port_with_mirror()
+    {
+        port.attach(disk, 2);
+        port.attach(mirror, 3);
+    }
+
+    sas_disk disk, mirror;
+    sas_port port;
+    static inline const host::volume_request VOLUME = {.level = raid_level::raid1, .drives = {2, 3}};
+};
+
+// A script for the disk. Its next reset ends it.
+auto losing_commands(const sas_disk &disk)
+{
+    return [&disk, before = disk.resets](const sas_command &) {
+        return disk.resets == before ? std::optional(sas_answer{.lost = true}) : std::nullopt;
+    };
+}
+
 TEST(Resets, ADiskThatNoResetBringsBackIsFailedAndOneThatComesBackLateServesOn)
 {
     const struct {
@@ -27,19 +47,15 @@ TEST(Resets, ADiskThatNoResetBringsBackIsFailedAndOneThatComesBackLateServesOn)
     for (const auto &each : cases) {
         in_own_process([&] {
             SCOPED_TRACE(&each - cases);
-            sas_disk disk, mirror;
-            sas_port port;
-            port.attach(disk, 2);
-            port.attach(mirror, 3);
+            port_with_mirror attached;
+            auto &[disk, mirror, port] = attached;
             rig r(NO_SATA_DISKS);
-            filled_volume volume({.level = raid_level::raid1, .drives = {2, 3}});
+            filled_volume volume(attached.VOLUME);
 
-            const unsigned resets_before = disk.resets;
             locked([&] {
                 port.next_resets = each.ends;
-                disk.script = [&, resets_before](const sas_command &command) {
-                    const bool hangs = disk.resets == resets_before && command.opcode() != SCSI_INQUIRY;
-                    return hangs ? std::optional(sas_answer{.lost = true}) : std::nullopt;
+                disk.script = [lose = losing_commands(disk)](const sas_command &command) {
+                    return command.opcode() == SCSI_INQUIRY ? std::nullopt : lose(command);
                 };
             });
             volume.refill(1);
@@ -66,9 +82,7 @@ TEST(Resets, ADiskThatTheHostRunsItselfIsResetWhenTheAbortOfItsTaskSetDoesNotHel
             IoPathVars.all_connectors_hba = 1;
             locked([&] {
                 port.next_resets = {end};
-                disk.script = [&, before = disk.resets](const sas_command &) {
-                    return disk.resets == before ? std::optional(sas_answer{.lost = true}) : std::nullopt;
-                };
+                disk.script = losing_commands(disk);
             });
 
             const host::command test{.cdb = {SCSI_TEST_UNIT_READY, 0, 0, 0, 0, 0}};
@@ -115,11 +129,7 @@ TEST(Resets, ADiskThatHasLostACommandIsResetOnceItsExpanderHasReconfiguredItself
         wait_for_hot_plug();
         const u32 drive = port.index_of(disk);
         filled_volume volume({.level = raid_level::raid0, .drives = {drive}});
-        locked([&] {
-            disk.script = [&, before = disk.resets](const sas_command &) {
-                return disk.resets == before ? std::optional(sas_answer{.lost = true}) : std::nullopt;
-            };
-        });
+        locked([&] { disk.script = losing_commands(disk); });
         const thread writer("writer", [&] { volume.refill(2); });
         msleep(500);
         port.reconfigure(box, 70 * NS_PER_SECOND);
@@ -133,12 +143,10 @@ TEST(PhySettings, ADiskWhosePhyIsSwitchedOffIsHeldAndThenGoneOrServedOn)
     for (const bool leaves : {false, true}) {
         in_own_process([&] {
             SCOPED_TRACE(leaves ? "it leaves" : "it stays");
-            sas_disk disk, mirror;
-            sas_port port;
-            port.attach(disk, 2);
-            port.attach(mirror, 3);
+            port_with_mirror attached;
+            auto &[disk, mirror, port] = attached;
             rig r(NO_SATA_DISKS);
-            filled_volume volume({.level = raid_level::raid1, .drives = {2, 3}});
+            filled_volume volume(attached.VOLUME);
 
             in_task([] {
                 const pal_phy_setting off = {.phy_map = 1 << 2, .control = 0x1000};

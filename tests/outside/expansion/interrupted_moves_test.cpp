@@ -50,6 +50,17 @@ void cut_in_a_write_of_the_move(moving_rig &r, const host::volume_change &change
     r.on_data_command({});
 }
 
+// The drive is pulled as it gets its command with this number.
+void pull_at_command(rig &r, unsigned bay, int number)
+{
+    const auto left = std::make_shared<std::atomic<int>>(number);
+    r.disk(bay).on_command([&r, bay, left](const machine::ata_command &) {
+        if (--*left == 0)
+            r.pull(bay);
+        return machine::fault{};
+    });
+}
+
 u32 sense_of_reading(u64 block)
 {
     host::command read{.cdb = {SCSI_READ_10, 0, 0, 0, 0, 0, 0, 0, 1, 0}, .in_bytes = machine::SECTOR_BYTES};
@@ -301,15 +312,10 @@ TEST(InterruptedMove, ANewDriveThatDiesAsTheMoveStartsCostsNothing)
         ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
         host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 4096});
 
-        std::atomic<int> left = moment;
-        r.disk(2).on_command([&](const machine::ata_command &) {
-            if (--left == 0)
-                r.pull(2);
-            return machine::fault{};
-        });
+        pull_at_command(r, 2, moment);
         ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
         ASSERT_TRUE(reaches_state(0, VOL_OK));
-        EXPECT_LE(left, 0);
+        EXPECT_EQ(r.server().device(2), nullptr);
         r.check_every_block();
     }
 }
@@ -325,15 +331,10 @@ TEST(InterruptedMove, ANewDriveThatDiesAsTheMoveOutOfPromisedSpaceStartsIsWaited
         host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 12288});
         const unsigned next = host::create_volume({.drives = {0, 1}, .blocks = 2048, .offset = 4608});
 
-        std::atomic<int> left = moment;
-        r.disk(2).on_command([&](const machine::ata_command &) {
-            if (--left == 0)
-                r.pull(2);
-            return machine::fault{};
-        });
+        pull_at_command(r, 2, moment);
         ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
         msleep(60'000);
-        EXPECT_LE(left, 0);
+        EXPECT_EQ(r.server().device(2), nullptr);
         EXPECT_EQ(host::find_volume(0)->state, VOL_NEEDS_EXPAND);
         r.check_every_block();
 
