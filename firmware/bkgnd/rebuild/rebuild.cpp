@@ -12,6 +12,7 @@
 #include <bit>
 
 #include "firmware/base/arithmetic.h"
+#include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/expand/expand.h"
 #include "firmware/bkgnd/rebuild/rebuild_quiesce.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
@@ -56,6 +57,7 @@ constexpr u32 COPIES_BEFORE_COMPARING_AGAIN = 100;
 
 u32 rebuild_units_remaining;  // in the present search
 u32 cache_losses_at_start;    // of the target
+u32 single_blocks_done;       // of the iteration at hand, if that goes block by block and somebody has interrupted it
 
 rebuild_progress_record &saved_progress()
 {
@@ -81,6 +83,7 @@ void move_to(u64 block)
 {
     const u64 end = end_of_data(rp_logical);
     const bool fits = end <= UINT32_MAX;
+    single_blocks_done = 0;
     rp.large_current_block = block;
     rp.big_blocks_left_to_rebuild = end - block;
     rp.current_block = static_cast<u32>(fits ? block : REBUILD_BLOCKS_TOO_LARGE);
@@ -318,6 +321,8 @@ background_result mark_block_lost()
     return again == BKGND_IO_SOURCE_READ_ERROR ? BKGND_IO_OK : again;
 }
 
+// A source can take a minute to fail the read of one block, so whoever waits for the background task needn't wait for
+// the end of the iteration.
 background_result rebuild_block_by_block()
 {
     const volume_range rows = rows_of_iteration();
@@ -329,20 +334,21 @@ background_result rebuild_block_by_block()
 
     background_result status = BKGND_IO_OK;
     bool lost_blocks = false;
-    for (u64 block = first; block < first + count && status == BKGND_IO_OK; block++) {
-        rp.large_current_block = block;
+    do {
+        rp.large_current_block = first + single_blocks_done;
         status = level_iteration();
         if (status == BKGND_IO_SOURCE_READ_ERROR && can_go_on()) {
             lost_blocks = true;
             status = mark_block_lost();
         }
-    }
+    } while (status == BKGND_IO_OK && ++single_blocks_done < count && !background_task_is_awaited());
     if (lost_blocks)
         _log_event(EVENT_REBUILD_UNREADABLE, rp.unit, rows.first >> 32, static_cast<u32>(rows.first), rows.count);
 
     rp.large_current_block = first;
     rp.iteration_block_count = count;
     rp.compare_mode = mode;
+    single_blocks_done %= count;
     return status == BKGND_IO_OK ? BKGND_IO_OK : BKGND_IO_SOURCE_READ_ERROR;
 }
 
@@ -351,6 +357,8 @@ background_result rebuild_block_by_block()
 // iterations.
 background_result rebuild_range()
 {
+    if (single_blocks_done != 0)
+        return rebuild_block_by_block();
     if (!(rp_logical->surface.control & SURFACE_REBUILD_BY_COPY) && rp.copy_iterations >= COPIES_BEFORE_COMPARING_AGAIN)
         rp.compare_mode = BKGND_MODE_CHECK;
 
@@ -376,7 +384,8 @@ background_result advance()
 
     u64 next = end_of_untouched_zones();
     if (next == rp.large_current_block) {
-        if (const background_result status = rebuild_range())
+        const background_result status = rebuild_range();
+        if (status != BKGND_IO_OK || single_blocks_done != 0)
             return status;
         next += rp.iteration_block_count;
     }
@@ -600,8 +609,8 @@ void rebuild()
             return;
         }
         elapsed = OS_time_get() - start;
-    } while ((elapsed <= STEP_TICKS && !led_update_needed) ||
-             (elapsed <= LONGEST_STEP_TICKS && rebuild_quiesce_window_open()));
+    } while (single_blocks_done == 0 && ((elapsed <= STEP_TICKS && !led_update_needed) ||
+                                         (elapsed <= LONGEST_STEP_TICKS && rebuild_quiesce_window_open())));
     save_progress_now_and_then();
 }
 
