@@ -318,7 +318,9 @@ u8 PAL_MGR_AddDevicePath(u32 index, const pal_dev_base_info *description)
     PAL_API_GetParentOE(index, &onboard_expander, number);
     path.Flags = onboard_expander != PAL_NO_DEVICE ? PATH_VIA_ONBOARD_EXPANDER : path_flags{};
     path.connector_number = PAL_API_GetDeviceConnector(index, number);
-    path.ConnID = static_cast<u8>(connector_number_to_id(path.connector_number, device.External));
+    const bool on_board = device.Flags & DEV_FLAG_ONBOARD_EXPANDER || device.DeviceType == PAL_DEV_SGPIO;
+    path.ConnID = static_cast<u8>(on_board ? int{NO_CONNECTOR_ID}
+                                           : connector_number_to_id(path.connector_number, device.External));
 
     if (is_expander(device) && !(device.Flags & DEV_FLAG_ONBOARD_EXPANDER) && device.PathsPresent == 1)
         PAL_API_AssignPhyToIndex(index);

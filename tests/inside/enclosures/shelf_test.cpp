@@ -793,6 +793,7 @@ TEST(OnboardExpander, DisksAndAShelfBehindItAreNamedByItsConnectorsAndServe)
         EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
         EXPECT_EQ(r.index_of(disks[0]), 1u);
         EXPECT_TRUE(volume.is_whole());
+        EXPECT_FALSE(r.logged("Connector ID is not available"));
     });
 }
 
