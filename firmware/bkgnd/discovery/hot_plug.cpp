@@ -330,6 +330,7 @@ void take_disk_into_service(unsigned drive)
     count_insertion_into_bay(drive);
     drive_params[drive].hot_plugs++;
     possibly_kc_drive.set(drive, pal_device(drive).DeviceType == PAL_DEV_SATA);
+    drives_with_unread_copies.add(drive);
 
     if (drive_params[drive].drive_present)
         read_hot_plugged_mp_data(drive, hot_request, hot_logical);

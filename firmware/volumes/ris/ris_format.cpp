@@ -158,6 +158,23 @@ u16 get_ris_version(const ris *stored)
     return load_be16(&stored->header.entry.version);
 }
 
+bool has_signature(const ris *stored)
+{
+    return memcmp(stored->header.entry.signature, ris_signature, sizeof(ris_entry_header::signature)) == 0;
+}
+
+bool has_fixed_length(const ris *stored)
+{
+    return get_ris_version(stored) <= RIS_VERSION_LAST_FIXED_LENGTH;
+}
+
+u32 length_of(const ris *stored)
+{
+    const u32 length = has_fixed_length(stored) ? length_with_units(UNITS_OF_OLD_VERSIONS)
+                                                : load_be32(&stored->header.entry.valid_length);
+    return length == 0 ? length_with_units(MAX_UNITS) : std::min(length, length_with_units(MAX_UNITS));
+}
+
 u32 checksum(const ris *stored, u32 length)
 {
     constexpr u32 START = offsetof(ris, header.entry.signature);
@@ -357,10 +374,16 @@ void layout_to_memory_form(logical_data *layout)
     shuffle(*layout);
 }
 
+bool is_whole(const ris *stored)
+{
+    const u32 length = length_of(stored);
+    return has_signature(stored) && length >= length_with_units(0) &&
+           checksum(stored, length) == load_be32(&stored->header.entry.crc);
+}
+
 ris_verdict ris_valid(ris *image, unsigned drive)
 {
-    const ris_entry_header &stored = image->header.entry;
-    if (memcmp(stored.signature, ris_signature, sizeof stored.signature) != 0)
+    if (!has_signature(image))
         return RIS_DAMAGED;
 
     const u16 version = get_ris_version(image);
@@ -369,16 +392,12 @@ ris_verdict ris_valid(ris *image, unsigned drive)
     if (version < RIS_VERSION_OLDEST || version > RIS_VERSION_NWAY_MIRROR)
         return RIS_UNSUPPORTED;
 
-    const bool old_version = version <= RIS_VERSION_LAST_FIXED_LENGTH;
-    u32 length = old_version ? length_with_units(UNITS_OF_OLD_VERSIONS) : load_be32(&stored.valid_length);
-    if (length == 0 || length > length_with_units(MAX_UNITS))
-        length = length_with_units(MAX_UNITS);
-
     // The checksum comes before any judgement of the contents: a half-written copy must send the reader on to the next.
-    if (length < length_with_units(0) || checksum(image, length) != load_be32(&stored.crc))
+    if (!is_whole(image))
         return RIS_DAMAGED;
 
-    to_memory_form(image, length, old_version, drive);
+    const u32 length = length_of(image);
+    to_memory_form(image, length, has_fixed_length(image), drive);
     image->header.entry.valid_length = length;
     if (const ris_verdict verdict = check_units(image, drive); verdict != RIS_VALID)
         return verdict;

@@ -15,6 +15,9 @@ void ris_to_stored_form(ris *image);
 // drives in `drive_state` are right.
 void layout_to_memory_form(logical_data *layout);
 
+// By its checksum, whatever it holds.
+bool is_whole(const ris *stored);
+
 enum ris_verdict { RIS_VALID, RIS_DAMAGED, RIS_UNSUPPORTED };
 
 // Checks a stored copy read from a drive. A valid one is left in the in-memory form, and none of its values can send

@@ -60,6 +60,7 @@ drive_bitmap drive_was_configured;
 drive_bitmap possibly_kc_drive;
 drive_bitmap drives_with_old_copy;
 drive_bitmap drives_with_one_copy;
+drive_bitmap drives_with_unread_copies;
 preq_struct *ris_request;
 
 namespace {
@@ -310,6 +311,21 @@ void erase_old_area(u32 drives)
     }
 }
 
+// Uses `save_ris_buffer`, so this comes before the image is in it. The second copy isn't compared: writing it once more
+// does no harm.
+void look_up_copies(u32 drives)
+{
+    for (unsigned drive : bits_in(drives)) {
+        const bool first_is_whole =
+            drive_params[drive].disk_has_RIS_present &&
+            status_succeeded(metadata_read_wait(drive, METADATA_RIS, RIS_BLOCKS * BLOCK_BYTES, save_ris_buffer,
+                                                ris_request, get_thread_logical())) &&
+            is_whole(save_ris_buffer);
+        drives_with_one_copy.set(drive, first_is_whole);
+        drives_with_unread_copies.remove(drive);
+    }
+}
+
 bool cache_follows_saves()
 {
     return wcxc_ram_size != 0 && !diag_data_retention_testing() && !diag_cache_memory_testing();
@@ -401,6 +417,7 @@ void write_pass()
     run_step(CHECK_READY, drives_where(must_be_ready));
     spin_up(drives_where(must_spin));
     erase_old_area(possibly_kc_drive.mask() & drives_where(in_service) & drives_where(is_member));
+    look_up_copies(drives_with_unread_copies.mask() & drives_where(takes_record));
     if (save_ris_again)
         return;
 

@@ -421,32 +421,45 @@ TEST(PowerCutTwice, LeavesTheVolumeWhole)
 // It has missed so many saves that the load doesn't complete the one that was cut between its copies.
 TEST(PowerCutTwice, LeavesARecordOnADriveThatWasAwayInBetween)
 {
-    rig r({.disks = DISKS, .data_blocks = 1024});
-    const filled_volume resident({.drives = {0}});
-    const filled_volume traveller({.drives = {1}});
-    r.unload();
-    const stored_record before(r.disk(1));
-    r.pull(1);
-    r.load();
-    for (int saves = 0; saves < 3; saves++)
-        label();
-    r.unload();
-    const stored_record after(r.disk(0));
-    r.plug(1, r.disk(1));
-
-    const auto return_after_first_cut = [&] {
-        after.write_both_copies(r.disk(0));
-        before.write_both_copies(r.disk(1));
-        after.write(r.disk(1), stored_record::SECOND_COPY, TORN_IN_FIRST_COPY);
-    };
-    const auto check = [&] {
-        EXPECT_TRUE(resident.is_whole());
-        EXPECT_TRUE(traveller.is_whole());
+    for (const bool plugged_in_while_running : {false, true}) {
+        SCOPED_TRACE(plugged_in_while_running);
+        rig r({.disks = DISKS, .data_blocks = 1024});
+        const filled_volume resident({.drives = {0}});
+        const filled_volume traveller({.drives = {1}});
         r.unload();
-    };
-    EXPECT_GE(cut_at_every_moment(
-                  r, return_after_first_cut, [&] { r.load(); }, check),
-              9u);
+        const stored_record before(r.disk(1));
+        r.pull(1);
+        r.load();
+        for (int saves = 0; saves < 3; saves++)
+            label();
+        r.unload();
+        const stored_record after(r.disk(0));
+        r.plug(1, r.disk(1));
+
+        const auto return_after_first_cut = [&] {
+            after.write_both_copies(r.disk(0));
+            before.write_both_copies(r.disk(1));
+            after.write(r.disk(1), stored_record::SECOND_COPY, TORN_IN_FIRST_COPY);
+            if (!plugged_in_while_running)
+                return;
+            r.pull(1);
+            r.load();
+            r.plug(1, r.disk(1));
+            ASSERT_TRUE(eventually([] { return host::sense_unit_status(1).replaced_marked_ok_map != 0; }));
+        };
+        const auto start_or_accept = [&] {
+            if (plugged_in_while_running)
+                std::ignore = host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {1});
+            else
+                r.load();
+        };
+        const auto check = [&] {
+            EXPECT_TRUE(resident.is_whole());
+            EXPECT_TRUE(traveller.is_whole());
+            r.unload();
+        };
+        EXPECT_GE(cut_at_every_moment(r, return_after_first_cut, start_or_accept, check), 9u);
+    }
 }
 
 }  // namespace
