@@ -9,6 +9,7 @@
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/ports/pal_ahci/ahci_queue.h"
 #include "firmware/ports/pal_ahci/ahci_recovery.h"
+#include "firmware/ports/pal_vm/pal_vm.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/wait.h"
@@ -50,8 +51,7 @@ void report_link_rate(const AhciPortInfo &port, u32 ssts)
     PAL_API_UpdateAdapterPhyStatus(port.adapter->PalRootPtr->RootIndex, &status);
 }
 
-// Returns the handle under which the firmware has taken the device.
-pal_handle announce_arrival(pal_root *root, u16 phy, pal_handle handle, arrival kind)
+void announce_arrival(pal_root *root, u16 phy, pal_handle handle, arrival kind)
 {
     pal_dev_base_info description = {};
     description.DeviceType = PAL_DEV_SATA;
@@ -73,7 +73,6 @@ pal_handle announce_arrival(pal_root *root, u16 phy, pal_handle handle, arrival 
         event.DevBaseInfo = &description;
         root->vcallout.set_event(&event);
     }
-    return description.Handle;
 }
 
 void PalAddDevice(AhciPortInfo &port, arrival kind)
@@ -89,14 +88,13 @@ void PalAddDevice(AhciPortInfo &port, arrival kind)
     const pal_handle handle = make_handle(port, kind);
     port.bDevicePresent = true;
     port.local_handle = handle;
-    port.raid_stack_handle = PAL_NO_HANDLE;
 
-    pal_handle taken_as;
+    // The firmware may reset the device as soon as it knows it, so the answer's address must be there before.
+    port.raid_stack_handle = handle_in_firmware(*root, handle);
     {
         spin_released gap(port.adapter->lock);
-        taken_as = announce_arrival(root, port.phy, handle, kind);
+        announce_arrival(root, port.phy, handle, kind);
     }
-    port.raid_stack_handle = taken_as;
 
     UART_Print(0, "%sAdded Port %s, VX PHY=%d. Local Hdl=%x, cpu=0x%x\n", kind == arrival::by_hot_plug ? "Hot-" : "",
                port.name, port.phy, static_cast<u32>(handle), 0);

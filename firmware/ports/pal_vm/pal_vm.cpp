@@ -57,7 +57,7 @@ void for_each_child(Action action)
 
 void wrap_description(pal_dev_base_info *description)
 {
-    description->Handle |= pal_handle{description->PALRootPtr->ChildNumber} << CHILD_NUMBER_SHIFT;
+    description->Handle = handle_in_firmware(*description->PALRootPtr, description->Handle);
     description->PALRootPtr = gpVmPalRoot;
 }
 
@@ -173,6 +173,11 @@ void append_child(pal_root *child)
 }
 
 }  // namespace
+
+pal_handle handle_in_firmware(const pal_root &root, pal_handle handle)
+{
+    return handle | pal_handle{root.ChildNumber} << CHILD_NUMBER_SHIFT;
+}
 
 void PALInit_VM(pal_root *vm_root)
 {

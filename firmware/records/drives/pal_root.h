@@ -196,7 +196,7 @@ struct pal_root {
     pal_virtual_call_outs vcallout;
     pal_virtual_call_ins vCallIn;
     u8 bVirtualRootFlag;  // a child of the virtual root
-    u8 ChildNumber;       // counted from 1
+    u8 ChildNumber;       // counted from 1; 0 in any other root
 };
 
 constexpr unsigned PAL_MAX_ROOTS = 2;

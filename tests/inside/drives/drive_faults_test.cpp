@@ -4,9 +4,11 @@
 #include "driver/raid_resources.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/pal_manager.h"
+#include "firmware/ports/pal/task_management.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/pal_root.h"
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
 #include "tests/inside/drive_bench.h"
@@ -373,6 +375,27 @@ TEST(DriveFaults, ARemovalThatIsDroppedDoesNotHoldTheOtherDrivesForGood)
         EXPECT_EQ(bench.wait(bench.read(1, 0)).ended, ENDED_WELL);
         EXPECT_EQ(disable_hot_plug_events, HOT_PLUG_SUSPENDED | HOT_PLUG_EVENT_DROPPED);
         EXPECT_EQ(PALHotRemovedEventCount, 0u);
+    });
+}
+
+// The firmware can reset a disk as soon as that is in its table, which is before its port has been told so.
+TEST(DriveFaults, ADiskThatIsResetTheMomentItArrivesIsRebuilt)
+{
+    in_own_process([] {
+        rig r({.disks = 2});
+        const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
+        r.pull(1);
+        ASSERT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
+
+        auto &adapter = *static_cast<pal_root *>(PALRoot[0].ProtocolRootPtr.get());
+        static const auto set_event = adapter.vcallout.set_event;
+        adapter.vcallout.set_event = [](pal_evt *event) {
+            set_event(event);
+            EXPECT_EQ(PAL_API_ResetDevice(1, PAL_ACTIVE_PATH), PAL_SUCCESS);
+        };
+        r.plug(1, r.new_disk());
+        EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
+        EXPECT_TRUE(r.logged("PALResetDevice: D001"));
     });
 }
 
