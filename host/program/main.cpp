@@ -170,7 +170,7 @@ bool run_input(installation &machine, command_runner &runner)
 bool run_program(const invocation &wanted)
 {
     if (wanted.wants_help)
-        return printf("%s\n%s", USAGE, command_help().c_str()) > 0;
+        return printf("%s\n%s", USAGE, command_help().c_str()) > 0 && fflush(stdout) == 0;
 
     catch_stop_signals();
     installation machine(wanted.machine);
@@ -191,6 +191,7 @@ bool run_program(const invocation &wanted)
 int main(int argc, char **argv)
 {
     try {
+        tarvo::host::occupy_closed_streams();
         return tarvo::host::run_program(tarvo::host::parse_arguments({argv + 1, argv + argc})) ? 0 : 1;
     } catch (const std::exception &problem) {
         fprintf(stderr, "error: %s\n", problem.what());

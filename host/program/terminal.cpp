@@ -2,10 +2,13 @@
 
 #include <atomic>
 #include <csignal>
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/signalfd.h>
 #include <unistd.h>
+
+#include "host/program/words.h"
 
 namespace tarvo::host {
 namespace {
@@ -50,6 +53,16 @@ size_t terminal_columns()
 }
 
 }  // namespace
+
+void occupy_closed_streams()
+{
+    // Each is opened the wrong way round, so that its use still fails.
+    constexpr int UNUSABLE[] = {O_WRONLY, O_RDONLY, O_RDONLY};
+    for (int stream = STDIN_FILENO; stream <= STDERR_FILENO; stream++) {
+        if (fcntl(stream, F_GETFD) < 0 && open("/dev/null", UNUSABLE[stream]) != stream)
+            throw user_error("a standard stream is closed, and /dev/null can't take its place");
+    }
+}
 
 void catch_stop_signals()
 {

@@ -7,6 +7,10 @@
 
 namespace tarvo::host {
 
+// First of all. Whoever starts the program may have closed a standard stream. The next file to be opened would take its
+// number, and if that is a disk's image, the log would be written over its blocks.
+void occupy_closed_streams();
+
 // Before any thread is started. From then on SIGINT, SIGTERM and SIGHUP only ask the program to stop.
 void catch_stop_signals();
 bool stop_requested();

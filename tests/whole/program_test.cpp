@@ -158,6 +158,15 @@ TEST_F(Program, ABadCallIsRefusedWithItsReasonAndHarmsNoImage)
     EXPECT_EQ(fs::file_size(folder / "disks/0.img"), 40 * MiB);
 }
 
+TEST_F(Program, ClosedStandardStreamsHarmNoImageAndEndTheInput)
+{
+    const shell_result result = shell(R"(seq 9 >numbers && ./run --size 40M 'create 0 0' 'write U00 0 numbers' || exit 9
+        ./run help <&- >&- 2>&- && exit 8
+        ./run 'read U00 0 1 found' && cmp -n 18 numbers found || exit 7
+        timeout 60 ./run <&-)");
+    EXPECT_EQ(result.status, 0) << result.out << result.err;
+}
+
 TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
 {
     const dialogue commands = {
