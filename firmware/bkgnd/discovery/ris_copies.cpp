@@ -290,6 +290,21 @@ u32 selected_drive_ids(const drive_ris_entry *drives)
     return ids;
 }
 
+// Somebody may have copied a drive's whole image onto another disk. That gives way to the real drive, which the record
+// knows by its serial number, and counts as blank: the blocks may be older than the record.
+void disregard_copied_images(drive_ris_entry *drives)
+{
+    const auto is_the_real_one = [=](unsigned drive) {
+        return (indexes_with_serial_number(drives[drive].copy, drive) & drive_bit(drives[drive].drive_id)) != 0;
+    };
+    const u32 holders = drives_where([&](unsigned drive) { return drives[drive].copy; });
+    const u32 real = drives_where([&](unsigned drive) { return drives[drive].copy && is_the_real_one(drive); });
+    for (unsigned original : bits_in(real))
+        for (unsigned drive : bits_in(holders & ~real))
+            if (drives[drive].copy == drives[original].copy && drives[drive].drive_id == drives[original].drive_id)
+                drives[drive] = {};
+}
+
 // Returns the drive as a set, which is empty when it has no index or that is taken.
 u32 select(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned index)
 {
@@ -351,6 +366,7 @@ void free_all_valid_ris_structures(ris_copy_set *copies)
 
 const ris *choose_configuration(drive_ris_entry *drives)
 {
+    disregard_copied_images(drives);
     const u32 holders = drives_where([&](unsigned drive) { return drives[drive].copy; });
     if (holders == 0)
         return nullptr;

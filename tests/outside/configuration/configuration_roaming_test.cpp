@@ -104,6 +104,22 @@ TEST(Roaming, ADriveThatBringsAVolumeOfItsOwnIsNoGoodMemberOfTheOneWhoseBayItTak
     EXPECT_TRUE(visitor.is_whole());
 }
 
+TEST(Roaming, ADiskWithAPlainCopyOfAnothersImageIsAStranger)
+{
+    rig r({.disks = 3, .data_blocks = 1024});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    const stored_record copied(r.disk(0));
+    copied.write_both_copies(r.disk(2));
+
+    restart_with(r, {0, 1, 2});
+    EXPECT_TRUE(mirror.is_whole());
+    EXPECT_TRUE(stored_record(r.disk(2)).data == copied.data);
+
+    restart_with(r, {0, 2});
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    EXPECT_TRUE(same_blocks(r.disk(2).peek(0, 384), mirror.data));
+}
+
 TEST(Roaming, AVolumeThatCannotRunWithoutADriveIsWholeWhenItReturns)
 {
     rig r({.disks = 2, .data_blocks = 1024});
