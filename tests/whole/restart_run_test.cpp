@@ -51,7 +51,8 @@ struct modelled_volume {
     disk_set witnesses;  // those that have been there at every start that may have run it since
     disk_set ever;
     disk_set heard[DISKS]{};   // who served it by the record that each disk got last
-    bool given_away = false;   // the place of a newest member has gone to another disk
+    disk_set displaced = 0;    // by a cut save, which may have given their places to blank disks
+    bool given_away = false;   // a newest member has lost its place to another disk, or its data to another volume
     bool went_down = false;    // under way, so the host has to take it back
     bool looks_older = false;  // than it is: a member was away, and the save on its return was cut
 };
@@ -171,6 +172,7 @@ private:
     {
         volume.witnesses = volume.newest = serving(info);
         volume.ever |= volume.newest | disks_in(info.spares);
+        volume.displaced = 0;
         volume.given_away = volume.went_down = volume.looks_older = false;
     }
 
@@ -192,12 +194,19 @@ private:
         }));
         msleep(300);
 
+        disk_set joined = 0;
         for (modelled_volume &volume : volumes_)
-            if (const auto info = find(volume); info && is_served(info->state))
+            if (const auto info = find(volume); info && is_served(info->state)) {
+                joined |= serving(*info) & ~volume.ever;
                 note_members(volume, *info);
-        for (modelled_volume &volume : volumes_)
-            if (const auto info = find(volume); info && info->state == VOL_FAILED)
-                volume.given_away |= needed_by_others(volume) & serving(*info) & ~volume.newest;
+            }
+        for (modelled_volume &volume : volumes_) {
+            const auto info = find(volume);
+            if (!info || !is_served(info->state))
+                volume.given_away |= (volume.newest & joined) != 0;
+            if (info && info->state == VOL_FAILED)
+                volume.given_away |= (needed_by_others(volume) & serving(*info) & ~volume.newest) != 0;
+        }
 
         if (refused())
             return;  // nothing is saved
@@ -215,7 +224,7 @@ private:
         for (const modelled_volume &volume : volumes_)
             if (const auto info = find(volume)) {
                 const disk_set places = disks_in(info->members) | disks_in(info->spares);
-                disks |= is_served(info->state) ? places : places & volume.newest;
+                disks |= is_served(info->state) ? places : volume.given_away ? 0 : places & volume.newest;
             }
         return disks;
     }
@@ -328,6 +337,8 @@ private:
                     if (const disk_set heard = volume.heard[disk] ? volume.heard[disk] : volume.newest; heard & present)
                         volume.heard[disk] = heard & present;
             }
+            if (present & ~all_newest())
+                volume.displaced |= volume.newest & ~present;
             volume.given_away |= (volume.newest & ~present) && (present & ~volume.newest) &&
                                  std::ranges::any_of(volumes_, [&](const modelled_volume &other) {
                                      return &other != &volume && (other.ever & volume.ever);
@@ -365,7 +376,7 @@ private:
         if (refused()) {
             disk_set known = 0;
             for (const modelled_volume &volume : volumes_)
-                known |= volume.given_away ? 0 : volume.newest;
+                known |= volume.given_away ? 0 : volume.newest & ~volume.displaced;
 
             // A disk of another configuration can stand so without being a stranger.
             EXPECT_TRUE(has_module_ || ((present & ~known) && (all_newest() & ~present)) || can_look_divided(present))
