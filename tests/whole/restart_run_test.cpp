@@ -59,7 +59,9 @@ struct modelled_volume {
 
 class restart_run {
 public:
-    explicit restart_run(u64 seed) : dice_(seed), disks_(seed), has_module_(seed % 3 == 0) {}
+    explicit restart_run(u64 seed, bool saves_are_cut = false)
+        : dice_(seed), disks_(seed), has_module_(seed % 3 == 0), saves_are_cut_(saves_are_cut)
+    {}
 
     void run()
     {
@@ -70,7 +72,9 @@ public:
             check_volumes();
             for (u64 deeds = pick(4); deeds > 0 && !refused() && !testing::Test::HasFailure(); deeds--)
                 do_something();
-            if (pick(2))
+            if (saves_are_cut_ && !refused())
+                cut_the_loss_of_a_disk();
+            else if (pick(2))
                 disks_->cut_power();
         }
     }
@@ -305,26 +309,26 @@ private:
         return is_fair(set_of(dealt)) ? dealt : deal_disks(bays);
     }
 
-    void cut_the_load_short(machine_choice choice)
+    // Until the power fails in the write of a record that comes after `writes` others. False when none does.
+    bool run_until_cut_save(rig &r, int writes, const std::function<void()> &work)
     {
-        const bool is_visit = has_module_ && !choice.cache_module;
-        choice.load = false;
-        rig &r = disks_.start(bays_, choice);
-        const int disks_to_save = std::popcount(set_of(bays_) & in_last_save_);
-        std::atomic<int> writes_left = int(pick(is_visit ? std::clamp(disks_to_save, 1, 5) : 5));
+        std::atomic<int> writes_left = writes;
         for (char name = 'a'; name < char('a' + DISKS); name++)
             disks_[name].on_command([&](const machine::ata_command &command) {
                 const bool now = command.is_write() && command.blocks() >= stored_record::BLOCKS && writes_left-- == 0;
                 return now ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
             });
-        const bool cut = r.run_until_power_cut([&] { r.load(); });
+        const bool cut = r.run_until_power_cut(work);
         for (char name = 'a'; name < char('a' + DISKS); name++)
             disks_[name].on_command({});
-
         story_ += cut ? " cut" : " not cut";
-        if (!cut)
-            return settle();
-        a_load_was_cut_ = true;
+        return cut;
+    }
+
+    // It may have reached any of the disks that are there.
+    void note_cut_save()
+    {
+        a_save_was_cut_ = true;
         for (modelled_volume &volume : volumes_) {
             const disk_set present = set_of(bays_);
             volume.looks_older |= volume.newest & present & ~in_last_save_;
@@ -332,7 +336,7 @@ private:
                 (present & volume.witnesses)) {
                 volume.witnesses &= present;
 
-                // The save may have reached any of them, also one that joins only now.
+                // Also one that joins only now.
                 for (unsigned disk : bits_in(present))
                     if (const disk_set heard = volume.heard[disk] ? volume.heard[disk] : volume.newest; heard & present)
                         volume.heard[disk] = heard & present;
@@ -344,6 +348,19 @@ private:
                                      return &other != &volume && (other.ever & volume.ever);
                                  });
         }
+    }
+
+    void cut_the_load_short(machine_choice choice)
+    {
+        const bool is_visit = has_module_ && !choice.cache_module;
+        choice.load = false;
+        rig &r = disks_.start(bays_, choice);
+        const int disks_to_save = std::popcount(set_of(bays_) & in_last_save_);
+        const int writes = int(pick(is_visit ? std::clamp(disks_to_save, 1, 5) : 5));
+        if (run_until_cut_save(r, writes, [&] { r.load(); }))
+            note_cut_save();
+        else
+            settle();
     }
 
     machine_choice any_machine()
@@ -398,7 +415,7 @@ private:
             const bool due = !(volume.newest & ~present) && !volume.given_away && !is_left_out;
 
             // A drive that a cut save missed on its return can look like an old image of itself later on.
-            if (due && info && info->state == VOL_FAILED && (a_load_was_cut_ || volume.went_down)) {
+            if (due && info && info->state == VOL_FAILED && (a_save_was_cut_ || volume.went_down)) {
                 EXPECT_NO_THROW(host::accept_media(info->unit));
                 info = find(volume);
             }
@@ -444,6 +461,23 @@ private:
         for (modelled_volume &volume : volumes_)
             if (const auto info = find(volume); info && info->state == VOL_FAILED && !(volume.newest & ~present))
                 volume.went_down = has_module_;
+    }
+
+    // The power goes while the others hear that a disk has left, or that its replacement is being built.
+    void cut_the_loss_of_a_disk()
+    {
+        const unsigned bay = pick(DISKS);
+        if (!(set_of(bays_.substr(bay, 1)) & all_newest()) || some_went_down() || !survives_without(bay))
+            return;
+        story_ += std::string(" pull ") + bays_[bay];
+        bays_[bay] = '.';
+        if (run_until_cut_save(*disks_.operator->(), int(pick(8)), [&] {
+                disks_->pull(bay);
+                msleep(10'000);
+            }))
+            note_cut_save();
+        else
+            settle();
     }
 
     void replace_a_member(const host::volume_info &info)
@@ -519,20 +553,31 @@ private:
     std::string bays_before_pull_;
     std::string story_;
     disk_set in_last_save_ = 0;
-    bool a_load_was_cut_ = false;
+    bool a_save_was_cut_ = false;
     const bool has_module_;
+    const bool saves_are_cut_;
 };
 
-TEST(RestartRun, SimulatedWithPowerCuts)
+void run_seeds(bool saves_are_cut)
 {
     unsigned served = 0;
     for (const u64 seed : seeds(6)) {
-        restart_run run(seed);
+        restart_run run(seed, saves_are_cut);
         run.run();
-        ASSERT_FALSE(HasFailure()) << command_to_repeat(seed);
+        ASSERT_FALSE(testing::Test::HasFailure()) << command_to_repeat(seed);
         served += run.served;
     }
     EXPECT_GT(served, 0u);
+}
+
+TEST(RestartRun, SimulatedWithPowerCuts)
+{
+    run_seeds(false);
+}
+
+TEST(RestartRun, SimulatedWithPowerCutsAfterTheLossOfADisk)
+{
+    run_seeds(true);
 }
 
 }  // namespace
