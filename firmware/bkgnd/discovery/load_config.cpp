@@ -334,22 +334,43 @@ void welcome_returned_drives(load_state &load)
     }
 }
 
+// The state of a unit that was stored dormant says nothing of the members that it has had to give up.
+bool calls_itself_whole(const logical_data &layout)
+{
+    return layout.volume_state == VOL_OK || layout.volume_state == VOL_DEGRADED;
+}
+
+// How old is what the drive holds of the unit, by its own record?
+data_age age_on_drive(const load_state &load, unsigned unit, unsigned drive)
+{
+    const drive_ris_entry &entry = load.drive_ris_data[drive];
+    const volume_account own = find_volume(entry.copy, *unit_cfg(unit));
+    if (!is_present(drive) || !own)
+        return AGE_UNKNOWN;
+    if (good_indexes(own) & drive_bit(entry.drive_id))
+        return age_of_data(own.layout(), *unit_cfg(unit));
+
+    // An old image has got a new record at an earlier start: see make_dormant().
+    const logical_data &layout = own.layout();
+    const bool was_old_image = calls_itself_whole(layout) && layout.drive_state[entry.drive_id] == MEMBER_REBUILD &&
+                               layout.replaced_marked_ok_map.has(entry.drive_id);
+    return was_old_image ? AGE_DOUBTFUL : AGE_UNKNOWN;
+}
+
 void let_unit_lie_dormant_if_short_of_drives(const load_state &load, unsigned unit)
 {
     const u32 at_hand = load.roamed.trusted[unit] & drives_where(is_present);
     if (const volume_account account{global_ris, unit}; !serves(account, good_indexes(account) & at_hand))
-        make_dormant(unit, ~at_hand);
+        make_dormant(unit, ~at_hand,
+                     drives_where([&](unsigned drive) { return age_on_drive(load, unit, drive) != AGE_UNKNOWN; }));
 }
 
 // For when the host accepts what the drives hold. They may have left the unit one after the other.
 void note_data_on_drives(const load_state &load, unsigned unit)
 {
-    for (unsigned drive : bits_in(drives_where(is_present))) {
-        const drive_ris_entry &entry = load.drive_ris_data[drive];
-        const volume_account own = find_volume(entry.copy, *unit_cfg(unit));
-        if (own && (good_indexes(own) & drive_bit(entry.drive_id)))
-            sldd[unit].held[drive] = age_of_data(own.layout(), *unit_cfg(unit));
-    }
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (const data_age age = age_on_drive(load, unit, drive); age != AGE_UNKNOWN)
+            sldd[unit].held[drive] = age;
 }
 
 // Somebody has pulled a good drive instead of the failed one. Nothing is changed until it is put back.
@@ -499,13 +520,13 @@ void reconcile_drives(load_state &load)
             let_unit_lie_dormant_if_short_of_drives(load, unit);
         if (is_dormant(unit) || layout->volume_state == VOL_FAILED)
             note_data_on_drives(load, unit);
-        recall_drives_behind(unit, drives_where([&](unsigned drive) {
+
+        const bool has_given_up_members =
+            calls_itself_whole(*layout) && count_drives_in_state(layout, MEMBER_REBUILD) != 0;
+        recall_drives_behind(unit, has_given_up_members ? 0 : drives_where([&](unsigned drive) {
                                  return is_present(drive) && load.drive_ris_data[drive].selected;
                              }));
-
-        // The state of a unit that was stored dormant says nothing of the members that it has had to give up.
-        const bool calls_itself_whole = layout->volume_state == VOL_OK || layout->volume_state == VOL_DEGRADED;
-        if (is_dormant(unit) || (calls_itself_whole && count_drives_in_state(layout, MEMBER_REBUILD) != 0))
+        if (is_dormant(unit) || has_given_up_members)
             load.touched_units |= unit_bit(unit);
     }
 

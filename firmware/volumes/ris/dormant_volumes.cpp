@@ -77,7 +77,7 @@ void give_up(dormant_volume &volume, u32 drives)
 
 }  // namespace
 
-void make_dormant(unsigned unit, u32 away)
+void make_dormant(unsigned unit, u32 away, u32 with_data)
 {
     if (unit >= MAX_CONFIGURED_UNITS)
         return;
@@ -95,12 +95,17 @@ void make_dormant(unsigned unit, u32 away)
         known_device[drive] = global_ris->disk.device[drive];
 
     // The very drive, without what it should hold: it has been wiped, or written over with an old image.
-    give_up(volume, drives_where([](unsigned drive) {
-                return drive_params[drive].drive_present &&
-                       global_ris->array_config.drive_status[drive] != DRIVE_STATUS_MISSING &&
-                       memcmp(known_device[drive].identity, drive_params[drive].serial_number,
-                              sizeof known_device[drive].identity) == 0;
-            }));
+    const u32 spoiled = volume.away & drives_where([](unsigned drive) {
+                            return drive_params[drive].drive_present &&
+                                   global_ris->array_config.drive_status[drive] != DRIVE_STATUS_MISSING &&
+                                   memcmp(known_device[drive].identity, drive_params[drive].serial_number,
+                                          sizeof known_device[drive].identity) == 0;
+                        });
+    give_up(volume, spoiled);
+
+    // The record that it gets now no longer tells an old image from a blank disk, so the volume's has to.
+    for (unsigned drive : bits_in(spoiled & with_data))
+        volume.cfg.replaced_marked_ok_map.add(drive);
 
     // It keeps the spares that it has lived on for when they are back.
     if (!volume.queued)

@@ -476,6 +476,36 @@ TEST(ForgottenDisks, AcceptingAVolumeThatFailedUnderLoadBelievesOnlyThoseThatLef
     }
 }
 
+// 'x' is blank, and stands in the place of the member that is missing.
+TEST(ForgottenDisks, AnOldImageOfOneIsAcceptedAtAnyStartWithoutABlankDiskBesideIt)
+{
+    for (const auto &[level, members, bays] :
+         {std::tuple{raid1, std::vector{0u, 1u}, "xbz"}, {raid5, {0, 1, 3}, "abzx"}}) {
+        for (const int starts : {1, 3}) {
+            SCOPED_TRACE(testing::Message() << bays << " after start " << starts);
+            travelling_disks disks;
+            disks.start("abzc");
+            const filled_volume volume({.level = level, .drives = members});
+            const filled_volume other({.drives = {2}});
+            disks.stop();
+            const stored_record old(disks['b']);
+            disks.start("abzc");
+            for (int save = 0; save < 3; save++)
+                save_the_record(0);
+            disks.stop();
+            old.write_both_copies(disks['b']);
+
+            for (int start = 0; start < starts; start++) {
+                disks.start(bays);
+                EXPECT_EQ(state_of(0), VOL_FAILED);
+            }
+            accept_media(0);
+            EXPECT_TRUE(reaches_state(0, VOL_OK));
+            EXPECT_TRUE(volume.is_whole());
+        }
+    }
+}
+
 // Nobody saw it leave: it was absent at one start, and the others at the next.
 TEST(ForgottenDisks, OneThatMissedWritesIsNamedBeforeTheHostAcceptsIt)
 {
