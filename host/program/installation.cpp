@@ -95,6 +95,10 @@ void installation::insert_images_of_folder(u64 new_image_bytes)
         else
             fprintf(stderr, "%s is missing: %s is an empty bay.\n", path.c_str(), drive_name(bay).c_str());
     }
+    for (unsigned bay = bays_.size(); bay < bays_in_use; bay++) {
+        if (const std::string path = folder_.file(image_name(bay)); fs::exists(path))
+            fprintf(stderr, "%s is left out: this board has no %s.\n", path.c_str(), drive_name(bay).c_str());
+    }
 }
 
 // An image stays open once it has been in the machine, and is the same disk when it comes back.

@@ -172,6 +172,10 @@ void expand_command(call &it)
             throw user_error("'" + word + "' is no LEVEL (0, 1, 1-3 or 5), +DRIVE, strip=KIB or blocks=N");
     }
 
+    for (const unsigned drive : added) {
+        if (has(volume.members, drive))
+            throw user_error(drive_name(drive) + " is a member of " + volume_name(volume.unit) + " already");
+    }
     if (!forced)
         protect_untaken_configurations(added);
     request.drives.insert(request.drives.end(), added.begin(), added.end());

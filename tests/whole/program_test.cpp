@@ -327,6 +327,7 @@ TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
                                             {"write U01 0 data", "ok"},
                                             {"expand U01 +2", "error: without a cache module .*"},
                                             {"expand U01 strip=16", "error: without a cache module .*"},
+                                            {"expand U01 +0", "error: D000 is a member of U01 already"},
                                             {"expand U01 blocks=1024", "error: a volume can't shrink"},
                                             {"expand U00 blocks=4096", "error: the controller refused.*"},
                                             {"expand U01", "ok"},
@@ -417,7 +418,7 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
 {
     ASSERT_EQ(shell(R"(
         ./run --dir other --size 40M 'create 5 0 1 2' && ./run --size 40M 'create 1 0 1' || exit
-        mv other/2.img disks/2.img && rm disks/3.img && truncate -s 36M small.img)")
+        mv other/2.img disks/2.img && rm disks/3.img && truncate -s 36M small.img disks/10.img)")
                   .status,
               0);
     const shell_result result = expect_dialogue(
@@ -431,6 +432,7 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
             {"create 0 2 force", "U01\nok"},
         });
     EXPECT_TRUE(matches(result.err, "disks/3.img is missing: D003 is an empty bay"));
+    EXPECT_TRUE(matches(result.err, "disks/10.img is left out: this board has no D010"));
     EXPECT_FALSE(fs::exists(folder / "disks/3.img"));
 }
 
