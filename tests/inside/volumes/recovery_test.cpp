@@ -16,9 +16,11 @@
 #include "firmware/volumes/raid/recovery/error_log.h"
 #include "firmware/volumes/raid/recovery/mark_bad.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/ris/save_ris.h"
 #include "tests/inside/in_task.h"
 #include "tests/support/guarded_volume.h"
 #include "tests/support/sas_port.h"
+#include "tests/support/stored_record.h"
 
 namespace tarvo::test {
 namespace {
@@ -198,6 +200,49 @@ TEST(BadBlockOfASasDrive, IsSearchedForReassignedAndGivenItsDataBack)
         interrupts_off lock;
         EXPECT_FALSE(bad);
         EXPECT_EQ(mirror.disks[0].written[BAD], mirror.disks[1].written[BAD]);
+    });
+}
+
+// Until it is written back, only the record tells where the block's data is. Another task is saving meanwhile.
+TEST(BadBlockOfASasDrive, IsOnlyReassignedWhenTheRecordSaysThatItsDataIsSaved)
+{
+    in_own_process([] {
+        constexpr u32 BAD = 37;
+        sas_mirror mirror;
+        const auto stored = [&](size_t offset) {
+            const u64 block =
+                mirror.disks[0].blocks - RESERVED_BLOCKS + stored_record::FIRST_COPY + offset / BLOCK_BYTES;
+            return mirror.disks[0].written[block].at(offset % BLOCK_BYTES);
+        };
+        bool bad = true;
+        mirror.script([&](const sas_command &command) -> std::optional<sas_answer> {
+            if (command.opcode() == SCSI_REASSIGN_BLOCKS) {
+                EXPECT_EQ(stored(offsetof(ris, array_config.remap_data.in_progress)), 1);
+                EXPECT_EQ(stored(offsetof(ris, array_config.remap_data.saved_count) + 1), 1);
+                mirror.disks[0].written.erase(BAD);
+                bad = false;
+                return sas_answer{};
+            }
+            if (bad && reads_data(command) && BAD - load_be32(&command.cdb[2]) < load_be16(&command.cdb[7]))
+                return sas_answer::check(UNRECOVERED_READ, BAD);
+            return std::nullopt;
+        });
+        {
+            interrupts_off lock;
+            mirror.disks[1].script = [](const sas_command &command) {
+                return command.opcode() == SCSI_TEST_UNIT_READY ? std::optional(sas_answer{.delay_ns = 300 * NS_PER_MS})
+                                                                : std::nullopt;
+            };
+        }
+
+        for (int read = 0; read < 3; read++) {
+            run_in_background_task([] { save_ris(); });
+            ASSERT_TRUE(eventually([] { return save_ris_busy.get(); }));
+            EXPECT_TRUE(volume_holds(0, 0, mirror.data));
+            ASSERT_TRUE(eventually([] { return !save_ris_busy; }));
+        }
+        EXPECT_FALSE((interrupts_off(), bad));
+        EXPECT_TRUE(volume_holds(0, 0, mirror.data));
     });
 }
 

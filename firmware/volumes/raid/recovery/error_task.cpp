@@ -40,6 +40,7 @@
 #include "firmware/volumes/raid/recovery/retry.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/write_hold.h"
+#include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
 
@@ -78,6 +79,7 @@ struct recovery {
     bool stripe_locked;
     u16 lock_id;
     bool put_back;             // its stripe was busy: it is on the queue again, and no longer ours
+    bool comes_again;          // it is to be put back, because its block can't be repaired now
     bool done_if_drive_fails;  // a write that the other members have taken
     bool try_again;            // nothing more can be done for it here; its logical request may start over
     bool block_repaired;
@@ -266,6 +268,9 @@ void write_repaired_block_again(recovery &r)
 // read: without the check each repair would count as progress, and the request would start over for ever.
 remap_result remap_and_check(const recovery &r, u64 block, u64 first, u64 last)
 {
+    // Nor may this disturb the save: it would begin again each time, and never end.
+    if (has_scsi_command_set(r.drive) && is_read_command(r.failed) && save_ris_busy)
+        return REMAP_POSTPONED;
     begin_remap(r.logical->unit, r.volume, r.drive, block);
     const remap_result result =
         remap_listed_sectors(r.failed->cdb[0], r.logical->unit, r.volume, first, last, r.failed->parity_group_number);
@@ -298,6 +303,10 @@ bool repair_block(recovery &r, u64 block, u64 first, u64 last)
     case REMAP_FAILED:
         mp_add(r.drive, MP_REMAP_FAILURES, 1);
         give_up_drive(r, FAIL_REMAP);
+        break;
+    case REMAP_POSTPONED:
+        // A read that has its data from elsewhere needn't wait: the next one comes upon the block again.
+        r.comes_again = !r.succeeded();
         break;
     }
     return result == REMAP_DONE;
@@ -360,6 +369,10 @@ void recover(recovery &r)
         repair_medium(r);
     if (r.stripe_locked)
         unlock_stripe(r.logical->unit, r.lock_id);
+    if (r.comes_again) {
+        r.put_back = true;
+        put_back_for_recovery(r.failed);
+    }
 }
 
 // A member that has missed a write must not stay in its volume.

@@ -33,6 +33,14 @@ u64 address_in_transfer(const preq_struct *write, u32 offset)
 
 }  // namespace
 
+void put_back_for_recovery(preq_struct *failed)
+{
+    failed->driver_status = STATUS_FAILED;
+    queue_recovery(failed);
+    interrupts_on unlocked;
+    OS_sleep(1);
+}
+
 bool regen_lock_stripe(preq_struct *failed, u8 unit, bool *locked, u16 *lock_id)
 {
     logical_request *lreq = failed->logical;
@@ -41,12 +49,8 @@ bool regen_lock_stripe(preq_struct *failed, u8 unit, bool *locked, u16 *lock_id)
     if (!holder || holder == lreq || (lreq->request_type & RT_NO_STRIPE_LOCK))
         return false;
 
-    // The lock's holder may have a request of its own in the recovery queue, so waiting here could deadlock. Go to the
-    // back of the queue, and sleep a tick lest the task spin on this one request.
-    failed->driver_status = STATUS_FAILED;
-    queue_recovery(failed);
-    interrupts_on unlocked;
-    OS_sleep(1);
+    // The lock's holder may have a request of its own in the recovery queue, so waiting here could deadlock.
+    put_back_for_recovery(failed);
     return true;
 }
 

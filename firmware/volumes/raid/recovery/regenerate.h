@@ -5,6 +5,9 @@
 
 namespace tarvo {
 
+// To the end of the recovery queue. Sleeps a tick, lest the task spin on this one request.
+void put_back_for_recovery(preq_struct *failed);
+
 // Takes the stripe lock of a failed host request unless it needs none. True: somebody else holds the stripe, the
 // request is back on the recovery queue, and the caller must leave it alone.
 [[nodiscard]] bool regen_lock_stripe(preq_struct *failed, u8 unit, bool *locked, u16 *lock_id);

@@ -1,5 +1,7 @@
 // Repairs an unreadable block: gets its data from redundancy, saves that, has the drive move the block, and writes the
-// data back. A SATA drive moves a bad block by itself when it is written.
+// data back. A SATA drive moves a bad block by itself when it is written. Any other may return anything for a block
+// that it has moved, so the record on the drives must name the saved data by then. If another task is saving, that can
+// take until it has needed the Error task, so the repair is postponed.
 #include "firmware/volumes/raid/recovery/remap.h"
 
 #include <algorithm>
@@ -152,6 +154,8 @@ bool save_newest_block(remap &job)
     {
         interrupts_off lock;
         journal().saved_count = static_cast<u16>(job.listed);
+        if (has_scsi_command_set(job.drive))
+            require_save_before_writes();
     }
     save_ris();
     return true;
@@ -222,6 +226,16 @@ remap_result give_up_block(const remap &job)
     return status_failed(status) ? REMAP_FAILED : REMAP_DATA_LOST;
 }
 
+// The newest block has not been moved yet. Those before it may have been.
+remap_result postpone(const remap &job)
+{
+    {
+        interrupts_off lock;
+        journal().saved_count = static_cast<u16>(job.listed - 1);
+    }
+    return status_failed(restore_reassigned_sectors(job.drive)) ? REMAP_FAILED : REMAP_POSTPONED;
+}
+
 remap_result carry_out(remap &job)
 {
     // `saved_count` is not 0 here only when `finish_remap` resumes after a restart. The drive may then have reassigned
@@ -230,6 +244,8 @@ remap_result carry_out(remap &job)
     for (;; saved = false) {
         if (job.has_data && !saved && !save_newest_block(job))
             return give_up_block(job);
+        if (job.has_data && !saved && has_scsi_command_set(job.drive) && required_save_pending())
+            return postpone(job);
         switch (reassign(job)) {
         case reassignment::done:
             return status_failed(write_back(job)) ? REMAP_FAILED : REMAP_DONE;

@@ -10,6 +10,7 @@ enum remap_result : u8 {
     REMAP_DONE = 0,
     REMAP_DATA_LOST = 1,  // nothing to regenerate from: the block stays unreadable, and the drive stays
     REMAP_FAILED = 2,
+    REMAP_POSTPONED = 3,  // the record can't be saved now, and nothing has been changed
 };
 
 // Error task. Enters the bad block in the record, for remap_listed_sectors.
