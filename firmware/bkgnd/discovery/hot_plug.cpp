@@ -48,6 +48,7 @@
 #include "firmware/runtime/resource/xrram.h"
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/replacement.h"

@@ -46,7 +46,7 @@
 #include "firmware/runtime/version.h"
 #include "firmware/volumes/raid/recovery/retry.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
-#include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/last_copies.h"
 #include "firmware/volumes/ris/lineage.h"

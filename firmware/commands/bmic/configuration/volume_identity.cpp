@@ -12,8 +12,8 @@
 #include "firmware/records/volumes/ris.h"
 #include "firmware/records/volumes/unit_attention.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
-#include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/device_identifier.h"
 
 namespace tarvo {

@@ -16,6 +16,7 @@
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/ris_update.h"

@@ -30,6 +30,7 @@
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/recovery/chkblk.h"
+#include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/raid/state/write_hold.h"

@@ -8,8 +8,6 @@
 // Saving the record is left to the caller.
 #include "firmware/volumes/raid/state/volume_state.h"
 
-#include <algorithm>
-
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/cache/hooks.h"
 #include "firmware/records/cache_state.h"
@@ -18,13 +16,13 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/erase_progress.h"
 #include "firmware/records/volumes/expand_progress.h"
-#include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/records/volumes/unit_attention.h"
 #include "firmware/volumes/raid/common/raid_api.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/write_hold.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
@@ -86,14 +84,6 @@ bool is_starved(const logical_data *volume)
         if (is_failed_without_substitute(volume, volume->drive_map[slot]))
             return true;
     return false;
-}
-
-u32 drives_with_data(const logical_data *volume)
-{
-    return drives_where([volume](unsigned drive) {
-        return drive_in_layout(volume, drive) && volume->drive_state[drive] == MEMBER_OK &&
-               !volume->replaced_marked_ok_map.has(drive);
-    });
 }
 
 // A failed volume gives up its spares, unless it may yet come back with what they hold.
@@ -258,41 +248,6 @@ void tell_host_of_return(unsigned unit, volume_state_code state)
     }
 }
 
-u8 age_held(unsigned unit, unsigned drive)
-{
-    if (const u8 age = sldd[unit].held[drive]; age != AGE_UNKNOWN)
-        return age;
-    return sldd[unit].left_last & drive_bit(drive) ? AGE_LATEST : UINT8_MAX;
-}
-
-// A failed volume takes every member that comes back for a good one. Those that left earlier than they had to, or have
-// never held its data, are out of date beside the others. That is in the record, because `sldd` is forgotten in a
-// restart.
-void mark_outdated_members(unsigned unit, logical_data *volume)
-{
-    const auto remains = [volume](unsigned drive) {
-        return drive_in_layout(volume, drive) && volume->drive_state[drive] == MEMBER_OK;
-    };
-    u32 believed = drives_with_data(volume);
-    for (u32 rest = drives_where(remains) & ~believed; rest != 0;) {
-        u8 latest = UINT8_MAX;
-        for (unsigned drive : bits_in(rest))
-            latest = std::min(latest, age_held(unit, drive));
-
-        const u32 known_before = believed;
-        for (unsigned drive :
-             bits_in(rest & drives_where([=](unsigned each) { return age_held(unit, each) == latest; }))) {
-            rest &= ~drive_bit(drive);
-            if (!adds_nothing(*volume, drive, known_before)) {
-                believed |= drive_bit(drive);
-                continue;
-            }
-            volume->set_member_state(drive, MEMBER_REBUILD);
-            volume->replaced_marked_ok_map.remove(drive);
-        }
-    }
-}
-
 void update_current_layout(unsigned unit)
 {
     logical_data *volume = unit_cfg(unit);
@@ -317,7 +272,7 @@ void update_current_layout(unsigned unit)
         sldd[unit].media_exchanged = 1;
 
     if (state == VOL_FAILED)
-        mark_outdated_members(unit, volume);
+        mark_outdated_members(unit);
 
     // `unit_state` may just have marked blank replacements MEMBER_OK. `_log_event` can release the global lock, so set
     // VOL_FAILED first: otherwise a read could be served from a blank drive.
@@ -326,47 +281,6 @@ void update_current_layout(unsigned unit)
         _log_event(EVENT_MEDIA_EXCHANGED, unit);
     if (has_given_up(unit, volume))
         give_up_substitutes(unit, volume);
-}
-
-// ---- Drives that have lost writes in their own caches.
-
-u32 behind(unsigned unit)
-{
-    return sldd[unit].catching_up &
-           drives_where([unit](unsigned drive) { return unit_cfg(unit)->drive_state[drive] == MEMBER_REBUILD; });
-}
-
-// Parity that has yet to be initialised knows nothing of blocks that were written before.
-bool others_have_data_of(unsigned unit, unsigned drive)
-{
-    const logical_data *volume = unit_cfg(unit);
-    return !expand_pending(unit) && !IoPathVars.abnormal_volume_state && valid_unit_state_for_io(volume) &&
-           (!is_parity_level(volume->fault_tolerance_mode) || volume->surface.flags.has(SURFACE_INIT_COMPLETE)) &&
-           can_be_served_from(*volume, drives_with_data(volume) & ~drive_bit(drive));
-}
-
-// Nothing is lost if the drive is rebuilt before another fails.
-void catch_up(unsigned unit, unsigned drive)
-{
-    sldd[unit].catching_up |= drive_bit(drive);
-    unit_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
-    require_save_before_writes();
-    update_logical_unit_state(unit);
-    rebuild_needed = 1;
-}
-
-// The volume is losing what they could have been brought up to date from. They lack few blocks, so the host may accept
-// them, unless the drive that is leaving comes back. The volume fails first, or a read could be served from them.
-void offer_drives_behind(unsigned unit)
-{
-    logical_data *volume = unit_cfg(unit);
-    change_volume_state(unit, VOL_FAILED);
-    for (unsigned drive : bits_in(behind(unit))) {
-        volume->set_member_state(drive, MEMBER_OK);
-        volume->replaced_marked_ok_map.add(drive);
-    }
-    sldd[unit].media_exchanged = 1;
-    surface_reinitialize(volume);
 }
 
 }  // namespace
@@ -378,125 +292,6 @@ void update_global_drive_states()
         return;
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         global_ris->array_config.drive_status[drive] = drive_status_of(drive);
-}
-
-void note_departure(unsigned unit, unsigned drive)
-{
-    assert_interrupts_off();
-    sldd[unit].catching_up &= ~drive_bit(drive);
-    logical_data *volume = unit_cfg(unit);
-    if (!drive_in_unit(drive, unit) || expand_pending(unit) || is_dormant(unit))
-        return;
-
-    const u32 good = drives_with_data(volume);
-    const bool needed = volume->volume_state == VOL_FAILED || !can_be_served_from(*volume, good & ~drive_bit(drive));
-    if (!(good & drive_bit(drive)) || !needed)
-        return;
-    sldd[unit].left_last |= drive_bit(drive);
-    if (volume->volume_state != VOL_FAILED && can_be_served_from(*volume, (good & ~drive_bit(drive)) | behind(unit)))
-        offer_drives_behind(unit);
-}
-
-member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left, data_age holds)
-{
-    assert_interrupts_off();
-    if (!as_it_left && holds != AGE_DOUBTFUL)
-        sldd[unit].left_last &= ~drive_bit(drive);
-    const bool failed = unit_cfg(unit)->volume_state == VOL_FAILED;
-    sldd[unit].held[drive] = failed ? holds : AGE_UNKNOWN;
-    if (failed && (holds == AGE_LATEST || holds == AGE_LATER))
-        sldd[unit].left_last |= drive_bit(drive);
-    if (!(sldd[unit].left_last & drive_bit(drive)))
-        return MEMBER_REBUILD;
-    unit_cfg(unit)->replaced_marked_ok_map.add(drive);
-    return MEMBER_OK;
-}
-
-void forget_returned_drives(unsigned unit)
-{
-    sldd[unit].left_last = 0;
-    for (shared<u8> &age : sldd[unit].held)
-        age = AGE_UNKNOWN;
-}
-
-void keep_outdated_drives_out(unsigned unit)
-{
-    assert_interrupts_off();
-    logical_data *volume = unit_cfg(unit);
-    if (volume->volume_state != VOL_FAILED)
-        return;
-
-    const u32 good = drives_where([volume](unsigned drive) { return volume->drive_state[drive] == MEMBER_OK; });
-    const u32 current = drives_with_data(volume) | (good & sldd[unit].left_last);
-    for (const u32 enough : {current & ~sldd[unit].catching_up, good}) {
-        if (!can_be_served_from(*volume, enough))
-            continue;
-        for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-            if (drive_in_layout(volume, drive) && !(enough & drive_bit(drive)))
-                volume->set_member_state(drive, MEMBER_FAILED);
-        return;
-    }
-}
-
-void store_drives_behind(ris *image)
-{
-    assert_interrupts_off();
-    for (unsigned unit : units_in_use())
-        if (logical_data &stored = image->array_config.logical[unit].cfg; stored.volume_state != VOL_FAILED)
-            for (unsigned drive : bits_in(behind(unit)))
-                stored.replaced_marked_ok_map.add(drive);
-}
-
-void recall_drives_behind(unsigned unit, u32 unchanged)
-{
-    interrupts_off lock;
-    logical_data *volume = unit_cfg(unit);
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        if (volume->drive_state[drive] != MEMBER_REBUILD || !volume->replaced_marked_ok_map.has(drive))
-            continue;
-        volume->replaced_marked_ok_map.remove(drive);
-        sldd[unit].catching_up |= unchanged & drive_bit(drive);
-    }
-}
-
-void recall_drives_that_left_last(unsigned unit)
-{
-    interrupts_off lock;
-    const logical_data *volume = unit_cfg(unit);
-    const auto in_state = [volume](member_state_code state) {
-        return drives_where([=](unsigned drive) {
-            return drive_in_layout(volume, drive) && drive_params[drive].drive_present &&
-                   volume->drive_state[drive] == state;
-        });
-    };
-    if (in_state(MEMBER_REBUILD) != 0)
-        sldd[unit].left_last |= in_state(MEMBER_OK) & volume->replaced_marked_ok_map.mask();
-
-    // Of its spares a failed unit has kept only these.
-    for (unsigned slot = 0; slot < volume->physical_drive_count; slot++)
-        if (const unsigned spare = volume->occupant(slot); spare != volume->drive_map[slot] &&
-                                                           !drive_params[spare].drive_present &&
-                                                           volume->drive_state[spare] != MEMBER_REBUILD)
-            sldd[unit].left_last |= drive_bit(spare);
-}
-
-void note_lost_writes(unsigned drive)
-{
-    assert_interrupts_off();
-    for (unsigned unit : units_in_use()) {
-        const auto is_good_member = [drive](const logical_data &layout) {
-            return drive_in_layout(&layout, drive) && layout.drive_state[drive] == MEMBER_OK;
-        };
-        if (!is_good_member(*unit_cfg(unit)) && !(expand_pending(unit) && is_good_member(*unit_old_cfg(unit))))
-            continue;
-
-        sldd[unit].lost_writes |= drive_bit(drive);
-        save_ris_needed = true;
-        if (others_have_data_of(unit, drive))
-            catch_up(unit, drive);
-        else
-            surface_reinitialize(unit_cfg(unit));  // the other copies, or the parity, may have what is lost
-    }
 }
 
 void update_logical_unit_state(unsigned unit)

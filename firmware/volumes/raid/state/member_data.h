@@ -1,0 +1,48 @@
+// Which drives hold a volume's data. All of it needs the global lock, unless it says otherwise.
+#pragma once
+#include "firmware/protocol/volume_codes.h"
+#include "firmware/records/volumes/ris.h"
+#include "firmware/volumes/ris/lineage.h"
+
+namespace tarvo {
+
+// The members, and the spares that stand in for them, that have everything.
+u32 drives_with_data(const logical_data *volume);
+
+// ---- A drive leaves, and comes back.
+
+// The drive is about to be MEMBER_FAILED in the unit.
+void note_departure(unsigned unit, unsigned drive);
+
+// The state of a member that is back. `as_it_left`: it is the same disk, and hasn't been used elsewhere. `holds` is
+// what its own record says that it has of a failed unit. If the unit has failed without it, it holds all that it
+// should, except what was only in its own cache. It is then MEMBER_OK with its bit in `replaced_marked_ok_map`, and the
+// host has to accept it.
+member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left, data_age holds);
+
+// The unit has been taken back, or is another.
+void forget_returned_drives(unsigned unit);
+
+// ---- A failed unit takes every member that comes back for a good one.
+
+// Has those rebuilt that hold nothing which later ones don't. That is in the record, because `sldd` is forgotten in a
+// restart.
+void mark_outdated_members(unsigned unit);
+
+// The host accepts what the failed unit's drives hold. Fails those that are known to be out of date, if the others are
+// enough.
+void keep_outdated_drives_out(unsigned unit);
+
+// The start has found a failed unit. Beside members that have to be rebuilt, those that the host may accept are the
+// ones that left last. Takes the lock.
+void recall_drives_that_left_last(unsigned unit);
+
+// ---- A member that is rebuilt only because it has failed a flush lacks few blocks, and may be needed if another
+// leaves. In the stored record it is MEMBER_REBUILD with its bit in `replaced_marked_ok_map`.
+
+void store_drives_behind(ris *image);
+
+// The start has found the record. `unchanged` are the drives that are there and hold it. Takes the lock.
+void recall_drives_behind(unsigned unit, u32 unchanged);
+
+}  // namespace tarvo
