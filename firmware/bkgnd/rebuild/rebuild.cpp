@@ -443,7 +443,6 @@ void take_drive_into_service()
     // counted as initialised since the member was lost, and no rebuild has made that true.
     volume->set_member_state(drive, MEMBER_OK);
     sldd[rp.unit].catching_up &= ~drive_bit(drive);
-    sldd[rp.unit].lost_writes &= ~drive_bit(drive);
     if (volume != unit_cfg(rp.unit) && (member_mask(unit_cfg(rp.unit)) & drive_bit(drive))) {
         unit_cfg(rp.unit)->set_member_state(drive, MEMBER_OK);
         surface_reinitialize(unit_cfg(rp.unit));

@@ -98,16 +98,12 @@ bool await_failure_of_gone_drive(unsigned drive, unsigned unit)
     return dispatch_until([&] { return !pending(); }, LIMIT_TICKS);
 }
 
-// False when data of the volume may be lost since the host was last told. What the other drives still have isn't.
-bool flush_member(unsigned drive, unsigned unit)
+// False when the drive may still have something in its cache. What it has dropped is noted in `data_lost`, unless the
+// other drives have it.
+bool flush_member(unsigned drive)
 {
     const u32 losses = drive_cache_losses(drive);
-    const bool failed = status_failed(synchronize_drive_cache(drive, 0, 0));
-
-    interrupts_off lock;
-    const u32 lost = sldd[unit].lost_writes & ~sldd[unit].catching_up;
-    sldd[unit].lost_writes &= ~drive_bit(drive);
-    return !(lost & drive_bit(drive)) && (!failed || drive_cache_losses(drive) != losses);
+    return !status_failed(synchronize_drive_cache(drive, 0, 0)) || drive_cache_losses(drive) != losses;
 }
 
 // Dirty lines are as safe as the media, unless the memory has no backup or a later flush will only move them into a
@@ -128,11 +124,12 @@ handler_result synchronize_members(logical_request *lreq)
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         if (!drive_in_unit(drive, lreq->unit) && !drive_in_old_unit(drive, lreq->unit))
             continue;
-        const bool flushed = flush_member(drive, lreq->unit);
+        const bool flushed = flush_member(drive);
         if (!await_failure_of_gone_drive(drive, lreq->unit) || (!flushed && drive_params[drive].drive_present))
             data_in_doubt = true;
         drive_lost |= !drive_params[drive].drive_present;
     }
+    data_in_doubt |= sldd[lreq->unit].data_lost.exchange(0) != 0;
 
     // A drive that has gone took its cache with it, and must not come back as good after a loss of power.
     if (required_save_pending())

@@ -173,7 +173,35 @@ TEST(FailedFlush, FollowedByTheLossOfAnotherDiskServesNoOldDataUnasked)
                 ASSERT_TRUE(ok(host::rescan()));
                 ASSERT_TRUE(reaches_state(0, comes_back ? VOL_OK : VOL_DEGRADED));
                 EXPECT_TRUE(volume_holds(0, 0, volume.data) || !comes_back);
+
+                // From here on the others have nothing that it might drop.
+                if (!comes_back) {
+                    (void)host::flush_volume(0);
+                    ASSERT_TRUE(ok(host::write_blocks(0, 0, volume.data)));
+                    flushes = 0;
+                    fail_flush(r.disk(1), 0, flushes);
+                    EXPECT_FALSE(host::flush_volume(0));
+                }
             }
+}
+
+TEST(FailedFlush, IsForgottenWithTheDisk)
+{
+    rig r({.disks = 2, .data_blocks = 16384});
+    const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}, .blocks = 16384});
+    turn_drive_caches_on(r, 2);
+    std::atomic<unsigned> flushes = 0;
+    fail_flush(r.disk(1), 0, flushes, 5 * NS_PER_SECOND);
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}))));
+    ASSERT_GT(flushes, 0u);
+
+    r.pull(1);
+    ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+    machine::disk &successor = r.new_disk();
+    successor.answer_late(NS_PER_SECOND);
+    r.plug(1, successor);
+    ASSERT_TRUE(reaches_state(0, VOL_REBUILDING));
+    EXPECT_TRUE(ok(host::flush_volume(0))) << "the other disk has all of the data";
 }
 
 // The disk has been replaced, and its record would bring its old volume back.

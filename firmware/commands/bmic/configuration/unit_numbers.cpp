@@ -117,7 +117,7 @@ void swap_units(unsigned a, unsigned b)
     swap_shared(sldd[a].activate_spares, sldd[b].activate_spares);
     swap_shared(sldd[a].spin_up_spares, sldd[b].spin_up_spares);
     swap_shared(sldd[a].left_last, sldd[b].left_last);
-    swap_shared(sldd[a].lost_writes, sldd[b].lost_writes);
+    swap_shared(sldd[a].data_lost, sldd[b].data_lost);
     swap_shared(sldd[a].catching_up, sldd[b].catching_up);
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         swap_shared(sldd[a].held[drive], sldd[b].held[drive]);

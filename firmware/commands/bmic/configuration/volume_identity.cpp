@@ -38,7 +38,7 @@ void give_new_identity(unsigned unit)
     generate_page83_data(unit_cfg(unit)->page_83_data, global_ris->array_config.config_signature);
     invalidate_cache_for_volume(static_cast<u8>(unit));
     forget_returned_drives(unit);
-    sldd[unit].lost_writes = 0;
+    sldd[unit].data_lost = 0;
     sldd[unit].catching_up = 0;
     SetPendingUAcondition(unit, UA_CONFIGURATION_CHANGED);
 }

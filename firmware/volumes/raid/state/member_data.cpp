@@ -28,9 +28,8 @@ namespace {
 // Members, and spares that stand in for them. Some may only have been taken for good.
 u32 good_members(const logical_data *volume)
 {
-    return drives_where([volume](unsigned drive) {
-        return drive_in_layout(volume, drive) && volume->drive_state[drive] == MEMBER_OK;
-    });
+    return drives_where(
+        [volume](unsigned drive) { return drive_in_layout(volume, drive) && volume->drive_state[drive] == MEMBER_OK; });
 }
 
 u8 age_held(unsigned unit, unsigned drive)
@@ -131,6 +130,9 @@ void forget_returned_drives(unsigned unit)
     sldd[unit].left_last = 0;
     for (shared<u8> &age : sldd[unit].held)
         age = AGE_UNKNOWN;
+
+    // A drive that was accepted is as good as the volume from now on.
+    sldd[unit].catching_up &= ~good_members(unit_cfg(unit));
 }
 
 void mark_outdated_members(unsigned unit)
@@ -222,12 +224,13 @@ void note_lost_writes(unsigned drive)
         if (!is_good_member(*unit_cfg(unit)) && !(expand_pending(unit) && is_good_member(*unit_old_cfg(unit))))
             continue;
 
-        sldd[unit].lost_writes |= drive_bit(drive);
         save_ris_needed = true;
-        if (others_have_data_of(unit, drive))
+        if (others_have_data_of(unit, drive)) {
             catch_up(unit, drive);
-        else
-            surface_reinitialize(unit_cfg(unit));  // the other copies, or the parity, may have what is lost
+        } else {
+            sldd[unit].data_lost = 1;
+            surface_reinitialize(unit_cfg(unit));  // the other copies, or the parity, may have it all the same
+        }
     }
 }
 

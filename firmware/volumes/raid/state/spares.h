@@ -12,11 +12,11 @@ struct unit_requests {
     shared<u8> media_exchanged;  // the unit is held FAILED until the host accepts its new disks
     shared<u8> activate_spares;
     shared<u8> spin_up_spares;
+    shared<u8> data_lost;  // by failed flushes, since the host was last told
 
     // Drives, a bit each.
     shared<u32> left_last;    // a failed volume has lost them, without a write that they missed
-    shared<u32> lost_writes;  // they have failed a flush since the host was last told
-    shared<u32> catching_up;  // they are rebuilt for nothing else than that
+    shared<u32> catching_up;  // they are rebuilt for nothing else than a failed flush
 
     // By drive: what each that is there again holds of the failed volume, as a `data_age`.
     shared<u8> held[MAX_DRIVES];
