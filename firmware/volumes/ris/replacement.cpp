@@ -8,12 +8,12 @@
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
-#include "firmware/records/events/event_notifier.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/save_ris.h"
@@ -28,13 +28,6 @@ bits_in units_served_by(unsigned drive)
         if (drive_in_unit(drive, unit) || drive_in_old_unit(drive, unit) || spare_for_unit(drive, unit))
             units |= unit_bit(unit);
     return bits_in(units);
-}
-
-void log_drive_event(event_id event, unsigned drive, failure_reason reason)
-{
-    const drive_parms &params = drive_params[drive];
-    _log_event(event, drive, reason, configured(drive), spared(drive),
-               event_bay_word(params.box_index, params.phys_bay_in_box));
 }
 
 void report_invalid_rule()

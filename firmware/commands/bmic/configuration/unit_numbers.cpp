@@ -2,6 +2,7 @@
 #include "firmware/commands/bmic/configuration/unit_numbers.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/expand/expand.h"
@@ -79,12 +80,6 @@ void apply(unit_order order)
     rebuild_cache_tables();
 }
 
-template <typename T>
-void swap_shared(shared<T> &a, shared<T> &b)
-{
-    a = b.exchange(a);
-}
-
 void swap_bits(unit_bitmap &set, unsigned a, unsigned b)
 {
     const bool had_a = set.has(a);
@@ -113,14 +108,7 @@ void swap_units(unsigned a, unsigned b)
     swap_bits(global_ris->ctlr.lost_cache_volume_map, a, b);
     swap_bits(global_ris->ctlr.uncached_volume_map, a, b);
     swap_bits(array.expand_stuff.failed_expand_volume_map, a, b);
-    swap_shared(sldd[a].media_exchanged, sldd[b].media_exchanged);
-    swap_shared(sldd[a].activate_spares, sldd[b].activate_spares);
-    swap_shared(sldd[a].spin_up_spares, sldd[b].spin_up_spares);
-    swap_shared(sldd[a].left_last, sldd[b].left_last);
-    swap_shared(sldd[a].data_lost, sldd[b].data_lost);
-    swap_shared(sldd[a].catching_up, sldd[b].catching_up);
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        swap_shared(sldd[a].held[drive], sldd[b].held[drive]);
+    std::swap(sldd[a], sldd[b]);
 
     for (unsigned place = 0; place < array.expand_stuff.count; place++)
         follow_swap(array.expand_stuff.queue[place], a, b);
