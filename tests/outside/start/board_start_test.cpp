@@ -215,7 +215,7 @@ TEST(LocalNvram, KeepsItsSettingsWhenThePowerFailsDuringAWrite)
             if (++pages == last_page)
                 r.cut_power();
         });
-        const std::string id = std::to_string(10 + cut) + std::string(30, '0');
+        const std::string id = std::to_string(10 + cut).append(30, '0');
         ASSERT_TRUE(r.run_until_power_cut([&] {
             (void)host::write_proc_file("local_nvram pri_boot_vol_id " + id + "\n");
             msleep(60000);
