@@ -476,6 +476,33 @@ TEST(ForgottenDisks, AcceptingAVolumeThatFailedUnderLoadBelievesOnlyThoseThatLef
     }
 }
 
+// The one in the first bay has missed writes.
+TEST(ForgottenDisks, AcceptingAMirrorWhoseHalvesWereBothPluggedInAfterTheStartBelievesTheLaterOne)
+{
+    for (const auto &order : {std::vector{0u, 1u}, {1u, 0u}}) {
+        travelling_disks disks;
+        disks.start("abz");
+        const filled_volume resident({.drives = {2}});
+        filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+        pull_and_wait(disks, 0);
+        mirror.refill(2);
+        pull_and_wait(disks, 1);
+
+        disks.start("..z");
+        EXPECT_EQ(state_of(mirror.unit), VOL_FAILED);
+        for (const unsigned bay : order) {
+            disks->plug(bay, disks[static_cast<char>('a' + bay)]);
+            ASSERT_TRUE(eventually([=] { return host::identify_drive(bay).has_value(); }));
+        }
+        accept_media(static_cast<u8>(mirror.unit));
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+        EXPECT_TRUE(mirror.is_whole());
+        for (const char half : {'a', 'b'})
+            EXPECT_TRUE(same_blocks(disks[half].peek(host::find_volume(mirror.unit)->offset, 384), mirror.data))
+                << half;
+    }
+}
+
 // 'x' is blank, and stands in the place of the member that is missing.
 TEST(ForgottenDisks, AnOldImageOfOneIsAcceptedAtAnyStartWithoutABlankDiskBesideIt)
 {

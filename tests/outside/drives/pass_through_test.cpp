@@ -194,6 +194,27 @@ TEST(PassThrough, ALostCommandWithoutALimitHoldsUpNothingElseForLong)
     }
 }
 
+TEST(PassThrough, ALostCommandComesBackSoonAfterItsLimit)
+{
+    for (const unsigned drive : {3, 0}) {
+        SCOPED_TRACE(drive);
+        rig r({.disks = 4, .data_blocks = 1024});
+        const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
+        msleep(5000);  // the save that follows has asked every drive whether it is ready
+
+        std::atomic<unsigned> left = 1;
+        r.disk(drive).on_command([&](const machine::ata_command &) {
+            return machine::fault{.kind = left && left-- ? machine::fault::lost : machine::fault::none};
+        });
+        passthru_command command = command_for(host::drive_lun(drive), {SCSI_TEST_UNIT_READY, 0, 0, 0, 0, 0});
+        command.Timeout = 10;
+        const u64 start = clock_ns();
+        EXPECT_EQ(pass_through(command).CommandStatus, CMD_TIMEOUT);
+        EXPECT_LT(clock_ns() - start, 30 * NS_PER_SECOND);
+        EXPECT_TRUE(volume.is_whole());
+    }
+}
+
 TEST(PassThrough, ALongEraseOfAnUnusedDriveNeitherHoldsUpARebuildNorIsEndedByTheControllersQueries)
 {
     for (const u16 rotation_rate : {7200, 1}) {
