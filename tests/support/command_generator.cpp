@@ -22,11 +22,16 @@
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/events.h"
 #include "firmware/protocol/firmware_package.h"
+#include "firmware/protocol/lun_reports.h"
+#include "firmware/protocol/management_processor/sample.h"
+#include "firmware/protocol/management_processor/window.h"
 #include "firmware/records/io_path.h"
 #include "host/cache.h"
 #include "host/drive_firmware.h"
 #include "host/management.h"
 #include "tests/support/hex_images.h"
+#include "tests/support/pic_images.h"
+#include "tests/support/window_calls.h"
 
 namespace tarvo::test {
 namespace {
@@ -242,9 +247,10 @@ private:
             read("TEST UNIT READY", lun, {SCSI_TEST_UNIT_READY, 0, 0, 0, 0, 0}, 0);
             read("REQUEST SENSE", lun, {SCSI_REQUEST_SENSE, 0, 0, 0, 64, 0}, 64);
             read("INQUIRY", lun, {SCSI_INQUIRY, 0, 0, 0, 96, 0}, 96);
-            for (const u8 page : {0x00, 0x80, 0x83, 0xB0, 0xC1})
+            for (const u8 page : {0x00, 0x80, 0x83, 0xB0, 0xB1, 0xC1, 0xC2, 0xC3})
                 read("INQUIRY of a page", lun, {SCSI_INQUIRY, 1, page, 0, 255, 0}, 255);
-            read("MODE SENSE 6", lun, {SCSI_MODE_SENSE_6, 0, 0x3F, 0, 192, 0}, 192);
+            for (const u8 page : {0x3F, 0x19, 0x59})
+                read("MODE SENSE 6", lun, {SCSI_MODE_SENSE_6, 0, page, 0, 192, 0}, 192);
             read("MODE SENSE 10", lun, {SCSI_MODE_SENSE_10, 0, 8, 0, 0, 0, 0, 1, 0, 0}, 256);
             read("READ CAPACITY", lun, {SCSI_READ_CAPACITY_10, 0, 0, 0, 0, 0, 0, 0, 0, 0}, 8);
             read("READ CAPACITY 16", lun, {SCSI_SERVICE_ACTION_IN, 0x10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0},
@@ -281,7 +287,9 @@ private:
             add("UNMAP", lun, {SCSI_UNMAP, 0, 0, 0, 0, 0, 0, 0, 24, 0}, CISS_XFER_WRITE,
                 {0, 22, 0, 16, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9, 0, 0, 0, 8, 0, 0, 0, 0});
         }
-        read("REPORT PHYSICAL LUNS", {}, {CISS_REPORT_PHYSICAL_LUNS, 2, 0, 0, 0, 0, 0, 0, 16, 0, 0, 0}, 4096);
+        for (const u8 form :
+             {REPORT_PHYSICAL_PLAIN, REPORT_PHYSICAL_NODE_IDS, REPORT_PHYSICAL_DETAILS, REPORT_PHYSICAL_TOPOLOGY})
+            read("REPORT PHYSICAL LUNS", {}, {CISS_REPORT_PHYSICAL_LUNS, form, 0, 0, 0, 0, 0, 0, 16, 0, 0, 0}, 4096);
         read("REPORT LOGICAL LUNS", {}, {CISS_REPORT_LOGICAL_LUNS, 1, 0, 0, 0, 0, 0, 0, 4, 0, 0, 0}, 1024);
     }
 
@@ -301,6 +309,9 @@ private:
             message("reset of a drive", host::drive_lun(drive), {CISS_MSG_RESET, CISS_RESET_TARGET});
             message("reset of a unit", host::drive_lun(drive), {CISS_MSG_RESET, CISS_RESET_LUN});
             message("reset of a nexus", host::drive_lun(drive), {CISS_MSG_RESET, CISS_RESET_NEXUS});
+            for (const u8 function : {CISS_TMF_ABORT_TASK_SET, CISS_TMF_CLEAR_TASK_SET, CISS_TMF_QUERY_TASK_SET,
+                                      CISS_TMF_QUERY_ASYNC_EVENT})
+                message("task set management", host::drive_lun(drive), {CISS_MSG_TASK_MANAGEMENT, function});
             for (const u8 function : {CISS_TMF_ABORT_TASK, CISS_TMF_QUERY_TASK})
                 for (const u8 slot : {0x10, 0x20, 0x30})
                     message("task management", host::drive_lun(drive),
@@ -327,8 +338,10 @@ private:
             u32 parameter = 0;
         } senses[] = {
             {"ID_UNIT", BMIC_ID_UNIT, sizeof(identify_unit_reply)},
+            {"ID_UNIT_EXT", BMIC_ID_UNIT_EXT, sizeof(identify_unit_reply)},
             {"ID_CTLR", BMIC_ID_CTLR, sizeof(identify_controller_reply)},
             {"SENSE_UNIT_STATUS", BMIC_SENSE_UNIT_STATUS, sizeof(unit_status_reply)},
+            {"SENSE_ORIG_UNIT_STATUS", BMIC_SENSE_ORIG_UNIT_STATUS, sizeof(unit_status_reply)},
             {"GET_SENSE_DATA", BMIC_GET_SENSE_DATA, 1088},
             {"ID_PHYS_DRIVE", BMIC_ID_PHYS_DRIVE, sizeof(identify_physical_drive_reply), DRIVE},
             {"SENSE_BLINKING", BMIC_SENSE_BLINKING, sizeof(blink_record)},
@@ -363,15 +376,25 @@ private:
             {"ASYNC_EVENT_NOTIFY", BMIC_ASYNC_EVENT_NOTIFY, 8},
             {"SENSE_ERASE", BMIC_SENSE_ERASE, sizeof(erase_buffer)},
             {"a sensor", BMIC_FIRMWARE_DEBUG, 60, DEBUG_READ_SENSOR},
+            {"a sensor's failures", BMIC_FIRMWARE_DEBUG, 4, DEBUG_SET_SENSOR_FAILURES},
             {"the memory", BMIC_FIRMWARE_DEBUG, 24, DEBUG_MEMORY},
+            {"the links' rates", BMIC_FIRMWARE_DEBUG, 24, DEBUG_LINK_RATES},
+            {"a drive's bandwidth", BMIC_FIRMWARE_DEBUG, 24, DEBUG_DRIVE_BANDWIDTH},
             {"SENSE_DIAGS_OPTIONS", BMIC_SENSE_DIAGS_OPTIONS, 4},
             {"OBEL_INIT", BMIC_OBEL_INIT, 512, 0x00410001},
+            {"OBEL_INIT that asks for everything", BMIC_OBEL_INIT, SAMPLE_MOST_BYTES, SAMPLING_STATE_READY},
             {"PAL_PASS_THRU", BMIC_PAL_PASS_THRU, 512},
         };
         for (const auto &it : senses)
             manage(it.name, CISS_BMIC_READ, it.opcode, it.parameter, bytes(it.length));
         manage("SENSE_MIRROR_PAIRS", CISS_BMIC_READ, BMIC_SENSE_MIRROR_PAIRS, 0, bytes(sizeof(mirror_pairs_reply)),
                static_cast<u8>(other_));
+        for (const u32 request : {CSMI_GET_LINK_ERRORS, CSMI_GET_SATA_SIGNATURE})
+            manage("CSMI_PASS_THRU both ways", CISS_BMIC_WRITE, BMIC_CSMI_PASS_THRU, request, bytes(52))
+                .request.TypeAttrDir = ciss_type_attr_dir(CISS_TYPE_COMMAND, CISS_ATTR_SIMPLE, CISS_XFER_BOTH);
+        for (const u8 opcode : {BMIC_NOTIFY_ON_EVENT, BMIC_ASYNC_EVENT_NOTIFY})
+            read("an event in the extended form", {},
+                 {CISS_BMIC_EXT_READ, opcode, 0, 0, 0, 0, 0, NOTIFY_READ_LOG, 0, 0, 2, 0, 0, 0, 0, 0}, 512);
         manage("a direct read", CISS_BMIC_READ, BMIC_READ, 5, bytes(1), PHYSICAL_UNIT_FLAG | 5);
         for (host_command &it : all)  // the length of these counts blocks
             if (it.request.Cdb[6] == BMIC_READ && it.request.Cdb[0] == CISS_BMIC_READ)
@@ -392,6 +415,19 @@ private:
         split.extended_drive_assignment_map = 1 << 4;
         split.logical_unit_physical_drive_count = 1;
         split.logical_unit_parity_drive_count = 0;
+        config_buffer joined = config;
+        joined.configuration_signature += 2;
+        joined.split_config_sig = config.configuration_signature + 2000;
+        joined.split_volume_number = 5;
+        joined.split_up_flags = JOIN_MIRROR;
+        const config_buffer moved = host::describe_volume({.level = host::raid_level::raid5,
+                                                           .drives = {3, 4, 5},
+                                                           .strip_blocks = 16,
+                                                           .blocks = 400,
+                                                           .unit = other_,
+                                                           .offset = 0});
+        config_buffer with_spare = config;
+        with_spare.big_spare_assignment_map[0] = with_spare.extended_spare_assignment_map = 1 << 5;
         const struct {
             cache_settings settings;
             le64 uncached_units;
@@ -401,6 +437,16 @@ private:
         reorder_units_request order{};
         for (unsigned i = 0; i < std::size(order.old_unit); i++)
             order.old_unit[i] = static_cast<u8>(i);
+        reorder_units_request other_order = order;
+        std::swap(other_order.old_unit[other_], other_order.old_unit[4]);
+        const bytes wellness = wellness_data({{"BD", {3, 1, 2}},
+                                              {"PS", {4}},
+                                              {"IV", {1, 0x80, 0, 0, 0, 0, 0, 0, 0, 0}},
+                                              {"SN", {'a', 'b', 'c', 'd', 'e', 'f'}},
+                                              {"TD", {0x12, 0x34, 0x56, 0, 0x11, 0x30, 0x20, 0x24}},
+                                              {"ZZ", {}}});
+
+        const bytes clearing(std::begin(MONITOR_CLEARING_TEXT), std::end(MONITOR_CLEARING_TEXT));
 
         const struct {
             const char *name;
@@ -410,8 +456,12 @@ private:
         } settings[] = {
             {"SET_CONFIG", BMIC_SET_CONFIG, copy_of(config)},
             {"SET_CONFIG that deletes", BMIC_SET_CONFIG, copy_of(deleted)},
+            {"SET_CONFIG that moves", BMIC_SET_CONFIG, copy_of(moved)},
+            {"SET_CONFIG with a spare", BMIC_SET_CONFIG, copy_of(with_spare)},
             {"SPLIT_RESYNC", BMIC_SPLIT_RESYNC, copy_of(split)},
+            {"SPLIT_RESYNC that joins", BMIC_SPLIT_RESYNC, copy_of(joined)},
             {"REORDER_UNITS", BMIC_REORDER_UNITS, copy_of(order)},
+            {"REORDER_UNITS that swaps", BMIC_REORDER_UNITS, copy_of(other_order)},
             {"LABEL_UNIT", BMIC_LABEL_UNIT, bytes(sizeof(label_unit_request), 'x')},
             {"SET_SURFACE_DELAY", BMIC_SET_SURFACE_DELAY, bytes{30, 0, 0, 0}},
             {"SET_MP_DELAY", BMIC_SET_MP_DELAY, bytes{30, 0}},
@@ -421,18 +471,23 @@ private:
             {"MP_PARAM_CTL", BMIC_MP_PARAM_CTL, bytes(sizeof(monitor_control_buffer)),
              monitor_parameter(5, 0, 0, MONITOR_CONTROL_WRITE)},
             {"SET_DIAGS_OPTIONS", BMIC_SET_DIAGS_OPTIONS, copy_of(le32{DIAGS_NO_SURFACE_ANALYSIS.bits})},
-            {"WRITE_WELLNESS",
-             BMIC_WRITE_WELLNESS,
-             {'<', 'H', 'W', '>', 'S', 'N', 6, 0, 'a', 'b', 'c', 'd', 'e', 'f', 'Z', 'Z', 0, 0}},
+            {"WRITE_WELLNESS", BMIC_WRITE_WELLNESS, wellness},
             {"I2C_NVRAM_PASSTHRU", BMIC_I2C_NVRAM_PASSTHRU, bytes(16, 0x5A),
              nvram_passthru_parameter(NVRAM_ID_LOCAL, true, 3000)},
             {"SET_FACTORY_NVRAM", BMIC_SET_FACTORY_NVRAM, bytes(FACTORY_NVRAM_BYTES, 0x5A)},
             {"override a sensor", BMIC_FIRMWARE_DEBUG, copy_of(debug_sensor_override{0, OVERRIDE_SET, 40}),
              DEBUG_OVERRIDE_SENSOR},
             {"SET_DRIVE_FW_STATUS", BMIC_SET_DRIVE_FW_STATUS, copy_of(le32{PACKAGE_SCHEDULED}), 5 << 24},
+            {"SET_DRIVE_FW_STATUS of all", BMIC_SET_DRIVE_FW_STATUS, copy_of(le32{PACKAGE_HOLD_ALL}), 5 << 24},
+            {"MON_PERF that clears", BMIC_MON_PERF, clearing, monitor_parameter(5, MONITOR_LIVE, MONITOR_CLEAR)},
+            {"DRV_ERRLOG that clears", BMIC_DRV_ERRLOG, clearing, monitor_parameter(5, MONITOR_SAVED, MONITOR_CLEAR)},
         };
         for (const auto &it : settings)
             manage(it.name, CISS_BMIC_WRITE, it.opcode, it.parameter, it.data, static_cast<u8>(other_));
+
+        const config_buffer added = host::describe_volume({.drives = {5}, .strip_blocks = 16, .blocks = 96, .unit = 6});
+        manage("SET_CONFIG that creates", CISS_BMIC_WRITE, BMIC_SET_CONFIG, 0, copy_of(added), 6);
+        manage("SET_CONFIG that deletes the new one", CISS_BMIC_WRITE, BMIC_SET_CONFIG, 0, copy_of(deleted), 6);
     }
 
     void add_orders()
@@ -448,6 +503,7 @@ private:
         faults.drive_bitmap[0] = 1 << 4;
         const bytes package = host::lay_out(host::download_in_pieces(5, bytes(3000, 0x11), "NEW1"));
         const std::string line = "show version\n";
+        const std::string module_image = pic_image(0x42);
         const std::string backplane_image = hex_image("Tully Backplane Type=1 Rev=", bytes(300, 0x77));
         const std::string carrier_image = hex_image("Vexal Carrier Type3 Image Rev=", bytes(300, 0x77), 0xFF);
 
@@ -465,6 +521,10 @@ private:
             {"BYPASS_UNIT_STATE", BMIC_BYPASS_UNIT_STATE},
             {"ACCEPT_MEDIA", BMIC_ACCEPT_MEDIA},
             {"CLI_PASS_THRU", BMIC_CLI_PASS_THRU, {line.begin(), line.end()}},
+            {"COMPONENT_FLASH of the module",
+             BMIC_COMPONENT_FLASH,
+             {module_image.begin(), module_image.end()},
+             component_flash_parameter(COMPONENT_CACHE_MODULE, 0)},
             {"COMPONENT_FLASH",
              BMIC_COMPONENT_FLASH,
              {backplane_image.begin(), backplane_image.end()},
@@ -499,8 +559,9 @@ private:
 
     void diagnose(const char *name, u8 form, u16 sub_code, u8 function, u16 target, u16 parameter, bytes data)
     {
+        const auto length = static_cast<u16>(data.size());
         host_command &it = manage(name, form, BMIC_DIAGS_PASS_THRU, 0, std::move(data));
-        const diag_cdb cdb = {form, 0, target, parameter, BMIC_DIAGS_PASS_THRU, sub_code, function, 0};
+        const diag_cdb cdb = {form, 0, target, parameter, BMIC_DIAGS_PASS_THRU, sub_code, function, length};
         memcpy(it.request.Cdb, &cdb, sizeof(cdb));
         it.request.CdbLength = sizeof(cdb);
     }
@@ -515,27 +576,37 @@ private:
                                   DEVICE_PHYS_WITH_DRIVES, DEVICE_PHYS_AT_RATE, DEVICE_IO_MODULES, DEVICE_API_REVISION})
             diagnose("the device interface", CISS_BMIC_READ, DIAG_DEVICE_API, function, function == 0 ? DIAG_ALL : 2, 0,
                      bytes(60));
-        for (const u8 function : {CARRIER_API_REGISTERS, CARRIER_API_VERIFY_AUTHENTICATION, CARRIER_API_ERROR})
+        for (const u8 function :
+             {CARRIER_API_REGISTERS, CARRIER_API_VERIFY_AUTHENTICATION, CARRIER_API_ERROR, CARRIER_API_RESET})
             diagnose("the carrier interface", CISS_BMIC_READ, DIAG_CARRIER_API, function, 5, 0, bytes(1024));
+        diagnose("a bay's tray", CISS_BMIC_READ, DIAG_CARRIER_API, CARRIER_API_TRAY_OF_BAY, 0, 5, bytes(256));
+        diagnose("a carrier's challenge", CISS_BMIC_WRITE, DIAG_CARRIER_API, CARRIER_API_GENERATE_AUTHENTICATION, 0, 0,
+                 bytes(sizeof(diag_carrier_challenge), 3));
         diagnose("a carrier's tray", CISS_BMIC_READ, DIAG_CARRIER_API, CARRIER_API_TRAY, 5, 0, bytes(256));
         diagnose("writing a carrier's tray", CISS_BMIC_WRITE, DIAG_CARRIER_API, CARRIER_API_TRAY, 5, 0, bytes(16));
-        for (const u8 function : {CARRIER_API_RESET, CARRIER_API_LEDS, CARRIER_API_CLEAR_ACTIVITY})
+        for (const u8 function : {CARRIER_API_LEDS, CARRIER_API_CLEAR_ACTIVITY})
             diagnose("a carrier", CISS_BMIC_WRITE, DIAG_CARRIER_API, function, 5, 1, {});
         for (const u16 api : {DIAG_CABLE_API, DIAG_BACKPLANE_API})
             for (const u8 function : {0, 4, 5, 0xEF, 0xFF})
                 diagnose("a box's interface", CISS_BMIC_READ, api, function, 1, 0, bytes(16));
+        for (const u8 function : {CABLE_API_TOGGLE, CABLE_API_RESET})
+            diagnose("a cable", CISS_BMIC_WRITE, DIAG_CABLE_API, function, 1, 0, {});
         for (const u8 function : {BACKPLANE_API_RESET, BACKPLANE_API_LEDS, BACKPLANE_API_CLEAR_ACTIVITY})
             diagnose("a backplane", CISS_BMIC_WRITE, DIAG_BACKPLANE_API, function, 1, 1, {});
         diagnose("reading I2C", CISS_BMIC_READ, DIAG_I2C_ACCESS, LOCAL_NVRAM_HANDLE, 16, 32, bytes(32));
         diagnose("writing I2C", CISS_BMIC_WRITE, DIAG_I2C_ACCESS, LOCAL_NVRAM_HANDLE, 3000, 4, bytes(4));
-        for (const auto &[test, subtest] :
-             std::initializer_list<std::pair<diag_test_id, u16>>{{TEST_MEMORY, MEMORY_FIXED_PATTERNS},
-                                                                 {TEST_CACHE, CACHE_PATTERN_FILL},
-                                                                 {TEST_DATA_RETENTION, RETENTION_FILL},
-                                                                 {TEST_CONTROLLER_LEDS, CONTROLLER_LEDS_BLINK},
-                                                                 {TEST_SAS, SAS_SHORT_RUN},
-                                                                 {TEST_SAS_PATTERN, PATTERN_JTPAT},
-                                                                 {TEST_ENCLOSURE_LEDS, SLOT_LEDS_SHOW}})
+        for (const auto &[test, subtest] : std::initializer_list<std::pair<diag_test_id, u16>>{
+                 {TEST_MEMORY, MEMORY_FIXED_PATTERNS},
+                 {TEST_MEMORY, MEMORY_MOVING_INVERSION | MEMORY_ECC_COUNT},
+                 {TEST_CACHE, CACHE_PATTERN_FILL},
+                 {TEST_CACHE, CACHE_LFSR | CACHE_WALKING_ONES | CACHE_DATA_INVERSION},
+                 {TEST_DATA_RETENTION, RETENTION_FILL},
+                 {TEST_DATA_RETENTION, RETENTION_VERIFY},
+                 {TEST_CONTROLLER_LEDS, CONTROLLER_LEDS_BLINK},
+                 {TEST_SAS, SAS_SHORT_RUN},
+                 {TEST_SAS_PATTERN, PATTERN_JTPAT},
+                 {TEST_ENCLOSURE_LEDS, SLOT_LEDS_SHOW},
+                 {TEST_ENCLOSURE_LEDS, SLOT_LEDS_STOP}})
             diagnose("a self-test", CISS_BMIC_WRITE, DIAG_QUEUE_TESTS, 1, 0, 0,
                      copy_of(diag_test_cmd{test, 0, subtest, 1}));
     }
@@ -574,7 +645,7 @@ private:
 
 }  // namespace
 
-// Those of the second list may harm the drives and the units that they name.
+// What is missing here has jobs such as stopping a task, or writing to any address.
 constexpr const char *GOOD_LINES[] = {
     "show cache_table unit=0 lba=64",
     "show cache_check",
@@ -650,7 +721,115 @@ constexpr const char *GOOD_LINES[] = {
     "local_nvram show_all",
     "local_nvram set_tdp_level 5",
     "lu_cache 0",
+    "show most",
+    "show events",
+    "show platform_nvram",
+    "show ciss_cfg_space",
+    "show obel",
+    "show vol_ids",
+    "show pms",
+    "show palmgr",
+    "show pointers",
+    "show globals",
+    "show cache",
+    "show sensor",
+    "show power",
+    "show chkblk",
+    "show malloc",
+    "show dma",
+    "set fls_setting 2",
+    "set bios_flags 1 1",
+    "set ciss_rpl_dbg 2",
+    "set verbose_failure 1",
+    "set verbose_vxeer_output 1",
+    "set monitor_tamvex_qdepth 1",
+    "set expand_priority 3",
+    "set misc_cfg_flags 8",
+    "set more_cfg_flags 4",
+    "set more_cache_cfg_flags 0x401",
+    "test free lpram",
+    "test alloc preq 3",
+    "test free preq",
+    "test alloc xrram 5",
+    "test free xrram",
+    "test reset all_drives interval=2",
+    "test reset interval=0",
+    "hal cpu",
+    "hal reg",
+    "hal ram rac 7",
+    "hal xor 4096 1",
+    "hal gpio read 9",
+    "hal fbwc get_status",
+    "hal i2c scan",
+    "hal i2c discover",
+    "hal i2c mux reset",
+    "hal i2c mpi read",
+    "hal i2c direct_read 0 160 5 0 16",
+    "hw board info",
+    "hw board start",
+    "hw pic reflash",
+    "services status 1",
+    "services restart 1",
+    "services disable 2",
+    "services enable 2",
+    "log all",
+    "log dma 9 wrap",
+    "ahci stats detail reset",
+    "mem_dump 4096 64",
+    "mem_dump_dw 4096 64 8",
+    "host_mem_dump 4096 64 grep=7",
+    "drive show_errlog_all",
+    "drive show_phy_rates",
+    "drive show_temp",
+    "phy set_rates 9 1 1",
+    "phy set_rates_min",
+    "phy set_rates_max",
+    "phy check_errors",
+    "phy throttled",
+    "phy show_bandwidth",
+    "ris show_bandwidth 1",
+    "ris clear_all_bandwidth",
+    "ris show_structure",
+    "ris show_disk",
+    "mancab reg_toggle addr=4",
+    "mancab intr_status",
+    "mancab dump_data conn=0",
+    "mancab host_event conn=0 detail=1",
+    "mancab add_cable conn=0",
+    "mancab remove_cable conn=0",
+    "mancab set_state conn=0 state=1",
+    "mancab trigger_isr",
+    "tully_test bp_info 0",
+    "tully_test reset_bus 0 100",
+    "tully_test reg_write 40 9 0",
+    "vc_test bp_info 0",
+    "vc_test reset_bus 0 100",
+    "vc_test read_regsh 8",
+    "vc_test readd 1 0 16",
+    "vc_test writed 5 200 4 9",
+    "vc_test write_byteh 8 200 9",
+    "vc_test clear_wp 5",
+    "vc_test write_tray 5 3 1",
+    "vc_test flash 8 1 1",
+    "local_nvram set_nvram_flags 1",
+    "local_nvram set_more_nvram_flags 1",
+    "local_nvram set_override_sas_speed 1",
+    "local_nvram set_forced_zmr_mode 1",
+    "local_nvram clear_phy_map",
+    "local_nvram clear_bandwidth",
+    "local_nvram clear_power_mode",
+    "local_nvram moved_pci_slot",
+    "local_nvram pri_boot_vol_id 00112233445566778899AABBCCDDEEFF",
 };
+
+// For a controller that keeps its power: these may switch off what posted data needs to outlive a cut.
+constexpr const char *POWER_LINES[] = {
+    "set drive_cfg_flags 1", "set cache_cfg_flags 2", "hal batt off",
+    "hal batt on",           "hal fbwc erase",        "hal gpio write 9 1",
+    "hal i2c write 7 16 32", "cache show_nvram",      "hal i2c direct_write 0 160 5 3000 9 4",
+};
+
+// They may harm the drives and the units that they name.
 
 constexpr const char *HARMFUL_LINES[] = {
     "test fail_drive 4",
@@ -659,6 +838,9 @@ constexpr const char *HARMFUL_LINES[] = {
     "test mark_ure 4 30",
     "test erase pattern=1 pdrive=5",
     "test set_predict_fail_drive 4",
+    "test clear_predict_fail_drive 4",
+    "ahci remove 4",
+    "ahci add 4",
     "bmic write unit=1 block=9 count=1",
     "ciss write_10 unit=1 block=41 count=1",
 };
@@ -744,8 +926,11 @@ std::string command_generator::spoil_numbers(std::string_view line)
 
 std::string command_generator::next_line()
 {
+    const std::string context = odd_.chance(8) ? "!" : "";  // that of HEARTBEAT, rather than of BKGND
+    if (!kept_.loses_power && odd_.chance(12))
+        return context + spoil_numbers(POWER_LINES[pick(std::size(POWER_LINES))]);
     if (!odd_.chance(8))
-        return spoil_numbers(GOOD_LINES[pick(std::size(GOOD_LINES))]);
+        return context + spoil_numbers(GOOD_LINES[pick(std::size(GOOD_LINES))]);
     for (;;) {
         const std::string line = spoil_numbers(HARMFUL_LINES[pick(std::size(HARMFUL_LINES))]);
         const bool names_protected =

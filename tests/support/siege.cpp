@@ -96,16 +96,28 @@ void send_by_ioctl(const host_command &command, u32 piece_bytes)
         msleep(5);
 }
 
-void send_by_mid_layer(const host_command &command, unsigned unit)
+std::vector<scatterlist> in_pieces(std::span<u8> data, size_t piece_bytes)
+{
+    constexpr size_t MOST_PIECES = 32;
+    piece_bytes = std::max(piece_bytes, data.size() / MOST_PIECES + 1);
+    std::vector<scatterlist> pieces;
+    for (; !data.empty(); data = data.subspan(pieces.back().length))
+        pieces.push_back({data.data(), static_cast<u32>(std::min(piece_bytes, data.size()))});
+    return pieces;
+}
+
+void send_by_mid_layer(const host_command &command, unsigned unit, size_t piece_bytes)
 {
     const scsi_device_ref device = scsi_find_device(0, 0, unit);
     if (!device)
         return;
     host::dma_buffer buffer(command.data.size() + 1);
     std::ranges::copy(command.data, buffer.data());
-    const scatterlist piece{buffer.data(), static_cast<u32>(command.data.size())};
-    scsi_cmnd sent{
-        .device = device.get(), .cmd_len = command.request.CdbLength, .sg = &piece, .sg_count = !command.data.empty()};
+    const std::vector<scatterlist> pieces = in_pieces({buffer.data(), command.data.size()}, piece_bytes);
+    scsi_cmnd sent{.device = device.get(),
+                   .cmd_len = command.request.CdbLength,
+                   .sg = pieces.data(),
+                   .sg_count = static_cast<u32>(pieces.size())};
     std::ranges::copy(command.request.Cdb, sent.cmnd);
     const u8 direction = ciss_direction_of(command.request.TypeAttrDir);
     sent.sc_data_direction = direction == CISS_XFER_WRITE  ? DMA_TO_DEVICE
@@ -125,6 +137,11 @@ void spoil_list(CommandList_struct &list, u64 seed)
     const std::span all(reinterpret_cast<u8 *>(&list), offsetof(CommandList_struct, SgList) + sizeof(sg_element));
     spoiler odd(seed);
     odd.spoil_number(odd.chance(3) ? all.subspan(COUNTS, TAG - COUNTS) : all.subspan(ADDRESSES));
+    if (odd.chance(3)) {  // a list that goes on behind the window, or in a chain
+        list.sg_total = static_cast<u16>(odd.pick(CISS_MAX_SG_TOTAL + 2));
+        list.SgInList = static_cast<u8>(odd.pick(std::min<u64>(list.sg_total + 1, 256)));
+        list.SgList[0].flags = odd.chance(2) ? CISS_SG_CHAIN : 0;
+    }
 }
 
 void send_by_window(rig &r, const host_command &command, u64 seed)
@@ -178,14 +195,17 @@ void siege::send(const std::vector<host_command> &commands)
             const std::string line = source_.next_line();
             typist = &start(line + "\n", [line] {
                 std::string answer;
-                (void)host::run_console_line(line, answer);  // the console may be busy
+                // The console may be busy, and may have been told to print for ever.
+                (void)host::run_console_line(line, answer, 5 * NS_PER_SECOND);
             });
         }
-        kept_.expect_write(command);
+        if (kept_)
+            kept_->expect_write(command);
         const ciss_lun &lun = command.request.lun;
         const bool is_message = ciss_type_of(command.request.TypeAttrDir) == CISS_TYPE_MESSAGE;
         if (lun.mode() == CISS_ADDRESS_VOLUME && !is_message && source_.pick(2))
-            start(described(command), [=] { send_by_mid_layer(command, lun[0]); });
+            start(described(command),
+                  [=, piece = 1 + source_.pick(20000)] { send_by_mid_layer(command, lun[0], piece); });
         else if (window_is_free && source_.pick(4) == 0 && !(window_is_free = false))
             start(described(command),
                   [=, this, seed = source_.pick(UINT32_MAX)] { send_by_window(rig_, command, seed); });
@@ -206,7 +226,7 @@ void siege::send(const std::vector<host_command> &commands)
         msleep(1000);
     }
     senders_.clear();
-    EXPECT_TRUE(kept_.is_unharmed()) << "after:\n" << sent;
+    EXPECT_TRUE(!kept_ || kept_->is_unharmed()) << "after:\n" << sent;
 }
 
 void siege::send_bursts(unsigned count, const std::function<void()> &before_each)

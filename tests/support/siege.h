@@ -48,7 +48,8 @@ private:
 
 class siege {
 public:
-    siege(rig &r, known_volume &kept, command_generator &source) : rig_(r), kept_(kept), source_(source) {}
+    // Without a volume to keep, only the controller has to survive.
+    siege(rig &r, known_volume *kept, command_generator &source) : rig_(r), kept_(kept), source_(source) {}
 
     // All at once, but for a pause here and there. Fails the test, and cuts the power, when one of them never ends.
     void send(const std::vector<host_command> &commands);
@@ -65,7 +66,7 @@ private:
     const thread &start(std::string what, std::function<void()> work);
 
     rig &rig_;
-    known_volume &kept_;
+    known_volume *const kept_;
     command_generator &source_;
     std::list<sender> senders_;
 };

@@ -35,7 +35,7 @@ struct sas_machine {
                 host::create_volume({.level = host::raid_level::raid1, .drives = {3, 4}, .blocks = 400});
             command_generator source(seed, kept.protection(), other);
             source.add_shelf({port.index_of(shelf.processor), shelf.expander.address, *shelf.processor.page(2)});
-            siege(r, kept, source).send_bursts(25, before_each_burst);
+            siege(r, &kept, source).send_bursts(25, before_each_burst);
             host::flush_cache();
             EXPECT_TRUE(kept.is_redundant(
                 [&](unsigned drive, u64 first, u64 count) { return contents_of(disks[drive], first, count); }));

@@ -54,7 +54,7 @@ void besiege(u64 seed, const std::function<void(command_generator &, siege &)> &
         if (with_module)
             host::set_cache();
         command_generator source(seed, kept.protection(), other);
-        siege all(r, kept, source);
+        siege all(r, &kept, source);
         attack(source, all);
 
         host::flush_cache();
@@ -75,9 +75,12 @@ TEST(GeneratedCommands, HarmNoVolumeThatTheyAreNotMeantFor)
 
 TEST(GeneratedCommands, MayComeInEveryDirectionAndWithEveryLength)
 {
-    for (const u64 seed : seeds(1)) {
-        besiege(seed, [](command_generator &source, siege &all) {
-            for (const host_command &good : source.good_ones()) {
+    constexpr unsigned SHARES = 3;  // each seed of a round has another, on another board
+    for (const u64 seed : seeds(SHARES)) {
+        besiege(seed, [seed](command_generator &source, siege &all) {
+            for (unsigned number = (seed + (seed - 1) / SHARES) % SHARES; number < source.good_ones().size();
+                 number += SHARES) {
+                const host_command &good = source.good_ones()[number];
                 const size_t length = good.data.size();
                 std::vector<host_command> burst;
                 for (const u8 direction : {CISS_XFER_NONE, CISS_XFER_WRITE, CISS_XFER_READ, CISS_XFER_BOTH}) {
@@ -132,6 +135,17 @@ void replace_member(rig &r, const host::volume_info &kept, command_generator &so
         replug(r, kept.members[source.pick(kept.members.size())], static_cast<u32>(source.pick(3000)));
 }
 
+// What was out comes back, and for a while another disk is out: a member, one of the other volume's or the free one.
+void pull_disk(rig &r, const host::volume_info &kept, command_generator &source)
+{
+    for (unsigned bay = 0; bay < 6; bay++)
+        if (!r.server().device(bay))
+            r.plug(bay, r.disk(bay));
+    const auto bay = static_cast<unsigned>(source.pick(6));
+    if (kept.state == VOL_OK || bay >= known_volume::MEMBERS)
+        r.pull(bay);
+}
+
 void have_disk_stumble(rig &r, const host::volume_info &, command_generator &source)
 {
     using machine::fault;
@@ -158,10 +172,23 @@ void erase_free_disk(rig &, const host::volume_info &, command_generator &)
 constexpr circumstance CIRCUMSTANCES[] = {
     {"moving", LENDING_MODULE_BYTES, 5000, true, move_volume},
     {"rebuilding", 0, 400, false, replace_member},
+    {"disks that come and go", 0, 400, false, pull_disk},
     {"holding dirty lines", 8 * MiB, 400, true, hold_dirty_lines},
     {"a disk that stumbles", 8 * MiB, 400, false, have_disk_stumble},
     {"erasing", 0, 400, true, erase_free_disk},
 };
+
+// A round of seeds has one of them each. In later rounds most have another beside it, unless the two together could
+// cost the volume two members.
+std::vector<const circumstance *> circumstances_for(u64 seed)
+{
+    constexpr size_t COUNT = std::size(CIRCUMSTANCES);
+    const circumstance &first = CIRCUMSTANCES[seed % COUNT];
+    const size_t second = (seed - 1) / COUNT % (COUNT + 1);
+    if (second == 0 || (!first.keeps_redundancy && !CIRCUMSTANCES[second - 1].keeps_redundancy))
+        return {&first};
+    return {&first, &CIRCUMSTANCES[second - 1]};
+}
 
 // A command may have failed a disk, kept the cache's memory for its test, or put rebuilds off until they are asked for.
 testing::AssertionResult comes_to_rest(rig &r, unsigned unit)
@@ -183,27 +210,37 @@ testing::AssertionResult comes_to_rest(rig &r, unsigned unit)
 TEST(GeneratedCommands, HarmNoVolumeWhileTheControllerIsAtWork)
 {
     for (const u64 seed : seeds(std::size(CIRCUMSTANCES))) {
-        const circumstance &work = CIRCUMSTANCES[seed % std::size(CIRCUMSTANCES)];
-        SCOPED_TRACE(command_to_repeat(seed) + " (" + work.name + ")");
-        rig r(machine_for(seed, seed % 2 ? board::split_6_4 : board::eight_port, work.module_bytes, work.blocks + 400));
+        const std::vector<const circumstance *> works = circumstances_for(seed);
+        std::string names;
+        u32 module_bytes = 0;
+        u64 blocks = 0;
+        for (const circumstance *work : works) {
+            names += std::string(" ") + work->name;
+            module_bytes = std::max(module_bytes, work->module_bytes);
+            blocks = std::max(blocks, work->blocks);
+        }
+        SCOPED_TRACE(command_to_repeat(seed) + names);
+        rig r(machine_for(seed, seed % 2 ? board::split_6_4 : board::eight_port, module_bytes, blocks + 400));
         std::optional<known_volume> kept;
         EXPECT_TRUE(r.run_until_power_cut([&] {
-            kept.emplace(level_for(seed), seed, work.blocks);
+            kept.emplace(level_for(seed), seed, blocks);
             kept->allow_changes();
             for (unsigned disk = 0; disk < 6; disk++)
                 r.disk(disk).answer_late(seed % 8 * NS_PER_MS);
             command_generator source(seed, kept->protection(), make_other_volume());
-            siege all(r, *kept, source);
+            siege all(r, &*kept, source);
             const auto begin = [&] {
-                try {
-                    work.begin(r, *host::find_volume(kept->info().unit), source);
-                } catch (const host::management_error &) {
+                for (const circumstance *work : works) {
+                    try {
+                        work->begin(r, *host::find_volume(kept->info().unit), source);
+                    } catch (const host::management_error &) {
+                    }
                 }
             };
             all.send_bursts(12, begin);
 
             // A cut in the middle may cost a volume data that lacks a member, but no other.
-            if (work.keeps_redundancy && source.pick(2)) {
+            if (std::ranges::all_of(works, &circumstance::keeps_redundancy) && source.pick(2)) {
                 const thread cutter("cutter", [&, delay = source.pick(2000)] { msleep(u32(delay)), r.cut_power(); });
                 all.send_bursts(10, begin);
             }

@@ -7,6 +7,7 @@
 #include "firmware/protocol/firmware_package.h"
 #include "firmware/protocol/nvram/bootstrap_layout.h"
 #include "firmware/protocol/nvram/nvram_layout.h"
+#include "firmware/records/io_path.h"
 #include "firmware/records/volumes/expand_progress.h"
 #include "host/cache.h"
 #include "host/drive_firmware.h"
@@ -16,6 +17,7 @@
 #include "tests/support/carriers.h"
 #include "tests/support/filled_volume.h"
 #include "tests/support/moving_volume.h"
+#include "tests/support/siege.h"
 #include "tests/support/spoiler.h"
 #include "tests/support/stored_record.h"
 
@@ -156,7 +158,8 @@ private:
         contents.state = PACKAGE_SCHEDULED;
         contents.descriptor.flags = PACKAGE_MAY_BE_SAME | static_cast<u32>(odd_.pick(32));
         bytes package = host::lay_out(contents);
-        spoil(std::span(package).subspan(odd_.chance(2) ? 0 : sizeof(package_front), 120));
+        if (!odd_.chance(4))
+            spoil(std::span(package).subspan(odd_.chance(3) ? 0 : sizeof(package_front), 120));
         host::seal_package(package);
         machine::disk &disk = rig_.disk(drive);
         disk.poke(disk.blocks() - RESERVED_BLOCKS + 16384, package);
@@ -307,6 +310,7 @@ private:
 void use_whatever_is_there(bool write)
 {
     (void)host::identify_controller();  // throws when nobody answers
+    msleep(15'000);                     // a disk gets new firmware only while the host is quiet
     for (const auto &volume : host::list_volumes()) {
         bytes data(40 * machine::SECTOR_BYTES);
         std::ignore = host::read_blocks(volume.unit, 0, data);
@@ -318,7 +322,8 @@ void use_whatever_is_there(bool write)
 
 // Loads the module into a machine that is on, and works with it. It may stop itself only over preserved writes that
 // can't be right, and must then start without them.
-testing::AssertionResult works(rig &r, bool write)
+testing::AssertionResult works(
+    rig &r, bool write, const std::function<void()> &use_further = [] {})
 {
     r.clear_log();
     r.expect_lockup();
@@ -327,6 +332,7 @@ testing::AssertionResult works(rig &r, bool write)
         const thread user("user", [&] {
             EXPECT_EQ(load_module_under_test({}), "");
             EXPECT_NO_THROW(use_whatever_is_there(write));
+            use_further();
             done = true;
         });
         if (!eventually([&] { return done || r.logged("LOCKUP: code="); }, 3600) || !done) {
@@ -406,6 +412,7 @@ TEST(ForgedStorage, ThatDescribesTheVolumesNeverCrashesOrHangsTheController)
         filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
         filled_volume mirror({.level = raid1, .drives = {3, 4}, .blocks = 1500});
         forger source(r, seed);
+        command_generator commands(seed, {.unit = 31}, 1);  // there is none that has to be kept
         interrupt_everything(r, parity, mirror, seed % 4 == 0, static_cast<int>(source.pick(8)));
         for (unsigned round = 0; round < 2 && !HasFailure(); round++) {
             r.restart(false);
@@ -413,7 +420,11 @@ TEST(ForgedStorage, ThatDescribesTheVolumesNeverCrashesOrHangsTheController)
             for (u64 left = 1 + source.pick(3); left > 0; left--)
                 forged += std::string(" ") + (source.pick(4) ? source.forge_configuration() : source.forge_something());
             SCOPED_TRACE("forged:" + forged);
-            ASSERT_TRUE(works(r, true));
+            ASSERT_TRUE(works(r, true, [&] {
+                // The volumes may now be larger than their disks, and scanning them would take days.
+                std::ignore = host::bmic_write(BMIC_SET_DIAGS_OPTIONS, bytes_of(le32{DIAGS_NO_SURFACE_ANALYSIS.bits}));
+                siege(r, nullptr, commands).send_bursts(1);
+            }));
         }
     }
 }
