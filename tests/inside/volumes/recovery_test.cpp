@@ -11,12 +11,14 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/volumes/raid/recovery/chkblk.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
 #include "firmware/volumes/raid/recovery/mark_bad.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/ris/save_ris.h"
+#include "tests/inside/drive_bench.h"
 #include "tests/inside/in_task.h"
 #include "tests/support/guarded_volume.h"
 #include "tests/support/sas_port.h"
@@ -426,6 +428,22 @@ TEST(MediaErrorList, AnswersForKnownBadBlocksAndMakesRoomAtTheirExpense)
         EXPECT_EQ(v.log().find("NO ROOM to log"), v.log().rfind("NO ROOM to log"));
         host::fail_drive(1);
         EXPECT_EQ(get_media_error_count(), 0u);
+    });
+}
+
+TEST(MediaErrorList, TrustsABlockAgainAfterAWriteOfAnyForm)
+{
+    in_own_process([] {
+        constexpr u64 WRITTEN = 3, OTHER = 30;
+        rig r({.disks = 1});
+        drive_bench bench;
+        log_bad_block(0, OTHER, OTHER, 1, MEF_INFO_VALID | MEF_KNOWN_BAD);
+        for (const u8 opcode : {SCSI_WRITE_10, SCSI_WRITE_VERIFY_10, SCSI_WRITE_16, SCSI_WRITE_VERIFY_16}) {
+            log_bad_block(0, WRITTEN, WRITTEN, 1, MEF_INFO_VALID | MEF_KNOWN_BAD);
+            bench.run(0, block_cdb(opcode, WRITTEN, 1), 0, bytes(BLOCK_BYTES));
+            EXPECT_FALSE(known_bad_block(0, WRITTEN)) << scsi_opcode_to_ascii(opcode);
+            EXPECT_TRUE(known_bad_block(0, OTHER));
+        }
     });
 }
 

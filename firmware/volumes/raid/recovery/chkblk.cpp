@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "firmware/base/wire.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -79,6 +80,17 @@ media_error *make_room()
         --drive_params[old->drive].media_error_count;
     }
     return old;
+}
+
+block_range blocks_of_command(const u8 *cdb)
+{
+    // `scsi_cdb_to_lba` doesn't know this one, which names them as WRITE(10) does.
+    if (cdb[0] == SCSI_WRITE_VERIFY_10)
+        return {load_be32(cdb + 2), load_be16(cdb + 7)};
+
+    block_range range;
+    scsi_cdb_to_lba(cdb, &range.first, &range.count);
+    return range;
 }
 
 bool refuse_known_bad_read(preq_struct *preq, block_range wanted)
@@ -261,9 +273,7 @@ void delete_all_media_errors(unsigned drive)
 
 bool short_circuit_ure(preq_struct *preq)
 {
-    block_range range;
-    scsi_cdb_to_lba(preq->cdb, &range.first, &range.count);
-
+    const block_range range = blocks_of_command(preq->cdb);
     switch (const u8 opcode = preq->cdb[0]) {
     case SCSI_WRITE_10:
     case SCSI_WRITE_16:
