@@ -108,13 +108,12 @@ hal_status init_hal()
     return HAL_OK;
 }
 
-// A board without the companion function starts all the same, without I2C.
 hal_status HAL_API_Init(hal_device_params *params, u32 *chip_count, pal_chip_params **chips)
 {
     HAL_CO_Init(&HAL_CO);
     *chips = &g_PAL_params;
     drvr_get_raid_resource_info(&raid_resource_inf);
-    // Without the companion function there is no I2C, which the start of I2C finds out for itself.
+    // A board without the companion function starts all the same. That it has no I2C, the start of I2C finds out.
     (void)init_hal();
 
     *chip_count = raid_resource_inf.primary_adapter_count;

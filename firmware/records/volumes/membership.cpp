@@ -22,19 +22,18 @@ bool holds_for(unsigned unit, Predicate holds)
     return false;
 }
 
-// The members and the spares that stand in for them.
-u32 data_drives(const logical_data *layout)
-{
-    u32 drives = 0;
-    for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
-        drives |= drive_bit(layout->drive_map[slot]) | drive_bit(layout->occupant(slot));
-    return drives;
-}
-
 // The member and the spare that stands in for it.
 u32 drives_of_slot(const logical_data &layout, unsigned slot)
 {
     return drive_bit(layout.drive_map[slot]) | drive_bit(layout.occupant(slot));
+}
+
+u32 data_drives(const logical_data *layout)
+{
+    u32 drives = 0;
+    for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
+        drives |= drives_of_slot(*layout, slot);
+    return drives;
 }
 
 // Otherwise in parity.
