@@ -514,6 +514,8 @@ TEST(ForgottenDisks, AnOldImageOfOneIsAcceptedAtAnyStartWithoutABlankDiskBesideI
             disks.start("abzc");
             const filled_volume volume({.level = level, .drives = members});
             const filled_volume other({.drives = {2}});
+            if (level == raid5)  // for this the blank disk is needed, and gets a record
+                host::create_volume({.level = raid1, .drives = {0, 3}});
             disks.stop();
             const stored_record old(disks['b']);
             disks.start("abzc");
