@@ -70,10 +70,12 @@ public:
             start_somewhere();
             SCOPED_TRACE(story_);
             check_volumes();
+            if (a_change_was_cut_)
+                return;
             for (u64 deeds = pick(4); deeds > 0 && !refused() && !testing::Test::HasFailure(); deeds--)
                 do_something();
             if (saves_are_cut_ && !refused())
-                cut_the_loss_of_a_disk();
+                pick(8) ? cut_the_loss_of_a_disk() : cut_a_configuration_change();
             else if (pick(2))
                 disks_->cut_power();
         }
@@ -170,6 +172,11 @@ private:
     disk_set serving(const host::volume_info &info)
     {
         return (disks_in(info.members) | disks_in(info.active_spares)) & ~disks_in(info.failed_drives);
+    }
+
+    bool runs_on_its_members(const host::volume_info &info)
+    {
+        return info.state == VOL_OK && info.failed_drives.empty() && serving(info) == disks_in(info.members);
     }
 
     void note_members(modelled_volume &volume, const host::volume_info &info)
@@ -396,7 +403,8 @@ private:
                 known |= volume.given_away ? 0 : volume.newest & ~volume.displaced;
 
             // A disk of another configuration can stand so without being a stranger.
-            EXPECT_TRUE(has_module_ || ((present & ~known) && (all_newest() & ~present)) || can_look_divided(present))
+            EXPECT_TRUE(has_module_ || a_change_was_cut_ || ((present & ~known) && (all_newest() & ~present)) ||
+                        can_look_divided(present))
                 << "refused without a cause";
             return;
         }
@@ -501,14 +509,14 @@ private:
         buffer.configuration_signature = u32(dice_());
         buffer.operating_system = u16(dice_());
         story_ += " change";
-        if (info.state == VOL_OK && serving(info) == disks_in(info.members) && info.failed_drives.empty())
+        if (runs_on_its_members(info))
             host::set_configuration(info.unit, buffer);
     }
 
     // While all its members are there, so that whatever else has a copy is a former member.
     void put_another_in_place_of(size_t number, const host::volume_info &info)
     {
-        if (info.state != VOL_OK || !info.failed_drives.empty() || serving(info) != disks_in(info.members))
+        if (!runs_on_its_members(info))
             return;
         modelled_volume volume = volumes_[number];
         volumes_.erase(volumes_.begin() + number);
@@ -517,6 +525,36 @@ private:
         create(any_level_for(info.members.size()), info.members, {}, info.offset);
         volume.witnesses = configured_disks();
         deleted_.push_back(volume);
+    }
+
+    // One volume is deleted, or another created. The rest stay as they are. What there is of this one can come back
+    // with any disk, so the run ends with the next start.
+    void cut_a_configuration_change()
+    {
+        const size_t number = pick(volumes_.size());
+        const auto info = find(volumes_[number]);
+        if (has_module_ || volumes_.size() == 1 || !info || !runs_on_its_members(*info))
+            return;
+
+        const bool created = pick(2);
+        story_ += (created ? " + beside " : " -") + std::to_string(number);
+        std::vector<unsigned> drives = info->members;
+        disk_set in_places = all_newest();
+        for (const host::volume_info &other : host::list_volumes())
+            in_places |= disks_in(other.members) | disks_in(other.spares);
+        for (unsigned bay = 0; bay < bays_.size(); bay++)
+            if (set_of(bays_.substr(bay, 1)) & ~in_places)
+                drives.push_back(bay);
+        if (!created)
+            volumes_.erase(volumes_.begin() + number);
+        a_change_was_cut_ = run_until_cut_save(*disks_.operator->(), int(pick(12)), [&] {
+            if (created)
+                host::create_volume({.drives = drives, .strip_blocks = 16, .blocks = BLOCKS, .offset = 768});
+            else
+                host::delete_volume(info->unit);
+            disks_->cut_power();
+        });
+        note_cut_save();
     }
 
     void do_something()
@@ -554,6 +592,7 @@ private:
     std::string story_;
     disk_set in_last_save_ = 0;
     bool a_save_was_cut_ = false;
+    bool a_change_was_cut_ = false;
     const bool has_module_;
     const bool saves_are_cut_;
 };
@@ -575,7 +614,7 @@ TEST(RestartRun, SimulatedWithPowerCuts)
     run_seeds(false);
 }
 
-TEST(RestartRun, SimulatedWithPowerCutsAfterTheLossOfADisk)
+TEST(RestartRun, SimulatedWithPowerCutsUnderWay)
 {
     run_seeds(true);
 }
