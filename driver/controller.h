@@ -66,7 +66,7 @@ struct ctlr_info {
     dma_addr_t cmd_pool_bus_address;
 
     // The controller lock guards what follows. The firmware is never entered with it held.
-    spinlock_t lock;
+    alignas(64) spinlock_t lock;
     u64 cmd_pool_bits[div_round_up(POOL_COMMANDS, 64u)];
     host_command *waited_commands;  // those outside the pool that the firmware holds
     int commands_outstanding;

@@ -10,29 +10,30 @@ namespace tarvo {
 constexpr unsigned MAX_DATA_ELEMENTS = 32;
 constexpr int NOT_IN_POOL = -1;
 
-struct host_command {
+// The firmware's processor needs three cache lines of a usual command. The first ends with its only buffer.
+struct alignas(64) host_command {
     ctlr_info *h;
-    int pool_index;
-
-    // Under the controller lock.
-    bool with_firmware;
-    bool orphaned;        // its sender has given up: the completion frees it
-    scsi_cmnd *scsi_cmd;  // null in a free slot, and once the mid-layer has given up
-    host_command *next_waited;
-
     scsi_done_routine scsi_done;
-    completion finished;
-    dma_addr_t bus_address;  // of a record outside the pool
+    scsi_cmnd *scsi_cmd;  // under the controller lock. Null in a free slot, and once the mid-layer has given up
+    int pool_index;
+    bool with_firmware;  // under the controller lock
+    bool orphaned;       // the same: its sender has given up, and the completion frees it
 
     // Outside the pool the record owns these buffers, because the firmware may use them for longer than anyone waits.
-    dma_data_direction direction;
     bool mapped;
+    dma_data_direction direction;
     u32 data_count;
     scatterlist data[MAX_DATA_ELEMENTS];
 
-    ErrorInfo err_info;
+    alignas(64) ErrorInfo err_info;
     CommandList_struct list;
+
+    // Outside the pool.
+    completion finished;
+    host_command *next_waited;  // under the controller lock
+    dma_addr_t bus_address;
 };
+static_assert(offsetof(host_command, data[1]) == 64);
 
 // ---- Every command
 

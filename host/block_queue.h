@@ -53,8 +53,9 @@ private:
     unsigned outstanding_ = 0;
     bool abandoned_ = false;
 
-    std::atomic<slot *> ended_{nullptr};  // pushed by the completions
     slot *collected_ = nullptr;
+
+    alignas(64) std::atomic<slot *> ended_{nullptr};  // pushed by the completions
     completion ends_;
 };
 

@@ -1,4 +1,5 @@
 // DMA mappings. A bus address is the physical one; what is kept is which pages a device may reach.
+#include <algorithm>
 #include <cstring>
 
 #include "platform/internal.h"
@@ -11,7 +12,7 @@ namespace {
 constexpr dma_addr_t DMA_MAPPING_FAILED = 0;
 
 std::atomic<u16> page_mappings[(RESERVED_MEMORY_START - MACHINE_MEMORY_START) / PAGE_SIZE];
-std::atomic<long> open_mappings;
+std::atomic<long> window_mappings;  // of reserved memory
 
 // Calls `visit` with the count of every page of a range in kernel memory, until it says false.
 template <typename Visit>
@@ -33,10 +34,11 @@ bool is_mapped(u64 address, size_t bytes)
 
 void count_mapping(u64 address, size_t bytes, int change)
 {
-    open_mappings.fetch_add(change, std::memory_order_relaxed);
     if (in_kernel_memory(address, bytes))
         every_page(address, bytes,
                    [=](auto &count) { return count.fetch_add(change, std::memory_order_relaxed), true; });
+    else
+        window_mappings.fetch_add(change, std::memory_order_relaxed);
 }
 
 dma_addr_t map_range(void *buffer, size_t bytes)
@@ -60,14 +62,15 @@ void unmap_range(dma_addr_t address, size_t bytes)
 
 void audit_dma(std::vector<std::string> &leftovers)
 {
-    if (open_mappings != 0)
-        leftovers.push_back(std::to_string(open_mappings) + " DMA mappings");
+    const auto is_mapped = [](const std::atomic<u16> &count) { return count != 0; };
+    if (const long left = window_mappings + std::ranges::count_if(page_mappings, is_mapped))
+        leftovers.push_back("DMA mappings of " + std::to_string(left) + " pages");
 }
 
 void forget_dma()
 {
-    if (open_mappings.exchange(0) != 0)
-        memset(static_cast<void *>(page_mappings), 0, sizeof(page_mappings));
+    window_mappings = 0;
+    memset(static_cast<void *>(page_mappings), 0, sizeof(page_mappings));
 }
 
 const kernel_service dma_service(audit_dma, forget_dma);

@@ -8,6 +8,7 @@
 // A context's `token` says where it stands. It takes itself from AWAKE to ASLEEP or LENDING, and back from anything
 // but the three borrowed states; only the borrower leaves those. So lent work never runs beside its owner. One that
 // watches counts as asleep: it is reached without a call to the system, and its work can still be borrowed.
+#include <algorithm>
 #include <linux/futex.h>
 #include <mutex>
 #include <sys/syscall.h>
@@ -51,7 +52,7 @@ enum token_state : u32 {
 };
 
 // A wait that included a sleep and a wake counts as short up to here: without them a watch would have been enough.
-constexpr u64 SHORT_WAIT_NS = 60 * NS_PER_US;
+constexpr u64 SHORT_WAIT_NS = 40 * NS_PER_US;
 constexpr u64 LONGEST_WATCH_NS = 20 * NS_PER_US;
 
 // See idle_time_skipped. While time may be skipped, contexts go to sleep under the lock.
@@ -81,10 +82,26 @@ void give_back(task_struct *lender)
     wake_thread(lender);
 }
 
+u32 unparked(u32 token)
+{
+    if (is_borrowed(token))
+        return token == BORROWED ? BORROWED_AGAIN : token;
+    return UNPARKED;
+}
+
+void unpark_at_once(task_struct *sleeper)
+{
+    u32 was = sleeper->token;
+    while (!sleeper->token.compare_exchange_weak(was, unparked(was))) {
+    }
+    if (is_asleep(was))
+        wake_thread(sleeper);
+}
+
 void wake_owed_threads(task_struct *self)
 {
     for (task_struct *sleeper : self->parking.owed_wakes)
-        futex_wake(&sleeper->token);
+        unpark_at_once(sleeper);
     self->parking.owed_wakes.clear();
 }
 
@@ -191,24 +208,18 @@ void unpark(task_struct *self, task_struct *sleeper)
     // Borrowed work may lock up or be killed half done, which only the module's own threads can afford.
     const bool alive = !self->killed;
     const bool may_borrow = alive && self->wake_batches && self->role == context_role::module;
+    u32 token = sleeper->token;
+    if (token == LENDING && may_borrow && sleeper->token.compare_exchange_strong(token, BORROWED))
+        return self->parking.borrowed.push_back(sleeper);
 
-    u32 was = sleeper->token;
-    u32 becomes;
-    do {
-        if (is_borrowed(was))
-            becomes = was == BORROWED ? BORROWED_AGAIN : was;
-        else
-            becomes = was == LENDING && may_borrow ? BORROWED : UNPARKED;
-    } while (!sleeper->token.compare_exchange_weak(was, becomes));
+    if (!alive || !is_asleep(token) || !(irqs_disabled() || self->wake_batches))
+        return unpark_at_once(sleeper);
 
-    if (!is_asleep(was) || (becomes == UNPARKED && sleeper->watching))
-        return;
-    if (becomes == BORROWED)
-        self->parking.borrowed.push_back(sleeper);
-    else if (alive && (irqs_disabled() || self->wake_batches))
-        self->parking.owed_wakes.push_back(sleeper);
-    else
-        futex_wake(&sleeper->token);
+    // One that watches waits for the end of the batch too. Otherwise each command's records and locks would go back and
+    // forth between two processors.
+    std::vector<task_struct *> &owed = self->parking.owed_wakes;
+    if (std::ranges::find(owed, sleeper) == owed.end())
+        owed.push_back(sleeper);
 }
 
 void pay_owed_wakes(task_struct *self)

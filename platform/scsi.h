@@ -36,7 +36,8 @@ constexpr unsigned SCSI_COMMAND_BYTES = 16;
 constexpr unsigned SCSI_SENSE_BUFFER_BYTES = 96;
 
 // The sender owns the record and its list, and keeps both until the command is complete.
-struct scsi_cmnd {
+// In the order in which they are used, since every cache line of it moves to the driver's processor and back.
+struct alignas(64) scsi_cmnd {
     // What to do.
     scsi_device *device = nullptr;
     u8 cmnd[SCSI_COMMAND_BYTES] = {};
@@ -55,7 +56,6 @@ struct scsi_cmnd {
     u32 result = 0;
     u32 resid = 0;
     u8 sense_length = 0;
-    u8 sense_buffer[SCSI_SENSE_BUFFER_BYTES];
 
     // No reset brought the command back, and the hardware may still reach its data. The record is the sender's again;
     // the data buffers must stay untouched until the module has gone.
@@ -68,6 +68,8 @@ struct scsi_cmnd {
     u8 attempts = 0;
     bool in_recovery = false;
     bool returned = false;
+
+    u8 sense_buffer[SCSI_SENSE_BUFFER_BYTES];
 
     u8 host_byte() const { return static_cast<u8>(result >> 16); }
     u8 status() const { return static_cast<u8>(result); }

@@ -38,13 +38,13 @@ struct host_record : Scsi_Host {
     std::deque<device_record> devices;
 
     // The innermost lock of a command's road: the driver is never called with it held.
-    spinlock_t lock{};
+    alignas(64) spinlock_t lock{};
     command_list waiting;
     command_list in_flight;
     unsigned busy = 0;
     bool refusing = false;  // the driver has answered "busy", and completed nothing since
 
-    std::atomic<bool> stopping{false};
+    alignas(64) std::atomic<bool> stopping{false};
     thread queue_runner;
     thread error_handler;
 };

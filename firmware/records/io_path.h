@@ -72,6 +72,8 @@ struct io_path_vars {
     alignas(64) OS_SpinLock inbound_lock;  // also guards the free command buffers
     list_queue<&listbuff::next> inbound;
     shared<u32> parse_signalled;  // request_dispatch_round and the Parse task use it without the lock
+    u32 listbuff_pool_index;      // how many the next list holds
+    list_queue<&listbuff::next> free_listbuff_pool;
 
     alignas(64) shared<u8> dispatch_needed;               // a retry or a queued request may be waiting
     watched_queue<&logical_request::retry_link> retries;  // these two lists change under the global lock

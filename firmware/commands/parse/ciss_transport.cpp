@@ -23,7 +23,6 @@
 namespace tarvo {
 
 ciss_cfg_tbl *HAL_cfg_table;
-u32 listbuff_pool_index;
 shared<u8> PerformantMode;
 shared<u8> TimeoutScaleMode;
 shared<u8> VXEER_enabled;
@@ -38,7 +37,6 @@ constexpr u32 TASK_MANAGEMENT_ANNOUNCED = 0x383DF;
 constexpr u8 VXEER_NO_DETAIL = 0xFF;
 
 ciss_cfg_tbl config_table;
-listbuff *free_listbuff_pool[MAX_COMMAND_LISTS];
 bool intake_closed;  // under the inbound lock
 
 listbuff *record_of(const host_part *host)
@@ -66,10 +64,11 @@ ciss_status queue_for_parse(CommandList_struct *command, bool *wake_needed)
     spin_guard guard(IoPathVars.inbound_lock);
     if (intake_closed)
         return CMD_CONNECTION_LOST;
-    if (listbuff_pool_index == 0)
+    listbuff *record = IoPathVars.free_listbuff_pool.pop_front();
+    if (!record)
         return CMD_UNSOLICITED_ABORT;
 
-    listbuff *record = free_listbuff_pool[--listbuff_pool_index];
+    IoPathVars.listbuff_pool_index--;
     record->command = command;
     record->host_address = address_of(command);
     *wake_needed = append_inbound(record);
@@ -144,10 +143,12 @@ transport_status HAL_API_CISS_Init()
         return TRANSPORT_REFUSED;
 
     OS_InitializeSpinLock(&IoPathVars.inbound_lock, RANK_INNER);
-    for (listbuff_pool_index = 0; listbuff_pool_index < MAX_COMMAND_LISTS; listbuff_pool_index++) {
-        records[listbuff_pool_index] = {};
-        free_listbuff_pool[listbuff_pool_index] = &records[listbuff_pool_index];
+    IoPathVars.free_listbuff_pool = {};
+    for (listbuff &record : std::span(records, MAX_COMMAND_LISTS)) {
+        record = {};
+        IoPathVars.free_listbuff_pool.push_front(&record);
     }
+    IoPathVars.listbuff_pool_index = MAX_COMMAND_LISTS;
     HAL_CO_CISS_ConfigTableInit();
     return TRANSPORT_OK;
 }
@@ -232,7 +233,8 @@ void HAL_API_CISS_ReturnCompletion(listbuff *record)
     }
     {
         spin_guard guard(IoPathVars.inbound_lock);
-        free_listbuff_pool[listbuff_pool_index++] = record;
+        IoPathVars.free_listbuff_pool.push_front(record);
+        IoPathVars.listbuff_pool_index++;
     }
     HAL_CO_CISS_ReturnCompletion(command);
 }

@@ -12,7 +12,6 @@ constexpr unsigned MAX_COMMAND_LISTS = 1025;
 
 extern const pcie_transport_api_tbl ciss_transport_api;
 extern ciss_cfg_tbl *HAL_cfg_table;
-extern u32 listbuff_pool_index;  // free records; under the inbound lock
 
 // What the configuration table asks for.
 extern shared<u8> PerformantMode;

@@ -14,13 +14,13 @@ enum ciss_error_data_bits : u8 {
 };
 
 // The firmware's record of one host command.
-struct alignas(32) listbuff {
+struct alignas(64) listbuff {
     CommandList_struct *command;
-    ErrorInfo error_info;  // staged here, and copied to the host at completion
-    u64 host_address;      // of the command list
+    u64 host_address;  // of the command list
+    listbuff *next;    // in the inbound list
     u8 error_data_flags;
     bool answered_by_parser;  // it made no request, yet did not refuse the command
-    listbuff *next;           // in the inbound list
+    ErrorInfo error_info;     // staged here, and copied to the host at completion
 };
 
 }  // namespace tarvo

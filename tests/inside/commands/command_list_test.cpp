@@ -33,7 +33,7 @@ struct pools {
     bool are_as_before() const
     {
         spin_guard guard(IoPathVars.inbound_lock);
-        return listbuff_pool_index == MAX_COMMAND_LISTS && IoPathVars.cmds == 0 && logical_io_count() == 0 &&
+        return IoPathVars.listbuff_pool_index == MAX_COMMAND_LISTS && IoPathVars.cmds == 0 && logical_io_count() == 0 &&
                IoPathVars.free_logicals >= logicals;
     }
 };
