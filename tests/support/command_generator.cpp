@@ -645,7 +645,7 @@ private:
 
 }  // namespace
 
-// What is missing here has jobs such as stopping a task, or writing to any address.
+// What is missing here has jobs such as stopping a task, writing to any address, or going through all memory.
 constexpr const char *GOOD_LINES[] = {
     "show cache_table unit=0 lba=64",
     "show cache_check",
@@ -775,9 +775,6 @@ constexpr const char *GOOD_LINES[] = {
     "log all",
     "log dma 9 wrap",
     "ahci stats detail reset",
-    "mem_dump 4096 64",
-    "mem_dump_dw 4096 64 8",
-    "host_mem_dump 4096 64 grep=7",
     "drive show_errlog_all",
     "drive show_phy_rates",
     "drive show_temp",

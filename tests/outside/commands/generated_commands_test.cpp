@@ -157,6 +157,11 @@ void have_disk_stumble(rig &r, const host::volume_info &, command_generator &sou
     });
 }
 
+void damage_member(rig &r, const host::volume_info &, command_generator &source)
+{
+    r.disk(2).damage(source.pick(300), 1 + source.pick(20));
+}
+
 void hold_dirty_lines(rig &, const host::volume_info &, command_generator &)
 {
     host::set_cache(HOLDING_DIRTY_LINES);
@@ -176,6 +181,7 @@ constexpr circumstance CIRCUMSTANCES[] = {
     {"holding dirty lines", 8 * MiB, 400, true, hold_dirty_lines},
     {"a disk that stumbles", 8 * MiB, 400, false, have_disk_stumble},
     {"erasing", 0, 400, true, erase_free_disk},
+    {"unreadable blocks", 0, 400, false, damage_member},
 };
 
 // A round of seeds has one of them each. In later rounds most have another beside it, unless the two together could
