@@ -66,6 +66,7 @@ installation::~installation()
     server_->lose_power();
     kernel_crash();
     set_log_sink(nullptr);
+    finish_log();
 }
 
 void installation::insert_first_disks(const installation_options &options)

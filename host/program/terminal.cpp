@@ -1,14 +1,17 @@
 #include "host/program/terminal.h"
 
 #include <atomic>
+#include <climits>
 #include <csignal>
 #include <fcntl.h>
+#include <mutex>
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/signalfd.h>
 #include <unistd.h>
 
 #include "host/program/words.h"
+#include "platform/scheduler.h"
 
 namespace tarvo::host {
 namespace {
@@ -43,6 +46,23 @@ bool read_more_input()
     else if (length == 0 || (errno != EINTR && errno != EAGAIN))
         input_ended = true;
     return true;
+}
+
+// What standard error has yet to take of the log. Beyond the limit lines are lost, as a kernel's are.
+constexpr size_t LONGEST_LOG_BACKLOG = 16 * MiB;
+leaf_lock log_backlog_lock;
+std::string log_backlog;
+
+// Needs the lock held. As long as a pipe is ready at all, it takes this much at once.
+void write_log_backlog(int patience_ms)
+{
+    size_t written = 0;
+    for (pollfd target{STDERR_FILENO, POLLOUT, 0}; written < log_backlog.size() && poll(&target, 1, patience_ms) > 0;) {
+        const ssize_t length =
+            write(STDERR_FILENO, &log_backlog[written], std::min<size_t>(log_backlog.size() - written, PIPE_BUF));
+        written = length < 0 ? log_backlog.size() : written + length;
+    }
+    log_backlog.erase(0, written);
 }
 
 // 0 when standard error is no terminal.
@@ -111,14 +131,22 @@ void print_log_line(std::string_view line)
 {
     const size_t columns = line_in_use ? terminal_columns() : 0;
     if (columns == 0) {
-        fprintf(stderr, "%.*s\n", int(line.size()), line.data());
-        return;
+        std::lock_guard guard(log_backlog_lock);
+        if (log_backlog.size() < LONGEST_LOG_BACKLOG)
+            log_backlog.append(line).append("\n");
+        return write_log_backlog(0);
     }
     do {
         const std::string_view row = line.substr(0, columns);
         fprintf(stderr, "%s%.*s%s", OPEN_LINE_ABOVE, int(row.size()), row.data(), RETURN_FROM_ABOVE);
         line.remove_prefix(row.size());
     } while (!line.empty());
+}
+
+void finish_log()
+{
+    std::lock_guard guard(log_backlog_lock);
+    write_log_backlog(-1);
 }
 
 progress_line::~progress_line()

@@ -383,6 +383,18 @@ TEST_F(Program, AtATerminalOnlyWhatIsAlarmingIsShownOfTheLog)
 }
 
 // The disks come back in the order that tempts to accept the old data.
+TEST_F(Program, NothingWaitsForAReaderOfTheLogThatPauses)
+{
+    const shell_result result = shell(R"(mkfifo log
+        ./run --size 40M 'create 1 0 1' 'damage 0 0 300' 'damage 1 300 300' 'read U00 0 600 found' bays 2>log >answers &
+        exec 3<log
+        timeout 60 bash -c 'until grep "^box" answers; do sleep 0.1; done' || exit 9
+        cat <&3 >taken && wait $! && tail -n 1 taken)");
+    EXPECT_EQ(result.status, 0);
+    EXPECT_GT(fs::file_size(folder / "taken"), 64 * KiB);
+    EXPECT_TRUE(matches(result.out, "Shutting down"));
+}
+
 TEST_F(Program, AFailedVolumeComesBackWithoutTheDiskThatLeftFirst)
 {
     ASSERT_EQ(shell("head -c 1M /dev/urandom >old && head -c 1M /dev/urandom >new").status, 0);
