@@ -145,8 +145,11 @@ void print_log_line(std::string_view line)
 
 void finish_log()
 {
+    constexpr int LONGEST_PAUSE_MS = 1000;
     std::lock_guard guard(log_backlog_lock);
-    write_log_backlog(-1);
+    do
+        write_log_backlog(LONGEST_PAUSE_MS);
+    while (!log_backlog.empty() && !stop_requested());
 }
 
 progress_line::~progress_line()

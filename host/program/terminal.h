@@ -23,7 +23,7 @@ std::optional<std::string> read_command_line();
 // never waits: whoever logs may hold the kernel's locks, and the reader of a pipe may pause for long.
 void print_log_line(std::string_view line);
 
-// Once nobody logs any more: waits until the reader has taken all.
+// Once nobody logs any more: waits until the reader has taken all, or pauses although the program is asked to stop.
 void finish_log();
 
 // One line that a long command rewrites, on a terminal only.

@@ -389,7 +389,13 @@ TEST_F(Program, NothingWaitsForAReaderOfTheLogThatPauses)
         ./run --size 40M 'create 1 0 1' 'damage 0 0 300' 'damage 1 300 300' 'read U00 0 600 found' bays 2>log >answers &
         exec 3<log
         timeout 60 bash -c 'until grep "^box" answers; do sleep 0.1; done' || exit 9
-        cat <&3 >taken && wait $! && tail -n 1 taken)");
+        cat <&3 >taken && wait $! && tail -n 1 taken && rm found || exit 8
+
+        ./run 'damage 0 0 300' 'damage 1 300 300' 'read U00 0 600 found' 2>log &
+        exec 3<log
+        until [ -s found ]; do sleep 0.1; done
+        sleep 3
+        kill $! && timeout 60 tail --pid=$! -f /dev/null)");
     EXPECT_EQ(result.status, 0);
     EXPECT_GT(fs::file_size(folder / "taken"), 64 * KiB);
     EXPECT_TRUE(matches(result.out, "Shutting down"));
