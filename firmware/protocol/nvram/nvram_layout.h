@@ -181,8 +181,9 @@ struct cache_nvram_image {
     le16 ram_drive_number;
     u8 diags_data_retention_reboots;
     u8 mated_controller;
-    u8 loss_not_reported;  // what has failed, and no host has asked since
-    u8 reserved[9];
+    u8 loss_not_reported;      // what has failed, and no host has asked since
+    le16 next_backup_failure;  // its number, as the microcontroller counts them; 0 when not known
+    u8 reserved[7];
     u8 checksum[2];  // the second makes all bytes up to it sum to 0
     u8 write_protected[128];
 };

@@ -313,6 +313,27 @@ TEST(Backup, ALossIsReportedEvenIfThePowerFailsAgainDuringTheStartThatFindsIt)
     }
 }
 
+TEST(Backup, ALossIsReportedEvenIfThePowerFailsAgainBeforeTheFirmwareRuns)
+{
+    backed_volume v;
+    ASSERT_TRUE(v.write_is_posted());
+    v.misbehave({.backup = BACKUP_TIMEOUT});
+    v.restart(false);
+    v.misbehave({});
+    v.restart();
+    EXPECT_TRUE(cache_is_off(27));
+    EXPECT_TRUE(loss_is_reported());
+    for (const bool power_kept : {true, false}) {
+        power_kept ? v.reload() : v.restart();
+        EXPECT_FALSE(loss_is_reported());
+    }
+
+    host::set_cache(LAZY_FLUSHING);
+    EXPECT_TRUE(cache_comes_on());
+    v.restart();
+    EXPECT_TRUE(cache_comes_on());
+}
+
 TEST(Backup, ALossIsNotReportedAgainByAStartWithThePowerKept)
 {
     backed_volume v;

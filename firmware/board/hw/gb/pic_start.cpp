@@ -125,11 +125,32 @@ void recall_loss()
     pic.restore_error = cache_nvram_contents.loss_not_reported & LOSS_BY_RESTORE;
 }
 
+// When the power has failed again before this firmware could look, a failed backup shows only in the count.
+bool has_counted_new_failure(const pic_status &status)
+{
+    u8 count[2];
+    const bool shows_charger = status.status_3 & PIC_CHARGE_ERROR;  // in the second register
+    if (shows_charger || !pic_read(PIC_FAILURE_COUNT, count))
+        return false;
+
+    const u16 next = static_cast<u16>((count[0] << 8 | count[1]) + 1);
+    interrupts_off lock;
+    const u16 expected = std::exchange(cache_nvram_contents.next_backup_failure, next);
+    if (expected != next)
+        cache_nvram_contents_updated = 1;
+    return expected != 0 && expected != next;
+}
+
 void examine_power_events(const pic_status &status, const fbwc_flash_status &flash)
 {
     const u8 events = status.status_1 & PIC_POWER_EVENTS;
+    const bool new_failure = has_counted_new_failure(status);
     if (events == 0)
         recall_loss();
+    if (events == 0 && new_failure) {
+        sob_alert("  FAILED: FBWC -- Backup Fail: before the last loss of power\n");
+        pic.backup_error = true;
+    }
     if (events == 0 && pic.removable_flash_found)
         return gb_pic_check_blackout_using_hal_api_status();
 
@@ -236,6 +257,7 @@ hal_status HAL_API_Batt_Init(u32 *type, bool *left_on, u8 *minimum_good)
 
     const hal_status status = examine_module(flash);
     remember_loss();
+    cache_nvram_update();  // the count of failures, which must not be there before the loss
     if (pic.event != pic_event::none)
         *left_on = true;
     return status;
