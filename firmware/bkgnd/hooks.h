@@ -73,6 +73,10 @@ void expand_update_status();
 // The start has found preserved data: takes an expansion's progress from it, and tells whether there was any.
 [[nodiscard]] bool expand_read_progress_from_cache();
 
+// The start has found words of the memory that can't be read. When all that it holds belongs to an expansion, this
+// makes them readable again, and tells whether the expansion can go on without what they had.
+[[nodiscard]] bool expand_mends_memory();
+
 // That progress is the one of the unit at the head of the record's queue, whatever has happened to other volumes.
 bool expand_progress_fits_record();
 

@@ -76,7 +76,7 @@ void give_up_unreadable_data()
 bool find_preserved_data()
 {
     if (batteries_were_left_on) {
-        if (!memory_is_readable())
+        if (!memory_is_readable() && !expand_mends_memory())
             give_up_unreadable_data();
         else if (area_was_armed())
             return true;

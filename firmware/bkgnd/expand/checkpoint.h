@@ -1,5 +1,7 @@
 // What an expansion keeps in backed memory, beside the chunk itself. Its two hooks are in bkgnd/hooks.h.
 #pragma once
+#include <algorithm>
+
 #include "firmware/base/wire.h"
 
 namespace tarvo {
@@ -18,6 +20,18 @@ struct unreadable_blocks {
     le32 count;
     le32 checksum;  // all words sum to 0
     le64 block[CAPACITY];
+
+    // False when there is no room for it.
+    [[nodiscard]] bool add(u64 lost)
+    {
+        if (std::find(block, block + count, lost) != block + count)
+            return true;
+        if (count == CAPACITY)
+            return false;
+        block[count] = lost;
+        count += 1;
+        return true;
+    }
 };
 static_assert(sizeof(unreadable_blocks) == 72);
 

@@ -123,10 +123,8 @@ bool read_block_by_block(const transfer &piece, unreadable_blocks &lost)
             return false;
 
         UART_Print(0, "Expansion encountered URE on U%02u LBA=0x%lX\n", xp.unit.get(), piece.block + i);
-        if (lost.count == unreadable_blocks::CAPACITY)
+        if (!lost.add(piece.block + i))
             return false;
-        lost.block[lost.count] = piece.block + i;
-        lost.count += 1;
         clear_buffer(piece.first_in_buffer + i, 1);
     }
     return true;
@@ -141,9 +139,13 @@ bool read_chunk()
     if (!in_pieces({BMIC_READ, xp.current, xp.chunk_size}, read) || !store_unreadable_blocks(lost))
         return false;
 
+    // Without a checkpoint nothing is written, and the old layout goes on having the chunk.
     interrupts_off lock;
     xp.chunk_phase = CHUNK_IN_BUFFER;
-    return expand_checkpoint();
+    const bool noted = expand_checkpoint();
+    if (!noted)
+        xp.chunk_phase = CHUNK_TO_READ;
+    return noted;
 }
 
 // On every drive that could answer for the block: its copies, or its member and the parity.

@@ -11,6 +11,7 @@
 #include "firmware/bkgnd/expand/checkpoint.h"
 #include "firmware/bkgnd/expand/chunk.h"
 #include "firmware/bkgnd/expand/host_requests.h"
+#include "firmware/bkgnd/expand/memory_repair.h"
 #include "firmware/bkgnd/expand/readiness.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/board/hw/gb/backup_power.h"
@@ -329,6 +330,8 @@ void resume(unsigned unit)
         update_logical_unit_state(unit);
         require_save_before_writes();
     }
+
+    read_damaged_chunk_again();
 
     // An error in the memory shows again at the first chunk, and ends the move then.
     (void)write_config_signature();

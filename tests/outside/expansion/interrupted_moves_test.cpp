@@ -384,6 +384,39 @@ TEST(InterruptedMove, AnUnreadableBlockStaysUnreadableAlsoAfterACut)
     }
 }
 
+// The last chunk of this move is written where no block of it comes from, and the first right over itself.
+TEST(InterruptedMove, AnUnreadableWordInTheModuleCostsAtMostItsBlock)
+{
+    constexpr u64 BUFFER = 8 * MiB, LOST = 300;
+    const struct {
+        const char *name;
+        u64 offset;
+        int in_write;
+        bool costs_block;
+    } cases[] = {{"in the first chunk", BUFFER + LOST * machine::SECTOR_BYTES + 9, 1, true},
+                 {"in the last chunk", BUFFER + LOST * machine::SECTOR_BYTES + 9, 12, false},
+                 {"in a checkpoint", offsetof(cache_configuration_area, expansion_progress[0]) + 9, 5, false},
+                 {"in the status of a line", sizeof(cache_configuration_area) + 99, 5, false},
+                 {"behind the chunk", BUFFER + 64 * MiB, 5, false}};
+    for (const auto &it : cases) {
+        SCOPED_TRACE(it.name);
+        moving_rig r(1, 4);
+        volume_ledger &volume = r.add_volume({.drives = {0, 1}, .blocks = 8192});
+        cut_in_a_write_of_the_move(r, {.drives = drives{0, 1, 2}}, it.in_write);
+        r.restart(false);
+        r.server().module()->destroy(it.offset);
+        r.load();
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        if (it.costs_block) {
+            EXPECT_EQ(sense_of_reading(LOST), MEDIUM_ERROR);
+            volume.write(LOST, 1);
+        }
+        r.check_every_block();
+        r.boot();
+        r.check_every_block();
+    }
+}
+
 TEST(InterruptedMove, NeedsOneGoodCopyOfItsProgress)
 {
     constexpr size_t FIRST = offsetof(cache_configuration_area, expansion_progress[0]) + 9;
