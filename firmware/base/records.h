@@ -17,5 +17,6 @@ struct pal_root;
 struct preq_struct;
 struct raid_resource_inf;
 struct ris;
+struct ris_save;
 
 }  // namespace tarvo

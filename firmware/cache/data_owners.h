@@ -2,15 +2,9 @@
 // these gives the global lock up.
 #pragma once
 #include "firmware/cache/hooks.h"
+#include "firmware/volumes/ris/arrivals.h"
 
 namespace tarvo {
-
-// What a drive's copy of the record tells: the save that made it, and the last under which the drive may have been
-// written, which can be an older one.
-struct drive_saves {
-    ris_save latest;
-    ris_save in_service;
-};
 
 // By which the memory knows the volume.
 u32 identity_of_volume(unsigned unit);

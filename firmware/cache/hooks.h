@@ -34,14 +34,7 @@ bool check_inconsistency_expected_due_to_new_dirt(u8 unit, u64 block, u32 count)
 // The configuration has changed: the area gets its signature, and its volumes.
 [[nodiscard]] bool write_config_signature();
 
-// A save of the record: its signature then, and its count.
-struct ris_save {
-    u32 config_signature;
-    u32 save_count;
-    bool operator==(const ris_save &) const = default;
-};
-
-// Tells of each before the drives get it, and again with those that have it.
+// Tells of each save of the record before the drives get it, and again with those that have it.
 void note_save_in_cache(ris_save save, u32 drives);
 void note_save_done_in_cache(ris_save save, u32 drives);
 

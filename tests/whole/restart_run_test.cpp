@@ -21,7 +21,7 @@ constexpr u64 BLOCKS = 192;
 constexpr size_t MOST_VOLUMES = 4;
 
 // Posted writes are in the module, so the disks always come back to its server. They may visit another, where the power
-// goes before all of them have got the first save.
+// goes before anything is written.
 const machine_choice WITH_MODULE{.cache_module = SMALL_MODULE.cache_module};
 
 disk_set set_of(std::string_view bays)
@@ -362,9 +362,7 @@ private:
         const bool is_visit = has_module_ && !choice.cache_module;
         choice.load = false;
         rig &r = disks_.start(bays_, choice);
-        const int disks_to_save = std::popcount(set_of(bays_) & in_last_save_);
-        const int writes = int(pick(is_visit ? std::clamp(disks_to_save, 1, 5) : 5));
-        if (run_until_cut_save(r, writes, [&] { r.load(); }))
+        if (run_until_cut_save(r, int(pick(5)), [&] { r.load(); }) || is_visit)
             note_cut_save();
         else
             settle();

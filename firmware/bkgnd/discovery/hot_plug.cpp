@@ -1,7 +1,6 @@
 // Brings a device that has arrived into service, and takes one that has left out of it.
 #include "firmware/bkgnd/discovery/hot_plug.h"
 
-#include "firmware/bkgnd/discovery/arrivals.h"
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/discovery/returning_drive.h"
 #include "firmware/bkgnd/discovery/volume_history.h"
@@ -51,6 +50,7 @@
 #include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/arrivals.h"
 #include "firmware/volumes/ris/replacement.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
@@ -326,6 +326,7 @@ void leave_misplaced_member_alone(unsigned drive)
 void take_disk_into_service(unsigned drive)
 {
     note_carrier(drive);
+    forget_arrival(drive);
     leave_misplaced_member_alone(drive);
     update_dev_tbl_in_ris(drive);
     count_insertion_into_bay(drive);

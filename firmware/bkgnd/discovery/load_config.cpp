@@ -12,7 +12,6 @@
 #include <algorithm>
 
 #include "firmware/bkgnd/discovery/array_roaming.h"
-#include "firmware/bkgnd/discovery/arrivals.h"
 #include "firmware/bkgnd/discovery/box_roaming.h"
 #include "firmware/bkgnd/discovery/box_table.h"
 #include "firmware/bkgnd/discovery/discovery.h"
@@ -50,6 +49,7 @@
 #include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/arrivals.h"
 #include "firmware/volumes/ris/device_identifier.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/last_copies.h"
@@ -647,8 +647,7 @@ bool lacks_its_copy(unsigned drive)
 }
 
 // Another server's cache module may hold posted writes for the drives, and tells by their saves whether they have been
-// used without it. A copy that tells arrivals would say that they haven't, so it is replaced before any volume is
-// written.
+// written without it.
 bool may_be_awaited_elsewhere(const load_state &load)
 {
     const auto had_module = [&](unsigned drive) {
@@ -656,16 +655,6 @@ bool may_be_awaited_elsewhere(const load_state &load)
         return is_present(drive) && copy && copy->ctlr.cache_write_MiB != 0;
     };
     return cache_board_present() || drives_where(had_module) != 0 || tells_arrivals(load.chosen);
-}
-
-// One save could be that module's own, which the power has cut. And a drive that has returned, and that a cut save
-// doesn't reach, would look like an old image of itself. No volume takes a write before the second has ended.
-void save_twice(const load_state &load)
-{
-    tell_arrivals(load.arrived_with);
-    save_ris();
-    forget_arrivals();
-    save_ris_and_wait();
 }
 
 void finish_interrupted_remap(const load_state &load)
@@ -717,10 +706,15 @@ void bring_into_service(load_state &load, bool start_rebuild)
         return;
     bring_drives_up_to_date(load);
 
-    if (load.welcomed || may_be_awaited_elsewhere(load))
-        save_twice(load);
-    else if (load.changed || drives_where(lacks_its_copy) != 0)
+    // A drive that has returned, and that a cut save doesn't reach, would look like an old image of itself. And the
+    // save before the first write could be that module's own, which the power has cut, if there weren't one here
+    // already.
+    if (load.welcomed || may_be_awaited_elsewhere(load)) {
+        tell_arrivals(load.arrived_with);
+        save_ris_and_wait();
+    } else if (load.changed || drives_where(lacks_its_copy) != 0) {
         save_ris();
+    }
     forget_given_up_data(with_given_up_data);
     finish_interrupted_remap(load);
 }

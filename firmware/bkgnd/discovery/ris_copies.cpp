@@ -18,6 +18,7 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/ris/arrivals.h"
 #include "firmware/volumes/ris/deleted_volumes.h"
 #include "firmware/volumes/ris/ris_format.h"
 #include "firmware/volumes/ris/save_ris.h"
@@ -314,11 +315,15 @@ u32 select(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned 
     return drive_bit(drive);
 }
 
-// The drive has served a volume without a member on which `chosen` counts, so its count only looks one behind. That
-// member may be absent: with the chosen copy on both, it would come back as good.
+// The drive has been used without the others since the start that saved `chosen`. Or it has served a volume without a
+// member on which `chosen` counts, so its count only looks one behind. That member may be absent: with the chosen copy
+// on both, it would come back as good.
 bool has_gone_its_own_way(const ris *chosen, unsigned drive, const drive_ris_entry *drives)
 {
     const ris *own = drives[drive].copy;
+    const unsigned place = own ? index_by_serial_number(chosen, drive, drives[drive]) : ANY_DRIVE;
+    if (place != ANY_DRIVE && has_been_used_since(chosen, place, last_save_in_service(own, drives[drive].drive_id)))
+        return true;
     for (unsigned unit : units_in_use(own)) {
         const volume_account ours = find_volume(chosen, own->array_config.logical[unit].cfg);
         const u32 good = good_indexes({own, unit});

@@ -11,9 +11,9 @@
 #include <cstring>
 
 #include "firmware/base/checksum.h"
-#include "firmware/bkgnd/discovery/arrivals.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/volumes/ris/arrivals.h"
 #include "firmware/volumes/ris/device_identifier.h"
 #include "firmware/volumes/ris/lineage.h"
 

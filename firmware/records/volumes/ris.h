@@ -386,6 +386,13 @@ struct ris {
     u8 unused[182272];
 };
 
+// A save of the record: its signature then, and its count.
+struct ris_save {
+    u32 config_signature;
+    u32 save_count;
+    bool operator==(const ris_save &) const = default;
+};
+
 static_assert(sizeof(ris) == RIS_BLOCKS * BLOCK_BYTES);
 static_assert(sizeof(ris_entry_header) == 32 && sizeof(ris_event_log_entry) == 44);
 static_assert(sizeof(ris_device) == 28 && sizeof(ris_box) == 24 && sizeof(rebuild_progress_record) == 64);

@@ -47,6 +47,7 @@
 #include "firmware/volumes/raid/recovery/retry.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/member_data.h"
+#include "firmware/volumes/ris/arrivals.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/last_copies.h"
 #include "firmware/volumes/ris/lineage.h"
@@ -358,6 +359,7 @@ snapshot take_snapshot()
     interrupts_off lock;
     stamp_live_record();
     note_ages();
+    renew_arrivals();
     copy_shared(save_ris_buffer, global_ris.get());
     store_drives_behind(save_ris_buffer);
     const u32 withheld = restore_dormant_volumes(save_ris_buffer);

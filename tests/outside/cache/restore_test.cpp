@@ -598,61 +598,108 @@ u64 save_count(machine::disk &disk)
     return stored_record(disk).get(stored_record::SAVE_COUNT, 4);
 }
 
-// The power cuts the save with this number during `work`: disk 'a' gets the record, and 'b' has yet to.
-void cut_half_way_through_save(travelling_disks &disks, unsigned number, const std::function<void()> &work)
+// The power cuts the first save during `work`: disk 'a' gets the record, and 'b' has yet to.
+void cut_half_way_through_save(travelling_disks &disks, const std::function<void()> &work)
 {
-    std::atomic<unsigned> seen_by_a = 0, seen_by_b = 0;
     disks['a'].on_command([&](const machine::ata_command &command) {
-        return is_save(command) && seen_by_a++ == number ? machine::fault{.after = [&] { disks->cut_power(); }}
-                                                         : machine::fault{};
+        const bool has_first_copy = is_save(command) && command.lba == 1024 + stored_record::FIRST_COPY;
+        return has_first_copy ? machine::fault{.after = [&] { disks->cut_power(); }} : machine::fault{};
     });
     disks['b'].on_command([&](const machine::ata_command &command) {
-        return is_save(command) && seen_by_b++ == number ? machine::fault{.only_blocks = 0} : machine::fault{};
+        return is_save(command) ? machine::fault{.only_blocks = 0} : machine::fault{};
     });
     ASSERT_TRUE(disks->run_until_power_cut(work));
     for (char name : {'a', 'b'})
         disks[name].on_command(nullptr);
-    ASSERT_EQ(save_count(disks['b']) + 1, save_count(disks['a']));
+    ASSERT_LT(save_count(disks['b']), save_count(disks['a']));
 }
 
-void visit_for_half_a_save(travelling_disks &disks, unsigned number)
+void visit_for_half_a_save(travelling_disks &disks)
 {
     disks.start("ab", {.nvram = OTHER_NVRAM.nvram, .load = false});
-    cut_half_way_through_save(disks, number, [&] { disks->load(); });
+    cut_half_way_through_save(disks, [&] { disks->load(); });
 }
 
-TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutASaveBeforeServiceThereAndThenTheStartAtHome)
+// The host there reads, and the controller saves for its own reasons.
+void visit_without_writing(travelling_disks &disks, machine_choice server, const filled_volume &volume)
 {
-    for (const unsigned save_there : {0, 1}) {
-        for (const bool mirrored : {false, true}) {
-            for (const bool carried_out : {false, true}) {
-                bool cut = save_there == 0 || carried_out != mirrored;
-                for (unsigned number = 0; cut && !HasFailure(); number++) {
-                    SCOPED_TRACE(testing::Message() << "save " << save_there << " there, mirrored " << mirrored
-                                                    << ", save " << number << ", carried out " << carried_out);
-                    travelling_disks disks;
-                    disks.start("ab", HOME);
-                    std::optional<filled_volume> other;
-                    if (!mirrored)
-                        other.emplace(host::volume_request{.drives = {0}});
-                    filled_volume volume(mirrored ? host::volume_request{.level = RAID1.level, .drives = {0, 1}}
-                                                  : host::volume_request{.drives = {1}},
-                                         2);
-                    host::set_cache(HOLDING_DIRTY_LINES);
-                    volume.refill(3);
+    disks.start("ab", server);
+    bytes read(volume.data.size());
+    EXPECT_TRUE(ok(host::read_blocks(volume.unit, 0, read)));
+    save_record(volume.unit, 3);
+    msleep(2000);
+}
 
-                    // Disk 'a' alone can't tell the second save there from any later one.
-                    if (other && save_there == 0)
-                        other->refill(4);
-                    cut_power_before_flush(disks, 'b', volume);
-                    visit_for_half_a_save(disks, save_there);
+TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfNothingWasWrittenThere)
+{
+    for (const machine_choice &there : {OTHER_NVRAM, TWIN}) {
+        travelling_disks disks;
+        disks.start("ab", HOME);
+        filled_volume single({.drives = {0}}), mirror({.level = RAID1.level, .drives = {0, 1}, .offset = 384});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        single.refill(2);
+        mirror.refill(3);
+        cut_power_before_flush(disks, 'a', single);
+        visit_without_writing(disks, there, single);
+        disks.start("ab", HOME);
+        EXPECT_TRUE(single.is_whole());
+        EXPECT_TRUE(mirror.is_whole());
+    }
+}
 
-                    cut = cut_start_at(disks, "ab", HOME, number, carried_out);
-                    disks.start("ab", HOME);
-                    EXPECT_TRUE(volume.is_whole());
-                    EXPECT_TRUE(!other || other->is_whole());
-                }
+TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutsTheStartThereAndThenTheStartAtHome)
+{
+    for (const bool mirrored : {false, true}) {
+        for (const bool carried_out : {false, true}) {
+            bool cut = true;
+            for (unsigned number = 0; cut && !HasFailure(); number++) {
+                SCOPED_TRACE(testing::Message()
+                             << "mirrored " << mirrored << ", save " << number << ", carried out " << carried_out);
+                travelling_disks disks;
+                disks.start("ab", HOME);
+                std::optional<filled_volume> other;
+                if (!mirrored)
+                    other.emplace(host::volume_request{.drives = {0}});
+                filled_volume volume(mirrored ? host::volume_request{.level = RAID1.level, .drives = {0, 1}}
+                                              : host::volume_request{.drives = {1}},
+                                     2);
+                host::set_cache(HOLDING_DIRTY_LINES);
+                volume.refill(3);
+                if (other)
+                    other->refill(4);
+                cut_power_before_flush(disks, 'b', volume);
+                visit_for_half_a_save(disks);
+
+                cut = cut_start_at(disks, "ab", HOME, number, carried_out);
+                disks.start("ab", HOME);
+                EXPECT_TRUE(volume.is_whole());
+                EXPECT_TRUE(!other || other->is_whole());
             }
+        }
+    }
+}
+
+TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataHoweverOftenThePowerCutsTheStartThere)
+{
+    bool first_cut = true;
+    for (unsigned first = 0; first_cut && !HasFailure(); first++) {
+        bool second_cut = true;
+        for (unsigned second = 0; second_cut && !HasFailure(); second++) {
+            SCOPED_TRACE(testing::Message() << "cut at save " << first << ", then at " << second);
+            travelling_disks disks;
+            disks.start("ab", HOME);
+            filled_volume single({.drives = {0}}), striped({.drives = {0, 1}, .offset = 384});
+            host::set_cache(HOLDING_DIRTY_LINES);
+            single.refill(2);
+            striped.refill(3);
+            cut_power_before_flush(disks, 'a', single);
+
+            const machine_choice &there = first % 2 != 0 ? TWIN : OTHER_NVRAM;
+            first_cut = cut_start_at(disks, "ab", there, first, second % 2 != 0);
+            second_cut = cut_start_at(disks, "ab", there, second, true);
+            disks.start("ab", HOME);
+            EXPECT_TRUE(single.is_whole());
+            EXPECT_TRUE(striped.is_whole());
         }
     }
 }
@@ -668,7 +715,7 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataAlsoWhenTheyArePluggedBackI
     for (filled_volume &volume : volumes)
         volume.refill(2);
     cut_power_before_flush(disks, 'a', volumes[0]);
-    visit_for_half_a_save(disks, 0);
+    visit_for_half_a_save(disks);
 
     disks.start("..c", HOME);
     for (const unsigned bay : {0, 1}) {
@@ -733,6 +780,36 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
     }
 }
 
+// The power has cut the start that joins 'a' and 'b' with 'c' when only 'a' had the record. What that says of 'b' is
+// out of date when 'b' comes back, and the next start there is cut too.
+TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetBetweenTwoStartsThatThePowerCuts)
+{
+    bool cut = true;
+    for (unsigned number = 0; cut && !HasFailure(); number++) {
+        SCOPED_TRACE(number);
+        travelling_disks disks;
+        disks.start("..c", OTHER_NVRAM);
+        const filled_volume resident({.drives = {2}}, 9);
+        save_record(resident.unit, 20);
+        disks.start("ab", HOME);
+        filled_volume first({.drives = {0}}), second({.drives = {1}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        second.refill(2);
+        cut_power_before_flush(disks, 'b', second);
+
+        disks.start("abc", {.nvram = OTHER_NVRAM.nvram, .load = false});
+        cut_half_way_through_save(disks, [&] { disks->load(); });
+        disks.start(".b", NO_NVRAM);
+        second.unit = host::list_volumes().back().unit;
+        second.refill(3);
+
+        cut = cut_start_at(disks, "abc", OTHER_NVRAM, number, true);
+        disks.start(".b", HOME);
+        second.unit = host::list_volumes().back().unit;
+        EXPECT_TRUE(second.is_whole());
+    }
+}
+
 // A later save that is cut looks much like one of the start's. Firmware that saved only once there left the very counts
 // that a cut of the second save does now.
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughThePowerCutsTheNextSave)
@@ -749,7 +826,8 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughThePowerCutsTheNext
 
         disks.start("ab", OTHER_NVRAM);
         mirror.refill(3);
-        cut_half_way_through_save(disks, 0, [&] { save_record(mirror.unit); });
+        msleep(2000);  // the start has the record saved in the background too
+        cut_half_way_through_save(disks, [&] { save_record(mirror.unit); });
         for (char name : {'a', 'b'}) {
             stored_record record(disks[name]);
             if (saved_once)

@@ -335,7 +335,8 @@ TEST_F(PowerCutDuringAnImport, LeavesBothArraysWhole)
                   r, [&] { undo_import(); }, [&] { r.load(); }, [&] { expect_both_whole_and_unload(); }),
               12u);
 
-    // Once the save is through, a drive with the copy that it came with is an old image.
+    // Once the volume has been written, a drive with the copy that it came with is an old image.
+    visitor->refill(8);
     r.unload();
     before[2].write_both_copies(r.disk(2));
     r.load();

@@ -1,10 +1,11 @@
-// With which saves of the record the drives came to the controller that loads it.
-#include "firmware/bkgnd/discovery/arrivals.h"
+// With which saves of the record the drives came to the controller.
+#include "firmware/volumes/ris/arrivals.h"
 
 #include <cstring>
 
 #include "firmware/base/crc32.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
 namespace {
@@ -20,6 +21,12 @@ struct arrivals {
     stored_save came_with[MAX_DRIVES];
 };
 static_assert(sizeof(arrivals) == ARRIVALS_BYTES && ARRIVALS_BYTES <= sizeof(ris_array::reserved_2376));
+
+// Since the load told the arrivals; under the global lock.
+bool nothing_written;
+
+// A save that tells them may be the drives' last. Every write reads it.
+shared<bool> told_on_drives;
 
 u32 crc_of(const arrivals &told)
 {
@@ -38,22 +45,56 @@ bool are_told(const u8 *arrivals_in_copy, u32 save_count)
 void tell_arrivals(const drive_saves (&came_with)[MAX_DRIVES])
 {
     interrupts_off lock;
-    arrivals told{.crc = 0, .save_count = global_ris->array_config.save_count + 1, .came_with = {}};
+    arrivals told{};
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         told.came_with[drive] = {came_with[drive].in_service.config_signature, came_with[drive].in_service.save_count};
-    told.crc = crc_of(told);
     memcpy(global_ris->array_config.reserved_2376, &told, sizeof told);
+    nothing_written = told_on_drives = true;
 }
 
-void forget_arrivals()
+void renew_arrivals()
+{
+    assert_interrupts_off();
+    if (!nothing_written)
+        return;
+    ris_array &array = global_ris->array_config;
+    arrivals told;
+    memcpy(&told, array.reserved_2376, sizeof told);
+    told.save_count = array.save_count.get();
+    told.crc = crc_of(told);
+    memcpy(array.reserved_2376, &told, sizeof told);
+}
+
+void forget_arrival(unsigned drive)
 {
     interrupts_off lock;
-    memset(global_ris->array_config.reserved_2376, 0, sizeof(arrivals));
+    constexpr size_t FIRST = offsetof(arrivals, came_with);
+    if (nothing_written)
+        memset(global_ris->array_config.reserved_2376 + FIRST + drive * sizeof(stored_save), 0, sizeof(stored_save));
+}
+
+void end_arrivals()
+{
+    if (!told_on_drives)
+        return;
+    {
+        interrupts_off lock;
+        nothing_written = false;
+    }
+    save_ris_and_wait();
+    told_on_drives = false;
 }
 
 bool tells_arrivals(const ris *copy)
 {
     return are_told(copy->array_config.reserved_2376, copy->array_config.save_count);
+}
+
+bool has_been_used_since(const ris *copy, unsigned index, ris_save in_service)
+{
+    const ris_save own = {copy->array_config.config_signature, copy->array_config.save_count};
+    const ris_save found = last_save_in_service(copy, index);
+    return found != own && found != in_service;
 }
 
 ris_save last_save_in_service(const u8 *arrivals_in_copy, ris_save own, unsigned drive_id)
