@@ -168,9 +168,20 @@ ata_result result_of(fault::kind_type kind, const ata_command &command)
         return {.status = ata::READY | ata::ERR, .error = ata::ABRT, .spoils_log = true};
     case fault::overflow:
         return {.overflow = true};
+    case fault::garbled:
+        return {.garbled = true};
     default:
         return ata_result::failure(ata::ABRT);
     }
+}
+
+// Nothing is promised about the memory of a read that fails.
+void spoil(dma_list memory)
+{
+    constexpr u8 RUBBISH = 0xDB;
+    for (const iovec &piece : memory)
+        if (random_below(2))
+            memset(piece.iov_base, RUBBISH, piece.iov_len);
 }
 
 u64 with_low(u64 address, u32 low)
@@ -534,6 +545,8 @@ void ahci_port::complete(const finished_job &done)
     const u32 slot_bit = 1u << done.slot;
     if (result.overflow)
         return raise(IS_OFS);
+    if (result.garbled)
+        return halt(IS_IFS);
 
     if (done.queued) {
         u8 fis[8] = {FIS_SET_BITS, FIS_INTERRUPT, result.status, result.error};
@@ -773,7 +786,7 @@ void ahci_port::run(job &next, sata_device &device, u64 generation)
     }
 
     finished_job done{next.slot, next.command.is_queued()};
-    if (next.trouble.kind == fault::lost || device.is_silent() || !carry_out(next, device, generation, done.result))
+    if (device.is_silent() || !carry_out(next, device, generation, done.result) || next.trouble.kind == fault::lost)
         return;
     if (next.trouble.after)
         next.trouble.after();
@@ -803,24 +816,33 @@ bool ahci_port::carry_out(const job &next, sata_device &device, u64 generation, 
     std::unique_lock guard(adapter_.lock_);
     if (generation != generation_)
         return false;
-
-    if (next.trouble.kind == fault::garbled) {
-        halt(IS_IFS);
-        return false;
-    } else if (next.trouble.kind != fault::none) {
-        result = result_of(next.trouble.kind, next.command);
-    } else if (memory_.clear(); !gather_memory(next)) {
+    memory_.clear();
+    if (!gather_memory(next)) {
         halt(IS_HBFS);
         return false;
-    } else if (reads_error_log(device, next.command)) {
+    }
+
+    const bool goes_wrong = next.trouble.kind != fault::none;
+    if (!goes_wrong && reads_error_log(device, next.command)) {
         result = send_data(memory_, queue_error_log_);
         result.by_pio = next.command.opcode == ata::READ_LOG_EXT;
         queue_failed_ = false;
-    } else {
-        guard.unlock();
-        result = device.execute(next.command, memory_, next.trouble.only_blocks);
+        return true;
     }
+    guard.unlock();
+    result = goes_wrong ? go_wrong(next, device) : device.execute(next.command, memory_, next.trouble.only_blocks);
+    if (result.failed() && next.command.is_read())
+        spoil(memory_);
     return true;
+}
+
+// Any part of a write may have reached the medium before it fails or is lost.
+ata_result ahci_port::go_wrong(const job &next, sata_device &device)
+{
+    if (next.command.is_write())
+        device.execute(next.command, memory_,
+                       random_below(std::min(next.command.blocks(), next.trouble.only_blocks) + 1));
+    return result_of(next.trouble.kind, next.command);
 }
 
 // Appends the command's memory to `memory_`. Needs transfer_lock_ held.

@@ -389,7 +389,7 @@ ata_result disk::verify(const ata_command &command) const
 
 ata_result disk::read(const ata_command &command, dma_list memory)
 {
-    // A read that fails delivers nothing: no standard promises the blocks before the bad one.
+    // A read that fails delivers no block: no standard promises those before the bad one.
     ata_result result = verify(command);
     if (result.failed())
         return result;

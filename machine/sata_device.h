@@ -71,8 +71,9 @@ struct ata_result {
     bool overflow = false;       // there was more data than the host had room for
     bool needs_sync = false;     // not to be acknowledged before sync()
     bool lacks_err_bit = false;  // it has failed all the same, and the adapter says so
+    bool garbled = false;        // the adapter makes no sense of the answer
 
-    bool failed() const { return (status & ata::ERR) || lacks_err_bit; }
+    bool failed() const { return (status & ata::ERR) || lacks_err_bit || garbled; }
     static ata_result failure(u8 error, u64 lba = 0) { return {ata::READY | ata::ERR, error, lba}; }
 };
 
@@ -85,7 +86,7 @@ struct ata_order {
     ata_result result;
 };
 
-// What is to become of one command.
+// What is to become of one command. Of a write that goes wrong any part may still reach the disk, or all of it.
 struct fault {
     enum kind_type {
         none,
