@@ -184,6 +184,14 @@ void spoil(dma_list memory)
             memset(piece.iov_base, RUBBISH, piece.iov_len);
 }
 
+std::vector<u8> contents_of(dma_list memory)
+{
+    std::vector<u8> data;
+    for (const iovec &piece : memory)
+        data.insert(data.end(), static_cast<u8 *>(piece.iov_base), static_cast<u8 *>(piece.iov_base) + piece.iov_len);
+    return data;
+}
+
 u64 with_low(u64 address, u32 low)
 {
     return address >> 32 << 32 | low;
@@ -494,13 +502,27 @@ void ahci_port::lose_power()
     if (!device)
         return;
 
-    // Any write that the disk had taken may be under way: its first blocks are new and the rest are old.
+    // Any write that the disk had taken may be under way.
     for (const job &it : taken) {
         memory_.clear();
         if (it.command.is_write() && !device->is_silent() && random_below(2) && gather_memory(it))
-            device->execute(it.command, memory_, random_below(it.command.blocks() + 1));
+            write_in_part(it.command, *device);
     }
     device->lose_power();
+}
+
+// Nothing orders the blocks of one command: a solid-state disk spreads them over its chips.
+void ahci_port::write_in_part(const ata_command &command, sata_device &device)
+{
+    const u64 percent_written = 50 * random_below(3);
+    std::vector<u8> data = contents_of(memory_);
+    ata_command block = command;
+    (command.is_queued() ? block.features : block.count) = 1;
+    for (u32 i = 0; i < command.blocks() && (i + 1) * SECTOR_BYTES <= data.size(); i++, block.lba++) {
+        const iovec memory{&data[i * SECTOR_BYTES], SECTOR_BYTES};
+        if (random_below(100) < percent_written)
+            device.execute(block, {&memory, 1}, 1);
+    }
 }
 
 // ---- What the device sends.
@@ -839,9 +861,8 @@ bool ahci_port::carry_out(const job &next, sata_device &device, u64 generation, 
 // Any part of a write may have reached the medium before it fails or is lost.
 ata_result ahci_port::go_wrong(const job &next, sata_device &device)
 {
-    if (next.command.is_write())
-        device.execute(next.command, memory_,
-                       random_below(std::min(next.command.blocks(), next.trouble.only_blocks) + 1));
+    if (next.command.is_write() && next.trouble.only_blocks != 0)
+        write_in_part(next.command, device);
     return result_of(next.trouble.kind, next.command);
 }
 

@@ -110,6 +110,7 @@ private:
     void finish(const finished_job &done);
     void run(job &next, sata_device &device, u64 generation);
     bool carry_out(const job &next, sata_device &device, u64 generation, ata_result &result);
+    void write_in_part(const ata_command &command, sata_device &device);
     ata_result go_wrong(const job &next, sata_device &device);
     bool gather_memory(const job &next);
     void acknowledge(sata_device &device);

@@ -124,7 +124,6 @@ void send_old_area_zeros(unsigned drive, logical_request *lreq)
 
 constexpr save_step CHECK_READY{send_without_data<SCSI_TEST_UNIT_READY>, FAIL_NOT_READY_FOR_SAVE};
 constexpr save_step FLUSH{send_without_data<SCSI_SYNCHRONIZE_CACHE_10>, FAIL_RIS_WRITE};
-constexpr save_step WRITE_BOTH_COPIES{send_record<METADATA_RIS, COPIES>, FAIL_RIS_WRITE};
 constexpr save_step WRITE_FIRST_COPY{send_record<METADATA_RIS, 1>, FAIL_RIS_WRITE};
 constexpr save_step WRITE_SECOND_COPY{send_record<METADATA_RIS_SECOND_COPY, 1>, FAIL_RIS_WRITE};
 constexpr save_step ERASE_RECORD{send_zeros, FAIL_RIS_ERASE};
@@ -242,14 +241,12 @@ u32 complete_copies(u32 drives)
     return (drives & ~with_one) | completed;
 }
 
-// A drive's write cache reaches the disk in any order. So it is flushed of the data that the record may speak of, and
-// then of each copy before the next is touched.
+// A disk writes the blocks of one command in any order, and its cache those of all. So it is flushed of the data that
+// the record may speak of, and then each copy is safe before the next is touched.
 u32 write_copies(u32 drives)
 {
-    drives = complete_copies(drives);
-    const u32 caching = drives & drives_where(caches_writes);
-    const u32 written = run_step(WRITE_BOTH_COPIES, drives & ~caching);
-    return written | run_durably(WRITE_SECOND_COPY, run_durably(WRITE_FIRST_COPY, make_durable(caching)));
+    drives = make_durable(complete_copies(drives));
+    return run_durably(WRITE_SECOND_COPY, run_durably(WRITE_FIRST_COPY, drives));
 }
 
 // ---- Who takes part.

@@ -484,9 +484,11 @@ TEST(DataOfAnAbsentVolume, FindsItUnderAnotherUnitNumber)
     EXPECT_TRUE(resident.is_whole());
 }
 
+// A save begins with the first copy, on each disk.
 bool is_save(const machine::ata_command &command)
 {
-    return command.is_write() && command.blocks() >= stored_record::BLOCKS;
+    constexpr u64 DATA_BLOCKS = 1024;
+    return command.is_write() && command.lba == DATA_BLOCKS + stored_record::FIRST_COPY;
 }
 
 // Cuts the power at the disks' save with this number, before or after the disk has carried it out. False when the start

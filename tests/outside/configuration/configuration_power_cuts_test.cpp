@@ -142,6 +142,29 @@ TEST_P(PowerCutDuring, LeavesEveryOtherVolumeWhole)
 INSTANTIATE_TEST_SUITE_P(Configuration, PowerCutDuring, testing::ValuesIn(changes),
                          [](const auto &test) { return test.param.name; });
 
+// A disk may begin a write anywhere, so one that carried both copies of the record could leave neither.
+TEST(PowerCutDuringASave, LeavesTheOnlyDiskItsRecord)
+{
+    constexpr u64 WRITE_NS = 10 * NS_PER_MS;
+    rig r({.disks = 1, .data_blocks = 1024});
+    const filled_volume volume({.drives = {0}});
+    for (int round = 0; round < 40; round++) {
+        SCOPED_TRACE(round);
+        r.disk(0).on_command([](const machine::ata_command &command) {
+            const bool of_record = command.is_write() && command.blocks() >= stored_record::BLOCKS;
+            return machine::fault{.delay_ns = of_record ? WRITE_NS : 0};
+        });
+        ASSERT_TRUE(r.run_until_power_cut([&] {
+            const thread saver("saver", label);
+            sleep_ns(random_below(2 * WRITE_NS));
+            r.cut_power();
+        }));
+        r.disk(0).on_command({});
+        r.restart();
+        ASSERT_TRUE(volume.is_whole());
+    }
+}
+
 // A blank member beside a missing one looks like the wrong drive pulled, for which every volume would be held back.
 TEST(PowerCutDuringACreation, LeavesADegradedVolumeInServiceWithoutAnNvram)
 {
