@@ -129,7 +129,8 @@ TEST(Erase, GoesOnAfterPowerCutsAndSkipsNothingThatTheCacheHasLost)
     for (const u64 seed : seeds(3)) {
         erase_rig r({.seed = seed});
         ASSERT_TRUE(ok(host::start_erase(2)));
-        for (const unsigned percent : {20 + seed, 55 + seed, 90 + seed}) {
+        const u64 shift = seed % 4;  // the erase mustn't end before the last cut
+        for (const unsigned percent : {20 + shift, 55 + shift, 90 + shift}) {
             ASSERT_TRUE(passes_percent(2, percent));
             ASSERT_TRUE(r.disk(2).write_cache_enabled());
 
