@@ -683,20 +683,21 @@ TEST(RefusedDisks, AGuestThatDoesNotFitCostsNobodyElseAndIsLeftAsItCame)
     }
 }
 
-TEST(RefusedDisks, BesideAPlainCopyOfAMemberNotEvenANewVolumeErasesThem)
+TEST(RefusedDisks, WithTwoPlainCopiesOfAnAbsentMemberNotEvenANewVolumeErasesThem)
 {
     travelling_disks disks;
     disks.start("ab");
     const filled_volume striped({.drives = {0, 1}});
     disks.stop();
-    stored_record(disks['a']).write_both_copies(disks['c']);
-    const auto before = disks.contents("abc");
+    for (const char copy : {'c', 'd'})
+        stored_record(disks['a']).write_both_copies(disks[copy]);
+    const auto before = disks.contents("bcd");
 
-    disks.start("abcd");
+    disks.start("cbde");
     EXPECT_TRUE(host::list_volumes().empty());
     host::create_volume({.drives = {3}});
     disks.stop();
-    EXPECT_TRUE(disks.contents("abc") == before);
+    EXPECT_TRUE(disks.contents("bcd") == before);
 
     disks.start("ab");
     EXPECT_TRUE(striped.is_whole());
