@@ -177,26 +177,6 @@ bool have_a_volume_in_common(const ris *a, const ris *b)
     return false;
 }
 
-// A record lists every drive that was there when it was saved, configured or not.
-bool has_met_the_drives_of(const ris *newer, const ris *copy)
-{
-    for (unsigned index : bits_in(indexes_in_service(copy))) {
-        const auto is_the_same = [&](const ris_device &other) {
-            return memcmp(other.identity, copy->disk.device[index].identity, sizeof other.identity) == 0;
-        };
-        if (std::none_of(newer->disk.device, newer->disk.device + MAX_DRIVES, is_the_same))
-            return false;
-    }
-    return true;
-}
-
-// A drive that has been taken into another configuration counts on from that one's number, which may just fit.
-bool is_one_save_older(const ris *copy, const ris *newer)
-{
-    return copy && save_count_of(copy) + 1 == save_count_of(newer) &&
-           (signature_of(copy) == signature_of(newer) || has_met_the_drives_of(newer, copy));
-}
-
 // The index under which the save of `newer` was meant to reach the drive next, or ANY_DRIVE when it wasn't. That save
 // may have changed the signature and the indexes, so only the serial number tells.
 unsigned index_in_next_save(const ris *newer, unsigned drive, const drive_ris_entry &entry)

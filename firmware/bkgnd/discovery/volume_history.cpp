@@ -64,6 +64,19 @@ unsigned first_claimant(const ris *copy, unsigned index, const drive_ris_entry *
     return *bits_in(claimants);
 }
 
+// A record lists every drive that was there when it was saved, configured or not.
+bool has_met_the_drives_of(const ris *newer, const ris *copy)
+{
+    for (unsigned index : bits_in(indexes_in_service(copy))) {
+        const auto is_the_same = [&](const ris_device &other) {
+            return memcmp(other.identity, copy->disk.device[index].identity, sizeof other.identity) == 0;
+        };
+        if (std::none_of(newer->disk.device, newer->disk.device + MAX_DRIVES, is_the_same))
+            return false;
+    }
+    return true;
+}
+
 // An account, with its drives looked up among those that are there now.
 struct located_account : volume_account {
     u32 holders;       // of the copy
@@ -124,11 +137,10 @@ bool stands_by(const located_account &account, unsigned drive, const drive_ris_e
         return true;
 
     // Drives that were saved together hold the same copy, or two in a row. Anything else is an old image of the drive.
-    const u32 count = own.copy->array_config.save_count;
     const bool saved_together = account.in_service & drive_bit(drive);
-    if (saved_together && count + 1 == account.save_count())
+    if (saved_together && is_one_save_older(own.copy, account.copy))
         return true;
-    if (saved_together && count != account.save_count() + 1 &&
+    if (saved_together && !is_one_save_older(account.copy, own.copy) &&
         (drives_at(own.copy, indexes_in_service(own.copy), drives) & account.holders))
         return false;
     return good_indexes(own) & drive_bit(drives[drive].drive_id);
@@ -303,6 +315,15 @@ const located_account *last_before_failure(const located_account &failed, const 
 }
 
 }  // namespace
+
+bool is_one_save_older(const ris *copy, const ris *newer)
+{
+    if (!copy)
+        return false;
+    const ris_array &was = copy->array_config, &is = newer->array_config;
+    return was.save_count + 1 == is.save_count &&
+           (was.config_signature == is.config_signature || has_met_the_drives_of(newer, copy));
+}
 
 volume_account find_volume(const ris *copy, const logical_data &volume)
 {

@@ -40,6 +40,10 @@ u32 good_indexes(volume_account account);
 // Those, and all other members and spares.
 u32 indexes_of_volume(volume_account account);
 
+// `newer` may be the very next save. A drive that has been taken into another configuration counts on from that one's
+// number, so the number alone may fit by chance. The older copy may be null.
+bool is_one_save_older(const ris *copy, const ris *newer);
+
 // If `other` counts on a drive that `account` doesn't name, another has been rebuilt in its place. That takes several
 // saves, so neither account is the one that the other was saved from.
 bool may_have_replaced_members(volume_account account, volume_account other);
