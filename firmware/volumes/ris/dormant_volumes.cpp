@@ -66,11 +66,21 @@ dormant_volume *find_restorable(unsigned unit)
     return lost ? nullptr : find(unit);
 }
 
+// A spare that has gone to another volume no longer stands in here: the two would claim the same blocks, and the load
+// refuses such a record.
+void give_up_in(logical_data &layout, unsigned drive)
+{
+    layout.set_member_state(drive, MEMBER_REBUILD);
+    for (unsigned slot = 0; slot < layout.physical_drive_count; slot++)
+        if (const unsigned member = layout.drive_map[slot]; layout.spare_map[member] == drive)
+            layout.spare_map[member] = static_cast<u8>(member);
+}
+
 void give_up(dormant_volume &volume, u32 drives)
 {
     for (unsigned drive : bits_in(drives & volume.away)) {
-        volume.cfg.set_member_state(drive, MEMBER_REBUILD);
-        volume.old_cfg.set_member_state(drive, MEMBER_REBUILD);
+        give_up_in(volume.cfg, drive);
+        give_up_in(volume.old_cfg, drive);
     }
     volume.away &= ~drives;
 }

@@ -3,6 +3,7 @@
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/ris.h"
 #include "host/repair.h"
+#include "tests/support/filled_volume.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/travelling_disks.h"
 
@@ -434,6 +435,36 @@ TEST(ForgottenDisks, AreWaitedForWithAStrangerInTheirBayThatAFailedVolumeSharesT
         save_the_record(well.unit);
     disks.start("ab");
     EXPECT_TRUE(well.is_whole());
+}
+
+// The two shared it. One lives on it and lies dormant, and the other takes the new disk that stands in its bay.
+TEST(ForgottenDisks, ASpareThatAnotherVolumeHasReplacedCostsNobodyTheConfiguration)
+{
+    const auto runs = [](const filled_volume &volume) {
+        return eventually([&] {
+            const auto info = host::find_volume(volume.unit);
+            return info && info->state == VOL_OK;
+        });
+    };
+    travelling_disks disks;
+    disks.start("abcdef");
+    const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}, .spares = {5}});
+    const filled_volume parity({.level = host::raid_level::raid5, .drives = {2, 3, 4}, .spares = {5}}, 2);
+    disks->pull(4);
+    ASSERT_TRUE(eventually([&] { return !host::find_volume(parity.unit)->active_spares.empty(); }));
+    ASSERT_TRUE(runs(parity));
+
+    disks.start("a.c...");
+    disks->plug(5, disks['g']);
+    msleep(30'000);
+    for (int start = 0; start < 3; start++) {
+        disks.start("a.c..g");
+        ASSERT_TRUE(runs(mirror)) << "start " << start;
+        EXPECT_TRUE(mirror.is_whole());
+    }
+    disks.start("a.cde.");
+    ASSERT_TRUE(host::find_volume(parity.unit));
+    EXPECT_TRUE(volume_holds(parity.unit, 0, parity.data));
 }
 
 TEST(ForgottenDisks, OneWhosePlaceAnotherVolumeHasFilledIsAcceptedBack)
