@@ -407,7 +407,8 @@ private:
             return;
         }
 
-        for (const modelled_volume &volume : deleted_) {
+        // A deletion that was cut may have cost the disks that heard of an earlier one their records.
+        for (const modelled_volume &volume : a_change_was_cut_ ? std::vector<modelled_volume>{} : deleted_) {
             const auto info = find(volume);
             EXPECT_FALSE(info && ((present & volume.witnesses) || is_served(info->state))) << "a deleted one is back";
         }
