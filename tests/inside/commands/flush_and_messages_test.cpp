@@ -36,8 +36,7 @@ TEST(FlushCommand, OnlyWhatItOrTheUnloadHasFlushedOutlivesThePower)
             const bytes data = random_blocks(256, 1);
             EXPECT_TRUE(ok(host::write_blocks(unit, 0, data)));
             ending(r);
-            r.cut_power();
-            EXPECT_EQ(r.disk(1).peek(offset, 256) == data, survives);
+            EXPECT_EQ(r.disk(1).peek_what_is_flushed(offset, 256) == data, survives);
         });
     }
 }

@@ -100,6 +100,9 @@ TEST(WriteBackLimits, WithAllLinesDirtyWritesWaitAndABusyVolumeStarvesNoOther)
     volume_model busy(r, {.level = raid5, .drives = {0, 1, 2, 3}, .strip_blocks = 64, .alter = never_scan});
     filled_volume quiet({.drives = {4}, .blocks = 2048});
     host::set_cache();
+
+    // The first write to each part of a volume waits for the record, and that isn't what is measured.
+    busy.run({.commands = 100, .longest = 64, .write_percent = 100});
     for (unsigned disk = 0; disk < 4; disk++)
         r.disk(disk).answer_late(10 * NS_PER_MS);
 
