@@ -81,6 +81,11 @@ u32 next_slot(u32 slot)
     return (slot + 1) % PAL_EVENT_RING_SLOTS;
 }
 
+u32 slot_before(u32 slot)
+{
+    return (slot + PAL_EVENT_RING_SLOTS - 1) % PAL_EVENT_RING_SLOTS;
+}
+
 // Lets the port driver forget the device, and takes one path or all of them out of the table.
 void remove_device(named_device device, u8 paths)
 {
@@ -94,9 +99,23 @@ void remove_device(named_device device, u8 paths)
 
 // ---- Posting, under the global lock
 
-// Returns the copy in the ring.
+// Whoever misses one of these still finds every device as it is.
+bool only_tells_of_link(u8 type)
+{
+    return type == PAL_EVT_PHY || type == PAL_EVT_PATH_ADDED || type == PAL_EVT_PATH_REMOVED || find_logged_event(type);
+}
+
+bool ring_is_half_full()
+{
+    return (PALEvtQWrPtr + PAL_EVENT_RING_SLOTS - PALEvtQRdPtr) % PAL_EVENT_RING_SLOTS >= PAL_EVENT_RING_SLOTS / 2;
+}
+
+// Returns the copy in the ring, or null. A loose cable may go on for as long as the task is busy, and a full ring is
+// the end of the controller, so what would only be logged leaves half of it free.
 pal_evt *queue_event(const pal_evt &event, u8 type, u8 flags = 0)
 {
+    if (only_tells_of_link(type) && ring_is_half_full())
+        return nullptr;
     const u32 slot = PALEvtQWrPtr;
     if (next_slot(slot) == PALEvtQRdPtr) {
         LOCKUP(LU_PAL_EVENT_OVERFLOW, 0, nullptr);
@@ -114,13 +133,13 @@ pal_evt *queue_event(const pal_evt &event, u8 type, u8 flags = 0)
     return &queued;
 }
 
-// The newest event gives its place back, or a loose connector would fill the ring while the task is busy.
+// The newest events give their places back, or a loose connector would fill the ring while the task is busy. The one
+// at the read position is left to the task, which may be looking at it.
 void make_void(pal_evt &queued)
 {
     queued.Flags |= PAL_EVT_VOID;
-    const u32 slot = static_cast<u32>(&queued - PALEvtBuff);
-    if (next_slot(slot) == PALEvtQWrPtr)
-        PALEvtQWrPtr = slot;
+    while (PALEvtQWrPtr != next_slot(PALEvtQRdPtr) && PALEvtBuff[slot_before(PALEvtQWrPtr)].Flags & PAL_EVT_VOID)
+        PALEvtQWrPtr = slot_before(PALEvtQWrPtr);
 }
 
 void post_arrival(const pal_evt &event)
