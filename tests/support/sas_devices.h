@@ -82,6 +82,8 @@ public:
     // Sees each answer last, and may garble it.
     std::function<void(sas_answer &)> garble;
 
+    bool ignores_aborts = false;  // of a single command
+
     std::vector<sas_command> history;
     unsigned resets = 0;
 

@@ -187,6 +187,9 @@ void sas_port::take_over(pal_call_ins &calls)
     calls.AbortTask = [](u8 root, pal_handle handle, u16 tag, pal_phy_req *request) {
         if (!is_ours(handle))
             return the_port->ahci_.AbortTask(root, handle, tag, request);
+        interrupts_off lock;
+        if (const link *to = the_port->find(handle); to && to->device->ignores_aborts)
+            return PAL_FAILURE;
         the_port->give_back(handle, IOP_ABORTED, request);
         return PAL_SUCCESS;
     };

@@ -116,6 +116,24 @@ bool has_lost_cached_writes(const preq_struct *preq, const sense_info &sense)
             (sata && sense.key == SENSE_ABORTED_COMMAND));
 }
 
+// An enclosure processor that is full has room again in a moment. Whoever waits for one that never has, such as the
+// background task, must get on with his other work.
+bool has_been_full_too_long(unsigned processor)
+{
+    constexpr u32 LIMIT_TICKS = 20 * TICKS_PER_SECOND;
+    static struct {
+        u32 start;
+        u32 last_answer;
+    } spells[MAX_DRIVES];
+
+    assert_interrupts_off();
+    const u32 now = OS_time_get();
+    auto &spell = spells[processor];
+    if (now - std::exchange(spell.last_answer, now) > TICKS_PER_SECOND)
+        spell.start = now;
+    return now - spell.start > LIMIT_TICKS;
+}
+
 enum class retry { none, counted, free };
 
 retry decide_retry(const preq_struct *preq, const sense_info &sense)
@@ -125,8 +143,9 @@ retry decide_retry(const preq_struct *preq, const sense_info &sense)
     if (retry_is_forbidden(preq, device))
         return retry::none;
 
-    const bool queue_full = has_scsi_status(preq, SCSI_STATUS_TASK_SET_FULL);
     const bool enclosure = device.DeviceType == PAL_DEV_SES;
+    const bool queue_full =
+        has_scsi_status(preq, SCSI_STATUS_TASK_SET_FULL) && !(enclosure && has_been_full_too_long(drive));
     if (enclosure && device.DevPresStatus && !device.DevState.get() && preq->retry_count > 1)
         return queue_full ? retry::free : retry::counted;
 

@@ -138,8 +138,7 @@ struct escalation {
 void escalate(preq_struct *preq, const escalation &step)
 {
     PALDeviceInfo &device = pal_device(preq->actual_drive);
-    if (device.DeviceType == PAL_DEV_SES || device.DeviceType == PAL_DEV_CNTRL || !(device.Flags & DEV_FLAG_TARGET) ||
-        device.DevState.get())
+    if (device.DeviceType == PAL_DEV_CNTRL || !(device.Flags & DEV_FLAG_TARGET) || device.DevState.get())
         return;
 
     const bool exposed = drive_is_exposed_to_host(preq->actual_drive);
