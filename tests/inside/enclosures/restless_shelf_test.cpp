@@ -6,6 +6,67 @@
 namespace tarvo::test {
 namespace {
 
+const std::vector<u32> ALL_IDLE(4, SHOWS_IDLE);
+
+TEST(RestlessShelves, OneWhoseConfigurationChangesWhileItIsReadIsManaged)
+{
+    constexpr unsigned COMMANDS_OF_SETUP = 8;
+    for (unsigned moment = 1; moment <= COMMANDS_OF_SETUP; moment++) {
+        in_own_process([&] {
+            SCOPED_TRACE(moment);
+            test_shelf shelf;
+            unsigned commands = 0;
+            shelf.processor.script = [&](const sas_command &command) -> std::optional<sas_answer> {
+                if (command.opcode() == SCSI_RECEIVE_DIAGNOSTIC_RESULTS && ++commands == moment) {
+                    shelf.parts.types.insert(shelf.parts.types.begin(), {ELECTRONICS, {ELEMENT_OK}, {}});
+                    shelf.parts.generation++;
+                }
+                return std::nullopt;
+            };
+            shelf_rig r(ALL_ARRIVALS[moment % 3], [&](sas_port &port) { shelf.plug_into(port, 0); });
+            host::locate_drive(r.index_of(shelf.disks[0]), 60);
+            EXPECT_TRUE(shelf.comes_to_show({SHOWS_IDLE | SHOWS_IDENT, SHOWS_IDLE, SHOWS_IDLE, SHOWS_IDLE}));
+        });
+    }
+}
+
+TEST(RestlessShelves, OneWhoseProcessorStartsLateIsManaged)
+{
+    for (const arrival how : ALL_ARRIVALS) {
+        in_own_process([&] {
+            SCOPED_TRACE(int(how));
+            test_shelf shelf;
+            std::optional<u64> first_ns;
+            shelf.processor.script = [&](const sas_command &command) -> std::optional<sas_answer> {
+                first_ns = first_ns.value_or(command.time_ns);
+                if (command.opcode() == SCSI_INQUIRY || command.opcode() == SCSI_REQUEST_SENSE ||
+                    command.time_ns - *first_ns > 10 * NS_PER_SECOND)
+                    return std::nullopt;
+                return sas_answer::check(BECOMING_READY);
+            };
+            shelf_rig r(how, [&](sas_port &port) { shelf.plug_into(port, 0); });
+            EXPECT_TRUE(shelf.comes_to_show(ALL_IDLE, 70));
+        });
+    }
+}
+
+TEST(RestlessShelves, ABusyProcessorIsntGivenUpWhileDisksArePushedIn)
+{
+    in_own_process([] {
+        test_shelf shelf;
+        shelf_rig r(arrival::plugged, [&](sas_port &port) { shelf.plug_into(port, 0, 0b0001); });
+        locked([&] {
+            shelf.processor.script = answering(SCSI_RECEIVE_DIAGNOSTIC_RESULTS, sas_answer::check(BECOMING_READY));
+        });
+        for (unsigned bay = 2; bay <= 4; bay++)
+            r.attach(shelf.disks[bay - 1], shelf.expander, bay);
+        wait_for_hot_plug();
+        locked([&] { shelf.processor.script = {}; });
+        EXPECT_TRUE(shelf.comes_to_show(ALL_IDLE, 70));
+        EXPECT_EQ(host::sense_box(3).protocol, BOX_SES);
+    });
+}
+
 TEST(RestlessShelves, AProcessorThatIsAlwaysBusyHoldsUpNoRebuild)
 {
     for (const u8 status : {0x08, 0x28}) {

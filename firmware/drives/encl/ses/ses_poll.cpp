@@ -67,25 +67,30 @@ bool has_failed_too_often(u32 index, u32 sep)
            ++sas_enclosure[index].active_module()->fatal_cmd_errors >= FAILED_POLLS_LIMIT;
 }
 
+bool read_status(u32 index)
+{
+    const poll_result result = poll(index);
+    return result == poll_result::done ||
+           (result == poll_result::new_generation && ses_reload_pages(index) && poll(index) == poll_result::done);
+}
+
 }  // namespace
 
 void ses_read_status_page(u32 index)
 {
-    const u32 sep = target_of(index).sep;
-    poll_result result = poll(index);
-    if (result == poll_result::new_generation && ses_reload_pages(index))
-        result = poll(index);
-
-    if (result != poll_result::done && has_failed_too_often(index, sep)) {
-        fail_drive(sep, nullptr, FAIL_HARDWARE_ERROR);
-        _log_event(EVENT_MANAGEMENT_MODULE_FAILED, sep);
-    }
+    // What it doesn't tell now, the next minute's check asks for again.
+    (void)read_status(index);
 }
 
 void ses_check_status_page()
 {
-    for (u32 index = 0; index < MAX_BOXES; index++)
-        ses_read_status_page(index);
+    for (u32 index = 0; index < MAX_BOXES; index++) {
+        const u32 sep = target_of(index).sep;
+        if (read_status(index) || !has_failed_too_often(index, sep))
+            continue;
+        fail_drive(sep, nullptr, FAIL_HARDWARE_ERROR);
+        _log_event(EVENT_MANAGEMENT_MODULE_FAILED, sep);
+    }
 }
 
 void ses_check_wanted_status_pages()

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "firmware/board/hw/board/controller_mode.h"
+#include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/encl/box_parts.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/ses/enclosure_error.h"
@@ -15,6 +16,7 @@
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_pool.h"
 
 namespace tarvo {
 namespace {
@@ -34,6 +36,18 @@ bool product_is_one_of(u32 sep, std::initializer_list<std::string_view> beginnin
 }
 
 // ---- Reading the pages
+
+// It may have been switched on with its shelf just now, and has no pages until it has started.
+void wait_until_started(u32 sep)
+{
+    constexpr u32 LIMIT_TICKS = 30 * TICKS_PER_SECOND, PAUSE_TICKS = TICKS_PER_SECOND / 2;
+    const drive_commands commands(sep, get_thread_logical());
+    const auto is_starting = [&] {
+        return status_failed(commands.send(SCSI_TEST_UNIT_READY)) && commands.sense().key == SENSE_NOT_READY;
+    };
+    for (u32 waited = 0; waited < LIMIT_TICKS && is_starting(); waited += PAUSE_TICKS)
+        OS_sleep(PAUSE_TICKS);
+}
 
 void get_ses_supported_diagnostic_pages(box_record &box, u32 sep)
 {
@@ -90,25 +104,29 @@ ses_page heap_page(u32 size, const u8 *contents = nullptr)
     return page;
 }
 
-bool fit_together(u32 index, const fetched_page &configuration, const fetched_page &status)
-{
-    const ses_types types(configuration.page());
-    if (types.begin() == types.end() || status.size < types.page_bytes()) {
-        ENCLOSURE_ERROR(index, ENCL_INVALID_PAGE_LENGTH | ENCL_ONCE, "of %u < %u for %u bays", status.size,
-                        types.page_bytes(), types.count(SES_ARRAY_SLOT));
-        return false;
-    }
-    return head_of(configuration.page()).generation == head_of(status.page()).generation;
-}
+struct shelf_pages {
+    fetched_page configuration, status, slots;
 
-// The caller owns them.
-std::optional<ses_config_pages> get_ses_config_pages(u32 index, u32 sep)
+    bool are_complete() const
+    {
+        const ses_types types(configuration.page());
+        return types.begin() != types.end() && status.size >= types.page_bytes();
+    }
+
+    bool is_of_same_generation(const fetched_page &other) const
+    {
+        return other.size >= sizeof(ses_page_head) &&
+               head_of(configuration.page()).generation == head_of(other.page()).generation;
+    }
+};
+
+std::optional<shelf_pages> fetch_pages(u32 sep)
 {
-    const fetched_page configuration = ses_whole_page(SES_PAGE_CONFIGURATION, sep);
-    if (status_failed(configuration.status))
+    shelf_pages pages = {.configuration = ses_whole_page(SES_PAGE_CONFIGURATION, sep)};
+    if (status_failed(pages.configuration.status))
         return std::nullopt;
-    const fetched_page status = ses_whole_page(SES_PAGE_STATUS, sep);
-    if (status_failed(status.status) || !fit_together(index, configuration, status))
+    pages.status = ses_whole_page(SES_PAGE_STATUS, sep);
+    if (status_failed(pages.status.status))
         return std::nullopt;
 
     u32 length;
@@ -116,12 +134,43 @@ std::optional<ses_config_pages> get_ses_config_pages(u32 index, u32 sep)
         UART_Print(0, "get_ses_config_pages: Error getting Additional Status page length. status = %u\n", asked.bits);
         return std::nullopt;
     }
-    const fetched_page slots =
-        ses_received_diags_page(SES_PAGE_ADDITIONAL_STATUS, sep, length + u32{sizeof(page_header)});
-    if (status_failed(slots.status)) {
-        UART_Print(0, "get_ses_config_pages: Error getting Additional Status page. status = %u\n", slots.status.bits);
+    pages.slots = ses_received_diags_page(SES_PAGE_ADDITIONAL_STATUS, sep, length + u32{sizeof(page_header)});
+    if (status_failed(pages.slots.status)) {
+        UART_Print(0, "get_ses_config_pages: Error getting Additional Status page. status = %u\n",
+                   pages.slots.status.bits);
         return std::nullopt;
     }
+    return pages;
+}
+
+// A shelf that has just come may change its configuration while it is read.
+std::optional<shelf_pages> fetch_matching_pages(u32 sep)
+{
+    constexpr unsigned ATTEMPTS = 3;
+    for (unsigned attempt = 1;; attempt++) {
+        std::optional<shelf_pages> pages = fetch_pages(sep);
+        if (!pages || attempt == ATTEMPTS ||
+            (pages->are_complete() && pages->is_of_same_generation(pages->status) &&
+             pages->is_of_same_generation(pages->slots)))
+            return pages;
+    }
+}
+
+// The caller owns them.
+std::optional<ses_config_pages> get_ses_config_pages(u32 index, u32 sep)
+{
+    const std::optional<shelf_pages> pages = fetch_matching_pages(sep);
+    if (!pages)
+        return std::nullopt;
+    const auto &[configuration, status, slots] = *pages;
+    if (!pages->are_complete()) {
+        const ses_types types(configuration.page());
+        ENCLOSURE_ERROR(index, ENCL_INVALID_PAGE_LENGTH | ENCL_ONCE, "of %u < %u for %u bays", status.size,
+                        types.page_bytes(), types.count(SES_ARRAY_SLOT));
+        return std::nullopt;
+    }
+    if (!pages->is_of_same_generation(status))
+        return std::nullopt;
 
     return ses_config_pages{.ses_config_page = heap_page(configuration.size, configuration.buffer),
                             .ses_status_page = heap_page(status.size, status.buffer),
@@ -283,6 +332,7 @@ bool ses_initialize(u32 index, u32 sep)
     box_record &box = sas_enclosure[index];
     drive_params[sep].box_index = static_cast<u8>(index);
 
+    wait_until_started(sep);
     get_ses_supported_diagnostic_pages(box, sep);
     set_host_mode(index, sep);
     std::optional<ses_config_pages> pages = get_ses_config_pages(index, sep);
