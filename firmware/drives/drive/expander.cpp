@@ -59,7 +59,8 @@ void read_general(const drive_commands &commands, expander_traits &traits)
     PALDeviceInfo &device = pal_device(commands.drive);
     traits.long_responses = general.response_flags & SMP_GENERAL_LONG_RESPONSE;
     traits.enclosure_id = general.enclosure_id;
-    device.NumPhys = static_cast<u16>(std::min<unsigned>(general.phy_count, PAL_MAX_EXPANDER_PHYS));
+    if (general.phy_count != 0)  // else the answer was cut off before it
+        device.NumPhys = static_cast<u16>(std::min<unsigned>(general.phy_count, PAL_MAX_EXPANDER_PHYS));
     if (general.routing_flags & SMP_GENERAL_TABLE_TO_TABLE)
         device.Flags &= ~DEV_FLAG_UNSUPPORTED_UPSTREAM;
 
@@ -124,11 +125,13 @@ void read_manufacturer(const drive_commands &commands, expander_traits &traits)
     }
 }
 
+// Older expanders end their answer before the slot's number.
 u8 bay_of(const smp_discover &phy, const expander_traits &traits)
 {
     if (!is_SES_end_device_connector(phy.connector_type))
         return phy.connector_element_index;
-    return phy.header.dwords != 0 ? phy.slot_number : phy.connector_element_index + traits.bays_count_from_0;
+    const bool has_slot = sizeof phy.header + phy.header.dwords * sizeof(u32) > offsetof(smp_discover, slot_number);
+    return has_slot ? phy.slot_number : phy.connector_element_index + traits.bays_count_from_0;
 }
 
 void read_connector(const drive_commands &commands, const expander_traits &traits, u8 phy)

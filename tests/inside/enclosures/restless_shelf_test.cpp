@@ -146,5 +146,26 @@ TEST(RestlessShelves, ALooseCableDoesNotStopTheController)
     });
 }
 
+TEST(RestlessShelves, DisksAreInTheirBaysThoughTheExpanderCutsItsAnswersShort)
+{
+    in_own_process([] {
+        enum : u8 { REPORT_GENERAL = 0x00, DISCOVER = 0x10 };
+        test_shelf shelf;
+        for (u8 bay = 1; bay <= 4; bay++)
+            shelf.expander.phys[bay].element_index = bay;
+        shelf.expander.garble = [](sas_answer &answer) {
+            const u8 function = answer.data[1];
+            const size_t sent = function == REPORT_GENERAL ? 8 : function == DISCOVER ? 80 : answer.data.size();
+            if (sent < answer.data.size()) {
+                answer.data.resize(sent);
+                answer.data[3] = static_cast<u8>(sent / 4 - 1);
+            }
+        };
+        shelf_rig r(arrival::plugged, [&](sas_port &port) { shelf.plug_into(port, 0); });
+        for (unsigned bay = 1; bay <= 4; bay++)
+            EXPECT_EQ(host::place_of(r.index_of(shelf.disks[bay - 1])).bay, bay);
+    });
+}
+
 }  // namespace
 }  // namespace tarvo::test
