@@ -176,13 +176,9 @@ void widen_drive_type_rule(logical_data *layout)
 // kept: the rest of its array may be plugged in later, and then needs it.
 void note_drives_with_this_record(const load_state &load)
 {
-    const ris_array &ours = load.chosen->array_config;
     for (unsigned drive : bits_in(drives_where(is_present))) {
         const drive_ris_entry &entry = load.drive_ris_data[drive];
-        const bool was_leaving = entry.copy && !configured(drive) &&
-                                 entry.copy->array_config.save_count + 1 == ours.save_count &&
-                                 entry.copy->array_config.config_signature == ours.config_signature;
-        drive_was_configured.set(drive, entry.selected || was_leaving);
+        drive_was_configured.set(drive, entry.selected || (!configured(drive) && was_leaving(load.chosen, entry)));
         if (entry.selected)
             note_copy(drive, entry.copy->header.entry.crc);
     }

@@ -190,9 +190,7 @@ const ris *copy_left_by_cut(const ris *newer, const drive_ris_entry *drives)
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         const drive_ris_entry &entry = drives[drive];
-        const bool leaving = is_one_save_older(entry.copy, newer) && signature_of(entry.copy) == signature_of(newer) &&
-                             !(configured_drives(newer) & drive_bit(entry.drive_id));
-        if (leaving || index_in_next_save(newer, drive, entry) != ANY_DRIVE)
+        if (was_leaving(newer, entry) || index_in_next_save(newer, drive, entry) != ANY_DRIVE)
             return entry.copy;
     }
     return nullptr;
@@ -347,6 +345,12 @@ void free_all_valid_ris_structures(ris_copy_set *copies)
 {
     while (copies->count > 0)
         __mem_free(MEM_LPRAM, copies->copy[--copies->count]);
+}
+
+bool was_leaving(const ris *newer, const drive_ris_entry &entry)
+{
+    return is_one_save_older(entry.copy, newer) && signature_of(entry.copy) == signature_of(newer) &&
+           !(configured_drives(newer) & drive_bit(entry.drive_id));
 }
 
 const ris *choose_configuration(drive_ris_entry *drives)

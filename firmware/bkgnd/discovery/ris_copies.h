@@ -26,6 +26,9 @@ void free_all_valid_ris_structures(ris_copy_set *copies);
 // Picks the configuration to run and selects the drives that hold it. Null when there is none.
 const ris *choose_configuration(drive_ris_entry *drives);
 
+// The save of `newer` was cut before it erased the copy of this drive, which belongs to the configuration no more.
+bool was_leaving(const ris *newer, const drive_ris_entry &entry);
+
 // The drives that the chosen copy's save failed to reach in full.
 struct drives_behind {
     u32 joining;

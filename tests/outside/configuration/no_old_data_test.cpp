@@ -486,6 +486,25 @@ TEST(ForgottenDisks, OneWhosePlaceAnotherVolumeHasFilledIsAcceptedBack)
     EXPECT_TRUE(volume_holds(1, 0, mirror.data));
 }
 
+// The others have been saved exactly once without it.
+TEST(ForgottenDisks, OneThatReturnsToAnotherBayKeepsItsRecord)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    disks.start("a");
+    disks.stop();
+    stored_record record(disks['b']);
+    record.set(stored_record::SAVE_COUNT, stored_record(disks['a']).get(stored_record::SAVE_COUNT, 4) - 1, 4);
+    record.seal();
+    record.write_both_copies(disks['b']);
+
+    disks.start("a.b");
+    save_the_record(0);
+    disks.start("..b");
+    EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+}
+
 TEST(ForgottenDisks, AcceptingAVolumeThatFailedUnderLoadBelievesOnlyThoseThatLeftLast)
 {
     for (const auto &[level, members] : {std::pair{raid5, std::vector{0u, 1u, 2u}}, {raid1, {0, 1, 2, 3}}}) {
