@@ -136,7 +136,8 @@ std::vector<unsigned> outdated_members(const volume_info &volume)
 void accept_media(unsigned unit)
 {
     const u8 command = sense_unit_status(unit).cache_data_lost ? BMIC_BYPASS_UNIT_STATE : BMIC_ACCEPT_MEDIA;
-    expect(bmic_write(command, {}, {.unit = static_cast<u8>(unit)}), "the controller refused");
+    expect(bmic_write(command, {}, {.unit = static_cast<u8>(unit)}),
+           "the controller refused: data is missing, or on a disk that is in another bay");
     expect(rescan(), "the volume is back, but the driver didn't follow");
 }
 

@@ -4,10 +4,19 @@
 #include <cstring>
 
 #include "firmware/base/arithmetic.h"
+#include "firmware/bkgnd/discovery/volume_history.h"
+#include "firmware/drives/drive/drive_commands.h"
+#include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/metadata.h"
 #include "firmware/ports/pal/pal_events.h"
+#include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/pdd.h"
+#include "firmware/records/requests/logical_pool.h"
+#include "firmware/records/requests/request_status.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/ris/last_copies.h"
 #include "firmware/volumes/ris/ris_format.h"
 
@@ -24,6 +33,23 @@ data_age age_in(unsigned unit, unsigned drive, const logical_data &own)
         return AGE_UNKNOWN;
     const data_age age = age_of_data(own, live);
     return age == AGE_LATEST && own.replaced_marked_ok_map.has(drive) ? AGE_DOUBTFUL : age;
+}
+
+// By the drive's own record. A layout that waits for its expansion tells nothing of another.
+bool holds_latest_data(unsigned drive, unsigned unit, const sector_buffer &buffer)
+{
+    const pooled_logical lreq;
+    auto &copy = buffer.as<ris>();
+    if (status_failed(metadata_read_wait(drive, METADATA_RIS, RIS_BLOCKS * BLOCK_BYTES, buffer,
+                                         get_physical_from_logical(lreq), lreq)) ||
+        ris_valid(&copy, drive) != RIS_VALID || copy.header.drive_id >= MAX_DRIVES)
+        return false;
+
+    const volume_account own = find_volume(&copy, *unit_cfg(unit));
+    if (!own || queued_for_expansion(own.copy, own.unit) || !(good_indexes(own) & drive_bit(copy.header.drive_id)))
+        return false;
+    const data_age age = age_of_data(own.layout(), *unit_cfg(unit));
+    return age == AGE_LATEST || age == AGE_LATER;
 }
 
 }  // namespace
@@ -53,6 +79,22 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
         it.holds[unit] = age_in(unit, drive, own);
     }
     return it;
+}
+
+u32 members_in_other_bays(unsigned unit)
+{
+    assert_may_wait_for_drives();
+    const u32 others = drives_where([unit](unsigned drive) {
+        const bool is_being_erased = pdd[drive].endless_outstanding != 0;
+        return drive_params[drive].drive_present && drive_params[drive].disk_has_RIS_present &&
+               is_device_raid_mode(drive) && !is_being_erased && !drive_in_unit(drive, unit);
+    });
+    const sector_buffer buffer = XRRAM_buffer(RIS_BLOCKS);
+    u32 members = 0;
+    for (unsigned drive : bits_in(others))
+        if (holds_latest_data(drive, unit, buffer))
+            members |= drive_bit(drive);
+    return members;
 }
 
 }  // namespace tarvo

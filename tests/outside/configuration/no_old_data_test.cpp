@@ -486,6 +486,38 @@ TEST(ForgottenDisks, OneWhosePlaceAnotherVolumeHasFilledIsAcceptedBack)
     EXPECT_TRUE(volume_holds(1, 0, mirror.data));
 }
 
+// 'x' stands in the bay of 'b'.
+TEST(ForgottenDisks, OneInAnotherBayIsNotGivenUpForTheDiskInItsOwn)
+{
+    for (const bool since_the_start : {false, true}) {
+        SCOPED_TRACE(since_the_start);
+        travelling_disks disks;
+        disks.start("ab");
+        const filled_volume striped({.drives = {0, 1}});
+        if (since_the_start) {
+            const filled_volume mirror({.level = raid1, .drives = {0, 1}});
+            disks.start("ax");
+            ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+            disks.start("axb");
+        } else {
+            pull_and_wait(disks, 1);
+            disks->plug(1, disks['x']);
+            disks->plug(2, disks['b']);
+            ASSERT_TRUE(eventually([] { return host::identify_drive(1) && host::identify_drive(2); }));
+        }
+        ASSERT_TRUE(eventually([] { return host::sense_unit_status(0).media_exchanged != 0; }));
+        EXPECT_FALSE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {0})));
+        EXPECT_EQ(state_of(0), VOL_FAILED);
+
+        pull_and_wait(disks, 2);
+        pull_and_wait(disks, 1);
+        disks->plug(1, disks['b']);
+        ASSERT_TRUE(eventually([] { return host::identify_drive(1).has_value(); }));
+        accept_media(0);
+        EXPECT_TRUE(striped.is_whole());
+    }
+}
+
 // The others have been saved exactly once without it.
 TEST(ForgottenDisks, OneThatReturnsToAnotherBayKeepsItsRecord)
 {

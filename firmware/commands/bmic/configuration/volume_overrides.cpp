@@ -2,6 +2,7 @@
 // its new disks, or fails a drive.
 #include <cstring>
 
+#include "firmware/bkgnd/discovery/returning_drive.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
 #include "firmware/commands/bmic/configuration/set_config.h"
@@ -15,6 +16,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
@@ -141,8 +143,13 @@ handler_result bmic_accept_media_exchange(logical_request *lreq)
         return finish_command(lreq, STATUS_FAILED);
 
     logical_data *layout = unit_cfg(unit);
+    const u32 misplaced = members_in_other_bays(unit);
     {
         interrupts_off lock;
+        if (misplaced != 0 && !drives_are_known_to_suffice(unit)) {
+            UART_Print(0, "U%02u is not accepted without the data on D%03u\n", unit, *bits_in(misplaced));
+            return finish_command(lreq, STATUS_FAILED);
+        }
         IoPathVars.abnormal_volume_state = false;
         keep_outdated_drives_out(unit);
         for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)

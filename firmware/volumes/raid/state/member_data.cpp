@@ -39,6 +39,13 @@ u8 age_held(unsigned unit, unsigned drive)
     return sldd[unit].left_last & drive_bit(drive) ? AGE_LATEST : UINT8_MAX;
 }
 
+// Those of a failed unit without which it has taken no write.
+u32 drives_known_to_be_current(unsigned unit)
+{
+    const logical_data *volume = unit_cfg(unit);
+    return drives_with_data(volume) | (good_members(volume) & sldd[unit].left_last);
+}
+
 u32 drives_with_latest_data(unsigned unit, u32 drives)
 {
     u8 latest = UINT8_MAX;
@@ -153,6 +160,12 @@ void mark_outdated_members(unsigned unit)
     }
 }
 
+bool drives_are_known_to_suffice(unsigned unit)
+{
+    assert_interrupts_off();
+    return can_be_served_from(*unit_cfg(unit), drives_known_to_be_current(unit));
+}
+
 void keep_outdated_drives_out(unsigned unit)
 {
     assert_interrupts_off();
@@ -160,9 +173,7 @@ void keep_outdated_drives_out(unsigned unit)
     if (volume->volume_state != VOL_FAILED)
         return;
 
-    const u32 good = good_members(volume);
-    const u32 current = drives_with_data(volume) | (good & sldd[unit].left_last);
-    for (const u32 enough : {current & ~sldd[unit].catching_up, good}) {
+    for (const u32 enough : {drives_known_to_be_current(unit) & ~sldd[unit].catching_up, good_members(volume)}) {
         if (!can_be_served_from(*volume, enough))
             continue;
         for (unsigned drive = 0; drive < MAX_DRIVES; drive++)

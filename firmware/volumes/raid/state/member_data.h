@@ -29,6 +29,9 @@ void forget_returned_drives(unsigned unit);
 // restart.
 void mark_outdated_members(unsigned unit);
 
+// Whether a failed unit could be served without believing a drive that nobody knows to hold the latest of its data.
+bool drives_are_known_to_suffice(unsigned unit);
+
 // The host accepts what the failed unit's drives hold. Fails those that are known to be out of date, if the others are
 // enough.
 void keep_outdated_drives_out(unsigned unit);
