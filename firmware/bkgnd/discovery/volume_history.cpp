@@ -239,11 +239,10 @@ order compare_parted(const located_account &a, const located_account &b)
 }
 
 // The history of `a` is the longer one. But a drive that it counts on was saved after it without hearing of it, so the
-// save of `a` was cut, and the volume went on from `b`. Only counts of one configuration tell which save came after.
+// save of `a` was cut, and the volume went on from `b`.
 bool was_cut_before(const located_account &a, const located_account &b)
 {
-    const bool one_configuration = a.signature() == b.signature() || (a.holders & b.members);
-    return one_configuration && (b.holders & a.good) && b.save_count() >= a.save_count();
+    return (b.holders & a.good) && b.save_count() >= a.save_count();
 }
 
 order compare(const located_account &a, const located_account &b)

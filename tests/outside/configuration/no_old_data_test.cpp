@@ -244,19 +244,24 @@ TEST(NoOldData, ANewMemberThatOnlyGotACutSaveIsBuiltAgain)
 
 TEST(NoOldData, ADiskThatOnlyGotACutSaveTakesNoMembersPlace)
 {
-    travelling_disks disks;
-    disks.start("ab");
-    filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
-    ASSERT_TRUE(cut_after_saves(disks, "cb", 1));
-    ASSERT_FALSE(stored_record(disks['c']).is_blank());
+    for (const bool new_signature : {false, true}) {
+        SCOPED_TRACE(new_signature);
+        travelling_disks disks;
+        disks.start("ab");
+        filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+        ASSERT_TRUE(cut_after_saves(disks, "cb", 1));
+        ASSERT_FALSE(stored_record(disks['c']).is_blank());
 
-    disks.start("ab");
-    mirror.refill(2);
-    for (int save = 0; save < 4; save++)
-        save_the_record(0);
-    disks.start("abc");
-    EXPECT_TRUE(mirror.is_whole());
-    EXPECT_EQ(host::find_volume(0)->members, (std::vector{0u, 1u}));
+        disks.start("ab");
+        mirror.refill(2);
+        for (int save = 0; save < 4; save++)
+            save_the_record(0);
+        if (new_signature)
+            host::create_volume({.drives = {0, 1}});
+        disks.start("abc");
+        EXPECT_TRUE(mirror.is_whole());
+        EXPECT_EQ(host::find_volume(0)->members, (std::vector{0u, 1u}));
+    }
 }
 
 TEST(NoOldData, AnotherArraysDriveTellsThatAMirrorHalfIsStale)
