@@ -158,14 +158,15 @@ void poll_ownership()
 
 void fetch_command()
 {
-    // A pause may have come between the two polls, and the management processor may have given up meanwhile.
+    obel_cmd = {};
+    memcpy(&obel_cmd, ps.obel_host_virt_addr + WINDOW_COMMAND_OFFSET, WINDOW_COMMAND_BYTES);
+
+    // The management processor may have given up since the last poll, before which there may have been a pause. It may
+    // then have been writing its next command just now, so this is asked last.
     if (ownership_word() != ps.ownership) {
         ps.obel_command_fetch_stage = fetch_stage::idle;
         return;
     }
-
-    obel_cmd = {};
-    memcpy(&obel_cmd, ps.obel_host_virt_addr + WINDOW_COMMAND_OFFSET, WINDOW_COMMAND_BYTES);
     obel_record = {.command = &obel_cmd, .host_address = ps.host_address};
     ps.obel_command_fetch_stage = fetch_stage::running;
     ps.obel_command_outstanding = true;
