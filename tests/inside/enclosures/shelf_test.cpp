@@ -5,6 +5,7 @@
 
 #include "firmware/board/hw/board/board_configuration.h"
 #include "firmware/board/hw/board/board_info.h"
+#include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/drives/encl/i2c_backplane/tully.h"
 #include "firmware/drives/encl/i2c_backplane/tully_relay.h"
 #include "firmware/drives/encl/ses/ses_poll.h"
@@ -299,6 +300,26 @@ TEST(Shelves, AModuleThatIsPulledAtAnyMomentHandsOver)
             EXPECT_TRUE(volume.is_whole());
         });
     }
+}
+
+// Each disk would be the host's through one module, and a member of a volume through the other.
+TEST(Shelves, TheTwoModulesAreNotSplitBetweenModes)
+{
+    in_own_process([] {
+        redundant_shelf shelf;
+        shelf_rig r(arrival::plugged, shelf.both_modules(0));
+        const auto takes = [](ctrlr_mode first, ctrlr_mode second) {
+            nvram_ctrlr_mode modes = {CTRLR_MODE_MIXED, {first, second}};
+            return check_and_set_ctrlr_and_connector_modes(&modes, false);
+        };
+        EXPECT_FALSE(takes(CTRLR_MODE_RAID, CTRLR_MODE_HBA));
+        r.detach(shelf.expander);
+        wait_for_hot_plug();
+        shelf.plug_module(r, shelf, 0);
+        wait_for_hot_plug();
+        EXPECT_FALSE(takes(CTRLR_MODE_HBA, CTRLR_MODE_RAID));
+        EXPECT_TRUE(takes(CTRLR_MODE_HBA, CTRLR_MODE_HBA));
+    });
 }
 
 TEST(Shelves, AProcessorThatStopsAnsweringHandsOverAndTheLastOnesLossLeavesTheVolumesServing)

@@ -15,7 +15,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <span>
 
 namespace tarvo {
 namespace {
@@ -79,7 +78,7 @@ bool has_dual_path_expander()
 bool expanders_agree(const box_record &box, const u8 *modes)
 {
     mode_comparison comparison = {modes};
-    for (u32 index : std::span(box.exp_dev_index, std::min<u32>(box.num_expanders, MAX_BOX_EXPANDERS))) {
+    for (const u32 index : box.exp_dev_index) {
         if (index >= PAL_MAX_DEVICES || !pal_device(index).DevPresStatus || !is_expander(pal_device(index)))
             continue;
         if (!comparison.agrees(index, active_path(pal_device(index)).ConnID))
