@@ -11,6 +11,7 @@
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/protocol/devices/scsi_pages.h"
+#include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
@@ -23,6 +24,7 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/hooks.h"
 
 namespace tarvo {
@@ -123,6 +125,15 @@ void apply_cache_rules(unsigned drive, void *buffer)
     configure_queue_depth(drive);
 }
 
+// A drive that is being pulled stops answering before its port has told that it is gone. One whose link has only
+// stumbled answers again soon.
+void await_news_of_silent_drive(unsigned drive)
+{
+    constexpr u32 LIMIT_TICKS = TICKS_PER_SECOND;
+    (void)wait_until([=] { return !drive_params[drive].drive_present || (pal_device(drive).DevState & DEV_REMOVED); },
+                     LIMIT_TICKS);
+}
+
 [[nodiscard]] request_status flush_drive(unsigned drive, u64 block, u32 count)
 {
     constexpr u32 MAX_SHORT_COUNT = 0xFFFF;
@@ -135,8 +146,11 @@ void apply_cache_rules(unsigned drive, void *buffer)
 
     const u32 losses = cache_losses[drive];
     const request_status status = internal_command_wait(flush);
-    const bool final = status_succeeded(status) || commands.refused() || cache_losses[drive] != losses;
-    return final ? status : internal_command_wait(flush);
+    if (status_succeeded(status) || commands.refused() || cache_losses[drive] != losses)
+        return status;
+    if (commands.iop_error() == IOP_SELECTION_TIMEOUT)
+        await_news_of_silent_drive(drive);
+    return internal_command_wait(flush);
 }
 
 bool serves_offloaded_unit(unsigned drive)
