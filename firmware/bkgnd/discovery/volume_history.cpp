@@ -79,13 +79,14 @@ bool has_met_the_drives_of(const ris *newer, const ris *copy)
 
 // An account, with its drives looked up among those that are there now.
 struct located_account : volume_account {
-    u32 holders;       // of the copy
-    u32 in_service;    // its save was to go to them
-    u32 members;       // of the volume, whatever their state, and its spares
-    u32 good;          // it counts on them
-    u32 trusted;       // good, and their own copies agree
-    u32 good_absent;   // the good indexes that no trusted drive answers for
-    u32 good_holders;  // the good indexes whose drives hold the copy
+    u32 holders;          // of the copy
+    u32 in_service;       // its save was to go to them
+    u32 members;          // of the volume, whatever their state, and its spares
+    u32 good;             // it counts on them
+    u32 trusted;          // good, and their own copies agree
+    u32 good_absent;      // the good indexes that no trusted drive answers for
+    u32 good_holders;     // the good indexes whose drives hold the copy
+    bool missed_a_drive;  // a good one still has the save before it
 
     u32 save_count() const { return copy->array_config.save_count; }
     u32 signature() const { return copy->array_config.config_signature; }
@@ -164,6 +165,7 @@ located_account locate(volume_account account, const drive_ris_entry *drives)
             located.good_holders |= index;
         if (holds_it || stands_by(located, drive, drives)) {
             located.trusted |= drive_bit(drive);
+            located.missed_a_drive |= is_one_save_older(drives[drive].copy, copy);
             located.good_absent &= ~index;
         }
     }
@@ -227,12 +229,12 @@ order compare_strangers(const located_account &a, const located_account &b)
     return can_be_served_now(a) || can_be_served_now(b) ? order::contradictory : order::same;
 }
 
-// Each has gone on from a third. But if a drive that one of them counts on has the other, the save of that one was cut,
-// and the volume has taken no write under it.
+// Each has gone on from a third, but the volume has taken no write under one whose save was cut. Then a drive that it
+// counts on has the other account, or still the one before it.
 order compare_parted(const located_account &a, const located_account &b)
 {
-    const bool a_was_cut = b.holders & a.good;
-    const bool b_was_cut = a.holders & b.good;
+    const bool a_was_cut = a.missed_a_drive || (b.holders & a.good);
+    const bool b_was_cut = b.missed_a_drive || (a.holders & b.good);
     if (a_was_cut == b_was_cut)
         return order::contradictory;
     return a_was_cut ? order::earlier : order::later;
