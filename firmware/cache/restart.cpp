@@ -237,6 +237,18 @@ u16 read_only_MiB()
     return static_cast<u16>(non_backed_cache_size / MiB);
 }
 
+// Sizes without backed memory come from a controller that has none. From the next save others learn that there is some.
+void follow_return_to_module()
+{
+    ris_controller &ctlr = global_ris->ctlr;
+    if (!cache_configured() || ctlr.cache_write_MiB != 0)
+        return;
+    ctlr.cache_total_MiB = static_cast<u16>(cache_size_MiB);
+    ctlr.cache_write_MiB = static_cast<u16>(cache_size_MiB - read_only_MiB());
+    if (!IoPathVars.abnormal_volume_state)
+        save_ris_needed = true;
+}
+
 // The cache is configured the first time that its memory is seen, and the record's sizes follow the hardware's.
 void cache_auto_reconfigure()
 {
@@ -245,6 +257,7 @@ void cache_auto_reconfigure()
     if (cache.valid_data_present) {
         if (ctlr.cache_read_only_MiB != read_only_MiB())
             ctlr.cache_read_MiB = ctlr.cache_read_only_MiB = read_only_MiB();
+        follow_return_to_module();
         return;
     }
 
