@@ -199,7 +199,8 @@ bool installation::holds_file(const std::string &path) const
 {
     std::error_code ignored;
     const fs::path file = fs::canonical(path, ignored);
-    const bool has_our_name = file.extension() == ".nvram" || file.filename() == machine::MODULE_MEMORY_FILE ||
+    const bool has_our_name = file.extension() == ".img" || file.extension() == ".nvram" ||
+                              file.filename() == machine::MODULE_MEMORY_FILE ||
                               file.filename() == machine::MODULE_STATE_FILE;
     return (has_our_name && fs::equivalent(file.parent_path(), folder_.path(), ignored)) ||
            std::ranges::any_of(disks_, [&](const machine::disk &it) { return it.image().is_file(path); });
