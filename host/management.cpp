@@ -193,7 +193,8 @@ std::optional<volume_state_code> parse_volume_state(const std::string &name)
 
 bool is_down(const volume_info &volume)
 {
-    return volume.state == VOL_FAILED || volume.state == VOL_WRONG_REPLACE || volume.state == VOL_LOOSE_CABLE;
+    return volume.state == VOL_FAILED || volume.state == VOL_WRONG_REPLACE || volume.state == VOL_LOOSE_CABLE ||
+           volume.state == VOL_NOT_AVAILABLE;
 }
 
 controller_info identify_controller()

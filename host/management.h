@@ -72,7 +72,7 @@ struct volume_info {
     const char *state_name() const { return volume_state_ascii(state); }
 };
 
-// It serves no data until a person has stepped in.
+// It serves no data.
 bool is_down(const volume_info &volume);
 
 struct volume_request {

@@ -94,7 +94,7 @@ std::string cache_note()
         return "There is no cache memory.\n";
 
     std::string text = "The cache of " + std::to_string(cache.total_memory_size) + " MiB is " + state_text(cache);
-    if (cache.module_size != 0 && !cache.settings.disable_flag)
+    if (cache.module_size != 0 && !cache.settings.disable_flag && !holds_foreign_data(cache))
         text += "; " + std::to_string(dirty_cache_lines() * CACHE_LINE_BLOCKS * BLOCK_BYTES / KiB) + " KiB are dirty";
     return text + ".\n" + troubles(cache);
 }

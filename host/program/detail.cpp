@@ -139,19 +139,43 @@ std::vector<unsigned> lost_members(const volume_info &volume)
 void advise_on_failed_volume(device_report &report, const volume_info &volume)
 {
     const std::string name = volume_name(volume.unit);
+    const unit_status_reply status = sense_unit_status(volume.unit);
     if (const std::vector<unsigned> outdated = outdated_members(volume); !outdated.empty())
-        report.advise("Pull " + drive_list(outdated) +
-                      ": it left before the others, and its data is old. Then 'accept " + name +
-                      "', and plug it in again.");
-    else if (sense_unit_status(volume.unit).cache_data_lost)
+        report.advise("Pull " + drive_list(outdated) + ": it left before the others, and its data is old. " +
+                      (volume.failed_drives.empty() ? "" : "Put " + drive_list(volume.failed_drives) + " back. ") +
+                      "Then 'accept " + name + "', and plug " + drive_list(outdated) + " in again.");
+    else if (status.cache_data_lost)
         report.advise("Writes that were only in the cache module are lost. 'accept " + name +
                       "' serves the rest: check it, or restore a backup.");
-    else if (sense_unit_status(volume.unit).media_exchanged)
+    else if (status.media_exchanged && status.replaced_marked_ok_map != 0)
         report.advise("If the disks that are back are the volume's own, 'accept " + name + "' serves what they hold.");
     else
         report.advise("Plug the disk that left last back into its bay (pull it first if it is still there), then "
                       "'accept " +
                       name + "'. If that disk is lost, so is the data: 'delete " + name + "'.");
+}
+
+// As long as one volume is WRONG_REPLACE, the controller serves none.
+std::string advice_on_unavailable_volume()
+{
+    for (const volume_info &other : list_volumes())
+        if (other.state == VOL_WRONG_REPLACE)
+            return "It waits until " + volume_name(other.unit) + " is right again: see 'detail " +
+                   volume_name(other.unit) + "'.";
+    return "Wait: another volume still has data in its place, and is being moved.";
+}
+
+// A disk that has come with a configuration of its own is left alone until a person has plugged it in.
+void advise_on_lost_members(device_report &report, const volume_info &volume, const std::vector<unsigned> &lost)
+{
+    std::vector<unsigned> left_alone = lost;
+    std::erase_if(left_alone, [](unsigned drive) { return !identify_drive(drive); });
+    if (left_alone.empty())
+        report.advise("Plug a working disk into " + drive_list(lost) + ", or name one with 'spare " +
+                      volume_name(volume.unit) + " DRIVE': the rebuild starts by itself.");
+    else
+        report.advise("If nothing on the disk in " + drive_list(left_alone) +
+                      " is needed any more, pull it and plug it in again: then it is rebuilt.");
 }
 
 void advise_on_state(device_report &report, const volume_info &volume)
@@ -162,11 +186,15 @@ void advise_on_state(device_report &report, const volume_info &volume)
         report.advise("If " + drive_list(wrong_members(volume)) +
                       " was replaced instead of the failed disk, put the old one back. If two halves of a mirror "
                       "have been used apart, take out the one that you don't want. Then start again.");
+    else if (volume.state == VOL_NOT_AVAILABLE)
+        report.advise(advice_on_unavailable_volume());
     else if (const std::vector<unsigned> lost = lost_members(volume); !lost.empty())
-        report.advise("Plug a working disk into " + drive_list(lost) + ", or name one with 'spare " +
-                      volume_name(volume.unit) + " DRIVE': the rebuild starts by itself.");
+        advise_on_lost_members(report, volume, lost);
     else if (sense_unit_status(volume.unit).unit_flags.has(UNIT_REBUILD_READ_ERROR) && volume.state != VOL_OK)
         report.advise("A rebuild met blocks that no disk could supply: copy the data off, and make the volume anew.");
+    else if (const u32 replaced = to_mask(volume.members) & to_mask(volume.failed_drives))
+        report.advise("A spare stands in for " + drive_list(to_list(replaced)) +
+                      ": plug in a working disk there, and the spare is free again.");
 }
 
 // ---- A disk.

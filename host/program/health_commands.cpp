@@ -7,6 +7,7 @@
 #include "host/health.h"
 #include "host/program/commands.h"
 #include "host/program/detail.h"
+#include "host/program/wording.h"
 
 namespace tarvo::host {
 namespace {
@@ -64,6 +65,23 @@ std::string errors_text(const monitor_reply &life)
     return text.empty() ? "none" : text;
 }
 
+// What the volume would lose with the disk is nowhere else.
+bool depends_on(const volume_info &volume, unsigned drive)
+{
+    return (has(volume.members, drive) || has(volume.active_spares, drive)) && !has(volume.drives_to_rebuild, drive) &&
+           (volume.level == raid_level::raid0 || volume.state != VOL_OK);
+}
+
+std::string replacement_advice(unsigned drive)
+{
+    for (const volume_info &volume : list_volumes())
+        if (depends_on(volume, drive))
+            return "Copy the data of " + volume_name(volume.unit) +
+                   " off before you replace it: the volume may not survive without this disk.";
+    return "Replace it while its volumes are still redundant: 'pull " + drive_name(drive) +
+           "', and plug in another disk.";
+}
+
 }  // namespace
 
 void describe_health(device_report &report, unsigned drive)
@@ -81,8 +99,7 @@ void describe_health(device_report &report, unsigned drive)
     if (const std::optional<monitor_reply> life = drive_counters(drive))
         report.add("errors", errors_text(*life));
     if (failing)
-        report.advise("Replace it while its volumes are still redundant: 'pull " + drive_name(drive) +
-                      "', and plug in another disk.");
+        report.advise(replacement_advice(drive));
 }
 
 std::string health_remark(unsigned drive)
