@@ -1,4 +1,6 @@
 // The program: puts a machine together, loads the module, takes commands, and unloads it.
+#include <cerrno>
+#include <cstring>
 #include <memory>
 
 #include "host/program/commands.h"
@@ -147,6 +149,8 @@ bool run_and_report(installation &machine, command_runner &runner, const std::st
     answer += result ? "ok\n" : "error: " + result.error + "\n";
 
     const bool delivered = fwrite(answer.data(), 1, answer.size(), stdout) == answer.size() && fflush(stdout) == 0;
+    if (!delivered && errno != EPIPE)
+        print_log_line(std::string("error: the answer can't be written: ") + strerror(errno));
     return result && delivered;
 }
 

@@ -1,6 +1,7 @@
 // The commands for volumes and drives: create, delete, spare, accept, wait, pull, plug and damage.
 #include "firmware/base/limits.h"
 #include "host/console.h"
+#include "host/erase.h"
 #include "host/expansion.h"
 #include "host/management.h"
 #include "host/program/cache_report.h"
@@ -50,10 +51,14 @@ void configure_or_explain(const std::function<void()> &configure)
     }
 }
 
-// The next save would overwrite what the controller found and could not take, which may be all that tells where
-// somebody's data lies.
-void protect_untaken_configurations(const std::vector<unsigned> &drives)
+// A drive that is configured isn't erased any further. And the next save would overwrite what the controller found and
+// could not take, which may be all that tells where somebody's data lies.
+void protect_erases_and_untaken_configurations(const std::vector<unsigned> &drives)
 {
+    for (const unsigned drive : drives) {
+        if (sense_erase(drive).is_under_way())
+            throw user_error(drive_name(drive) + " is being erased; add 'force' to stop that");
+    }
     const std::vector<volume_info> volumes = list_volumes();
     for (const volume_info &volume : volumes) {
         if (volume.state == VOL_WRONG_REPLACE)
@@ -134,7 +139,7 @@ void create_command(call &it)
 
     const std::vector<unsigned> drives = to_list(to_mask(request.drives) | to_mask(request.spares));
     if (!forced)
-        protect_untaken_configurations(drives);
+        protect_erases_and_untaken_configurations(drives);
 
     unsigned unit = 0;
     configure_or_explain([&] { unit = create_volume(request); });
@@ -177,12 +182,17 @@ void expand_command(call &it)
             throw user_error(drive_name(drive) + " is a member of " + volume_name(volume.unit) + " already");
     }
     if (!forced)
-        protect_untaken_configurations(added);
+        protect_erases_and_untaken_configurations(added);
     request.drives.insert(request.drives.end(), added.begin(), added.end());
     configure_or_explain([&] {
         change_volume(volume.unit, {request.level, request.drives, request.strip_blocks, {}, request.blocks});
     });
     require_saved(added, "");
+
+    const bool only_grows =
+        request.level == volume.level && added.empty() && request.strip_blocks == volume.strip_blocks;
+    if (only_grows && existing_volume(volume.unit).blocks == volume.blocks)
+        throw user_error(volume_name(volume.unit) + " has all the room that there is already");
 }
 
 void spare_command(call &it)
@@ -211,7 +221,7 @@ void spare_command(call &it)
             throw user_error("there is no disk in service in " + drive_name(spare));
     }
     if (!forced)
-        protect_untaken_configurations(spares);
+        protect_erases_and_untaken_configurations(spares);
     configure_or_explain([&] { set_spares(volume.unit, spares); });
     require_saved(spares, "");
 }

@@ -269,9 +269,12 @@ constexpr char KILL_WITH_DIRTY_LINES[] = R"(
     wait $COPROC_PID
 )";
 
+// Meanwhile a machine without a cache module has saved the configuration.
 TEST_F(Program, DevicesShowsWhatIsDirtyBeforeAndAfterAKill)
 {
     const shell_result result = shell(std::string(KILL_WITH_DIRTY_LINES) + R"(
+        mkdir elsewhere && mv disks/*.img elsewhere && ./run --dir elsewhere proc >/dev/null || exit 2
+        mv elsewhere/*.img disks
         ./run devices 'read U00 3 586 back' | grep cache && cmp -n 300000 new back)");
     EXPECT_EQ(result.status, 0);
     EXPECT_EQ(result.out, "The cache of 288 MiB is on with write-back; 304 KiB are dirty.\n"
@@ -331,6 +334,7 @@ TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
                                             {"expand U01 blocks=1024", "error: a volume can't shrink"},
                                             {"expand U00 blocks=4096", "error: the controller refused.*"},
                                             {"expand U01", "ok"},
+                                            {"expand U01", "error: U01 has all the room that there is already"},
                                             {"devices", LINES + "U01 +volume +14336 .*\n" + LINES + "ok"},
                                             {"read U01 0 8 back", "ok"},
                                         });
@@ -416,6 +420,7 @@ TEST_F(Program, AFailedVolumeComesBackWithoutTheDiskThatLeftFirst)
                                             {"write U00 0 old", "error: U00 is FAILED.*"},
                                             {"accept U00", "error: too few disks.*"},
                                             {"plug 1", "ok"},
+                                            {"detail U00", LINES + "to do +Pull D001: .* Put D002 back.*\nok"},
                                             {"plug 2", "ok"},
                                             {"spare U00 3", "error: U00 is FAILED.*"},
                                             {"unload", "ok"},
@@ -443,6 +448,7 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
         "./run",
         {
             {"create 0 2", "error: D002 holds a configuration .*"},
+            {"read U00 0 1 disks/10.img", "error: .* is an image of this machine.*"},
             {"pull 1", "ok"},
             {"plug 1 small.img", "error: the controller refuses the disk: it is too small.*"},
             {"devices", LINES + "D001 .* refused .*too small.*\nD002 .* foreign .*\nThe cache .*\nok"},
@@ -513,6 +519,7 @@ TEST_F(Program, ShowsAFailingDiskAndWalksThroughAnEraseAndAFlash)
                      {"wait 2 ERASED", "error: D002 is not being erased"},
                      {"erase 2", ".*wait D002 ERASED.*\nok"},
                      {"devices", any + "D001 .* failing\nD002 .* ERASING .* erased=.*\n" + any + "ok"},
+                     {"create 0 2", "error: D002 is being erased.*"},
                      {"wait 2 ERASED", "ok"},
                      {"flash 3 image", "scheduled.*\nok"},
                      {"detail 3", any + "new firmware +TV07 scheduled.*\nok"}});
