@@ -220,10 +220,9 @@ void describe_disk(device_report &report, unsigned drive)
 void describe_trouble(device_report &report, unsigned drive)
 {
     const std::string state = disk_state(drive, list_volumes());
-    if (const std::string reason = report.machine.disk_in(drive).image().write_error(); !reason.empty())
-        report.add("image error", reason);
-
     if (state == "failed" || state == "refused") {
+        if (const std::string reason = report.machine.disk_in(drive).image().write_error(); !reason.empty())
+            report.add("image error", reason);
         report.add("why", failure_text(last_failure_of(drive)));
         report.advise("'pull " + drive_name(drive) + "', and plug in another disk, or this one when it is mended.");
     } else if (state == "foreign") {
