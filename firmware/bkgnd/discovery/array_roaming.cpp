@@ -33,12 +33,14 @@ struct visitor : volume_verdict {
     bool has(unsigned index) const { return arrived & drive_bit(index); }
 };
 
+// A lost member may have become the active spare of another volume since. The record can't have a drive as both.
 visitor locate_drives(const volume_verdict &verdict, const drive_ris_entry *drives)
 {
     visitor guest{verdict};
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        const bool trusted = verdict.trusted & drive_bit(drive);
         const unsigned index = drives[drive].copy ? index_in_copy(guest.copy(), drive, drives) : ANY_DRIVE;
-        if (index != ANY_DRIVE && (!guest.has(index) || (verdict.trusted & drive_bit(drive)))) {
+        if (index != ANY_DRIVE && (trusted || (!guest.has(index) && !spare_in_use(drive)))) {
             guest.arrived |= drive_bit(index);
             guest.now_at[index] = static_cast<u8>(drive);
         }
@@ -63,7 +65,7 @@ unsigned place_absent_drive(const visitor &guest, unsigned index, u32 taken)
 {
     const ris_device &device = guest.copy()->disk.device[index];
     for (unsigned drive : bits_in(configured_drives(global_ris) & ~taken))
-        if (same_identity(global_ris->disk.device[drive], device.identity))
+        if (same_identity(global_ris->disk.device[drive], device.identity) && !spare_in_use(drive))
             return drive;
 
     const u32 vacant = vacant_indexes() & ~taken;

@@ -472,6 +472,24 @@ TEST(ForgottenDisks, ASpareThatAnotherVolumeHasReplacedCostsNobodyTheConfigurati
     EXPECT_TRUE(volume_holds(parity.unit, 0, parity.data));
 }
 
+// 'c' has left the one volume, and the other lives on it.
+TEST(ForgottenDisks, ALostMemberThatHasBecomeAnothersSpareCostsNobodyTheConfiguration)
+{
+    travelling_disks disks;
+    disks.start("abcdef");
+    const filled_volume parity({.level = raid5, .drives = {0, 1, 2}, .spares = {5}});
+    const filled_volume mirror({.level = raid1, .drives = {3, 4}, .spares = {5}});
+    disks.start("abcde");
+    pull_and_wait(disks, 2);
+    disks.start("...d...c");
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+
+    disks.start("ab.....c");
+    ASSERT_EQ(host::list_volumes().size(), 2u);
+    EXPECT_TRUE(volume_holds(parity.unit, 0, parity.data));
+    EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
+}
+
 TEST(ForgottenDisks, OneWhosePlaceAnotherVolumeHasFilledIsAcceptedBack)
 {
     travelling_disks disks;
