@@ -35,6 +35,20 @@ bool read_blocks(unsigned drive, u32 block, u32 count, void *buffer)
         metadata_read_wait(drive, block, count * BLOCK_BYTES, buffer, ris_request, get_thread_logical()));
 }
 
+// A volume that needs more room than the disk has would be written over the metadata area. A disk that was too small to
+// replace a member may have the record all the same, but isn't good in it.
+bool good_members_fit(const ris *copy, unsigned drive)
+{
+    const unsigned index = copy->header.drive_id;
+    bool fit = true;
+    for (unsigned unit : units_in_use(copy))
+        for_each_layout(copy, unit, [&](const logical_data &layout) {
+            fit &= !drive_in_layout(&layout, index) || layout.drive_state[index] != MEMBER_OK ||
+                   layout.drive_blocks_needed() <= drive_params[drive].blocks;
+        });
+    return fit;
+}
+
 // Leaves the stored form in the buffer.
 ris_verdict read_copy(unsigned drive, u32 block, const sector_buffer &buffer, ris *copy)
 {
@@ -47,8 +61,11 @@ ris_verdict read_copy(unsigned drive, u32 block, const sector_buffer &buffer, ri
     memset(reinterpret_cast<u8 *>(copy) + bytes, 0, sizeof *copy - bytes);
 
     // The checksum doesn't cover the drive id.
-    const ris_verdict verdict = ris_valid(copy, drive);
-    return verdict == RIS_VALID && copy->header.drive_id >= MAX_DRIVES ? RIS_DAMAGED : verdict;
+    if (const ris_verdict verdict = ris_valid(copy, drive); verdict != RIS_VALID)
+        return verdict;
+    if (copy->header.drive_id >= MAX_DRIVES)
+        return RIS_DAMAGED;
+    return good_members_fit(copy, drive) ? RIS_VALID : RIS_UNSUPPORTED;
 }
 
 bool second_copy_equals(unsigned drive, const sector_buffer &first, u32 bytes)

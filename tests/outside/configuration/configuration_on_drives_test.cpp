@@ -179,6 +179,7 @@ TEST(StoredRecord, OneThatCannotBeServedIsReportedAndLeftAlone)
         {record::cfg(0) + 11, FT_RAID6, IMPORT_UNSUPPORTED_RECORD},
         {record::cfg(0) + 16, 32, IMPORT_BAD_DRIVE_INDEX | IMPORT_CONFIG_REJECTED},
         {record::cfg(0) + 10, 0, 0},
+        {record::cfg(0) + 503, 1, 0},  // it would begin at block 1, and reach into the metadata area
         {record::UNIT_COUNT, 2, 0},
     };
     for (const auto &forged : cases) {
