@@ -43,6 +43,7 @@ struct periodic_sampling_state {
     bool own_hold_reported;
 
     bool is_owner;
+    bool command_has_run;  // since the window was handed over
     bool obel_command_outstanding;
     bool flush_command_outstanding;
 };

@@ -150,6 +150,26 @@ TEST(Window, ACommandRunsOnceWhateverTheHostDoesMeanwhile)
     }
 }
 
+TEST(Window, ACommandWithoutAPlaceForItsReplyRunsOnceForEachTimeThatItIsHandedOver)
+{
+    rig r({.disks = 0, .server = polled_server()});
+    machine::management_processor &processor = r.server().management();
+    CommandList_struct silent = window_command(r, {}, numbered(0));
+    silent.ErrorInfoLength = 0;
+    for (unsigned times = 1; times < 3; times++) {
+        processor.take_back();
+        msleep(100);
+        processor.hand_over(silent);
+        EXPECT_FALSE(processor.await(2));
+        EXPECT_EQ(times_run(r, 0), times);
+    }
+
+    // Another may follow at once.
+    through_window(r, numbered(1));
+    EXPECT_EQ(times_run(r, 0), 2u);
+    EXPECT_EQ(times_run(r, 1), 1u);
+}
+
 TEST(Window, NothingOutsideTheWindowIsTouched)
 {
     constexpr u32 BYTES = 2048, MARGIN = 1024;

@@ -134,6 +134,7 @@ void take_ownership()
 {
     if (!ps.is_owner) {
         ps.is_owner = true;
+        ps.command_has_run = false;
         ps.own_hold_reported = false;
         ps.ownership_start_time = OS_time_get();
     } else if (held_too_long(ps.ownership_start_time) && !ps.own_hold_reported) {
@@ -156,20 +157,29 @@ void poll_ownership()
     restart_timer_unless_running();
 }
 
+// The window is still the controller's, because the command has left no place for its reply. Run again, a write would
+// undo what the host has written since.
+bool has_run_already(const CommandList_struct &command)
+{
+    return ps.command_has_run && memcmp(&obel_cmd, &command, WINDOW_COMMAND_BYTES) == 0;
+}
+
 void fetch_command()
 {
-    obel_cmd = {};
-    memcpy(&obel_cmd, ps.obel_host_virt_addr + WINDOW_COMMAND_OFFSET, WINDOW_COMMAND_BYTES);
+    CommandList_struct command = {};
+    memcpy(&command, ps.obel_host_virt_addr + WINDOW_COMMAND_OFFSET, WINDOW_COMMAND_BYTES);
 
     // The management processor may have given up since the last poll, before which there may have been a pause. It may
     // then have been writing its next command just now, so this is asked last.
-    if (ownership_word() != ps.ownership) {
+    if (ownership_word() != ps.ownership || has_run_already(command)) {
         ps.obel_command_fetch_stage = fetch_stage::idle;
         return;
     }
+    obel_cmd = command;
     obel_record = {.command = &obel_cmd, .host_address = ps.host_address};
     ps.obel_command_fetch_stage = fetch_stage::running;
     ps.obel_command_outstanding = true;
+    ps.command_has_run = true;
 
     spin_guard guard(IoPathVars.inbound_lock);
     HAL_CO_CISS_NewCommand(&obel_record);
