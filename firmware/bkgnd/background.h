@@ -25,10 +25,6 @@ void Idle_Task();
 // The Parse task, at the end of start-up.
 void start_bkgnd_disk_task();
 
-// For a step of the task that can take long and be cut short. Whoever asks for a pause waits for the step's end, and so
-// do the stop and a host request to blocks that an expansion has yet to move.
-[[nodiscard]] bool background_task_is_awaited();
-
 // Runs at most one step of background work and tells whether the task should go on without sleeping.
 [[nodiscard]] bool check_task_by_priority_only(u32 now, bool forced, u32 idle_ticks);
 

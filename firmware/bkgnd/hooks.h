@@ -12,6 +12,11 @@ namespace tarvo {
 void background_suspend();
 void background_resume();
 
+// Any context. For a step of the background task, or recovery on its behalf, that can take long and be cut short.
+// Whoever asks for a pause waits for the step's end, and so do the stop and a host request to blocks that an expansion
+// has yet to move.
+[[nodiscard]] bool background_task_is_awaited();
+
 // ---- Hot plug, told by the port layer.
 
 // PAL_EVENT task. A device has arrived, has left, or has broadcast an asynchronous event.

@@ -297,31 +297,35 @@ TEST(RebuildBesideABadBlock, LetsTheHostWriteOverIt)
     EXPECT_EQ(v.info().state, VOL_REBUILDING);
 }
 
-// Its source takes seconds to say that it can't read a block, and has thousands of them.
+// Its source takes seconds for each read, and can't read thousands of blocks, or just the one that is looked for last.
 TEST(RebuildFromADyingDisk, HoldsUpNoUnloadAndLosesNoneOfItsProgressToPauses)
 {
-    guarded_volume v(RAID1, {.spares = 1, .blocks_per_drive = ITERATION_BLOCKS});
-    std::atomic<u64> reached{0};
-    v.on_data_command(v.in_bay(0), [&](const ata_command &command, unsigned) {
-        if (command.is_read() && command.blocks() == 1)
-            reached = std::max(reached.load(), command.lba);
-        return command.is_read() ? fault{fault::unreadable, 3 * NS_PER_SECOND} : fault{};
-    });
-    v.pull(1);
-    ASSERT_TRUE(eventually([&] { return reached > 2; }, 1000));
-    for (int pause = 0; pause < 4; pause++) {
-        const u64 before = reached;
-        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
-        ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
-        EXPECT_TRUE(eventually([&] { return reached > before; }, 1000));
-    }
+    for (const u64 first_bad : {u64{0}, ITERATION_BLOCKS - 1}) {
+        guarded_volume v(RAID1, {.spares = 1, .blocks_per_drive = ITERATION_BLOCKS});
+        std::atomic<u64> reached{0};
+        v.on_data_command(v.in_bay(0), [&](const ata_command &command, unsigned) {
+            if (command.is_read() && command.blocks() == 1)
+                reached = std::max(reached.load(), command.lba);
+            const bool unreadable = command.is_read() && command.lba + command.blocks() > first_bad;
+            return fault{unreadable ? fault::unreadable : fault::none, command.is_read() ? 3 * NS_PER_SECOND : 0};
+        });
+        v.pull(1);
+        ASSERT_TRUE(eventually([&] { return reached > 2; }, 1000));
+        for (int pause = 0; pause < 4; pause++) {
+            const u64 before = reached, start = clock_ns();
+            ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
+            ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+            EXPECT_LT(clock_ns() - start, 100 * NS_PER_SECOND);
+            EXPECT_TRUE(eventually([&] { return reached > before; }, 1000));
+        }
 
-    const u64 start = clock_ns();
-    v.unload();
-    EXPECT_LT(clock_ns() - start, 100 * NS_PER_SECOND);
-    v.in_bay(0).on_command({});
-    v.load();
-    EXPECT_TRUE(v.reaches_state_with_spare());
+        const u64 start = clock_ns();
+        v.unload();
+        EXPECT_LT(clock_ns() - start, 100 * NS_PER_SECOND);
+        v.in_bay(0).on_command({});
+        v.load();
+        EXPECT_TRUE(v.reaches_state_with_spare());
+    }
 }
 
 TEST_P(Rebuild, ThatLosesItsLastSourceFailsTheVolumeInsteadOfServingHalfADisk)

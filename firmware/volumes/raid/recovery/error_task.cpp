@@ -11,6 +11,7 @@
 
 #include <algorithm>
 
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/drives/core/request_retry.h"
@@ -203,7 +204,8 @@ bool is_unreadable(unsigned drive, u64 block, u32 count = 1)
     return status_failed(status) && sense.key == SENSE_MEDIUM_ERROR && sense.asc == ASC_UNRECOVERED_READ_ERROR;
 }
 
-// Reads the request's blocks one at a time, for a drive that hasn't said which one it is, or can't be trusted to.
+// Reads the request's blocks one at a time, for a drive that hasn't said which one it is, or can't be trusted to. A
+// slow drive can take half an hour for all of them.
 u64 search_unreadable_block(const recovery &r)
 {
     u64 first, found = NO_BLOCK;
@@ -211,7 +213,7 @@ u64 search_unreadable_block(const recovery &r)
     scsi_cdb_to_lba(r.failed->cdb, &first, &count);
 
     set_read_ahead(r.drive, false);
-    for (u64 block = first; block < first + count && found == NO_BLOCK; block++)
+    for (u64 block = first; block < first + count && found == NO_BLOCK && !background_task_is_awaited(); block++)
         if (is_unreadable(r.drive, block))
             found = block;
     if (found != NO_BLOCK) {
