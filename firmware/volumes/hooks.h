@@ -26,6 +26,9 @@ void log_media_error(const preq_struct *failed);
 void log_drive_error(const preq_struct *failed, const drive_error_entry *entry = nullptr);
 void monitor_stats(preq_struct *failed);
 
+// Two drive indexes have changed places, and what is known of the blocks of their drives goes along. Global lock held.
+void exchange_media_errors(unsigned one, unsigned other);
+
 // The drive has failed a flush, and dropped what it could not write. Global lock held.
 void note_lost_writes(unsigned drive);
 

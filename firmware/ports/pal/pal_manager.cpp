@@ -22,6 +22,7 @@
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
+#include "firmware/volumes/hooks.h"
 
 namespace tarvo {
 
@@ -393,6 +394,7 @@ void PAL_MGR_MoveDevice(u32 from, u32 to)
     u8 *superseded = drive_params[to].addnl_inq_data;
     overwrite(drive_params[to], drive_params[from]);
     drive_params[from].addnl_inq_data = superseded;
+    exchange_media_errors(from, to);
     sanitize_drive_params_entry(from, true);
 }
 
@@ -401,6 +403,7 @@ void PAL_MGR_ExchangeDrives(u32 one, u32 other)
     assert_interrupts_off();
     exchange(pal_device(one), pal_device(other));
     exchange(drive_params[one], drive_params[other]);
+    exchange_media_errors(one, other);
 
     const auto follow = [=](u16 &index) {
         index = static_cast<u16>(index == one ? other : index == other ? one : index);

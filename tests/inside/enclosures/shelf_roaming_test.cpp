@@ -1,6 +1,9 @@
 // Shelves that are exchanged, missing or replaced between two starts.
 #include <fstream>
 
+#include "firmware/base/bit_set.h"
+#include "firmware/drives/drive/metadata.h"
+#include "firmware/volumes/raid/recovery/chkblk.h"
 #include "host/repair.h"
 #include "tests/inside/enclosures/shelf_rig.h"
 #include "tests/support/scratch_folder.h"
@@ -140,12 +143,22 @@ TEST(ShelfRoaming, AMissingShelfsNumbersAreKeptForIt)
         machine_room room;
         room.make_volumes();
 
+        // The start fails to read its record before it moves the shelf.
+        sas_disk &worn = room.b.disks[2];
+        const u64 bad = worn.blocks - RESERVED_BLOCKS + METADATA_RIS;
+        worn.script = [bad](const sas_command &command) {
+            const bool fails = command.opcode() == SCSI_READ_10 && load_be32(&command.cdb[2]) == bad;
+            return fails ? std::optional(sas_answer::check(UNRECOVERED_READ, static_cast<u32>(bad))) : std::nullopt;
+        };
+
         // Twice, as the first such start writes the record.
         for (const bool last : {false, true}) {
             room.start([&](sas_port &port) { room.b.plug_into(port, 4); },
                        [&](shelf_rig &r) {
                            EXPECT_TRUE(r.logged("  Box 03: 1I[01] D010 - D014\n"));
                            EXPECT_EQ(r.index_of(room.b.disks[0]), 15u);
+                           EXPECT_EQ(drives_where([=](unsigned drive) { return known_bad_block(drive, bad); }),
+                                     drive_bit(17));
                            EXPECT_EQ(r.box_of(room.b), 4u);
                            EXPECT_EQ(host::place_of(13).port, "1I");
                            EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);

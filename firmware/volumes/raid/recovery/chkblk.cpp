@@ -271,6 +271,17 @@ void delete_all_media_errors(unsigned drive)
             clear_media_error_entry(entry);
 }
 
+void exchange_media_errors(unsigned one, unsigned other)
+{
+    assert_interrupts_off();
+    for (media_error &entry : media_error_log) {
+        if (entry.drive == one)
+            entry.drive = other;
+        else if (entry.drive == other)
+            entry.drive = one;
+    }
+}
+
 bool short_circuit_ure(preq_struct *preq)
 {
     const block_range range = blocks_of_command(preq->cdb);
