@@ -16,6 +16,7 @@
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/raid/state/write_hold.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
@@ -44,6 +45,8 @@ bool was_in_bay(unsigned missing, u8 box, u8 bay, bool by_record)
 
 void fail_in_every_unit(unsigned drive)
 {
+    if (units_served_by(drive).left != 0)
+        require_save_before_writes();
     for (logical &entry : global_ris->array_config.logical) {
         entry.cfg.set_member_state(drive, MEMBER_FAILED);
         entry.old_cfg.set_member_state(drive, MEMBER_FAILED);

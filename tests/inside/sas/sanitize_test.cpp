@@ -4,6 +4,7 @@
 #include "host/erase.h"
 #include "tests/inside/sas_rig.h"
 #include "tests/support/health_queries.h"
+#include "tests/support/stored_record.h"
 
 namespace tarvo::test {
 namespace {
@@ -175,6 +176,29 @@ TEST(Sanitize, ThatEndedWhileThePowerWasOffCountsOnlyForTheRecordedDisk)
             EXPECT_TRUE(locked([&] { return disk.received(SCSI_WRITE_10).empty(); }));
         });
     }
+}
+
+// Somebody else has begun it. The record is slow to be saved, and the power could fail before it is.
+TEST(Sanitize, OfAMemberIsOnRecordBeforeTheHostsWriteIsDone)
+{
+    in_own_process([] {
+        sanitizable_disk member, other;
+        sas_port port;
+        port.attach(member, DRIVE);
+        port.attach(other, DRIVE + 1);
+        rig r({.disks = 0});
+        const filled_volume mirror({.level = host::raid_level::raid1, .drives = {DRIVE, DRIVE + 1}});
+        locked([&] {
+            other.script = answering(SCSI_TEST_UNIT_READY, {.delay_ns = NS_PER_SECOND});
+            member.sanitize_state = sas_disk::sanitizing::running;
+            member.sanitize_start_ns = clock_ns();
+        });
+
+        EXPECT_TRUE(ok(host::write_blocks(0, 0, random_blocks(1, 1))));
+        constexpr size_t STATE = stored_record::cfg(0) + offsetof(logical_data, drive_state) + DRIVE;
+        const u64 block = other.blocks - RESERVED_BLOCKS + stored_record::FIRST_COPY + STATE / BLOCK_BYTES;
+        EXPECT_EQ(locked([&] { return other.written.at(block).at(STATE % BLOCK_BYTES); }), code_of(MEMBER_FAILED));
+    });
 }
 
 TEST(Sanitize, IsNotCompleteWhenItsDiskStopsAnsweringOrIsExchanged)
