@@ -447,6 +447,20 @@ TEST(MediaErrorList, TrustsABlockAgainAfterAWriteOfAnyForm)
     });
 }
 
+// In the bay behind the members. Only with this setting does a volume without redundancy get a spare at all.
+void add_predictive_spare(guarded_volume &v, more_unit_bits flags = {})
+{
+    const unsigned bay = v.shape.drives;
+    v.plug(bay, v.new_disk());
+    ASSERT_TRUE(eventually([=] { return host::identify_drive(bay).has_value(); }));
+    global_ris->ctlr.drive_cfg_flags |= DRIVE_CFG_PREDICTIVE_SPARES;
+    config_buffer buffer = host::sense_configuration(0);
+    buffer.more_unit_flags = flags;
+    buffer.controller_physical_drive_count += 1;
+    buffer.spare_assignment_map = buffer.big_spare_assignment_map[0] = buffer.extended_spare_assignment_map = 1u << bay;
+    host::set_configuration(0, buffer);
+}
+
 TEST(PredictedFailure, HasTheMemberCopiedToASpareWhileItServesAndThenRetired)
 {
     for (const layout &shape : {RAID0, RAID1, RAID5}) {
@@ -455,17 +469,7 @@ TEST(PredictedFailure, HasTheMemberCopiedToASpareWhileItServesAndThenRetired)
                 SCOPED_TRACE(shape.name);
                 const bool roaming = seed % 2 == 0;
                 guarded_volume v(shape, {.seed = seed});
-                v.plug(shape.drives, v.new_disk());
-                ASSERT_TRUE(eventually([&] { return host::identify_drive(shape.drives).has_value(); }));
-
-                // Only with this does a volume without redundancy get a spare at all.
-                global_ris->ctlr.drive_cfg_flags |= DRIVE_CFG_PREDICTIVE_SPARES;
-                config_buffer buffer = host::sense_configuration(0);
-                buffer.more_unit_flags = roaming ? UNIT_ROAMING_SPARES : more_unit_bits{};
-                buffer.controller_physical_drive_count += 1;
-                buffer.spare_assignment_map = buffer.big_spare_assignment_map[0] =
-                    buffer.extended_spare_assignment_map = 1u << shape.drives;
-                host::set_configuration(0, buffer);
+                add_predictive_spare(v, roaming ? UNIT_ROAMING_SPARES : more_unit_bits{});
                 global_ris->ctlr.rebuild_priority = 64;
                 v.start_load();
                 v.hurry_load(500);
@@ -486,6 +490,34 @@ TEST(PredictedFailure, HasTheMemberCopiedToASpareWhileItServesAndThenRetired)
             });
         }
     }
+}
+
+TEST(PredictedFailure, OfAMemberWithoutRedundancyLeavesItsLostBlocksUnreadableOnTheSpare)
+{
+    in_own_process([] {
+        guarded_volume v(RAID0);
+        add_predictive_spare(v);
+
+        // In the first strip, where the volume's blocks have the disk's numbers.
+        constexpr u64 LOST[] = {3, 12}, REWRITTEN = 9;
+        for (const u64 block : {LOST[0], LOST[1], REWRITTEN}) {
+            v.in_bay(0).damage(block);
+            EXPECT_EQ(v.sense_key_of_reading(block), MEDIUM_ERROR_SENSE_KEY);
+        }
+        set_smart_trip_detected(0, 0);
+        ASSERT_TRUE(v.wait_for_log("Starting rebuild U00"));
+        EXPECT_TRUE(v.write(REWRITTEN));
+        ASSERT_TRUE(v.wait_for_log("Ending rebuild U00"));
+        ASSERT_TRUE(v.reaches(VOL_OK));
+
+        v.pull(0);
+        for (const u64 block : LOST) {
+            EXPECT_TRUE(v.in_bay(2).is_damaged(block));
+            EXPECT_EQ(v.sense_key_of_reading(block), MEDIUM_ERROR_SENSE_KEY);
+            EXPECT_TRUE(v.write(block));
+        }
+        EXPECT_TRUE(v.reads_back());
+    });
 }
 
 TEST(ManualRebuild, WaitsForTheHostsWordAlsoForADriveThatWasUnfailed)
