@@ -306,7 +306,8 @@ u32 select(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned 
 {
     if (index == ANY_DRIVE || (selected_drive_ids(drives) & drive_bit(index)))
         return 0;
-    drives[drive] = {.selected = true, .drive_id = static_cast<u8>(index), .copy = chosen};
+    drives[drive] = {
+        .selected = true, .drive_id = static_cast<u8>(index), .copy = chosen, .older_copy = drives[drive].copy};
     return drive_bit(drive);
 }
 

@@ -11,6 +11,7 @@ struct drive_ris_entry {
     u8 drive_id;             // the index that it had when its copy was written
     u8 box_move_source;      // the index that its bay had before its box moved
     const ris *copy;         // null: it has none
+    const ris *older_copy;   // the one that it really has, when it counts as brought up to the chosen configuration
 };
 
 // The distinct copies. Drives whose copies are equal share one.

@@ -86,7 +86,7 @@ struct located_account : volume_account {
     u32 trusted;          // good, and their own copies agree
     u32 good_absent;      // the good indexes that no trusted drive answers for
     u32 good_holders;     // the good indexes whose drives hold the copy
-    bool missed_a_drive;  // a good one still has the save before it
+    bool missed_a_drive;  // the save was cut before it reached all the good ones, so no write has followed
 
     u32 save_count() const { return copy->array_config.save_count; }
     u32 signature() const { return copy->array_config.config_signature; }
@@ -147,6 +147,14 @@ bool stands_by(const located_account &account, unsigned drive, const drive_ris_e
     return good_indexes(own) & drive_bit(drives[drive].drive_id);
 }
 
+// The drive still has the save before that of the account, under which the volume ran on other drives.
+bool has_missed(volume_account account, const drive_ris_entry &drive)
+{
+    const volume_account own = find_volume(drive.older_copy ? drive.older_copy : drive.copy, account.layout());
+    return own && is_one_save_older(own.copy, account.copy) &&
+           compare_ages(own.layout(), account.layout()) == descent::earlier;
+}
+
 located_account locate(volume_account account, const drive_ris_entry *drives)
 {
     const ris *copy = account.copy;
@@ -165,7 +173,7 @@ located_account locate(volume_account account, const drive_ris_entry *drives)
             located.good_holders |= index;
         if (holds_it || stands_by(located, drive, drives)) {
             located.trusted |= drive_bit(drive);
-            located.missed_a_drive |= is_one_save_older(drives[drive].copy, copy);
+            located.missed_a_drive |= has_missed(account, drives[drive]);
             located.good_absent &= ~index;
         }
     }
@@ -233,6 +241,8 @@ order compare_strangers(const located_account &a, const located_account &b)
 // counts on has the other account, or still the one before it.
 order compare_parted(const located_account &a, const located_account &b)
 {
+    if (a.missed_a_drive && b.missed_a_drive)
+        return order::same;
     const bool a_was_cut = a.missed_a_drive || (b.holders & a.good);
     const bool b_was_cut = b.missed_a_drive || (a.holders & b.good);
     if (a_was_cut == b_was_cut)
