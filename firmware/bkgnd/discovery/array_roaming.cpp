@@ -318,6 +318,13 @@ u64 units_deleted_elsewhere(const ris *chosen, const drive_ris_entry *drives, co
     return units;
 }
 
+bool is_listed_as_deleted(unsigned unit, const drive_ris_entry *drives)
+{
+    return drives_where([&](unsigned drive) {
+               return drives[drive].copy && lists_as_deleted(drives[drive].copy, *unit_cfg(unit));
+           }) != 0;
+}
+
 // The drives that the next save will give the live record, in place of the copy that they came with.
 u32 drives_taken_in(const roamed_volumes &result)
 {
@@ -405,7 +412,7 @@ void add_guests(const ris *chosen, const drive_ris_entry *drives, roamed_volumes
     }
 
     for (unsigned unit : bits_in(deleted_units))
-        if (contradicts_the_others(unit))
+        if (is_listed_as_deleted(unit, drives) || contradicts_the_others(unit))
             forget_volume(unit);
     result.imported = (result.imported | added) & units_in_use().left;
 }
