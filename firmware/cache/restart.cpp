@@ -249,19 +249,22 @@ void follow_return_to_module()
         save_ris_needed = true;
 }
 
-// The cache is configured the first time that its memory is seen, and the record's sizes follow the hardware's.
+// The cache is configured the first time that its memory is seen, and the record's sizes follow the hardware's. Beside
+// data that is about to be restored the sizes stay, unless the record has never had any: its first volume may have been
+// created while that data waited for other drives.
 void cache_auto_reconfigure()
 {
     ris_controller &ctlr = global_ris->ctlr;
     const u16 total_MiB = static_cast<u16>(cache_size_MiB);
-    if (cache.valid_data_present) {
+    const bool is_first_cache = ctlr.cache_total_MiB == 0 && total_MiB != 0;
+    if (cache.valid_data_present && !is_first_cache) {
         if (ctlr.cache_read_only_MiB != read_only_MiB())
             ctlr.cache_read_MiB = ctlr.cache_read_only_MiB = read_only_MiB();
         follow_return_to_module();
         return;
     }
 
-    if (ctlr.cache_total_MiB == 0 && total_MiB != 0)
+    if (is_first_cache)
         ctlr.cache_flags |= CACHE_FLAG_CONFIGURED;
     if (!cache_configured()) {
         ctlr.cache_write_MiB = ctlr.cache_read_MiB = 0;

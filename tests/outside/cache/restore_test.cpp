@@ -484,6 +484,25 @@ TEST(DataOfAnAbsentVolume, FindsItUnderAnotherUnitNumber)
     EXPECT_TRUE(resident.is_whole());
 }
 
+// No cache is configured for the first volume on other disks as long as the module holds that data.
+TEST(DataOfAnAbsentVolume, LeavesTheCacheInUseWhenItsDisksAreBack)
+{
+    travelling_disks disks;
+    disks.start("a", HOME);
+    filled_volume volume({.drives = {0}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    volume.refill(2);
+    cut_power_before_flush(disks, 'a', volume);
+    disks.start(".b", HOME);
+    const filled_volume other({.drives = {1}}, 9);
+
+    disks.start("ab", HOME);
+    volume.unit = other.unit == 0 ? 1 : 0;
+    EXPECT_TRUE(volume.is_whole());
+    EXPECT_TRUE(other.is_whole());
+    EXPECT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
+}
+
 // A save begins with the first copy, on each disk.
 bool is_save(const machine::ata_command &command)
 {
