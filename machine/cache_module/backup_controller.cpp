@@ -82,13 +82,12 @@ void backup_controller::fail_backup(flash_backup_status why)
 void backup_controller::back_up_and_restore()
 {
     const size_t broken_off_at = storage_.memory().size() / BROKEN_OFF_AFTER_ONE_IN;
-    if (!is_charged()) {
-        fail_backup(BACKUP_SOURCE_DEPLETED);
-        return spoil_memory(0);
-    }
-    if (fault_.backup != BACKUP_SUCCESS || fault_.flash_missing) {
+    const flash_backup_status outcome = !is_charged()          ? BACKUP_SOURCE_DEPLETED
+                                        : fault_.flash_missing ? BACKUP_HARDWARE_ERROR
+                                                               : fault_.backup;
+    if (outcome != BACKUP_SUCCESS) {
         kept_.flash_was_missing = fault_.flash_missing;
-        fail_backup(fault_.flash_missing ? BACKUP_HARDWARE_ERROR : fault_.backup);
+        fail_backup(outcome);
         return spoil_memory(broken_off_at);
     }
 
@@ -99,7 +98,9 @@ void backup_controller::back_up_and_restore()
     kept_.restore_time = RESTORE_TIME;
     if (fault_.restore == RESTORE_SUCCESS)
         return;
-    kept_.restore_time = fault_.restore == RESTORE_TIMEOUT ? RESTORE_TIMED_OUT : RESTORE_NEVER_RAN;
+    kept_.failures++;
+    if (fault_.restore != RESTORE_ECC_ERROR)  // with that one it has gone on to its end
+        kept_.restore_time = fault_.restore == RESTORE_TIMEOUT ? RESTORE_TIMED_OUT : RESTORE_NEVER_RAN;
     spoil_memory(broken_off_at);
 }
 

@@ -246,7 +246,8 @@ TEST(Backup, AfterAFailedBackupOrRestoreNothingReachesADiskAndTheHostIsToldOnce)
     } rows[] = {
         {{.backup = BACKUP_INSUFFICIENT_BLOCKS}, 27, "[Backup failure insufficient blocks]"},
         {{.charge_ns = NS_PER_SECOND / 10}, 27, "[Backup failure energy source depleted]"},
-        {{.restore = RESTORE_ECC_ERROR}, 28, "started but was aborted"},
+        {{.restore = RESTORE_ECC_ERROR}, 28, "[Restore failure ecc error]"},
+        {{.restore = RESTORE_METADATA_ERROR}, 28, "started but was aborted"},
         {{.restore = RESTORE_TIMEOUT}, 28, "Restore Fail: Timeout"},
     };
     for (const auto &row : rows) {
@@ -313,25 +314,33 @@ TEST(Backup, ALossIsReportedEvenIfThePowerFailsAgainDuringTheStartThatFindsIt)
     }
 }
 
-TEST(Backup, ALossIsReportedEvenIfThePowerFailsAgainBeforeTheFirmwareRuns)
+// After a failed restore the module backs the damaged memory up with the second cut, and restores that without an
+// error.
+TEST(Backup, ALossIsReportedAndReachesNoDiskEvenIfThePowerFailsAgainBeforeTheFirmwareRuns)
 {
-    backed_volume v;
-    ASSERT_TRUE(v.write_is_posted());
-    v.misbehave({.backup = BACKUP_TIMEOUT});
-    v.restart(false);
-    v.misbehave({});
-    v.restart();
-    EXPECT_TRUE(cache_is_off(27));
-    EXPECT_TRUE(loss_is_reported());
-    for (const bool power_kept : {true, false}) {
-        power_kept ? v.reload() : v.restart();
-        EXPECT_FALSE(loss_is_reported());
-    }
+    for (const machine::backup_fault &fault :
+         {machine::backup_fault{.backup = BACKUP_TIMEOUT}, machine::backup_fault{.restore = RESTORE_TIMEOUT}}) {
+        SCOPED_TRACE(int{fault.backup});
+        backed_volume v;
+        ASSERT_TRUE(v.write_is_posted());
+        v.misbehave(fault);
+        v.restart(false);
+        const std::vector<bytes> before = contents_of_disks(v);
+        v.misbehave({});
+        v.restart();
+        EXPECT_TRUE(cache_is_off(27));
+        EXPECT_TRUE(loss_is_reported());
+        for (const bool power_kept : {true, false}) {
+            power_kept ? v.reload() : v.restart();
+            EXPECT_FALSE(loss_is_reported());
+        }
+        EXPECT_TRUE(contents_of_disks(v) == before);
 
-    host::set_cache(LAZY_FLUSHING);
-    EXPECT_TRUE(cache_comes_on());
-    v.restart();
-    EXPECT_TRUE(cache_comes_on());
+        host::set_cache(LAZY_FLUSHING);
+        EXPECT_TRUE(cache_comes_on());
+        v.restart();
+        EXPECT_TRUE(cache_comes_on());
+    }
 }
 
 TEST(Backup, ALossIsNotReportedAgainByAStartWithThePowerKept)

@@ -36,8 +36,12 @@ void note_failed_restore(const fbwc_flash_status &flash)
     (void)gb_pic_clear_reg_bit(PIC_STATUS_1, PIC_RESTORED);
 }
 
+// The module preserves whatever it has, also what a failed transfer has left in the memory.
 void note_preserved_memory(pic_event event)
 {
+    if (pic.backup_error)
+        return (void)gb_pic_clear_reg_bit(PIC_STATUS_1, PIC_RESTORED);
+
     pic.event = event;
     pic.erase = pic_erase::needed;
     pic.restored_without_source = event == pic_event::restore && !pic.source_present;
@@ -95,6 +99,12 @@ void examine_brownout()
     note_preserved_memory(pic_event::brownout);
 }
 
+bool restore_has_failed(const fbwc_flash_status &flash)
+{
+    return flash.restore_time == RESTORE_NEVER_RAN || flash.restore_time == RESTORE_TIMED_OUT ||
+           flash.restore_status != RESTORE_SUCCESS;
+}
+
 void examine_restore(const fbwc_flash_status &flash)
 {
     if (flash.restore_time == RESTORE_NEVER_RAN) {
@@ -107,10 +117,13 @@ void examine_restore(const fbwc_flash_status &flash)
         sob_alert("  FAILED: FBWC -- Restore Fail: Timeout\n");
         return note_failed_restore(flash);
     }
+    if (restore_has_failed(flash)) {
+        sob_alert("  FAILED: FBWC -- Restore Fail: Ended with an error\n");
+        return note_failed_restore(flash);
+    }
 
     UART_Print(0, "  FBWC -- Restore FCD bit set\n");
     UART_Print(0, "  FBWC -- Restore Time =  0x%X\n", flash.restore_time);
-    gb_pic_display_restore_status(flash.restore_status);
     gb_pic_display_critical_reg();
     gb_pic_display_counters_reg(pic_counter::backups);
     UART_Print(0, "\n");
@@ -125,7 +138,13 @@ void recall_loss()
     pic.restore_error = cache_nvram_contents.loss_not_reported & LOSS_BY_RESTORE;
 }
 
-// When the power has failed again before this firmware could look, a failed backup shows only in the count.
+bool shows_failure(u8 events, const fbwc_flash_status &flash)
+{
+    return events & PIC_BACKUP_BEGUN ? !(events & PIC_BROWNOUT) : events & PIC_RESTORED && restore_has_failed(flash);
+}
+
+// When the power has failed again before this firmware could look, a failed backup or restore shows only in the count.
+// A count that has fallen starts anew.
 bool has_counted_new_failure(const pic_status &status)
 {
     u8 count[2];
@@ -138,7 +157,7 @@ bool has_counted_new_failure(const pic_status &status)
     const u16 expected = std::exchange(cache_nvram_contents.next_backup_failure, next);
     if (expected != next)
         cache_nvram_contents_updated = 1;
-    return expected != 0 && expected != next;
+    return expected != 0 && static_cast<s16>(next - expected) > 0;
 }
 
 void examine_power_events(const pic_status &status, const fbwc_flash_status &flash)
@@ -147,7 +166,7 @@ void examine_power_events(const pic_status &status, const fbwc_flash_status &fla
     const bool new_failure = has_counted_new_failure(status);
     if (events == 0)
         recall_loss();
-    if (events == 0 && new_failure) {
+    if (new_failure && !shows_failure(events, flash)) {
         sob_alert("  FAILED: FBWC -- Backup Fail: before the last loss of power\n");
         pic.backup_error = true;
     }
