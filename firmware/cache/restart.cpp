@@ -41,9 +41,10 @@ bool module_remembers(u8 flags)
     return (cache_nvram_contents.cache_nvram_flags & flags) != 0;
 }
 
+// The microcontroller may have failed since it vouched for the memory, which is none the worse for that.
 bool backup_has_failed()
 {
-    return gb_hw_error() || gb_backup_error() || gb_restore_error();
+    return gb_backup_error() || gb_restore_error();
 }
 
 // ---- Before the configuration is known.
@@ -159,7 +160,7 @@ void start_memory_afresh(bool run_memory_test)
 
 void explain_lost_data()
 {
-    if (cache.ram_read_error || backup_has_failed()) {
+    if (cache.ram_read_error || backup_has_failed() || gb_hw_error()) {
         cache.data_lost_error = true;
         cache.data_lost_power = false;
     } else {

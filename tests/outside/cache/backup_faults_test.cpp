@@ -372,6 +372,22 @@ TEST(Backup, WithoutTheMicrocontrollersWordPreservedDataIsNotBelievedAndItsLossI
     EXPECT_TRUE(contents_of_disks(v) == before);
 }
 
+TEST(Backup, AMicrocontrollerThatFallsSilentAfterTheRestoreCostsWriteBackButNoData)
+{
+    backed_volume v;
+    ASSERT_TRUE(v.write_is_posted());
+    set_failure_hook([&](std::string_view) {
+        if (v.logged("Restore FCD bit set"))
+            v.silence(BACKUP_CONTROLLER);
+        return false;
+    });
+    v.boot();
+    set_failure_hook(nullptr);
+    EXPECT_TRUE(cache_is_off(29));
+    EXPECT_TRUE(v.reads_back());
+    EXPECT_TRUE(eventually([&] { return v.blocks_not_on_disks() == 0; }, 2));
+}
+
 TEST(Backup, AnSpdThatCanNoLongerBeReadCostsWriteBackButNoData)
 {
     backed_volume v;
