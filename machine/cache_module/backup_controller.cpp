@@ -14,12 +14,14 @@ constexpr u8 REFUSED = 0x55;
 constexpr u32 RESTORE_TIME = 0x5DC;
 
 constexpr u64 ERASE_NS = 200 * NS_PER_MS;
+constexpr u64 FORGETTING_NS = 100 * NS_PER_MS;
 constexpr u64 BOOTLOADER_START_NS = 520 * NS_PER_MS;
 constexpr u64 RECORD_NS = 3 * NS_PER_MS;
 constexpr u64 APPLICATION_START_NS = 4 * NS_PER_SECOND;
 
-// A transfer that breaks off has moved the start of the memory, which makes the rest look worth believing.
-constexpr size_t BROKEN_OFF_AFTER_ONE_IN = 512;
+// Where the memory is lost its start isn't: it may take long to fade, and a transfer that breaks off has moved it. That
+// makes the rest look worth believing.
+constexpr size_t ONE_PART_SURVIVES_IN = 512;
 
 u8 byte_of_count(u16 count, bool high)
 {
@@ -54,7 +56,7 @@ bool backup_controller::is_charged() const
     return !fault_.no_source && clock_ns() >= running_.charged_at_ns;
 }
 
-void backup_controller::spoil_memory(size_t bytes_spared)
+void backup_controller::spoil_memory()
 {
     // Its length is odd, so that no two blocks of the memory get the same bytes.
     static const std::vector<u8> noise = [] {
@@ -65,7 +67,8 @@ void backup_controller::spoil_memory(size_t bytes_spared)
         return bytes;
     }();
 
-    for (std::span<u8> rest = storage_.memory().subspan(bytes_spared); !rest.empty();) {
+    const std::span<u8> memory = storage_.memory();
+    for (std::span<u8> rest = memory.subspan(memory.size() / ONE_PART_SURVIVES_IN); !rest.empty();) {
         const size_t bytes = std::min(rest.size(), noise.size());
         memcpy(rest.data(), noise.data(), bytes);
         rest = rest.subspan(bytes);
@@ -81,14 +84,14 @@ void backup_controller::fail_backup(flash_backup_status why)
 
 void backup_controller::back_up_and_restore()
 {
-    const size_t broken_off_at = storage_.memory().size() / BROKEN_OFF_AFTER_ONE_IN;
-    const flash_backup_status outcome = !is_charged()          ? BACKUP_SOURCE_DEPLETED
-                                        : fault_.flash_missing ? BACKUP_HARDWARE_ERROR
-                                                               : fault_.backup;
+    const flash_backup_status outcome = !is_charged()                     ? BACKUP_SOURCE_DEPLETED
+                                        : erase_status() == ERASE_RUNNING ? BACKUP_INSUFFICIENT_BLOCKS
+                                        : fault_.flash_missing            ? BACKUP_HARDWARE_ERROR
+                                                                          : fault_.backup;
     if (outcome != BACKUP_SUCCESS) {
         kept_.flash_was_missing = fault_.flash_missing;
         fail_backup(outcome);
-        return spoil_memory(broken_off_at);
+        return spoil_memory();
     }
 
     kept_.backups++;
@@ -101,7 +104,7 @@ void backup_controller::back_up_and_restore()
     kept_.failures++;
     if (fault_.restore != RESTORE_ECC_ERROR)  // with that one it has gone on to its end
         kept_.restore_time = fault_.restore == RESTORE_TIMEOUT ? RESTORE_TIMED_OUT : RESTORE_NEVER_RAN;
-    spoil_memory(broken_off_at);
+    spoil_memory();
 }
 
 void backup_controller::power_on()
@@ -117,7 +120,7 @@ void backup_controller::power_on()
     else if (was_armed)
         back_up_and_restore();
     else
-        spoil_memory(0);
+        spoil_memory();
     storage_.store(kept_);
     running_ = {.charged_at_ns = fault_.charge_ns ? clock_ns() + fault_.charge_ns : 0};
 }
@@ -188,7 +191,7 @@ void backup_controller::write_module_register(u32 offset, u32 value)
 u8 backup_controller::status_1() const
 {
     return (fault_.flash_is_foreign ? 0 : kept_.power_events) | (is_charged() ? 0 : PIC_NOT_CHARGED) |
-           (fault_.not_idle ? STATE_BUSY : PIC_STATE_IDLE);
+           (fault_.not_idle || clock_ns() < running_.idle_at_ns ? STATE_BUSY : PIC_STATE_IDLE);
 }
 
 u8 backup_controller::status_3() const
@@ -235,14 +238,16 @@ u8 backup_controller::read_in_application(unsigned number) const
 
 void backup_controller::write_in_application(unsigned number, u8 value)
 {
-    if (number == PIC_STATUS_1 && value & PIC_RESTORED)
+    if (number == PIC_STATUS_1 && value & PIC_RESTORED) {
         kept_.power_events = kept_.backup_status = 0;
-    else if (number == PIC_STATUS_1 && value & PIC_BROWNOUT)
+        running_.idle_at_ns = clock_ns() + FORGETTING_NS;
+    } else if (number == PIC_STATUS_1 && value & PIC_BROWNOUT) {
         note_brownout();
-    else if (number == PIC_STATUS_3 && value & PIC_ERASE_NEEDED)
+    } else if (number == PIC_STATUS_3 && value & PIC_ERASE_NEEDED) {
         kept_.erase_needed = false;
-    else if (number == PIC_FLASH_STATUS && value & PIC_FLASH_WAS_MISSING)
+    } else if (number == PIC_FLASH_STATUS && value & PIC_FLASH_WAS_MISSING) {
         kept_.flash_was_missing = false;
+    }
 }
 
 // ---- The bootloader

@@ -63,6 +63,7 @@ private:
     struct running_state {
         u64 charged_at_ns;
         u64 erased_at_ns;  // 0 before the first erase
+        u64 idle_at_ns;
         u64 bootloader_at_ns;
         u64 application_at_ns;
         u64 record_done_at_ns;
@@ -79,7 +80,7 @@ private:
     bool in_bootloader() const;
     void fail_backup(flash_backup_status why);
     void back_up_and_restore();
-    void spoil_memory(size_t bytes_spared);
+    void spoil_memory();
     void note_brownout();
 
     flash_erase_status erase_status() const;

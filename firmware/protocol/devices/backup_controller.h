@@ -17,8 +17,8 @@ enum pic_register : u8 {
     PIC_TEMPERATURE = 6,
     PIC_VERSION = 14,
     PIC_IMAGE_ID = 15,
-    PIC_BACKUP_COUNT = 16,  // the three counts have two registers each, the high byte first
-    PIC_FAILURE_COUNT = 18,
+    PIC_BACKUP_COUNT = 16,    // the three counts have two registers each, the high byte first
+    PIC_FAILURE_COUNT = 18,   // of backups, and of restores too
     PIC_CHARGER_STATUS = 19,  // during a charge error
     PIC_BROWNOUT_COUNT = 20,
     PIC_TEMPERATURE_HISTORY = 24,

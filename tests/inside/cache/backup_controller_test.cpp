@@ -236,7 +236,8 @@ TEST(RemovableFlash, APartFromAnotherModuleIsJudgedByItsOwnRecord)
 {
     with_module([](rig &r, machine::cache_module &module) {
         info.summary.data_preservation_type = PRESERVATION_FLASH_CARD;
-        for (const flash_restore_status restore : {RESTORE_SUCCESS, RESTORE_BAD_BLOCKS, RESTORE_TIMEOUT}) {
+        for (const flash_restore_status restore :
+             {RESTORE_SUCCESS, RESTORE_BAD_BLOCKS, RESTORE_TIMEOUT, RESTORE_ECC_ERROR}) {
             module.backup().misbehave({.restore = restore, .flash_is_foreign = true});
             gb_set_preservation(true);
             module.backup().power_on();

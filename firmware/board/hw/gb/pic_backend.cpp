@@ -134,6 +134,13 @@ hal_status HAL_API_Batt_GetStatus(u32 type, backup_status *record)
     return result;
 }
 
+// It takes the microcontroller a moment, in which a poll would find that it should be idle and is not.
+bool gb_pic_clear_preserve_bits()
+{
+    const pic_dialogue dialogue;
+    return gb_pic_clear_fcd_brn_bdtf_bits();
+}
+
 // ---- Taking errors back
 
 void gb_pic_recheck_hardware()
@@ -302,7 +309,7 @@ void gb_pic_api_init(backup_api *api)
             .validate_firmware = gb_pic_validate_flash_fw,
             .program_firmware = gb_pic_program_pic,
             .clear_register_bit = gb_pic_clear_reg_bit,
-            .clear_preserve_bits = gb_pic_clear_fcd_brn_bdtf_bits,
+            .clear_preserve_bits = gb_pic_clear_preserve_bits,
             .erase_and_enable_preservation = gb_pic_flash_memory_erase_and_enable_preservation,
             .verify_loaded_image = gb_pic_verify_pic_loaded_image,
             .set_brownout_bit = gb_pic_set_brn_bit,

@@ -33,14 +33,19 @@ void note_failed_restore(const fbwc_flash_status &flash)
     gb_pic_if_flash_not_present_set_flag();
 
     // Left set, the bit would have the next loss of power back the damaged memory up. The alert is all we can do then.
-    (void)gb_pic_clear_reg_bit(PIC_STATUS_1, PIC_RESTORED);
+    (void)gb_pic_clear_fcd_brn_bdtf_bits();
+}
+
+const char *describe_end_of_restore(const fbwc_flash_status &flash)
+{
+    return flash.restore_time == RESTORE_TIMED_OUT ? "Timeout" : "Ended with an error";
 }
 
 // The module preserves whatever it has, also what a failed transfer has left in the memory.
 void note_preserved_memory(pic_event event)
 {
     if (pic.backup_error)
-        return (void)gb_pic_clear_reg_bit(PIC_STATUS_1, PIC_RESTORED);
+        return (void)gb_pic_clear_fcd_brn_bdtf_bits();
 
     pic.event = event;
     pic.erase = pic_erase::needed;
@@ -75,8 +80,8 @@ void gb_pic_check_blackout_using_hal_api_status()
         sob_alert("  FAILED: FBWC -- Using HAL API - Restore Fail: Restore Time at 0x0 and restore_status not zero.\n");
         sob_alert("      FBWC - The restore operation started but was aborted.\n");
         note_failed_restore(flash);
-    } else if (flash.restore_time == RESTORE_TIMED_OUT) {
-        sob_alert("  FAILED: FBWC -- Using HAL API - Restore Fail: Timeout\n");
+    } else {
+        sob_alert("  FAILED: FBWC -- Using HAL API - Restore Fail: %s\n", describe_end_of_restore(flash));
         note_failed_restore(flash);
     }
 }
@@ -113,12 +118,8 @@ void examine_restore(const fbwc_flash_status &flash)
                   flash.restore_status != RESTORE_SUCCESS ? "started but was aborted" : "did not start");
         return note_failed_restore(flash);
     }
-    if (flash.restore_time == RESTORE_TIMED_OUT) {
-        sob_alert("  FAILED: FBWC -- Restore Fail: Timeout\n");
-        return note_failed_restore(flash);
-    }
     if (restore_has_failed(flash)) {
-        sob_alert("  FAILED: FBWC -- Restore Fail: Ended with an error\n");
+        sob_alert("  FAILED: FBWC -- Restore Fail: %s\n", describe_end_of_restore(flash));
         return note_failed_restore(flash);
     }
 
