@@ -14,9 +14,7 @@
 #include "firmware/bkgnd/expand/memory_repair.h"
 #include "firmware/bkgnd/expand/readiness.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
-#include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/cache/cache_memory.h"
-#include "firmware/cache/status/preservation.h"
 #include "firmware/cache/tables.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/drive/drive_cache.h"
@@ -377,8 +375,6 @@ bool expand()
         return try_to_start();
 
     const unsigned unit = xp.unit;
-    if (fbwcflsh_brnout_restore)
-        preserve_beyond_restore();
     if (waits_for_its_drives(unit))
         return false;
     IoPathVars.background_unit = unit;  // a rebuild may have run while the move waited

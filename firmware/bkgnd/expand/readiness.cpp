@@ -57,7 +57,8 @@ expand_disable_bits obstacles()
         return EXPAND_NO_BACKUP_POWER;
 
     // A host that does without backup power for its own writes hasn't offered the whole volume.
-    const bool backed = good_battery_count >= min_good_battery_count && !gb_erase_started();
+    const bool erase_is_due = gb_erase_started() || (gb_erase_needed() && !IoPathVars.expand_running);
+    const bool backed = good_battery_count >= min_good_battery_count && !erase_is_due;
     return code | bit_if(battery_count != 0 && !backed, EXPAND_NOT_CHARGED);
 }
 

@@ -91,11 +91,12 @@ reason source_reason()
     return {};
 }
 
+// During an erase nothing can be backed up, so one that is needed waits for the end of an expansion.
 reason passing_reason()
 {
     if (gb_erase_started())
         return DISABLE_FLASH_ERASING;
-    if (gb_erase_needed() || cache.trying_to_config)
+    if ((gb_erase_needed() && !cache.bkgnd_using_cache_ram) || cache.trying_to_config)
         return DISABLE_BUSY;
     if (cache.bkgnd_using_cache_ram)
         return DISABLE_EXPANDING;

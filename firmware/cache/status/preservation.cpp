@@ -122,16 +122,6 @@ void clear_restore_brownout()
         gb_erase_flash_and_enable_preservation();
 }
 
-// `batteries_enabled` is set already, although the pin is off: so far it is the restore that keeps the memory.
-void preserve_beyond_restore()
-{
-    interrupts_off lock;
-    (void)arm_cache_signature();  // an error in the memory is noted by the routine itself
-    gb_set_preservation(true);
-    batteries_enabled = true;
-    clear_restore_brownout();
-}
-
 void finish_deferred_restore()
 {
     if (restore_end_deferred.exchange(false) && !batteries_enabled)

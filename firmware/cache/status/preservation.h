@@ -17,9 +17,6 @@ void turn_batteries_off_if_cache_empty();
 
 // Has the module forget the data that it has restored, and erase its flash. It gives the global lock up.
 void clear_restore_brownout();
-
-// The same for restored memory that stays in use. Backup power goes on first, so that it is never without either.
-void preserve_beyond_restore();
 void finish_deferred_restore();  // the background task
 
 // Only update_battery_status sees the end of it.

@@ -155,6 +155,23 @@ TEST(InterruptedMove, GoesOnAfterAnUnloadAndAfterACutInAnotherVolumesChange)
     r.check_every_block();
 }
 
+// While the module erases its flash it can back nothing up.
+TEST(InterruptedMove, OutlastsACutDuringTheEraseThatTheRestoreCallsFor)
+{
+    constexpr std::string_view ERASING = "Flash memory erase has started";
+    moving_rig r(1, 4);
+    r.add_volume({.drives = {0, 1}});
+    cut_in_a_write_of_the_move(r, {.drives = drives{0, 1, 2}, .blocks = 2 * moving_rig::DATA_BLOCKS}, 3);
+    r.boot();
+    ASSERT_EQ(host::find_volume(0)->state, VOL_EXPANDING);
+    for (int i = 0; i < 10000 && !r.logged(ERASING); i++)
+        msleep(20);
+    ASSERT_TRUE(r.logged(ERASING));
+    r.boot();
+    r.finish_moves();
+    r.check_every_block();
+}
+
 TEST(InterruptedMove, WaitsForForgottenDisks)
 {
     moving_rig r(1, 4);
