@@ -164,16 +164,7 @@ void ahci_adapter::plug(unsigned port, sata_device &device)
 
 sata_device *ahci_adapter::pull(unsigned port)
 {
-    guard locked(*this);
-    sata_device *device = ports_.at(port).device();
-    if (!device)
-        return nullptr;
-    ports_[port].attach(nullptr);
-    locked.unlock();
-
-    ports_[port].drain();
-    device->lose_power();
-    return device;
+    return ports_.at(port).lose_power(true);
 }
 
 sata_device *ahci_adapter::device(unsigned port)
@@ -191,7 +182,7 @@ void ahci_adapter::lose_power()
     locked.unlock();
 
     for (ahci_port &port : ports_)
-        port.lose_power();
+        port.lose_power(false);
 }
 
 void ahci_adapter::power_on()

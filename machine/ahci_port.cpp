@@ -491,24 +491,32 @@ void ahci_port::drain()
     std::lock_guard guard(transfer_lock_);
 }
 
-void ahci_port::lose_power()
+sata_device *ahci_port::lose_power(bool pulled)
 {
     std::lock_guard transfer(transfer_lock_);
     std::unique_lock guard(adapter_.lock_);
     sata_device *device = device_;
     const std::vector<job> taken = jobs_;
-    abandon_commands();
+    if (pulled)
+        attach(nullptr);
+    else
+        abandon_commands();
     guard.unlock();
     if (!device)
-        return;
+        return nullptr;
 
-    // Any write that the disk had taken may be under way.
+    // Any write that the disk had taken may be under way, and in one of them it is in the midst of a sector.
+    bool spoils_a_sector = is_simulated() && random_below(2);
     for (const job &it : taken) {
         memory_.clear();
-        if (it.command.is_write() && !device->is_silent() && random_below(2) && gather_memory(it))
-            write_in_part(it.command, *device);
+        if (!it.command.is_write() || device->is_silent() || random_below(2) || !gather_memory(it))
+            continue;
+        write_in_part(it.command, *device);
+        if (std::exchange(spoils_a_sector, false))
+            device->spoil_sector(it.command.lba + random_below(it.command.blocks()));
     }
     device->lose_power();
+    return device;
 }
 
 // Nothing orders the blocks of one command: a solid-state disk spreads them over its chips.
@@ -798,8 +806,14 @@ void ahci_port::run(job &next, sata_device &device, u64 generation)
 {
     if (!std::exchange(next.fault_known, true)) {
         next.trouble = device.fault_for(next.command);
-        if (next.trouble.delay_ns) {
-            next.due_ns = clock_ns() + next.trouble.delay_ns;
+        u64 delay_ns = next.trouble.delay_ns;
+        if (may_take_two_turns(next) && !device.is_silent()) {
+            if (!begin_write(next, device, generation))
+                return;
+            delay_ns += random_below(SERVICE_SPREAD_NS);
+        }
+        if (delay_ns) {
+            next.due_ns = clock_ns() + delay_ns;
             std::lock_guard guard(adapter_.lock_);
             if (generation == generation_)
                 jobs_.push_back(std::move(next));
@@ -816,6 +830,25 @@ void ahci_port::run(job &next, sata_device &device, u64 generation)
     ahci_adapter::guard guard(adapter_);
     if (generation == generation_)
         finish(done);
+}
+
+bool ahci_port::may_take_two_turns(const job &next) const
+{
+    constexpr u64 ODDS = 8;
+    return is_simulated() && next.command.is_write() && next.trouble.kind == fault::none &&
+           next.trouble.only_blocks >= next.command.blocks() && random_below(ODDS) == 0;
+}
+
+// A write takes its time, and whatever ends it early leaves any part of it on the medium. False when the command has
+// been abandoned, or has halted the port.
+bool ahci_port::begin_write(const job &next, sata_device &device, u64 generation)
+{
+    std::vector<ata_order> orders;
+    std::lock_guard transfer(transfer_lock_);
+    if (!gather_orders({&next, 1}, generation, orders))
+        return false;
+    write_in_part(next.command, device);
+    return true;
 }
 
 // Needs the adapter's lock held.

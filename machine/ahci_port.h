@@ -38,9 +38,10 @@ public:
     bool wants_interrupt() const { return interrupt_status() & registers_.interrupt_enable; }
     sata_device *device() const { return device_; }
 
-    // These must not have it. The first returns when no abandoned command reaches memory any more.
+    // These must not have it. The first returns when no abandoned command reaches memory any more, the second what has
+    // lost its power.
     void drain();
-    void lose_power();
+    sata_device *lose_power(bool pulled);
 
 private:
     struct port_registers {
@@ -109,6 +110,8 @@ private:
     bool gather_orders(std::span<const job> jobs, u64 generation, std::vector<ata_order> &orders);
     void finish(const finished_job &done);
     void run(job &next, sata_device &device, u64 generation);
+    bool may_take_two_turns(const job &next) const;
+    bool begin_write(const job &next, sata_device &device, u64 generation);
     bool carry_out(const job &next, sata_device &device, u64 generation, ata_result &result);
     void write_in_part(const ata_command &command, sata_device &device);
     ata_result go_wrong(const job &next, sata_device &device);

@@ -251,6 +251,14 @@ void disk::reset()
     write_cache_ = traits_.write_cache_at_power_on;
 }
 
+// With it goes all else that lies in the same physical sector.
+void disk::spoil_sector(u64 block)
+{
+    const u64 unit = u64{1} << traits_.physical_sector_exponent;
+    if (block < blocks())
+        damage(block / unit * unit, unit);
+}
+
 void disk::lose_power()
 {
     reset();
@@ -384,7 +392,9 @@ ata_result disk::verify(const ata_command &command) const
     if (!in_range(command))
         return ata_result::failure(ata::IDNF, std::max(command.lba, blocks()));
     const std::optional<u64> bad = first_damaged(command.lba, command.blocks());
-    return bad ? ata_result::failure(ata::UNC, *bad) : ata_result{};
+    if (!bad)
+        return {};
+    return ata_result::failure(ata::UNC, traits_.blames_right_block ? *bad : command.lba + command.blocks());
 }
 
 ata_result disk::read(const ata_command &command, dma_list memory)
@@ -527,6 +537,7 @@ ata_result disk::activate_microcode()
 {
     constexpr u16 APPLIED = 2;
     traits_.firmware_revision = download_.revision();
+    write_cache_ = traits_.write_cache_at_power_on;
     image_.set_note(REVISION_NOTE, traits_.firmware_revision);
     download_.discard();
     return {.count = APPLIED};

@@ -20,6 +20,7 @@ struct disk_traits {
     unsigned queue_depth = 32;
     bool has_read_log_dma = true;
     bool write_cache_at_power_on = true;
+    bool blames_right_block = true;      // or an error names the block behind the command's last
     bool settings_outlast_reset = true;  // or a COMRESET takes the write cache back to its state at power-on
 
     // Whether a loss of power takes unflushed writes with it. That costs a copy of all that they overwrite.
@@ -57,6 +58,7 @@ public:
     bool answers_at_once(const ata_command &command, bool alone) const override;
     bool sync() override;
     void reset() override;
+    void spoil_sector(u64 block) override;
     void lose_power() override;
 
 private:

@@ -143,6 +143,8 @@ public:
     // Makes all that has been written last. False when the storage can't.
     virtual bool sync() { return true; }
 
+    // A loss of power has met it while it was writing this block.
+    virtual void spoil_sector(u64 /* block */) {}
     virtual void lose_power() {}
 
     virtual void reset();

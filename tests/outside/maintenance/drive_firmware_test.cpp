@@ -158,6 +158,7 @@ TEST(DriveFirmware, TheNextStartFlashesTheDisksButNeverTwoOfARedundantVolumeAtOn
         EXPECT_EQ(summary(), 100u << 24 | PACKAGES_TOGETHER | PACKAGE_COMPLETED);
         for (unsigned drive = 0; drive < 6; drive++) {
             EXPECT_EQ(revision_of(drive), "TV02");
+            EXPECT_FALSE(r.disk(drive).write_cache_enabled()) << "new microcode has it on";
             r.disk(drive).on_command(nullptr);
         }
         EXPECT_TRUE(mirror.is_whole() && beside_it.is_whole() && parity.is_whole());
