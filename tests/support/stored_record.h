@@ -10,7 +10,7 @@ struct stored_record {
     static constexpr u64 FIRST_COPY = 2048;  // in blocks of the reserved area
     static constexpr u64 SECOND_COPY = 2724;
     static constexpr u64 OLD_PLACE = 207;
-    static constexpr u64 BLOCKS = 676;
+    static constexpr u64 BLOCKS = 320;  // the rest of its place is never written
 
     static constexpr size_t DRIVE_ID = 0;
     static constexpr size_t CRC = 4;

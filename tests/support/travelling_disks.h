@@ -27,7 +27,8 @@ public:
         constexpr u64 DATA_BLOCKS = 1024;
         while (disks_.size() <= size_t(name - 'a'))
             disks_.emplace_back(machine::disk_image::in_memory(DATA_BLOCKS + RESERVED_BLOCKS,
-                                                               "DISK-" + std::string(1, char('a' + disks_.size()))));
+                                                               "DISK-" + std::string(1, char('a' + disks_.size()))),
+                                machine::disk_traits{.physical_sector_exponent = u8(seed_ % 2 * 3)});
         return disks_[name - 'a'];
     }
 

@@ -155,11 +155,14 @@ bool read_last_save(unsigned drive, logical_request *lreq, void *buffer, drive_s
     static_assert(END - FIRST <= HOT_PLUG_BUFFER_SECTORS);
 
     const u8 *blocks = static_cast<u8 *>(buffer);
-    const auto read = [&](u32 first, u32 count) {
-        const request_status status = metadata_read_wait(drive, METADATA_RIS + first, count * BLOCK_BYTES, buffer,
-                                                         get_physical_from_logical(lreq), lreq);
+    const auto read_from = [&](u32 copy, u32 first, u32 count) {
+        const request_status status =
+            metadata_read_wait(drive, copy + first, count * BLOCK_BYTES, buffer, get_physical_from_logical(lreq), lreq);
         finished_with_physical(lreq);
         return status_succeeded(status);
+    };
+    const auto read = [&](u32 first, u32 count) {
+        return read_from(METADATA_RIS, first, count) || read_from(METADATA_RIS_SECOND_COPY, first, count);
     };
     const auto at = [&](size_t offset) { return blocks + offset - FIRST * BLOCK_BYTES; };
 

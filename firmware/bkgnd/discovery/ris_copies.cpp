@@ -52,11 +52,10 @@ bool good_members_fit(const ris *copy, unsigned drive)
 // Leaves the stored form in the buffer.
 ris_verdict read_copy(unsigned drive, u32 block, const sector_buffer &buffer, ris *copy)
 {
-    const u32 count = block == METADATA_OLD_RIS ? OLD_RIS_BLOCKS : RIS_BLOCKS;
-    if (!read_blocks(drive, block, count, buffer))
+    const u32 bytes = block == METADATA_OLD_RIS ? OLD_RIS_BLOCKS * BLOCK_BYTES : RIS_STORED_BYTES;
+    if (!read_blocks(drive, block, bytes / BLOCK_BYTES, buffer))
         return RIS_DAMAGED;
 
-    const u32 bytes = count * BLOCK_BYTES;
     memcpy(static_cast<void *>(copy), buffer, bytes);
     memset(reinterpret_cast<u8 *>(copy) + bytes, 0, sizeof *copy - bytes);
 

@@ -4,6 +4,11 @@
 
 namespace tarvo {
 
+// The rest of a copy holds nothing, and is neither read nor written: where physical blocks are large, the end of the
+// first copy shares one with the start of the second, and a loss of power may cost a drive the one that it is writing.
+constexpr u32 RIS_STORED_BYTES = offsetof(ris, unused);
+static_assert(RIS_STORED_BYTES % BLOCK_BYTES == 0);
+
 // Sets the image's unit counts, `version` and `valid_length` to what it holds. `at_least` covers what isn't in the
 // image.
 void set_ris_version_and_length(ris *image, u16 at_least);

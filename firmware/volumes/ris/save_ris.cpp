@@ -103,7 +103,7 @@ void send_record(unsigned drive, logical_request *lreq)
     constexpr u32 ID_BYTES = sizeof *drive_id_buf;
     u8 *body = reinterpret_cast<u8 *>(save_ris_buffer) + ID_BYTES;
     // Not waited for, as in `send_without_data`.
-    (void)metadata_write_no_wait(drive, Block, ID_BYTES, &drive_id_buf[drive], sizeof(ris) - ID_BYTES, body,
+    (void)metadata_write_no_wait(drive, Block, ID_BYTES, &drive_id_buf[drive], RIS_STORED_BYTES - ID_BYTES, body,
                                  ris_req[drive], lreq, Copies);
 }
 
@@ -316,8 +316,8 @@ void look_up_copies(u32 drives)
     for (unsigned drive : bits_in(drives)) {
         const bool first_is_whole =
             drive_params[drive].disk_has_RIS_present &&
-            status_succeeded(metadata_read_wait(drive, METADATA_RIS, RIS_BLOCKS * BLOCK_BYTES, save_ris_buffer,
-                                                ris_request, get_thread_logical())) &&
+            status_succeeded(metadata_read_wait(drive, METADATA_RIS, RIS_STORED_BYTES, save_ris_buffer, ris_request,
+                                                get_thread_logical())) &&
             is_whole(save_ris_buffer);
         drives_with_one_copy.set(drive, first_is_whole);
         drives_with_unread_copies.remove(drive);
@@ -504,8 +504,8 @@ void revise_stored_copies()
     const sector_buffer buffer = XRRAM_buffer(RIS_BLOCKS);
     auto &copy = buffer.as<ris>();
     for (unsigned drive : bits_in(drives_where(keeps_copy)))
-        if (status_succeeded(metadata_read_wait(drive, METADATA_RIS, RIS_BLOCKS * BLOCK_BYTES, buffer, ris_request,
-                                                get_thread_logical())) &&
+        if (status_succeeded(
+                metadata_read_wait(drive, METADATA_RIS, RIS_STORED_BYTES, buffer, ris_request, get_thread_logical())) &&
             ris_valid(&copy, drive) == RIS_VALID && take_over_erase_words(copy.disk))
             repeat_save_for_drive(&copy, drive, copy.header.drive_id);
 }

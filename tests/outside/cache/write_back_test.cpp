@@ -238,6 +238,25 @@ protected:
         host::flush_cache();
     }
 
+    void write_elsewhere()
+    {
+        stored_record record(r.disk(0));
+        record.set(stored_record::SAVE_COUNT, record.get(stored_record::SAVE_COUNT, 4) + 1, 4);
+        record.seal();
+        record.write_both_copies(r.disk(0));
+        volume.data = random_blocks(384, 9);
+        r.disk(0).poke(0, volume.data);
+    }
+
+    void expect_data_from_elsewhere()
+    {
+        bring_volume_back();
+        EXPECT_TRUE(volume.is_whole());
+        EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), volume.data));
+        EXPECT_TRUE(host::status_of(host::sense_cache()).has(CACHE_STATUS_OBSOLETE_DATA_DISCARDED));
+        EXPECT_TRUE(well.is_whole());
+    }
+
     rig r{{.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE}};
     filled_volume volume{{.drives = {0}}};
     filled_volume well{{.drives = {1}}};
@@ -279,18 +298,16 @@ TEST_F(StuckLines, OutlastAChangeOfTheOtherVolumesWhicheverDisksAreThereNext)
 
 TEST_F(StuckLines, AreNotWrittenOverWhatTheDiskHasGotElsewhere)
 {
-    stored_record record(r.disk(0));
-    record.set(stored_record::SAVE_COUNT, record.get(stored_record::SAVE_COUNT, 4) + 1, 4);
-    record.seal();
-    record.write_both_copies(r.disk(0));
-    volume.data = random_blocks(384, 9);
-    r.disk(0).poke(0, volume.data);
+    write_elsewhere();
+    expect_data_from_elsewhere();
+}
 
-    bring_volume_back();
-    EXPECT_TRUE(volume.is_whole());
-    EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), volume.data));
-    EXPECT_TRUE(host::status_of(host::sense_cache()).has(CACHE_STATUS_OBSOLETE_DATA_DISCARDED));
-    EXPECT_TRUE(well.is_whole());
+TEST_F(StuckLines, AreNotWrittenOverItEitherWhenThePowerHasCutASaveThere)
+{
+    write_elsewhere();
+    const u64 of_save_count = stored_record::SAVE_COUNT / machine::SECTOR_BYTES;
+    r.disk(0).damage(r.disk(0).blocks() - RESERVED_BLOCKS + stored_record::FIRST_COPY + of_save_count);
+    expect_data_from_elsewhere();
 }
 
 TEST_F(StuckLines, AreNotDroppedWhereTheirDiskWouldNotHearOfIt)

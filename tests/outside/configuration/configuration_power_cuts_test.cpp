@@ -9,7 +9,8 @@ using enum host::raid_level;
 
 constexpr unsigned DISKS = 6;
 constexpr u32 TORN_IN_FIRST_COPY = 20;
-constexpr u32 TORN_IN_SECOND_COPY = stored_record::BLOCKS + 20;
+constexpr u32 BETWEEN_COPIES = stored_record::SECOND_COPY - stored_record::FIRST_COPY;
+constexpr u32 TORN_IN_SECOND_COPY = BETWEEN_COPIES + TORN_IN_FIRST_COPY;
 
 // Cuts the power at one moment. Each write of the record has four: before it, in its first copy, in its second, and
 // after it. The NVRAM's write has three.
@@ -20,7 +21,7 @@ public:
         for (unsigned number = 0; number < DISKS; number++) {
             const u64 record_block = r.disk(number).blocks() - RESERVED_BLOCKS + stored_record::FIRST_COPY;
             r.disk(number).on_command([this, record_block](const machine::ata_command &command) {
-                const bool of_record = command.is_write() && command.touches(record_block, 2 * stored_record::BLOCKS);
+                const bool of_record = command.is_write() && command.touches(record_block, 2 * BETWEEN_COPIES);
                 return of_record ? at_write(command.blocks()) : machine::fault{};
             });
         }
@@ -163,6 +164,30 @@ TEST(PowerCutDuringASave, LeavesTheOnlyDiskItsRecord)
         r.restart();
         ASSERT_TRUE(volume.is_whole());
     }
+}
+
+// Where physical sectors are large, one of them lies in the places of both copies.
+TEST(PowerCutDuringASave, CostsARecordNoMoreThanTheCopyThatIsBeingWritten)
+{
+    rig r({.disks = 1, .data_blocks = 1024, .traits = {.physical_sector_exponent = 3}});
+    const filled_volume volume({.drives = {0}});
+    machine::disk &disk = r.disk(0);
+    for (const u64 copy : {stored_record::FIRST_COPY, stored_record::SECOND_COPY})
+        for (const bool at_end : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "copy at " << copy << ", at its " << (at_end ? "end" : "start"));
+            disk.on_command([&](const machine::ata_command &command) {
+                if (!command.is_write() || command.lba != disk.blocks() - RESERVED_BLOCKS + copy)
+                    return machine::fault{};
+                return machine::fault{.only_blocks = TORN_IN_FIRST_COPY, .after = [&] {
+                                          disk.spoil_sector(command.lba + (at_end ? command.blocks() - 1 : 0));
+                                          r.cut_power();
+                                      }};
+            });
+            ASSERT_TRUE(r.run_until_power_cut(label));
+            disk.on_command({});
+            r.restart();
+            ASSERT_TRUE(volume.is_whole());
+        }
 }
 
 // A blank member beside a missing one looks like the wrong drive pulled, for which every volume would be held back.
