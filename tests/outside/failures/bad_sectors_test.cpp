@@ -185,6 +185,42 @@ TEST_P(BadSectors, TakeTheirWholePhysicalBlockWithThemOnADiskWithLargeOnes)
     EXPECT_TRUE(v.reads_back());
 }
 
+// Such a disk has to read what lies beside the write.
+TEST(BadSectorsWithoutRedundancy, FailAWriteOfPartOfAnUnreadablePhysicalBlockButNeverTheDisk)
+{
+    for (const layout &shape : {RAID0, RAID1, TRIPLE_MIRROR, RAID5}) {
+        SCOPED_TRACE(shape.name);
+        guarded_volume v(shape, {.traits = {.physical_sector_exponent = 3}});
+        const auto place = v.places_of(203).at(0);
+        const u64 first = place.block / 8 * 8, end = first + 8;
+        machine::disk &disk = v.in_bay(place.bay);
+        disk.damage(first, 8);
+        disk.on_command([&disk, first, end](const ata_command &command) {
+            const bool in_part =
+                command.touches(first, 8) && (command.lba > first || command.lba + command.blocks() < end);
+            return fault{command.is_write() && in_part && disk.is_damaged(first, 8) ? fault::unreadable : fault::none};
+        });
+
+        const bool redundant = shape.level != host::raid_level::raid0;
+        EXPECT_EQ(bool(v.write(203)), redundant);
+        EXPECT_EQ(v.info().state, VOL_OK);
+        EXPECT_EQ(disk.is_damaged(first, 8), !redundant);
+        EXPECT_TRUE(v.write(200, 8));
+        EXPECT_TRUE(v.reads_back());
+    }
+}
+
+// The address in a disk's error may be that of a block which only its read-ahead has met.
+TEST_P(BadSectors, AreRepairedThoughTheDiskBlamesABlockThatItWasNotAskedFor)
+{
+    guarded_volume v(GetParam(), {.traits = {.blames_right_block = false}});
+    const ambush bad(v, 200, 1);
+    EXPECT_TRUE(v.reads_back(194, 9));
+    ASSERT_TRUE(bad.victim);
+    EXPECT_TRUE(v.reads_back());
+    EXPECT_EQ(v.info().state, VOL_OK);
+}
+
 TEST(BadSectorRepair, IsFinishedAtTheNextStartWhereverThePowerFails)
 {
     for (const layout &shape : {RAID1, RAID5}) {

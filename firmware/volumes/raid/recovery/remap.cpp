@@ -236,8 +236,30 @@ remap_result postpone(const remap &job)
     return status_failed(restore_reassigned_sectors(job.drive)) ? REMAP_FAILED : REMAP_POSTPONED;
 }
 
+// A drive with large physical blocks may refuse a write of a part of one that it can't read. So it gets the whole block
+// before the write comes again. False when nobody has what lies beside the write.
+bool restore_rest_of_physical_blocks(remap &job)
+{
+    const u64 count = u64{1} << drive_params[job.drive].physical_block_size_shift_factor;
+    for (const u64 end : {job.first, job.last}) {
+        const u64 start = end - end % count;
+        const bool begins_before = start < job.first;
+        if (!begins_before && start + count - 1 <= job.last)
+            continue;
+        if (read_block(job.drive, begins_before ? start : start + count - 1))
+            continue;
+        if (!regenerate_physical_block(job, end) || status_failed(write_back(job)))
+            return false;
+        job.physical_count = 0;
+    }
+    return true;
+}
+
 remap_result carry_out(remap &job)
 {
+    if (!job.has_data && !has_scsi_command_set(job.drive) && !restore_rest_of_physical_blocks(job))
+        return REMAP_DATA_LOST;
+
     // `saved_count` is not 0 here only when `finish_remap` resumes after a restart. The drive may then have reassigned
     // the newest block already, so it is not read again: the copy that was saved is the good one.
     bool saved = journal().saved_count != 0;
