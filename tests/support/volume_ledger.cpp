@@ -173,6 +173,30 @@ void volume_ledger::note_power_cut(circumstances cut)
     }
 }
 
+// A row that was cut may have lost its parity, and with it the data of a member that is missing.
+bool volume_ledger::may_be_unreadable(u64 block)
+{
+    if (is_being_moved() || volume.level != raid_level::raid5)
+        return is_being_moved() || blocks_[block].torn;
+    const u64 row = block / (u64{volume.strip_blocks} * data_strips_of(volume));
+    return std::ranges::any_of(row_of(volume, row), &block_state::torn);
+}
+
+void volume_ledger::write_cut_blocks_again()
+{
+    bytes data(volume.blocks * SECTOR_BYTES);
+    const bool all_readable = bool(host::read_blocks(volume.unit, 0, data));
+    const auto is_readable = [&](u64 block) {
+        return all_readable || host::read_blocks(volume.unit, block, std::span(data).first(SECTOR_BYTES));
+    };
+    for (u64 block = 0; block < volume.blocks; block++) {
+        if (!blocks_[block].torn && is_readable(block))
+            continue;
+        EXPECT_TRUE(may_be_unreadable(block)) << "block " << block << " of U" << volume.unit;
+        write(block, 1);
+    }
+}
+
 void volume_ledger::note_cache_drained()
 {
     for (block_state &state : blocks_)

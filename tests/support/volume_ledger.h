@@ -41,6 +41,10 @@ public:
 
     // With no thread running.
     void note_power_cut(circumstances cut);
+
+    // When the power has met a disk in the midst of a sector, that is unreadable, and nobody else may have it. So the
+    // host writes again what was cut, as a file system would.
+    void write_cut_blocks_again();
     void note_cache_drained();
 
     // With no thread running. A volume that is being moved into another layout has both until it is described again.
@@ -78,6 +82,7 @@ private:
     bytes contents(u64 block, u32 version) const;
     void check(u64 block, std::span<const u8> data, const block_state &state) const;
     std::vector<const host::volume_info *> layouts_on(unsigned drive) const;
+    bool may_be_unreadable(u64 block);
     std::span<block_state> row_of(const host::volume_info &layout, u64 row);
     void excuse_if_torn(std::span<block_state> row, bool for_good = false);
 

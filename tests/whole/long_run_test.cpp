@@ -610,9 +610,18 @@ private:
                     ledger.note_member_lost(group.weak_drive);
                 for (const u64 block : group.bad_blocks)
                     ledger.note_block_lost(group.weak_drive, block);
+                if (has_unreadable_sector(group))
+                    ledger.write_cut_blocks_again();
             }
             read_all(group);
         }
+    }
+
+    bool has_unreadable_sector(const drive_group &group) const
+    {
+        return std::ranges::any_of(group.drives, [&](unsigned drive) {
+            return disks_[drive]->is_damaged(0, disks_[drive]->blocks() - RESERVED_BLOCKS);
+        });
     }
 
     // One group's mishap is no other's.
