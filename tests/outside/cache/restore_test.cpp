@@ -622,6 +622,7 @@ u64 save_count(machine::disk &disk)
 // The power cuts the first save during `work`: disk 'a' gets the record, and 'b' has yet to.
 void cut_half_way_through_save(travelling_disks &disks, const std::function<void()> &work)
 {
+    const stored_record record_of_b(disks['b']);
     disks['a'].on_command([&](const machine::ata_command &command) {
         const bool has_first_copy = is_save(command) && command.lba == 1024 + stored_record::FIRST_COPY;
         return has_first_copy ? machine::fault{.after = [&] { disks->cut_power(); }} : machine::fault{};
@@ -632,6 +633,7 @@ void cut_half_way_through_save(travelling_disks &disks, const std::function<void
     ASSERT_TRUE(disks->run_until_power_cut(work));
     for (char name : {'a', 'b'})
         disks[name].on_command(nullptr);
+    record_of_b.write_both_copies(disks['b']);  // the power may have gone while it was being written
     ASSERT_LT(save_count(disks['b']), save_count(disks['a']));
 }
 
