@@ -6,6 +6,7 @@
 #include "tests/support/driver_calls.h"
 #include "tests/support/guarded_volume.h"
 #include "tests/support/management_calls.h"
+#include "tests/support/parity_scan.h"
 #include "tests/support/travelling_disks.h"
 
 namespace tarvo::test {
@@ -57,6 +58,10 @@ TEST_P(PowerCut, AtAnyMomentAndAgainDuringTheRestoreLosesNoAnsweredWriteAndLeave
     const bool is_direct = std::string_view(GetParam().name).starts_with("direct");
     guarded_volume volume(GetParam(),
                           {.seed = seed, .alter = is_direct ? make_direct : nullptr, .server = SMALL_MODULE});
+    if (GetParam().has_parity()) {
+        ASSERT_TRUE(parity_gets_initialised(0));
+        volume.set_surface_delay(0);
+    }
     host::set_cache();
 
     unsigned restores_cut = 0;

@@ -389,6 +389,9 @@ TEST_P(Rebuild, LeavesOutUnusedZonesAndStillProtectsWhatIsWrittenToThemMeanwhile
     ASSERT_TRUE(v.reaches_state_with_spare());
     EXPECT_LE(iterations, 4u);
 
+    // No later rebuild may leave it out.
+    v.plug(member, v.new_disk());
+    ASSERT_TRUE(eventually([&] { return v.info().state == VOL_OK && v.info().active_spares.empty(); }));
     v.pull(v.shape.has_parity() ? 2 : (member + v.shape.data_drives) % v.shape.drives);
     EXPECT_TRUE(v.reads_back());
 }

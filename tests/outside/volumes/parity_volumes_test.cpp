@@ -1,6 +1,5 @@
 // RAID 5 against a plain model, with the parity checked on the disks.
-#include "firmware/protocol/bmic/opcodes.h"
-#include "firmware/protocol/bmic/surface_status_reply.h"
+#include "tests/support/parity_scan.h"
 #include "tests/support/volume_model.h"
 
 #include <random>
@@ -20,18 +19,6 @@ host::volume_request raid5(unsigned drives, unsigned strip, u64 blocks, u64 vari
             .blocks = blocks,
             .parity_distribution_mode = u8(variant % 4),
             .parity_shift_factor = u8(variant % 3)};
-}
-
-// From then on small writes build on the old parity.
-bool parity_gets_initialised(unsigned unit)
-{
-    const surface_delay_request at_once{.delay = 1, .scan_limit = 0};
-    EXPECT_TRUE(
-        ok(host::bmic_write(BMIC_SET_SURFACE_DELAY, {reinterpret_cast<const u8 *>(&at_once), sizeof(at_once)})));
-    return eventually([=] {
-        const host::reply reply = host::bmic_read(BMIC_SENSE_SURFACE, sizeof(surface_status_reply));
-        return reply.as<surface_status_reply>().status[unit] & SURFACE_INIT_COMPLETE.bits;
-    });
 }
 
 class ParityVolume : public testing::TestWithParam<unsigned> {};
