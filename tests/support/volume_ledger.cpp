@@ -3,6 +3,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "firmware/protocol/devices/scsi.h"
 #include "tests/support/volume_model.h"
 
 namespace tarvo::test {
@@ -16,6 +17,15 @@ struct stamp {
     u32 version;
     u64 block;
 };
+
+host::outcome write_with_fua(unsigned unit, u64 block, std::span<const u8> data)
+{
+    constexpr u8 FUA = 0x08;
+    host::command write{{SCSI_WRITE_10, FUA, 0, 0, 0, 0, 0, 0, 0, 0}, 0, {data.begin(), data.end()}};
+    store_be32(&write.cdb[2], u32(block));
+    store_be16(&write.cdb[7], u16(data.size() / SECTOR_BYTES));
+    return host::scsi(unit, write);
+}
 
 // What the disks hold of a volume.
 class member_images {
@@ -78,7 +88,7 @@ bool volume_ledger::claim(u64 block, u64 count)
     return true;
 }
 
-void volume_ledger::write(u64 block, u64 count, const writer &way)
+void volume_ledger::write(u64 block, u64 count, const writer &way, bool to_media)
 {
     if (!claim(block, count))
         return;
@@ -101,10 +111,18 @@ void volume_ledger::write(u64 block, u64 count, const writer &way)
     guard.lock();
     for (u64 i = 0; i < count; i++) {
         block_state &state = blocks_[block + i];
-        if (written && state.excuses == before[i].excuses && !state.doubtful)
+        if (written && state.excuses == before[i].excuses && !state.doubtful) {
             state.oldest = state.newest;
+            if (to_media)
+                state.flushed = state.newest;
+        }
         state.in_use = state.being_written = false;
     }
+}
+
+void volume_ledger::write_to_media(u64 block, u64 count)
+{
+    write(block, count, write_with_fua, true);
 }
 
 void volume_ledger::read(u64 block, u64 count, const reader &way)

@@ -25,7 +25,8 @@ public:
 
     // Any thread. Each does nothing when another thread is using one of the blocks, and fails the test on an error
     // or a wrong byte.
-    void write(u64 block, u64 count, const writer &way = host::write_blocks);
+    void write(u64 block, u64 count, const writer &way = host::write_blocks, bool to_media = false);
+    void write_to_media(u64 block, u64 count);  // with forced unit access
     void read(u64 block, u64 count, const reader &way = host::read_blocks);
     void flush();
 

@@ -17,6 +17,7 @@
 #include "tests/support/carriers.h"
 #include "tests/support/drive_queries.h"
 #include "tests/support/moving_volume.h"
+#include "tests/support/parity_scan.h"
 #include "tests/support/stored_record.h"
 #include "tests/support/window_calls.h"
 #include "tests/whole/errands.h"
@@ -29,8 +30,10 @@ using machine::board;
 
 constexpr size_t MOST_VOLUMES = 10;
 constexpr u64 VOLUMES_PER_DISK = 3;
-constexpr u64 BUSY_BLOCKS = 100;    // at the start of a volume, where half of the commands meet each other
-constexpr u64 LEEWAY_BLOCKS = 256;  // beside each volume, so that a move can go either way
+constexpr u64 BUSY_STRIPS = 6;        // at the start of a volume, where half of the commands begin
+constexpr u64 BUSY_BLOCKS = 16;       // of each, so that they meet in the parity too
+constexpr u64 LONGEST_COMMAND = 256;  // in blocks, that every board takes
+constexpr u64 LEEWAY_BLOCKS = 256;    // beside each volume, so that a move can go either way
 
 struct run_plan {
     scheduler_mode mode;
@@ -73,15 +76,17 @@ public:
         for (unsigned bay = 0; bay < bays_; bay++)
             disks_.push_back(&rig_.disk(bay));
 
-        // Otherwise a line would be clean again before anything could happen to it.
+        // Otherwise a line would be clean again, and a row whole, before anything could happen to it.
         for (machine::disk *disk : disks_)
-            disk->answer_late(has_module_ ? below(NS_PER_MS) : 0);
+            disk->answer_late(has_module_ || one_in(2) ? below(NS_PER_MS) : 0);
     }
 
     void run()
     {
         rig_.server().management().set_controller_slot(controller_identity().pci_slot);
         form_groups();
+        if (one_in(2))
+            scan_at_once();
         host::set_cache({.on = uses_cache_});
         if (drive_caches_on_)
             use_drive_caches();
@@ -112,15 +117,16 @@ private:
                 .server = server};
     }
 
-    // One disk stays without a volume.
+    // One disk stays without a volume, and in some seeds another is every volume's spare.
     void form_groups()
     {
-        std::vector<unsigned> free(bays_ - 1);
+        std::vector<unsigned> free(bays_ - 1 - spares_.size());
         std::iota(free.begin(), free.end(), 0);
         std::ranges::shuffle(free, dice_);
 
         while (!free.empty()) {
-            const size_t count = std::min<size_t>(lends_memory_ ? 3 + below(3) : 1 + below(5), free.size());
+            const size_t usual = lends_memory_ ? 3 + below(3) : 1 + below(5);
+            const size_t count = std::min(groups_.empty() ? 5 : usual, free.size());
             groups_.push_back({{free.end() - count, free.end()}, count > 1 && !one_in(4)});
             free.resize(free.size() - count);
             create_volume(groups_.back());
@@ -160,15 +166,20 @@ private:
             writes ? ledger.write(block, step) : ledger.read(block, step);
     }
 
+    static u64 any_start(const host::volume_info &volume, u64 room, std::mt19937_64 &dice)
+    {
+        if (dice() % 2)
+            return dice() % room;
+        return (dice() % BUSY_STRIPS * volume.strip_blocks + dice() % BUSY_BLOCKS) % room;
+    }
+
     void work(const std::vector<volume_ledger *> &volumes, u64 seed, const std::atomic<bool> &mishap_over)
     {
         std::mt19937_64 dice(seed);
         for (unsigned done = 0; (done < plan_.operations || !mishap_over) && !testing::Test::HasFailure(); done++) {
             volume_ledger &ledger = *volumes[dice() % volumes.size()];
             const u64 count = 1 + dice() % (dice() % 8 ? 24 : 400);
-            const u64 room = ledger.volume.blocks - count + 1;
-            const u64 reach = dice() % 2 ? room : std::min(room, BUSY_BLOCKS);
-            const u64 block = dice() % reach;
+            const u64 block = any_start(ledger.volume, ledger.volume.blocks - count + 1, dice);
             const u64 choice = dice() % 16;
             operations_begun_++;
             if (choice == 0)
@@ -181,12 +192,14 @@ private:
                 stream(ledger, block, 1 + dice() % 40, false);
             else if (choice < 9)
                 ledger.write(block, count);
+            else if (choice == 9)
+                ledger.write_to_media(block, std::min(count, LONGEST_COMMAND));
             else
                 ledger.read(block, count);
 
-            // A mishap may last seconds of the machine's time.
-            if (done >= plan_.operations)
-                msleep(20);
+            // A mishap may last seconds of the machine's time. Single commands would seldom meet in it.
+            if (done >= plan_.operations && done % 8 == 0)
+                msleep(160);
         }
     }
 
@@ -283,6 +296,11 @@ private:
         }
     }
 
+    u32 any_strip() { return 4u << below(8); }
+
+    // Half of them end somewhere in a row.
+    u64 any_size(u64 most_blocks) { return most_blocks - below(2) * below(200); }
+
     u64 offset_in(u64 place) { return place * place_blocks_ + below(3) * LEEWAY_BLOCKS / 2; }
     u64 place_of(const volume_ledger &ledger) const { return ledger.volume.offset / place_blocks_; }
 
@@ -294,11 +312,13 @@ private:
 
         // One that may be moved has room to grow, and fits on fewer drives.
         const layout made = any_layout(group);
-        const unsigned unit = host::create_volume({.level = made.level,
-                                                   .drives = made.drives,
-                                                   .strip_blocks = 16u << below(5),
-                                                   .blocks = made.most_blocks >> (lends_memory_ ? below(3) : 0),
-                                                   .offset = offset_in(place)});
+        const unsigned unit =
+            host::create_volume({.level = made.level,
+                                 .drives = made.drives,
+                                 .strip_blocks = any_strip(),
+                                 .blocks = any_size(made.most_blocks >> (lends_memory_ ? below(3) : 0)),
+                                 .spares = made.level == raid_level::raid0 ? std::vector<unsigned>{} : spares_,
+                                 .offset = offset_in(place)});
         tell("created U" + std::to_string(unit) + " of RAID " + level_name(made.level));
         group.volumes.emplace_back(*host::find_volume(unit), ++volumes_made_);
     }
@@ -316,11 +336,12 @@ private:
         if (ledger.is_being_moved() || next.most_blocks < now.blocks)
             return;
         try {
-            host::change_volume(now.unit, {.level = next.level,
-                                           .drives = next.drives,
-                                           .strip_blocks = 16u << below(5),
-                                           .offset = one_in(3) ? offset_in(place_of(ledger)) : now.offset,
-                                           .blocks = one_in(2) ? next.most_blocks : now.blocks});
+            host::change_volume(now.unit,
+                                {.level = next.level,
+                                 .drives = next.drives,
+                                 .strip_blocks = any_strip(),
+                                 .offset = one_in(3) ? offset_in(place_of(ledger)) : now.offset,
+                                 .blocks = one_in(2) ? std::max(any_size(next.most_blocks), now.blocks) : now.blocks});
             tell("moving U" + std::to_string(now.unit) + " to RAID " + level_name(next.level));
         } catch (const host::configuration_refused &) {
             EXPECT_TRUE(rig_.logged("can't be transformed"));
@@ -397,8 +418,9 @@ private:
     {
         return host::identify_drive(group.weak_drive) &&
                std::ranges::all_of(group.volumes, [=](const volume_ledger &it) {
-                   const volume_state_code state = host::find_volume(it.volume.unit).value().state;
-                   return state == VOL_OK || (may_be_moving && (state == VOL_NEEDS_EXPAND || state == VOL_EXPANDING));
+                   const host::volume_info now = host::find_volume(it.volume.unit).value();
+                   const bool moving = now.state == VOL_NEEDS_EXPAND || now.state == VOL_EXPANDING;
+                   return (now.state == VOL_OK && now.active_spares.empty()) || (may_be_moving && moving);
                });
     }
 
@@ -514,11 +536,12 @@ private:
         std::vector<const errand *> errands(below(3));
         std::ranges::generate(errands, [&] { return &any_errand(dice_); });
 
-        // The group that is hurt gets half of the load.
+        // The group that is hurt gets half of the load, and then one of its volumes half of all.
         std::vector<volume_ledger *> volumes = all_volumes();
         errand_scene scene{rig_, volumes, bays_ - 1, loose_disk_, std::mt19937_64(dice_())};
         for (volume_ledger &ledger : group.volumes)
             volumes.insert(volumes.end(), groups_.size() - 1, &ledger);
+        volumes.insert(volumes.end(), volumes.size(), &*std::next(group.volumes.begin(), below(group.volumes.size())));
 
         const u64 usual_length_ns = plan_.operations * 500 * NS_PER_US;
         const u64 mishap_ns = below(usual_length_ns);
@@ -706,6 +729,8 @@ private:
                          : has_module_ || one_in(2) ? board::eight_port
                                                     : board::lone_ahci6;
     const unsigned bays_ = machine::bays_of(board_);
+    const bool has_spare_ = !lends_memory_ && board_ != board::lone_ahci6 && one_in(2);
+    const std::vector<unsigned> spares_ = std::vector<unsigned>(has_spare_, bays_ - 2);
     const u64 blocks_per_member_ = has_module_ ? 3072 : 1024;  // of one volume
     const u64 place_blocks_ = blocks_per_member_ + LEEWAY_BLOCKS;
     rig rig_;
