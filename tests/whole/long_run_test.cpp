@@ -409,6 +409,9 @@ private:
             group.bad_blocks.clear();
         }
         group.pulled = false;
+
+        // So that the host writes while it is rebuilt.
+        disks_[group.weak_drive]->answer_late(below(20 * NS_PER_MS));
         rig_.plug(group.weak_drive, *disks_[group.weak_drive]);
     }
 
