@@ -21,7 +21,8 @@ struct stored_record {
     static constexpr size_t UNIT_COUNT = 24620;
     static constexpr size_t EXPANSION_COUNT = 25392;
     static constexpr size_t EXPANSION_QUEUE = 25400;
-    static constexpr size_t CFG_BYTES = 976;  // the layout before an expansion lies behind the current one
+    static constexpr size_t ARRIVALS = 26952;  // a checksum comes first
+    static constexpr size_t CFG_BYTES = 976;   // the layout before an expansion lies behind the current one
 
     static constexpr size_t unit(unsigned number) { return 28680 + 2080 * number; }
     static constexpr size_t cfg(unsigned number) { return unit(number) + 128; }

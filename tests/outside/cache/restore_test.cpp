@@ -858,8 +858,10 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughThePowerCutsTheNext
         cut_half_way_through_save(disks, [&] { save_record(mirror.unit); });
         for (char name : {'a', 'b'}) {
             stored_record record(disks[name]);
-            if (saved_once)
+            if (saved_once) {
                 record.set(stored_record::SAVE_COUNT, at_home + (name == 'a' ? 2 : 1), 4);
+                record.set(stored_record::ARRIVALS, 0, 4);  // it didn't know of those either
+            }
             record.seal();
             record.write_both_copies(disks[name]);
         }
