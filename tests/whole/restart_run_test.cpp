@@ -50,8 +50,9 @@ struct modelled_volume {
     disk_set newest;     // its members when it last ran
     disk_set witnesses;  // those that have been there at every start that may have run it since
     disk_set ever;
-    disk_set heard[DISKS]{};   // who served it by the record that each disk got last
-    disk_set displaced = 0;    // by a cut save, which may have given their places to blank disks
+    disk_set heard[DISKS]{};           // who served it by the record that each disk got last
+    disk_set heard_if_saved[DISKS]{};  // the same, if a save that was cut since has reached it
+    disk_set displaced = 0;            // by a cut save, which may have given their places to blank disks
     bool given_away = false;   // a newest member has lost its place to another disk, or its data to another volume
     bool went_down = false;    // under way, so the host has to take it back
     bool looks_older = false;  // than it is: a member was away, and the save on its return was cut
@@ -223,8 +224,10 @@ private:
             return;  // nothing is saved
         in_last_save_ = configured_disks();
         for (modelled_volume &volume : volumes_)
-            for (unsigned disk : bits_in(in_last_save_))
+            for (unsigned disk : bits_in(in_last_save_)) {
                 volume.heard[disk] = volume.newest;
+                volume.heard_if_saved[disk] = 0;
+            }
     }
 
     // They get every save. When a volume is down, its newest members may have lost their places to other disks, and a
@@ -284,8 +287,9 @@ private:
             if (volume.looks_older)
                 return true;
             for (unsigned disk : bits_in(present))
-                if (volume.heard[disk] && !(volume.heard[disk] & volume.newest))
-                    return true;
+                for (const disk_set heard : {volume.heard[disk], volume.heard_if_saved[disk]})
+                    if (heard && !(heard & volume.newest))
+                        return true;
         }
         return false;
     }
@@ -347,6 +351,8 @@ private:
                 for (unsigned disk : bits_in(present))
                     if (const disk_set heard = volume.heard[disk] ? volume.heard[disk] : volume.newest; heard & present)
                         volume.heard[disk] = heard & present;
+                for (unsigned disk : bits_in(present))
+                    volume.heard_if_saved[disk] = volume.newest & present;
             }
             if (present & ~all_newest())
                 volume.displaced |= volume.newest & ~present;
