@@ -122,10 +122,14 @@ TEST(DriveQueues, AFlushWaitsForTheQueuedCommandsBeforeItAndForNoneAfterIt)
                 EXPECT_EQ(flush.ended, ENDED_WELL);
             }
 
+            // The firmware reads blocks of its own now and then.
+            const auto is_ours = [](const ata_command &it) { return it.lba >= 1000 && it.lba < 2000 + AFTER; };
             std::string order, expected;
             for (const ata_command &command : log.commands())
-                if (command.is_queued() || command.opcode == machine::ata::FLUSH_CACHE_EXT)
-                    order += command.is_write() ? 'w' : command.is_read() ? 'r' : 'F';
+                if (command.opcode == machine::ata::FLUSH_CACHE_EXT)
+                    order += 'F';
+                else if (command.is_queued() && is_ours(command))
+                    order += command.is_write() ? 'w' : 'r';
             for (u64 round = 0; round < ROUNDS; round++)
                 expected += std::string(writes_before(round), 'w') + 'F' + std::string(AFTER, 'r');
             EXPECT_EQ(order, expected);

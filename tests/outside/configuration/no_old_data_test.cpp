@@ -242,6 +242,22 @@ TEST(NoOldData, ANewMemberThatOnlyGotACutSaveIsBuiltAgain)
     }
 }
 
+// Only 'd' has got its record. Then 'c' goes on alone.
+TEST(NoOldData, AStartThatWasCutDisputesNothing)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume mirror({.level = host::raid_level::raid1_triple, .drives = {0, 1, 2}, .alter = never_scan});
+    ASSERT_TRUE(cut_after_saves(disks, "abd", 1));
+    ASSERT_FALSE(stored_record(disks['d']).is_blank());
+    disks.start("..c");
+    mirror.refill(2);
+
+    disks.start("abcd");
+    EXPECT_TRUE(reaches_state(0, VOL_OK));
+    EXPECT_TRUE(mirror.is_whole());
+}
+
 TEST(NoOldData, ADiskThatOnlyGotACutSaveTakesNoMembersPlace)
 {
     for (const bool new_signature : {false, true}) {
@@ -419,6 +435,7 @@ TEST(NoOldData, AWriteThatOneDiskMissedIsNotAnsweredUntilThatIsRecorded)
         r.plug(1, r.disk(1));
         r.restart();
         mirror.refill(2);
+        EXPECT_TRUE(reaches_state(0, VOL_OK));
         EXPECT_TRUE(mirror.is_whole());
     }
 }
