@@ -38,6 +38,20 @@ public:
             images_.push_back((disk_of(member)->*peek)(layout.offset, layout.blocks_per_drive));
     }
 
+    // Whether all copies of a block are the same, or the parity beside it fits.
+    bool agree_on(u64 row, u64 in_row) const
+    {
+        const u64 in_strip = in_row % layout_.strip_blocks;
+        if (layout_.level == raid_level::raid5)
+            return agree(row, in_strip, 1);
+        const u64 at = (row * layout_.strip_blocks + in_strip) * SECTOR_BYTES;
+        const size_t first = in_row / layout_.strip_blocks;
+        for (size_t slot = first; slot < images_.size(); slot += data_strips_of(layout_))
+            if (memcmp(&images_[slot][at], &images_[first][at], SECTOR_BYTES) != 0)
+                return false;
+        return true;
+    }
+
     // Whether any one disk could be made from the others, in that part of the row's strips.
     bool agree(u64 row, u64 first, u64 count) const
     {
@@ -90,8 +104,13 @@ bool volume_ledger::claim(u64 block, u64 count)
 
 void volume_ledger::write(u64 block, u64 count, const writer &way, bool to_media)
 {
+    EXPECT_TRUE(ok(try_to_write(block, count, way, to_media))) << "writing U" << volume.unit;
+}
+
+host::outcome volume_ledger::try_to_write(u64 block, u64 count, const writer &way, bool to_media)
+{
     if (!claim(block, count))
-        return;
+        return {};
 
     bytes data(count * SECTOR_BYTES);
     std::unique_lock guard(lock_);
@@ -105,7 +124,6 @@ void volume_ledger::write(u64 block, u64 count, const writer &way, bool to_media
         memcpy(&data[i * SECTOR_BYTES], contents(block + i, before[i].newest + 1).data(), SECTOR_BYTES);
 
     const host::outcome written = way(volume.unit, block, data);
-    EXPECT_TRUE(ok(written)) << "writing U" << volume.unit;
 
     // A block that was excused meanwhile may have been written before the loss.
     guard.lock();
@@ -118,6 +136,7 @@ void volume_ledger::write(u64 block, u64 count, const writer &way, bool to_media
         }
         state.in_use = state.being_written = false;
     }
+    return written;
 }
 
 void volume_ledger::write_to_media(u64 block, u64 count)
@@ -200,8 +219,12 @@ bool volume_ledger::may_be_unreadable(u64 block)
     return std::ranges::any_of(row_of(volume, row), &block_state::torn);
 }
 
+// Where a RAID 5 lacks a member, only the parity keeps what is written to that one. There is none while the block of
+// another member can't be read, and the write is refused until that block has been written.
 void volume_ledger::write_cut_blocks_again()
 {
+    const bool may_refuse = volume.level == raid_level::raid5 && volume.state != VOL_OK;
+    std::vector<u64> refused;
     bytes data(volume.blocks * SECTOR_BYTES);
     const bool all_readable = bool(host::read_blocks(volume.unit, 0, data));
     const auto is_readable = [&](u64 block) {
@@ -211,8 +234,13 @@ void volume_ledger::write_cut_blocks_again()
         if (!blocks_[block].torn && is_readable(block))
             continue;
         EXPECT_TRUE(may_be_unreadable(block)) << "block " << block << " of U" << volume.unit;
-        write(block, 1);
+        if (!may_refuse)
+            write(block, 1);
+        else if (!try_to_write(block, 1))
+            refused.push_back(block);
     }
+    for (const u64 block : refused)
+        write(block, 1);
 }
 
 void volume_ledger::note_cache_drained()
@@ -281,7 +309,7 @@ void volume_ledger::expect_redundancy(const disk_finder &disk_of)
         if (std::ranges::any_of(blocks, &block_state::torn))
             continue;
         for (u64 i = 0; i < blocks.size(); i++)
-            ASSERT_TRUE(blocks[i].oldest == ANYTHING || images.agree(row, i % volume.strip_blocks, 1))
+            ASSERT_TRUE(blocks[i].oldest == ANYTHING || images.agree_on(row, i))
                 << "nobody could stand in for the drive of block " << &blocks[i] - &blocks_[0] << " of U" << volume.unit
                 << " (RAID " << level_name(volume.level) << ", strips of " << volume.strip_blocks << ")";
     }

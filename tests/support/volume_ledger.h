@@ -80,6 +80,7 @@ private:
     };
 
     bool claim(u64 block, u64 count);
+    host::outcome try_to_write(u64 block, u64 count, const writer &way = host::write_blocks, bool to_media = false);
     bytes contents(u64 block, u32 version) const;
     void check(u64 block, std::span<const u8> data, const block_state &state) const;
     std::vector<const host::volume_info *> layouts_on(unsigned drive) const;

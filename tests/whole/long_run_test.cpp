@@ -63,6 +63,7 @@ struct drive_group {
     std::vector<u64> bad_blocks;  // of the weak drive
     bool pulled = false;
     bool needs_rebuild = false;
+    u64 rebuilt_ns = 0;  // when the last rebuild ended
 
     bool is_whole() const { return !pulled && !needs_rebuild; }
 };
@@ -434,6 +435,7 @@ private:
             plug_one(group);
         ASSERT_TRUE(eventually([&] { return is_served(group, false); }, 600)) << "no rebuild of D" << group.weak_drive;
         group.needs_rebuild = false;
+        group.rebuilt_ns = clock_ns();
     }
 
     // ---- The cache.
@@ -609,8 +611,12 @@ private:
 
     void recover_from_power_cut(bool all_posted)
     {
+        const u64 cut_ns = clock_ns();
         std::set<unsigned> known_units;
+        std::set<const drive_group *> spoiled;  // the surface scan may soon have made their sectors readable
         for (drive_group &group : groups_) {
+            if (has_unreadable_sector(group))
+                spoiled.insert(&group);
             for (volume_ledger &ledger : group.volumes) {
                 known_units.insert(ledger.volume.unit);
                 ledger.note_power_cut(
@@ -629,6 +635,11 @@ private:
             if (!known_units.contains(volume.unit))
                 host::delete_volume(volume.unit);
         }
+
+        // A rebuild whose end the disks have not been told of goes on.
+        for (drive_group &group : groups_)
+            if (group.is_whole() && cut_ns - group.rebuilt_ns < NS_PER_SECOND)
+                group.needs_rebuild = !is_served(group, true);
         look_at_volumes();
         for (drive_group &group : groups_) {
             for (volume_ledger &ledger : group.volumes) {
@@ -636,7 +647,7 @@ private:
                     ledger.note_member_lost(group.weak_drive);
                 for (const u64 block : group.bad_blocks)
                     ledger.note_block_lost(group.weak_drive, block);
-                if (has_unreadable_sector(group))
+                if (spoiled.contains(&group))
                     ledger.write_cut_blocks_again();
             }
             read_all(group);

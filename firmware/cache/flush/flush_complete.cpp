@@ -1,7 +1,8 @@
 // The end of a flush: its blocks become clean, or its lines get stuck.
 //
 // A block is clean only when the drives have what the line holds now, so one that the host has written since the flush
-// began stays dirty. A flush that fails loses nothing: its lines keep their dirty blocks and their stored maps.
+// began stays dirty. A flush that fails loses nothing: its lines keep their dirty blocks and their stored maps, and get
+// stuck once none of their blocks could be written.
 #include "firmware/cache/flush/flush_complete.h"
 
 #include "firmware/bkgnd/hooks.h"
@@ -92,14 +93,28 @@ void set_blocks_clean(u32 line, u32 blocks)
     signal_write_lines_free();
 }
 
+// On a RAID 5 that lacks a member, a block can't be written as long as another of its row is unreadable. The data that
+// makes that one readable again may be waiting in the same line.
+bool may_try_other_blocks(u32 line, u32 refused)
+{
+    cache_line_entry &entry = line_entry(line);
+    entry.refused_bits |= refused;
+    return (entry.D_bits & ~entry.refused_bits) != 0 && can_be_flushed(entry.unit) && !cache_memory_failed();
+}
+
 void end_write(u32 line, u32 blocks, bool failed)
 {
-    const cache_line_entry &entry = line_entry(line);
+    cache_line_entry &entry = line_entry(line);
     if (entry.ND_bits != 0)
         notify_new_dirt_cleared(entry.unit, entry.tag * LINE_BLOCKS, LINE_BLOCKS);
-    if (!failed)
+    if (!failed) {
+        entry.refused_bits = 0;
         return set_blocks_clean(line, blocks & ~entry.ND_bits);
-
+    }
+    if (may_try_other_blocks(line, blocks)) {
+        entry.flags |= RowInDoubt;
+        return queue_again(line, false);
+    }
     make_line_stuck(line);
     signal_write_lines_free();
 }

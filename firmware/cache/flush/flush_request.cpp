@@ -83,13 +83,26 @@ block_run first_run(u32 blocks)
     return {first, static_cast<u32>(std::countl_one(blocks << first))};
 }
 
+// Those that could not be written come last.
+block_run next_run(const cache_line_entry &entry)
+{
+    for (u32 left = entry.D_bits; left != 0;) {
+        const block_run run = first_run(left);
+        const u32 blocks = block_mask(run.first, run.count);
+        if (blocks & ~entry.refused_bits)
+            return run;
+        left &= ~blocks;
+    }
+    return first_run(entry.D_bits);
+}
+
 u32 count_nonzero_bit_sequences(u32 blocks)
 {
     return std::popcount(blocks & ~(blocks >> 1));
 }
 
 // Adds what valid blocks it can to the line's dirty ones, so that they make fewer runs; with `extend` also those from
-// the line's start. Returns the first run.
+// the line's start. Returns the run to write.
 block_run find_dirty_block(u32 line, bool extend)
 {
     cache_line_entry &entry = line_entry(line);
@@ -102,7 +115,7 @@ block_run find_dirty_block(u32 line, bool extend)
 
     if (count_nonzero_bit_sequences(dirty) > count_nonzero_bit_sequences(entry.V_bits))
         dirty = entry.V_bits;
-    return first_run(dirty);
+    return next_run(entry);
 }
 
 bool is_fragmented(u32 line)

@@ -32,6 +32,22 @@ bool is_in_the_way(u32 line, u32 blocks)
     return line != NO_LINE && ((line_entry(line).D_bits & blocks) || line_entry(line).flags.has(FRd_Pend));
 }
 
+// One of the request's lines that the drives have yet to get, or NO_LINE. The stuck ones come last: what lets them be
+// written may be in the others.
+u32 line_in_the_way(const logical_request *lreq)
+{
+    u32 stuck = NO_LINE;
+    for (u32 index = 0; index < lreq->cache.line_count; index++) {
+        const u32 line = real_line_of(lreq, index);
+        if (!is_in_the_way(line, blocks_in_line(lreq, index)))
+            continue;
+        if (!usage_of(line).has(Stuck_))
+            return line;
+        stuck = line;
+    }
+    return stuck;
+}
+
 void drop_blocks(u32 line, u32 blocks)
 {
     cache_line_entry &entry = line_entry(line);
@@ -62,29 +78,27 @@ bypass_outcome flush_dirty_blocks(logical_request *lreq, if_dirty choice)
             count_in_flight(lreq);
     }
 
-    for (u32 index = 0; index < lreq->cache.line_count; index++) {
-        const u32 blocks = blocks_in_line(lreq, index);
-        u32 line;
-        while (is_in_the_way(line = real_line_of(lreq, index), blocks)) {
-            if (usage_of(line).has(Stuck_)) {
-                if (std::exchange(lreq->cache.stuck_lines_retried, true))
-                    return bypass_outcome::stuck;
-                reset_flush_errors();
-            } else if (choice == if_dirty::give_up) {
-                lreq->cache.blocking_line = line;
-                return bypass_outcome::must_wait;
-            } else if (threads_should_stop) {
+    for (u32 line; (line = line_in_the_way(lreq)) != NO_LINE;) {
+        if (usage_of(line).has(Stuck_)) {
+            if (std::exchange(lreq->cache.stuck_lines_retried, true))
                 return bypass_outcome::stuck;
-            } else {
-                cache_inline_wait(lreq, line);
-            }
+            reset_flush_errors();
+        } else if (choice == if_dirty::give_up) {
+            lreq->cache.blocking_line = line;
+            return bypass_outcome::must_wait;
+        } else if (threads_should_stop) {
+            return bypass_outcome::stuck;
+        } else {
+            cache_inline_wait(lreq, line);
         }
-        if (line != NO_LINE && is_write(lreq))
-            drop_blocks(line, blocks);
     }
+    if (!is_write(lreq))
+        return bypass_outcome::may_go;
 
-    if (is_write(lreq))
-        count_in_flight(lreq);
+    for (u32 index = 0; index < lreq->cache.line_count; index++)
+        if (const u32 line = real_line_of(lreq, index); line != NO_LINE)
+            drop_blocks(line, blocks_in_line(lreq, index));
+    count_in_flight(lreq);
     return bypass_outcome::may_go;
 }
 

@@ -42,6 +42,7 @@ void make_line_clean(u32 line)
         cache.available_write_lines++;
     usage &= ~(Dirty_ | Stuck_);
     line_entry(line).flags = {};
+    line_entry(line).refused_bits = 0;
 }
 
 void make_line_stuck(u32 line)
@@ -50,6 +51,7 @@ void make_line_stuck(u32 line)
     count_stuck_lines(true);
     usage_of(line) = (usage_of(line) & ~Dirty_) | Stuck_;
     line_entry(line).flags = RowInDoubt;
+    line_entry(line).refused_bits = 0;
 }
 
 void invalidate_cache_line(u32 line)

@@ -74,6 +74,7 @@ struct cache_line_entry {
     u32 dq_next;
     dirty_node *dq_node;
     u16 waiters[CACHE_WAIT_KINDS];
+    u32 refused_bits;  // dirty blocks whose flush has failed: the others are tried first
 };
 
 inline cache_line_entry &line_entry(u32 line)

@@ -354,6 +354,30 @@ TEST(StuckLinesOfAServedVolume, GetOneMoreTryForARequestThatHasWaitedForTheirFlu
     EXPECT_TRUE(volume.is_whole());
 }
 
+// What is written to the missing member has no parity until the other member's block is readable again.
+TEST(DirtyBlocksOfADegradedVolume, AreWrittenThoughTheFirstMustWaitForTheSecond)
+{
+    for (const unsigned apart : {1, 2}) {
+        SCOPED_TRACE(apart == 1 ? "in one cache line" : "in two");
+        rig r({.disks = 4, .data_blocks = 1024, .server = SMALL_MODULE});
+        filled_volume volume({.level = raid5, .drives = {0, 1, 2, 3}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        r.pull(0);
+        ASSERT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
+        r.disk(apart).damage(host::find_volume(volume.unit)->offset + 3);
+
+        for (const u64 block : {3u, 3 + apart * 16}) {
+            const bytes written = random_blocks(1, block);
+            ASSERT_TRUE(ok(host::write_blocks(volume.unit, block, written)));
+            std::ranges::copy(written, &volume.data[block * BLOCK_BYTES]);
+        }
+        EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+        host::set_cache();
+        EXPECT_EQ(host::dirty_cache_lines(), 0u);
+        EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+    }
+}
+
 TEST(StuckLinesOfAStripedVolume, WhenTheyHaveToBeDroppedTheVolumeSaysSo)
 {
     rig r{{.disks = 3, .data_blocks = 1024, .server = SMALL_MODULE}};

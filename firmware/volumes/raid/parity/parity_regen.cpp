@@ -2,10 +2,12 @@
 #include "firmware/volumes/raid/parity/parity_regen.h"
 
 #include "firmware/board/halapi/dma.h"
+#include "firmware/drives/core/request_core.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/core/sg.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/failure_reason.h"
+#include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/volumes/geometry.h"
@@ -30,6 +32,9 @@ constexpr u8 READ_PLAIN = 0;
 constexpr u8 READ_WITH_XOR = 1;
 
 constexpr unsigned BACK_OUT_ATTEMPTS = 2;
+
+// A drive may take seconds over each block that it can't read, and the host waits.
+constexpr u32 LONGEST_SORTING_TICKS = 5 * TICKS_PER_SECOND;
 
 // Regenerations into an XOR target are not expected. Some of the first are reported.
 constexpr int XOR_PATH_REPORT_LIMIT = 100;
@@ -110,6 +115,46 @@ bool xor_sources(const preq_struct *failed, u8 unit, logical_data *ld, unsigned 
     return false;
 }
 
+// Gets these blocks of the failed read from the drive itself after all. Those that it can't read are encircled.
+void take_back(const preq_struct *failed, u64 block, u64 end, u32 begun)
+{
+    const u32 blocks = static_cast<u32>(end - block);
+    if (blocks == 0 || OS_time_get() - begun > LONGEST_SORTING_TICKS)
+        return;
+
+    preq_struct *read = regen_request[0];
+    prepare_regen_read(read, failed, failed->actual_drive);
+    build_cdb(BMIC_READ, read, block, blocks, XFER_READ_TO_BUFFER);
+    read->block = block;
+    describe_buffer(read, recovery_read_address, blocks);
+    run_regen_reads(read, 1, failed, failed->logical->unit, failed->logical->volume);
+    if (!status_failed(read->driver_status)) {
+        const u8 *place = recovery_buffer_address + (block - failed->block) * BLOCK_BYTES;
+        move_now(0, address_of(recovery_read_address), address_of(place), blocks * BLOCK_BYTES);
+    } else if (blocks > 1) {
+        const u64 middle = block + blocks / 2;
+        take_back(failed, block, middle, begun);
+        take_back(failed, middle, end, begun);
+    }
+}
+
+// Where a power cut has torn the row, what the others give is wrong. So they stand in only for what the drive can't
+// read.
+void take_back_readable_blocks(const preq_struct *failed)
+{
+    const sense_info sense = get_sense_info(failed);
+    if (failed->originator_code != ORIG_HOST_IO || failed->iop_error != IOP_SCSI_STATUS ||
+        sense.key != SENSE_MEDIUM_ERROR)
+        return;
+
+    const u64 first = failed->block, end = first + get_block_count(failed);
+    const u32 sector_blocks = 1u << drive_params[failed->actual_drive].physical_block_size_shift_factor;
+    const u64 bad = sense.information / sector_blocks * sector_blocks;
+    const u32 begun = OS_time_get();
+    take_back(failed, first, std::clamp(bad, first, end), begun);
+    take_back(failed, std::clamp(bad + sector_blocks, first, end), end, begun);
+}
+
 void report_xor_path(const preq_struct *failed, u8 unit)
 {
     if (xor_path_count < XOR_PATH_REPORT_LIMIT && xor_path_count % XOR_PATH_REPORT_INTERVAL == 0)
@@ -167,6 +212,7 @@ void note_unreadable_source(const preq_struct *failed, const logical_data *ld)
 
     bool met_unreadable = false;
     if (xor_sources(failed, unit, ld, for_controller ? 1 : 2, &met_unreadable)) {
+        take_back_readable_blocks(failed);
         deliver(failed, unit);
         return STATUS_RECOVERED;
     }
