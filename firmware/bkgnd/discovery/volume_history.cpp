@@ -238,16 +238,19 @@ order compare_strangers(const located_account &a, const located_account &b)
 }
 
 // Each has gone on from a third, but the volume has taken no write under one whose save was cut. Then a drive that it
-// counts on has the other account, or still the one before it.
+// counts on has the other account, or still the one before it. The first says more: the volume may have taken writes
+// before a save that has merely missed a drive.
 order compare_parted(const located_account &a, const located_account &b)
 {
     if (a.missed_a_drive && b.missed_a_drive)
         return order::same;
-    const bool a_was_cut = a.missed_a_drive || (b.holders & a.good);
-    const bool b_was_cut = b.missed_a_drive || (a.holders & b.good);
-    if (a_was_cut == b_was_cut)
+    const bool a_was_passed_over = b.holders & a.good;
+    const bool b_was_passed_over = a.holders & b.good;
+    if (a_was_passed_over != b_was_passed_over)
+        return a_was_passed_over ? order::earlier : order::later;
+    if (a_was_passed_over || a.missed_a_drive == b.missed_a_drive)
         return order::contradictory;
-    return a_was_cut ? order::earlier : order::later;
+    return a.missed_a_drive ? order::earlier : order::later;
 }
 
 // The history of `a` is the longer one. But a drive that it counts on was saved after it without hearing of it, so the

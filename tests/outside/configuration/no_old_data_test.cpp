@@ -258,6 +258,27 @@ TEST(NoOldData, AStartThatWasCutDisputesNothing)
     EXPECT_TRUE(mirror.is_whole());
 }
 
+// The same for a volume that has lost its new member since, and whose record of that was cut too.
+TEST(NoOldData, AStartThatWasCutDisputesNothingAfterAnotherCut)
+{
+    bool cut = true;
+    for (int written = 0; cut; written++) {
+        SCOPED_TRACE(written);
+        travelling_disks disks;
+        disks.start("abc");
+        filled_volume volume({.level = raid5, .drives = {0, 1, 2}, .alter = never_scan});
+        ASSERT_TRUE(cut_after_saves(disks, "abd", 1));
+        disks.start("ebc");
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        volume.refill(2);
+        cut = cut_after_saves(disks, ".bc", written);
+
+        disks.start(".bcd");
+        EXPECT_TRUE(reaches_state(0, VOL_DEGRADED));
+        EXPECT_TRUE(volume_holds(0, 0, volume.data));
+    }
+}
+
 TEST(NoOldData, ADiskThatOnlyGotACutSaveTakesNoMembersPlace)
 {
     for (const bool new_signature : {false, true}) {
