@@ -469,6 +469,26 @@ TEST(CopyFromASpare, DoesNotMakeParityPassForBuilt)
     EXPECT_TRUE(v.reads_back());
 }
 
+// A power cut has left new data in one row, whose parity has not followed.
+TEST(CopyFromASpare, TakesOnlyWhatTheSpareCannotReadFromTheOthers)
+{
+    guarded_volume v(RAID5, {.spares = 1});
+    v.pull(1);
+    ASSERT_TRUE(v.reaches_state_with_spare());
+
+    const unsigned spare = v.shape.drives;
+    u64 block = 0;
+    while (v.places_of(block)[0].bay != spare)
+        block++;
+    for (u64 bad = 0; bad < 8; bad++)
+        v.in_bay(spare).damage(512 + 3 * bad);
+    v.in_bay(0).poke(v.places_of(block)[0].block, random_blocks(1, 1));
+
+    v.plug(1, v.new_disk());
+    ASSERT_TRUE(eventually([&] { return v.info().state == VOL_OK && v.info().active_spares.empty(); }));
+    EXPECT_TRUE(v.reads_back(block));
+}
+
 // Progress is saved every ten minutes, and kept only for a drive whose cache is off.
 TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetHasBeenAway)
 {
