@@ -331,6 +331,30 @@ TEST(BadSectorRepair, InADegradedRowUndoesNoWriteThatComesMeanwhile)
     EXPECT_TRUE(volume_holds(0, 0, fresh));
 }
 
+// Many reads have met bad sectors and wait for their turn in the recovery, while somebody changes the disk.
+TEST(BadSectorRecovery, ReadsNothingFromTheDiskThatHasTakenTheBadOnesPlace)
+{
+    guarded_volume v(RAID5);
+    const unsigned bay = v.places_of(0)[0].bay;
+    std::vector<u64> strips;
+    for (u64 block = 0; strips.size() < 10; block += guarded_volume::STRIP)
+        if (const auto place = v.places_of(block)[0]; place.bay == bay) {
+            v.in_bay(bay).damage(place.block + 5);
+            strips.push_back(block);
+        }
+    v.on_data_command(v.in_bay((bay + 1) % v.shape.drives), [](const ata_command &command, unsigned) {
+        return fault{.delay_ns = command.is_read() ? 4 * NS_PER_SECOND : 0};
+    });
+
+    std::deque<thread> readers;
+    for (const u64 block : strips)
+        readers.emplace_back("reader", [&v, block] { EXPECT_TRUE(v.reads_back(block, guarded_volume::STRIP)); });
+    msleep(1000);
+    v.pull(bay);
+    v.plug(bay, v.new_disk());
+    readers.clear();
+}
+
 // The new parity needs the block from the strip beside the written one, and the write starts over after each repair.
 TEST(BadSectorRepair, ThatDoesNotHelpIsNotRepeatedForEver)
 {

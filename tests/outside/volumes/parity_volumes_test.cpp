@@ -164,20 +164,23 @@ TEST(ParityOverBadBlocks, AWriteMendsTheRowWhicheverOfItsOldBlocksCannotBeRead)
 // A power cut has left new data in one block, whose parity has not followed.
 TEST(ParityOverBadBlocks, InATornRowTheyCostTheirReadableNeighboursNothing)
 {
-    rig machine({.disks = 4, .traits = {}});
-    volume_model volume(machine, raid5(4, 16, 48 * 4));
-    volume.fill();
-    bytes strip = volume.read_all();
-    strip.resize(16 * BLOCK_BYTES);
-    const unsigned slot = volume.data_slot(0, 0);
-    for (const u64 block : {3, 4, 9})
-        machine.disk(slot).damage(block);
-    for (const u64 block : {0, 5, 15})
-        machine.disk(volume.data_slot(0, 1)).poke(block, random_blocks(1, 1 + block));
+    for (const u8 physical_sector_exponent : {0, 3}) {
+        SCOPED_TRACE(int{physical_sector_exponent});
+        rig machine({.disks = 4, .traits = {.physical_sector_exponent = physical_sector_exponent}});
+        volume_model volume(machine, raid5(4, 16, 48 * 4));
+        volume.fill();
+        bytes strip = volume.read_all();
+        strip.resize(16 * BLOCK_BYTES);
+        const unsigned slot = volume.data_slot(0, 0);
+        for (const u64 block : {3, 4, 9})
+            machine.disk(slot).damage(block);
+        for (const u64 block : {0, 5, 15})
+            machine.disk(volume.data_slot(0, 1)).poke(block, random_blocks(1, 1 + block));
 
-    EXPECT_TRUE(volume_holds(volume.unit(), 0, strip));
-    EXPECT_FALSE(machine.disk(slot).is_damaged(0, 16));
-    EXPECT_TRUE(volume_holds(volume.unit(), 0, strip));
+        EXPECT_TRUE(volume_holds(volume.unit(), 0, strip));
+        EXPECT_FALSE(machine.disk(slot).is_damaged(0, 16));
+        EXPECT_TRUE(volume_holds(volume.unit(), 0, strip));
+    }
 }
 
 }  // namespace

@@ -115,11 +115,12 @@ bool xor_sources(const preq_struct *failed, u8 unit, logical_data *ld, unsigned 
     return false;
 }
 
-// Gets these blocks of the failed read from the drive itself after all. Those that it can't read are encircled.
-void take_back(const preq_struct *failed, u64 block, u64 end, u32 begun)
+// Gets these blocks of the failed read from the drive itself after all. Those that it can't read are encircled, as long
+// as there is time for that.
+void take_back(const preq_struct *failed, u64 block, u64 end, u32 deadline)
 {
     const u32 blocks = static_cast<u32>(end - block);
-    if (blocks == 0 || OS_time_get() - begun > LONGEST_SORTING_TICKS)
+    if (blocks == 0 || static_cast<s32>(deadline - OS_time_get()) < 0)
         return;
 
     preq_struct *read = regen_request[0];
@@ -133,26 +134,34 @@ void take_back(const preq_struct *failed, u64 block, u64 end, u32 begun)
         move_now(0, address_of(recovery_read_address), address_of(place), blocks * BLOCK_BYTES);
     } else if (blocks > 1) {
         const u64 middle = block + blocks / 2;
-        take_back(failed, block, middle, begun);
-        take_back(failed, middle, end, begun);
+        take_back(failed, block, middle, deadline);
+        take_back(failed, middle, end, deadline);
     }
 }
 
 // Where a power cut has torn the row, what the others give is wrong. So they stand in only for what the drive can't
-// read.
-void take_back_readable_blocks(const preq_struct *failed)
+// read. By now another drive may have taken its place, and not have the data yet.
+void take_back_readable_blocks(const preq_struct *failed, const logical_data *ld)
 {
     const sense_info sense = get_sense_info(failed);
+    const u64 first = failed->block, end = first + get_block_count(failed);
     if (failed->originator_code != ORIG_HOST_IO || failed->iop_error != IOP_SCSI_STATUS ||
-        sense.key != SENSE_MEDIUM_ERROR)
+        sense.key != SENSE_MEDIUM_ERROR ||
+        source_of_blocks(ld, failed->drive, first, get_block_count(failed)) != failed->actual_drive)
         return;
 
-    const u64 first = failed->block, end = first + get_block_count(failed);
     const u32 sector_blocks = 1u << drive_params[failed->actual_drive].physical_block_size_shift_factor;
-    const u64 bad = sense.information / sector_blocks * sector_blocks;
-    const u32 begun = OS_time_get();
-    take_back(failed, first, std::clamp(bad, first, end), begun);
-    take_back(failed, std::clamp(bad + sector_blocks, first, end), end, begun);
+    const u64 bad = sense.information, sector = bad / sector_blocks * sector_blocks;
+    const auto take = [=](u64 from, u64 to, u32 deadline) {
+        take_back(failed, std::clamp(from, first, end), std::clamp(to, first, end), deadline);
+    };
+    const u32 now = OS_time_get();
+    take(first, sector, now + LONGEST_SORTING_TICKS);
+    take(sector + sector_blocks, end, now + LONGEST_SORTING_TICKS);
+
+    const u32 soon = OS_time_get() + QUICK_ANSWER_TICKS;
+    take(sector, bad, soon);
+    take(bad + 1, sector + sector_blocks, soon);
 }
 
 void report_xor_path(const preq_struct *failed, u8 unit)
@@ -212,7 +221,7 @@ void note_unreadable_source(const preq_struct *failed, const logical_data *ld)
 
     bool met_unreadable = false;
     if (xor_sources(failed, unit, ld, for_controller ? 1 : 2, &met_unreadable)) {
-        take_back_readable_blocks(failed);
+        take_back_readable_blocks(failed, ld);
         deliver(failed, unit);
         return STATUS_RECOVERED;
     }

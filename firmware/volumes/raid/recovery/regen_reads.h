@@ -1,8 +1,13 @@
 // What the redundant levels share when they regenerate a request. All of it runs in the ERROR task.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
+
+// A large physical sector has mostly gone bad as a whole, and the drive is slow to say so. It is quick where single
+// blocks have been marked bad, and then the others can be read. So they are tried for this long.
+constexpr u32 QUICK_ANSWER_TICKS = TICKS_PER_SECOND / 2;
 
 // Makes one of the task's own requests a repeat of `failed` on another drive that belongs to no chain or sequence.
 void prepare_regen_read(preq_struct *read, const preq_struct *failed, unsigned drive);

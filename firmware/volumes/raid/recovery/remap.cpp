@@ -96,6 +96,16 @@ bool lies_in_one_strip(const logical_data *volume, u64 start, u32 count)
            offset % volume->distribution_factor + count <= volume->distribution_factor;
 }
 
+// Puts what the drive can read of its physical block into the regenerated one. Where a power cut has torn the row, the
+// others give something else.
+void keep_readable_blocks(unsigned drive, u64 start, u32 count)
+{
+    const u32 begun = OS_time_get();
+    for (u32 i = 0; i < count && OS_time_get() - begun <= QUICK_ANSWER_TICKS; i++)
+        if (read_block(drive, start + i))
+            std::memcpy(ure_recovery_phys_block_buffer + i * BLOCK_BYTES, recovery_buffer_address, BLOCK_BYTES);
+}
+
 bool regenerate_physical_block(remap &job, u64 block)
 {
     const preq_struct *failed = active_recover_request;
@@ -122,6 +132,7 @@ bool regenerate_physical_block(remap &job, u64 block)
                    job.drive, start, block, count, preq->driver_status.bits);
         return false;
     }
+    keep_readable_blocks(job.drive, start, count);
     std::memcpy(recovery_buffer_address, ure_recovery_phys_block_buffer + (block - start) * BLOCK_BYTES, BLOCK_BYTES);
     job.physical_block = start;
     job.physical_count = count;
