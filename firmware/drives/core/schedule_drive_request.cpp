@@ -51,14 +51,22 @@ u8 drive_for(const preq_struct *preq, const logical_data *ld)
     return serving_drive(ld, preq->drive);
 }
 
+// For a read from a drive that is to be rebuilt. A background operation may read the drive that it is about, but not
+// take data from another: its source may have been exchanged while it waited for its stripe.
+bool may_lack_data(const preq_struct *preq)
+{
+    if (preq->originator_code != ORIG_INTERNAL_COMMAND)
+        return reading_from_rebuilt_blocks(preq, preq->actual_drive);
+    return preq->sequence && preq->sequence->actual_drive != preq->actual_drive;
+}
+
 // Chooses the drive. Returns STATUS_GOOD when the request can go there, else the status that it ends with.
 [[nodiscard]] request_status route(preq_struct *preq)
 {
     // A member's state and its spare change together under the global lock.
     interrupts_off lock;
     const logical_data *ld = preq->logical->volume;
-    const bool internal = preq->originator_code == ORIG_INTERNAL_COMMAND;
-    if (!internal)
+    if (preq->originator_code != ORIG_INTERNAL_COMMAND)
         preq->actual_drive = drive_for(preq, ld);
 
     // When a volume fails, members that were still being rebuilt may be marked MEMBER_OK. A read that is under way must
@@ -69,8 +77,7 @@ u8 drive_for(const preq_struct *preq, const logical_data *ld)
     const member_state_code state = ld->drive_state[preq->actual_drive];
     if (state == MEMBER_FAILED)
         return is_write_command(preq) && ld->volume_state != VOL_FAILED ? STATUS_RECOVERED : STATUS_FAILED;
-    if (state == MEMBER_REBUILD && !internal && is_read_command(preq) &&
-        reading_from_rebuilt_blocks(preq, preq->actual_drive))
+    if (state == MEMBER_REBUILD && is_read_command(preq) && may_lack_data(preq))
         return STATUS_FAILED;
     return STATUS_GOOD;
 }

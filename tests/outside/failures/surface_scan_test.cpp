@@ -148,6 +148,43 @@ TEST_P(SurfaceScan, EndsWhenADiskIsLostAndLetsBackgroundWorkPause)
     }
 }
 
+// It has found a strip's copies, or its parity, to differ, and is to mend that once slow writes of the host have ended.
+TEST(SurfaceScanThatWaits, TakesNoDataFromTheDiskThatHasTakenAnothersPlaceMeanwhile)
+{
+    for (const layout &shape : {RAID1, RAID5}) {
+        SCOPED_TRACE(shape.name);
+        guarded_volume v(shape);
+        const unsigned exchanged = v.places_of(0)[0].bay;
+        const unsigned slow = shape.has_parity() ? (exchanged + 3) % shape.drives : 1;
+        const u64 differing = 12;
+        v.in_bay(slow).poke(differing, random_blocks(1, 1));
+
+        std::atomic<bool> checked{false}, stopping{false};
+        v.on_data_command(v.in_bay(slow), [&](const machine::ata_command &command, unsigned) {
+            if (command.is_read()) {
+                checked = true;
+                return machine::fault{.delay_ns = NS_PER_SECOND};
+            }
+            return machine::fault{.delay_ns = command.blocks() == 1 ? 15 * NS_PER_SECOND : 0};
+        });
+        {
+            const auto keep_writing = [&](u64 block) {
+                while (!stopping)
+                    EXPECT_TRUE(v.write(block));
+            };
+            const thread one("writer", [&] { keep_writing(3); }), other("writer", [&] { keep_writing(4); });
+            v.set_surface_delay(AT_ONCE);
+            EXPECT_TRUE(eventually([&] { return checked.load(); }));
+            msleep(2000);
+            v.pull(exchanged);
+            v.plug(exchanged, v.new_disk());
+            msleep(20'000);
+            stopping = true;
+        }
+        EXPECT_TRUE(v.reads_back(0, differing));
+    }
+}
+
 TEST(SurfaceScansOfSeveralVolumes, RunSideBySideUnlessTheyShareADisk)
 {
     rig r({.disks = 5, .data_blocks = 2048});
