@@ -72,6 +72,17 @@ bool can_never_be_sent(const preq_struct *preq, device_state_flags device_state)
     return (device_state & DEV_FAILED) || ((device_state & DEV_REMOVED) && is_internal(preq));
 }
 
+// Whoever has waited long before a write may find that its drive has left. By then another may be arriving in its
+// place, with data of its own.
+bool would_change_successor(const preq_struct *preq)
+{
+    if (drive_params[preq->actual_drive].drive_present || preq->originator_code == ORIG_PASS_THROUGH)
+        return false;
+    const u8 opcode = preq->cdb[0];
+    return is_write_command(preq) || opcode == SCSI_WRITE_LONG_10 || opcode == SCSI_SERVICE_ACTION_OUT ||
+           opcode == SCSI_REASSIGN_BLOCKS;
+}
+
 void complete_unsent(preq_struct *preq, iop_code error)
 {
     preq->reject_code = 0;
@@ -297,6 +308,10 @@ submit_result queue_drive_request(preq_struct *preq)
     if (const device_state_flags state = pal_device(drive).DevState) {
         if (!can_never_be_sent(preq, state))
             return refuse(preq, QDR_REFUSED_NO_PATH);
+        complete_unsent(preq, IOP_NOT_SENT);
+        return QDR_ACCEPTED;
+    }
+    if (would_change_successor(preq)) {
         complete_unsent(preq, IOP_NOT_SENT);
         return QDR_ACCEPTED;
     }

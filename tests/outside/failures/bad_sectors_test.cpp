@@ -1,5 +1,7 @@
 // Sectors that can't be read: the host gets its data or an error, and nothing else.
+#include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/failure_reason.h"
+#include "tests/support/filled_volume.h"
 #include "tests/support/guarded_volume.h"
 
 namespace tarvo::test {
@@ -353,6 +355,51 @@ TEST(BadSectorRecovery, ReadsNothingFromTheDiskThatHasTakenTheBadOnesPlace)
     v.pull(bay);
     v.plug(bay, v.new_disk());
     readers.clear();
+}
+
+// It waits for a slow save meanwhile. The disk that comes is new, or it belongs to another volume and was put into the
+// wrong bay.
+TEST(BadSectorRepair, ThatIsOvertakenByAnExchangeOfTheDiskLeavesTheNextOneAlone)
+{
+    for (const bool is_new : {true, false}) {
+        SCOPED_TRACE(is_new ? "a new disk" : "a disk of another volume");
+        rig r({.disks = 4, .data_blocks = 1024});
+        const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+        const filled_volume striped({.level = host::raid_level::raid0, .drives = {2, 3}});
+        r.pull(2);
+        ASSERT_TRUE(reaches_state(striped.unit, VOL_FAILED));
+        msleep(10'000);  // until the record has been saved
+
+        r.disk(0).damage(50);
+        std::atomic<bool> saving{false};
+        r.disk(1).on_command([&](const ata_command &command) {
+            const bool saves = command.is_write() && command.lba >= 1024;
+            return fault{.delay_ns = saves && !saving.exchange(true) ? 8 * NS_PER_SECOND : 0};
+        });
+        {
+            const thread reader("reader", [&] {
+                while (!saving)
+                    EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
+            });
+            EXPECT_TRUE(eventually([&] { return saving.load(); }));
+            msleep(1000);
+            r.pull(0);
+            msleep(1000);
+            r.plug(0, is_new ? r.new_disk() : r.disk(2));
+        }
+        if (is_new) {
+            EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+            continue;
+        }
+
+        msleep(20'000);
+        r.cut_power();
+        r.plug(0, r.disk(0));
+        r.plug(2, r.disk(2));
+        r.restart();
+        EXPECT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {u8(striped.unit)})));
+        EXPECT_TRUE(striped.is_whole());
+    }
 }
 
 // The new parity needs the block from the strip beside the written one, and the write starts over after each repair.

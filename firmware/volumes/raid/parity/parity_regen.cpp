@@ -292,7 +292,7 @@ void store_parity_sector(const logical_data *ld, u32 drive, u64 block, bool have
     const request_status status =
         have_sector ? regen_write_sector(drive, block)
                     : mark_bad_permanently(drive, block, 0, 0, recover_logical, recovery_buffer_address);
-    if (status_failed(status))
+    if (status_failed(status) && ld->drive_state[drive] != MEMBER_FAILED)
         fail_drive(drive, recover_physical, FAIL_REMAP);
 }
 

@@ -88,6 +88,9 @@ struct recovery {
     bool succeeded() const { return status_succeeded(failed->driver_status); }
     bool redundant() const { return volume->fault_tolerance_mode != FT_RAID0; }
     bool volume_failed() const { return volume->volume_state == VOL_FAILED; }
+
+    // The volume has done without the drive since. Another may be arriving in its place, which must not pay for it.
+    bool drive_was_lost() const { return volume->drive_state[drive] == MEMBER_FAILED; }
 };
 
 u8 *keep_transfer_memory(u32 blocks)
@@ -245,10 +248,11 @@ bool may_repair(const recovery &r, const sense_info &sense)
 
 void give_up_drive(recovery &r, failure_reason reason)
 {
-    fail_drive(r.drive, recover_physical, reason);
+    if (!r.drive_was_lost())
+        fail_drive(r.drive, recover_physical, reason);
     if (!r.redundant())
         r.failed->driver_status = STATUS_FAILED;
-    else if (r.done_if_drive_fails && !r.volume_failed() && r.volume->drive_state[r.drive] == MEMBER_FAILED)
+    else if (r.done_if_drive_fails && !r.volume_failed() && r.drive_was_lost())
         r.failed->driver_status = STATUS_RECOVERED;
 }
 
@@ -380,11 +384,12 @@ void recover(recovery &r)
 // A member that has missed a write must not stay in its volume.
 void write_or_fail_drive(recovery &r)
 {
-    if (device_is_gone(r.drive))
+    const auto is_gone = [&r] { return device_is_gone(r.drive) || r.drive_was_lost(); };
+    if (is_gone())
         return;
     if (status_succeeded(retry_request(r.failed, recover_physical)))
         r.failed->driver_status = STATUS_RECOVERED;
-    else if (!device_is_gone(r.drive))
+    else if (!is_gone())
         fail_drive(r.drive, recover_physical, FAIL_WRITE_RETRY);
 }
 
