@@ -154,7 +154,7 @@ void delete_command(call &it)
 {
     const unsigned unit = it.arguments.take_volume();
     it.arguments.expect_end();
-    delete_volume(existing_volume(unit).unit);
+    configure_or_explain([unit] { delete_volume(existing_volume(unit).unit); });
 }
 
 void expand_command(call &it)

@@ -76,7 +76,24 @@ const std::pair<const char *, const char *> REFUSALS[] = {
     {"C*H*S exceeds", "there is not that much room on these disks"},
     {"too many blocks", "there is not that much room on these disks"},
     {"zero size volume", "that is less than one row of strips"},
+    {"Drives of one volume have", "the disks of a volume have each gone on without the others"},
 };
+
+// Empty for a remark that isn't known.
+std::string in_plain_words(const std::string &remark)
+{
+    constexpr size_t DRIVE_NAME_LENGTH = 4;
+
+    for (const auto &[beginning, words] : REFUSALS) {
+        if (!remark.starts_with(beginning))
+            continue;
+        std::string text = words;
+        if (const size_t gap = text.find('%'); gap != text.npos)
+            text.replace(gap, 1, remark, remark.rfind('D'), DRIVE_NAME_LENGTH);
+        return text;
+    }
+    return {};
+}
 
 }  // namespace
 
@@ -157,20 +174,13 @@ std::string failure_text(failure_reason reason)
 // Later checks may fail only because an earlier one has, so the first remark that is known is the one to tell.
 std::string refusal_text(const std::string &log)
 {
-    constexpr std::string_view REMARK = "set_cfg: ";
-    constexpr size_t DRIVE_NAME_LENGTH = 4;
-
     std::string remark;
-    for (size_t at = 0; (at = log.find(REMARK, at)) != log.npos;) {
-        at += REMARK.size();
-        remark = log.substr(at, log.find('\n', at) - at);
-        for (const auto &[beginning, words] : REFUSALS) {
-            if (!remark.starts_with(beginning))
-                continue;
-            std::string text = words;
-            if (const size_t gap = text.find('%'); gap != text.npos)
-                text.replace(gap, 1, remark, remark.rfind('D'), DRIVE_NAME_LENGTH);
-            return text;
+    for (const std::string_view label : {"set_cfg: ", "Set Configuration failure: "}) {
+        for (size_t at = 0; (at = log.find(label, at)) != log.npos;) {
+            at += label.size();
+            remark = log.substr(at, log.find('\n', at) - at);
+            if (const std::string text = in_plain_words(remark); !text.empty())
+                return text;
         }
     }
     return remark;

@@ -460,14 +460,15 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
     EXPECT_FALSE(fs::exists(folder / "disks/3.img"));
 }
 
-TEST_F(Program, NothingIsCreatedBesideHalvesOfAMirrorThatWereUsedApart)
+TEST_F(Program, NothingIsChangedBesideHalvesOfAMirrorThatWereUsedApart)
 {
     const shell_result result = shell(R"(
         ./run --size 40M 'create 1 0 1' && mv disks/1.img one && ./run proc && mv disks/0.img zero || exit 2
         mv one disks/1.img && ./run proc && mv zero disks/0.img || exit 2
-        ./run 'detail U00' 'create 0 2'; ./run 'erase 2' 'wait 2 ERASED 1')");
+        ./run 'detail U00' 'create 0 2'; ./run 'delete U00'; ./run 'erase 2' 'wait 2 ERASED 1')");
     EXPECT_TRUE(matches(result.out,
                         "\nto do +.*halves of a mirror.*\nok\nerror: U00 is WRONG_REPLACE.*\n"
+                        "error: the controller refused: .* gone on without the others\n"
                         "'wait D002 ERASED'.*\nok\nerror: .*D002 is ERASING .*because U00 is WRONG_REPLACE\n$"));
 }
 
