@@ -129,7 +129,7 @@ host::outcome volume_ledger::try_to_write(u64 block, u64 count, const writer &wa
     guard.lock();
     for (u64 i = 0; i < count; i++) {
         block_state &state = blocks_[block + i];
-        if (written && state.excuses == before[i].excuses && !state.doubtful) {
+        if (written && state.excuses == before[i].excuses) {
             state.oldest = state.newest;
             if (to_media)
                 state.flushed = state.newest;
@@ -295,7 +295,7 @@ void volume_ledger::forget_mended_rows(const disk_finder &disk_of)
     for (u64 row = 0; !row_of(volume, row).empty(); row++)
         if (now.agree(row, 0, volume.strip_blocks) && flushed.agree(row, 0, volume.strip_blocks))
             for (block_state &state : row_of(volume, row))
-                state.torn = state.doubtful = false;
+                state.torn = false;
 }
 
 // Rows count only where something has been written, since the rest is put right in the controller's own time.
@@ -315,15 +315,26 @@ void volume_ledger::expect_redundancy(const disk_finder &disk_of)
     }
 }
 
-// Needs lock_ held.
-void volume_ledger::excuse_if_torn(std::span<block_state> row, bool for_good)
+// Needs lock_ held. Of what the drive has in one row, from that place in its strip on.
+void volume_ledger::excuse_torn_blocks(const host::volume_info &layout, unsigned drive, u64 row, u64 first, u64 count)
 {
-    if (std::ranges::none_of(row, &block_state::torn))
-        return;
-    for (block_state &state : row) {
-        state.oldest = state.flushed = ANYTHING;
-        state.excuses++;
-        state.doubtful |= for_good;
+    const std::span<block_state> blocks = row_of(layout, row);
+    const auto is_torn = [&](u64 place) {
+        for (; place < blocks.size(); place += layout.strip_blocks)
+            if (blocks[place].torn)
+                return true;
+        return false;
+    };
+    for (unsigned strip = 0; strip < data_strips_of(layout); strip++) {
+        if (layout.members[data_slot_of(layout, row, strip)] != drive)
+            continue;
+        for (u64 place = first; place < first + count; place++) {
+            const u64 block = u64{strip} * layout.strip_blocks + place;
+            if (block >= blocks.size() || !is_torn(place))
+                continue;
+            blocks[block].oldest = blocks[block].flushed = ANYTHING;
+            blocks[block].excuses++;
+        }
     }
 }
 
@@ -332,15 +343,17 @@ void volume_ledger::note_member_lost(unsigned drive)
     std::lock_guard guard(lock_);
     for (const host::volume_info *layout : layouts_on(drive))
         for (u64 row = 0; !row_of(*layout, row).empty(); row++)
-            excuse_if_torn(row_of(*layout, row));
+            excuse_torn_blocks(*layout, drive, row, 0, layout->strip_blocks);
 }
 
 void volume_ledger::note_block_lost(unsigned drive, u64 drive_block)
 {
     std::lock_guard guard(lock_);
-    for (const host::volume_info *layout : layouts_on(drive))
+    for (const host::volume_info *layout : layouts_on(drive)) {
+        const u64 block = drive_block - layout->offset;
         if (drive_block >= layout->offset)
-            excuse_if_torn(row_of(*layout, (drive_block - layout->offset) / layout->strip_blocks), true);
+            excuse_torn_blocks(*layout, drive, block / layout->strip_blocks, block % layout->strip_blocks, 1);
+    }
 }
 
 }  // namespace tarvo::test

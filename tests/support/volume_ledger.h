@@ -55,7 +55,7 @@ public:
 
     // RAID 5 has one limit: a row that was being written when the power went may have wrong parity, and what is then
     // regenerated from it is wrong too. The first forgets the rows whose parity has been put right since; the others
-    // excuse those that are left, when a whole member or one block of a member is lost.
+    // excuse what is lost with a whole member or one block of a member in those that are left.
     void forget_mended_rows(const disk_finder &disk_of);
     void note_member_lost(unsigned drive);
     void note_block_lost(unsigned drive, u64 drive_block);
@@ -75,8 +75,7 @@ private:
         bool in_use = false;
         bool being_written = false;
         bool maybe_dirty = false;
-        bool torn = false;      // it may not fit its row's parity
-        bool doubtful = false;  // and may be regenerated from that whenever it is read, with its row's bad block
+        bool torn = false;  // it may not fit its row's parity
     };
 
     bool claim(u64 block, u64 count);
@@ -86,7 +85,7 @@ private:
     std::vector<const host::volume_info *> layouts_on(unsigned drive) const;
     bool may_be_unreadable(u64 block);
     std::span<block_state> row_of(const host::volume_info &layout, u64 row);
-    void excuse_if_torn(std::span<block_state> row, bool for_good = false);
+    void excuse_torn_blocks(const host::volume_info &layout, unsigned drive, u64 row, u64 first, u64 count);
 
     const u32 identity_;
     host::volume_info described_;

@@ -103,6 +103,23 @@ unsigned data_strips_of(const host::volume_info &volume)
     }
 }
 
+unsigned parity_slot_of(const host::volume_info &volume, u64 row, const host::volume_request &request)
+{
+    const unsigned members = unsigned(volume.members.size());
+    const unsigned turn = (row >> request.parity_shift_factor) % members;
+    const bool right_rotating = request.parity_distribution_mode & 1;
+    return right_rotating ? turn : members - 1 - turn;
+}
+
+unsigned data_slot_of(const host::volume_info &volume, u64 row, unsigned strip, const host::volume_request &request)
+{
+    if (volume.level != raid_level::raid5)
+        return strip;
+    const unsigned parity = parity_slot_of(volume, row, request);
+    const bool symmetric = request.parity_distribution_mode & 2;
+    return symmetric ? (parity + 1 + strip) % unsigned(volume.members.size()) : strip + (strip >= parity);
+}
+
 volume_model::volume_model(rig &machine, const host::volume_request &request)
     : machine_(machine), request_(request), volume_(host::find_volume(host::create_volume(request)).value()),
       latest_begin_(volume_.blocks)
@@ -218,24 +235,6 @@ bytes volume_model::read_all()
     EXPECT_TRUE(ok(host::read_blocks(unit(), 0, it.data)));
     end(it);
     return std::move(it.data);
-}
-
-unsigned volume_model::parity_slot(u64 row) const
-{
-    const unsigned members = unsigned(volume_.members.size());
-    const unsigned turn = (row >> request_.parity_shift_factor) % members;
-    const bool right_rotating = request_.parity_distribution_mode & 1;
-    return right_rotating ? turn : members - 1 - turn;
-}
-
-unsigned volume_model::data_slot(u64 row, unsigned strip) const
-{
-    if (volume_.level != raid_level::raid5)
-        return strip;
-    const bool symmetric = request_.parity_distribution_mode & 2;
-    if (symmetric)
-        return (parity_slot(row) + 1 + strip) % unsigned(volume_.members.size());
-    return strip + (strip >= parity_slot(row));
 }
 
 bytes volume_model::expected_image(unsigned slot, const bytes &contents) const

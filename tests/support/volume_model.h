@@ -11,6 +11,12 @@ namespace tarvo::test {
 // How many members of a row hold data of their own.
 unsigned data_strips_of(const host::volume_info &volume);
 
+// The layout, worked out apart from the firmware: the member slot of a row's parity or of one of its data strips. The
+// request says how the parity turns.
+unsigned parity_slot_of(const host::volume_info &volume, u64 row, const host::volume_request &request = {});
+unsigned data_slot_of(const host::volume_info &volume, u64 row, unsigned strip,
+                      const host::volume_request &request = {});
+
 struct workload {
     u64 seed = 1;
     unsigned commands = 200;  // of each thread
@@ -43,10 +49,9 @@ public:
     // What the member in a slot should hold, by what the volume reads as.
     bytes expected_image(unsigned slot) { return expected_image(slot, read_all()); }
 
-    // The layout, worked out apart from the firmware: the member slot of a row's parity or of one of its data strips.
     unsigned data_strips() const { return data_strips_of(volume_); }
-    unsigned parity_slot(u64 row) const;
-    unsigned data_slot(u64 row, unsigned strip) const;
+    unsigned parity_slot(u64 row) const { return parity_slot_of(volume_, row, request_); }
+    unsigned data_slot(u64 row, unsigned strip) const { return data_slot_of(volume_, row, strip, request_); }
 
 private:
     // Times are counts of events. A write is over for a block once a later one, begun after its end, has ended too.

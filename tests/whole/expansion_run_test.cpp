@@ -92,7 +92,9 @@ private:
             return commands_left-- == 0 ? machine::fault{.only_blocks = command.blocks() / 2, .after = cut}
                                         : machine::fault{};
         });
-        const bool was_cut = r_.run_until_power_cut([&] { r_.keep_busy_while([] { return true; }); });
+        // The module may keep what the host writes over and over for as long as it does so.
+        const u64 end = clock_ns() + 20 * NS_PER_SECOND;
+        const bool was_cut = r_.run_until_power_cut([&] { r_.keep_busy_while([end] { return clock_ns() < end; }); });
         r_.on_data_command({});
         if (was_cut) {
             const bool spoiled = has_unreadable_sector();
