@@ -63,7 +63,12 @@ struct drive_group {
     std::vector<u64> bad_blocks;  // of the weak drive
     bool pulled = false;
     bool needs_rebuild = false;
+    u64 pulled_ns = 0;   // when the weak drive's disk was last pulled
     u64 rebuilt_ns = 0;  // when the last rebuild ended
+
+    // That which a new one has replaced.
+    machine::disk *former_disk = nullptr;
+    std::vector<u64> its_bad_blocks;
 
     bool is_whole() const { return !pulled && !needs_rebuild; }
 };
@@ -230,6 +235,7 @@ private:
             {"a disk stumbles", 4, &long_run::always, &long_run::stumble},
             {"sectors go bad", 4, &long_run::may_be_hurt, &long_run::damage},
             {"a disk is pulled", 8, &long_run::may_be_hurt, &long_run::pull_and_wait},
+            {"a disk is exchanged", 8, &long_run::may_be_hurt, &long_run::exchange},
             {"a disk is plugged", 16, &long_run::is_pulled, &long_run::plug_one},
             {"a rebuild ends", 16, &long_run::is_rebuilding, &long_run::heal},
         });
@@ -393,6 +399,8 @@ private:
         for (volume_ledger &ledger : group.volumes)
             ledger.note_member_lost(group.weak_drive);
         group.pulled = group.needs_rebuild = true;
+        group.pulled_ns = clock_ns();
+        group.former_disk = nullptr;
         rig_.pull(group.weak_drive);
     }
 
@@ -405,10 +413,9 @@ private:
     void plug(drive_group &group, bool new_disk)
     {
         tell((new_disk ? "a new disk as D" : "putting back D") + std::to_string(group.weak_drive));
-        if (new_disk) {
-            disks_[group.weak_drive] = &rig_.new_disk();
-            group.bad_blocks.clear();
-        }
+        group.former_disk = new_disk ? std::exchange(disks_[group.weak_drive], &rig_.new_disk()) : nullptr;
+        if (new_disk)
+            group.its_bad_blocks = std::exchange(group.bad_blocks, {});
         group.pulled = false;
 
         // So that the host writes while it is rebuilt.
@@ -417,6 +424,14 @@ private:
     }
 
     void plug_one(drive_group &group) { plug(group, one_in(2)); }
+
+    // What was meant for the old disk may still be under way.
+    void exchange(drive_group &group)
+    {
+        pull(group);
+        sleep_ns(below(NS_PER_SECOND >> below(12)));
+        plug_one(group);
+    }
 
     bool is_served(const drive_group &group, bool may_be_moving) const
     {
@@ -626,6 +641,12 @@ private:
             // Not a new disk: where it never saw the old one go, the controller rightly takes that for a mistake.
             if (group.pulled && one_in(3))
                 plug(group, false);
+            if (group.former_disk && cut_ns - group.pulled_ns < NS_PER_SECOND) {
+                rig_.pull(group.weak_drive);
+                disks_[group.weak_drive] = group.former_disk;
+                group.bad_blocks = group.its_bad_blocks;
+                plug(group, false);
+            }
         }
         rig_.restart();
         note_cache_drained();
