@@ -187,21 +187,28 @@ TEST_P(BadSectors, TakeTheirWholePhysicalBlockWithThemOnADiskWithLargeOnes)
     EXPECT_TRUE(v.reads_back());
 }
 
-// Such a disk has to read what lies beside the write.
+// Such a disk has to read what lies beside a write.
+void refuse_writes_of_part(machine::disk &disk, u64 bad_sector)
+{
+    disk.damage(bad_sector, 8);
+    disk.on_command([&disk, bad_sector](const ata_command &command) {
+        const bool in_part = command.touches(bad_sector, 8) &&
+                             (command.lba > bad_sector || command.lba + command.blocks() < bad_sector + 8);
+        return command.is_write() && in_part && disk.is_damaged(bad_sector, 8)
+                   ? fault{.kind = fault::unreadable, .only_blocks = 0}
+                   : fault{};
+    });
+}
+
 TEST(BadSectorsWithoutRedundancy, FailAWriteOfPartOfAnUnreadablePhysicalBlockButNeverTheDisk)
 {
     for (const layout &shape : {RAID0, RAID1, TRIPLE_MIRROR, RAID5}) {
         SCOPED_TRACE(shape.name);
         guarded_volume v(shape, {.traits = {.physical_sector_exponent = 3}});
         const auto place = v.places_of(203).at(0);
-        const u64 first = place.block / 8 * 8, end = first + 8;
+        const u64 first = place.block / 8 * 8;
         machine::disk &disk = v.in_bay(place.bay);
-        disk.damage(first, 8);
-        disk.on_command([&disk, first, end](const ata_command &command) {
-            const bool in_part =
-                command.touches(first, 8) && (command.lba > first || command.lba + command.blocks() < end);
-            return fault{command.is_write() && in_part && disk.is_damaged(first, 8) ? fault::unreadable : fault::none};
-        });
+        refuse_writes_of_part(disk, first);
 
         const bool redundant = shape.level != host::raid_level::raid0;
         EXPECT_EQ(bool(v.write(203)), redundant);
@@ -209,6 +216,34 @@ TEST(BadSectorsWithoutRedundancy, FailAWriteOfPartOfAnUnreadablePhysicalBlockBut
         EXPECT_EQ(disk.is_damaged(first, 8), !redundant);
         EXPECT_TRUE(v.write(200, 8));
         EXPECT_TRUE(v.reads_back());
+    }
+}
+
+// The write begins in the physical block before the bad one. What that gets has to fit the parity, which alone has the
+// missing disk's data.
+TEST(BadSectorsWithoutRedundancy, CostNoDegradedVolumeItsLastDisksOverSuchAWrite)
+{
+    for (const layout &shape : {RAID1, RAID5}) {
+        for (unsigned beside = 1; beside < shape.drives; beside++) {
+            SCOPED_TRACE(testing::Message() << shape.name << " " << beside);
+            guarded_volume v(shape, {.traits = {.physical_sector_exponent = 3}});
+            const u64 strip = 192, bad = strip + 8;
+            const auto place = v.places_of(bad)[0];
+            v.pull((place.bay + beside) % shape.drives);
+            ASSERT_TRUE(v.reaches(VOL_DEGRADED));
+            refuse_writes_of_part(v.in_bay(place.bay), place.block);
+
+            EXPECT_FALSE(v.write(strip, 11));
+            EXPECT_EQ(v.info().state, VOL_DEGRADED);
+            for (u64 block = 0; block < v.blocks(); block++) {
+                const bool may_be_lost =
+                    block / shape.data_drives / 16 == strip / shape.data_drives / 16 && block % 16 >= 8;
+                EXPECT_TRUE(may_be_lost || v.reads_back(block)) << block;
+            }
+            EXPECT_TRUE(v.write(bad, 8));
+            EXPECT_TRUE(v.reads_back(strip, 16));
+            EXPECT_EQ(v.info().state, VOL_DEGRADED);
+        }
     }
 }
 

@@ -282,18 +282,22 @@ void note_unreadable_source(const preq_struct *failed, const logical_data *ld)
     return status;
 }
 
-// Writes the new parity sector from the recovery buffer. If none could be made (`have_sector` is false), the old parity
-// no longer fits the data, so its block is made unreadable, lest anything be regenerated from it.
-void store_parity_sector(const logical_data *ld, u32 drive, u64 block, bool have_sector)
+// Writes the new parity sector from the recovery buffer. If none could be made (`have_sector` is false), or the drive
+// refuses it and the volume can't do without that, the old parity no longer fits the data. So its block is made
+// unreadable, lest anything be regenerated from it. Tells whether the sector is there.
+bool store_parity_sector(const logical_data *ld, u32 drive, u64 block, bool have_sector)
 {
     if (ld->drive_state[drive] == MEMBER_FAILED)
-        return;
+        return have_sector;
+    if (have_sector && !status_failed(regen_write_sector(drive, block)))
+        return true;
 
-    const request_status status =
-        have_sector ? regen_write_sector(drive, block)
-                    : mark_bad_permanently(drive, block, 0, 0, recover_logical, recovery_buffer_address);
-    if (status_failed(status) && ld->drive_state[drive] != MEMBER_FAILED)
+    const bool must_go =
+        (have_sector && can_do_without(ld, drive)) ||
+        status_failed(mark_bad_permanently(drive, block, 0, 0, recover_logical, recovery_non_xor_buffer));
+    if (must_go && ld->drive_state[drive] != MEMBER_FAILED)
         fail_drive(drive, recover_physical, FAIL_REMAP);
+    return false;
 }
 
 // Whether the members that are written at this drive block will all serve it. What is written to a member that is
@@ -322,10 +326,10 @@ bool members_keep_new_data(const logical_data *ld, u64 block, const preq_struct 
         return false;
 
     // While one of a member and its spare is being copied onto the other, both must get it.
-    store_parity_sector(ld, parity_write->actual_drive, block, have_sector);
+    bool stored = store_parity_sector(ld, parity_write->actual_drive, block, have_sector);
     if (member != parity_write->actual_drive)
-        store_parity_sector(ld, member, block, have_sector);
-    return have_sector || members_keep_new_data(ld, block, data_writes);
+        stored &= store_parity_sector(ld, member, block, have_sector);
+    return stored || members_keep_new_data(ld, block, data_writes);
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/recovery/drive_range.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
+#include "firmware/volumes/raid/recovery/regen_reads.h"
 #include "firmware/volumes/raid/recovery/retry.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 
@@ -156,6 +157,9 @@ verdict read_and_rewrite(const retest &test)
     if (!blocks.read(buffer))
         return repaired_meanwhile() ? verdict::not_tested : verdict::bad;
     if (!blocks.write(buffer)) {
+        // The drive has missed nothing, so a volume that can't do without it keeps it.
+        if (!can_do_without(volume, test.drive))
+            return verdict::bad;
         fail_drive(test.drive, blocks.physical(), FAIL_MEDIA_RETEST_WRITE);
         return verdict::not_tested;
     }

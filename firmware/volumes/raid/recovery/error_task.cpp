@@ -36,6 +36,7 @@
 #include "firmware/volumes/raid/parity/parity_regen.h"
 #include "firmware/volumes/raid/recovery/chkblk.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
+#include "firmware/volumes/raid/recovery/regen_reads.h"
 #include "firmware/volumes/raid/recovery/regenerate.h"
 #include "firmware/volumes/raid/recovery/remap.h"
 #include "firmware/volumes/raid/recovery/retry.h"
@@ -381,6 +382,33 @@ void recover(recovery &r)
     }
 }
 
+bool are_unreadable(unsigned drive, u64 first, u64 end)
+{
+    while (first != end && is_unreadable(drive, first))
+        first++;
+    return first == end;
+}
+
+// A drive with large physical sectors may refuse a write of part of one that it can't read, and all else that comes
+// with it. If that is all, the volume need not be lost over it. The drive gets the rest, which has to fit the parity or
+// the other copies, and nothing old can be read in place of what it refuses.
+bool takes_all_but_unreadable(const recovery &r)
+{
+    u64 first;
+    u32 count;
+    scsi_cdb_to_lba(r.failed->cdb, &first, &count);
+
+    const u64 end = first + count, sector_blocks = u64{1} << drive_params[r.drive].physical_block_size_shift_factor;
+    for (u64 next; first != end; first = next) {
+        next = std::min(first - first % sector_blocks + sector_blocks, end);
+        const u32 blocks = static_cast<u32>(next - first);
+        if (status_failed(retry_part_of_write(r.failed, recover_physical, first, blocks)) &&
+            !are_unreadable(r.drive, first, next))
+            return false;
+    }
+    return true;
+}
+
 // A member that has missed a write must not stay in its volume.
 void write_or_fail_drive(recovery &r)
 {
@@ -389,7 +417,7 @@ void write_or_fail_drive(recovery &r)
         return;
     if (status_succeeded(retry_request(r.failed, recover_physical)))
         r.failed->driver_status = STATUS_RECOVERED;
-    else if (!is_gone())
+    else if (!is_gone() && (can_do_without(r.volume, r.drive) || !takes_all_but_unreadable(r)))
         fail_drive(r.drive, recover_physical, FAIL_WRITE_RETRY);
 }
 

@@ -8,6 +8,7 @@
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/common/raid_api.h"
 #include "firmware/volumes/raid/recovery/error_task.h"
 
 namespace tarvo {
@@ -65,6 +66,11 @@ u8 source_of_blocks(const logical_data *ld, u32 member, u64 drive_block, u32 cou
     const bool has_blocks =
         state == MEMBER_OK || (state == MEMBER_REBUILD && rebuild_has_passed(ld, member, drive, drive_block + count));
     return has_blocks ? drive : NO_READABLE_DRIVE;
+}
+
+bool can_do_without(const logical_data *ld, u32 drive)
+{
+    return ld->drive_state[drive] != MEMBER_OK || raid_api[ld->fault_tolerance_mode].drive_redundancy(drive, ld);
 }
 
 bool in_data_area(const logical_data *ld, u64 drive_block)

@@ -22,6 +22,9 @@ void settle_failed_write(preq_struct *failed, const logical_data *ld, bool *done
 // them on a drive that is still being rebuilt, if that has come so far.
 u8 source_of_blocks(const logical_data *ld, u32 member, u64 drive_block, u32 count);
 
+// Whether the volume goes on if the drive is failed.
+bool can_do_without(const logical_data *ld, u32 drive);
+
 bool in_data_area(const logical_data *ld, u64 drive_block);
 
 }  // namespace tarvo

@@ -2,11 +2,13 @@
 #include "firmware/volumes/raid/recovery/retry.h"
 
 #include "firmware/drives/core/elevator.h"
+#include "firmware/drives/core/request_core.h"
 #include "firmware/drives/core/request_retry.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/link_errors.h"
 #include "firmware/drives/drive/spin.h"
 #include "firmware/ports/pal/task_management.h"
+#include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/devices/sense_classes.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/device_table.h"
@@ -16,6 +18,7 @@
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/retry_counts.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -296,6 +299,40 @@ bool drive_can_serve(const preq_struct *preq, const logical_data *volume)
     return state != MEMBER_FAILED;
 }
 
+void send_once(const preq_struct *failed, preq_struct *scratch)
+{
+    assert_in_task(TASK_ERROR);
+    scratch->retry_count = 0;
+    recover_logical->physical_count = 1;
+    recover_logical->wake_id = static_cast<u16>(current_task_id());
+    recover_logical->unit = failed->logical->unit;
+    recover_logical->volume = failed->logical->volume;
+    recover_logical->request_type = (logical_type_of(failed) & ~RT_FREE_AT_COMPLETION) | RT_ERROR_RETRY;
+    queue_elevator_request(scratch, false);
+    suspend_until_complete();
+}
+
+// For a transfer whose elements are all its own.
+void keep_part(transfer_description &transfer, u32 offset, u32 bytes)
+{
+    const u64 host_elements = transfer.host_sg_flags;
+    u32 kept = 0;
+    transfer.bytes_to_transfer = bytes;
+    for (u32 i = 0; i < transfer.sg_count && bytes != 0; i++) {
+        const sg_element whole = transfer.sg[i];
+        const u32 skipped = std::min(offset, whole.length);
+        const u32 length = std::min(whole.length - skipped, bytes);
+        offset -= skipped;
+        bytes -= length;
+        if (length == 0)
+            continue;
+        transfer.host_sg_flags &= ~(u64{1} << kept);
+        transfer.host_sg_flags |= (host_elements >> i & 1) << kept;
+        transfer.sg[kept++] = {whole.address + skipped, length, 0};
+    }
+    transfer.sg_count = kept;
+}
+
 bool another_attempt_is_pointless(const internal_cmd *command)
 {
     const preq_struct *preq = command->physical;
@@ -326,24 +363,29 @@ retry_outcome process_errors(preq_struct *failed, logical_data *volume, preq_str
 
 request_status retry_request(preq_struct *failed, preq_struct *scratch)
 {
-    assert_in_task(TASK_ERROR);
     prepare_regen_read(scratch, failed, failed->actual_drive);
-    scratch->retry_count = 0;
     failed->recover_retry_count++;
-
-    recover_logical->physical_count = 1;
-    recover_logical->wake_id = static_cast<u16>(current_task_id());
-    recover_logical->unit = failed->logical->unit;
-    recover_logical->volume = failed->logical->volume;
-    recover_logical->request_type = (logical_type_of(failed) & ~RT_FREE_AT_COMPLETION) | RT_ERROR_RETRY;
-    queue_elevator_request(scratch, false);
-    suspend_until_complete();
+    send_once(failed, scratch);
 
     failed->sense = scratch->sense;
     failed->iop_error = scratch->iop_error;
     failed->iop_scsi_status = scratch->iop_scsi_status;
     failed->iop_residual = scratch->iop_residual;
     failed->path = scratch->path;
+    return scratch->driver_status;
+}
+
+request_status retry_part_of_write(preq_struct *failed, preq_struct *scratch, u64 first, u32 count)
+{
+    u64 whole_first;
+    u32 whole_count;
+    scsi_cdb_to_lba(failed->cdb, &whole_first, &whole_count);
+
+    prepare_regen_read(scratch, failed, failed->actual_drive);
+    build_cdb(BMIC_WRITE, scratch, first, count, {});
+    scratch->block = first;
+    keep_part(scratch->physical_transfer, static_cast<u32>(first - whole_first) * BLOCK_BYTES, count * BLOCK_BYTES);
+    send_once(failed, scratch);
     return scratch->driver_status;
 }
 
