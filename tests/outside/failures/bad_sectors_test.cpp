@@ -247,6 +247,45 @@ TEST(BadSectorsWithoutRedundancy, CostNoDegradedVolumeItsLastDisksOverSuchAWrite
     }
 }
 
+// A power cut may have spoiled the same place on both.
+TEST(BadSectorsWithoutRedundancy, OnBothCopiesCostAMirrorNeitherDiskOverSuchAWrite)
+{
+    guarded_volume v(RAID1, {.traits = {.physical_sector_exponent = 3}});
+    for (unsigned bay : {0, 1})
+        refuse_writes_of_part(v.in_bay(bay), 200);
+    EXPECT_FALSE(v.write(203));
+    EXPECT_EQ(v.info().state, VOL_OK);
+    EXPECT_TRUE(v.write(200, 8));
+    EXPECT_TRUE(v.reads_back());
+}
+
+TEST(BadSectorsWithoutRedundancy, ThatCanNotEvenBeWrittenCostOnlyThemselves)
+{
+    for (const layout &shape : {RAID0, RAID1, RAID5}) {
+        SCOPED_TRACE(shape.name);
+        guarded_volume v(shape);
+        const u64 strip = 192;
+        const auto place = v.places_of(strip + 5)[0];
+        const bool degraded = shape.level != host::raid_level::raid0;
+        if (degraded) {
+            v.pull((place.bay + 1) % shape.drives);
+            ASSERT_TRUE(v.reaches(VOL_DEGRADED));
+        }
+        machine::disk &disk = v.in_bay(place.bay);
+        disk.damage(place.block);
+        disk.on_command([place](const ata_command &command) {
+            return command.is_write() && command.touches(place.block)
+                       ? fault{.kind = fault::unreadable, .only_blocks = 0}
+                       : fault{};
+        });
+
+        EXPECT_FALSE(v.write(strip, 16));
+        EXPECT_EQ(v.info().state, degraded ? VOL_DEGRADED : VOL_OK);
+        for (u64 block = 0; block < v.blocks(); block++)
+            EXPECT_TRUE(block % 16 == 5 || v.reads_back(block)) << block;
+    }
+}
+
 // The address in a disk's error may be that of a block which only its read-ahead has met.
 TEST_P(BadSectors, AreRepairedThoughTheDiskBlamesABlockThatItWasNotAskedFor)
 {

@@ -85,6 +85,7 @@ struct recovery {
     bool done_if_drive_fails;  // a write that the other members have taken
     bool try_again;            // nothing more can be done for it here; its logical request may start over
     bool block_repaired;
+    bool beyond_repair;  // nobody has what is unreadable
 
     bool succeeded() const { return status_succeeded(failed->driver_status); }
     bool redundant() const { return volume->fault_tolerance_mode != FT_RAID0; }
@@ -247,9 +248,44 @@ bool may_repair(const recovery &r, const sense_info &sense)
     return !is_read_command(r.failed) || r.redundant() || r.succeeded() || is_strict_recovered_error(r, sense);
 }
 
+bool are_unreadable(unsigned drive, u64 first, u64 end)
+{
+    while (first != end && is_unreadable(drive, first))
+        first++;
+    return first == end;
+}
+
+// Gives the drive as much of a write as it takes. A drive with large physical sectors may refuse to write part of one
+// that it can't read, and all else that comes with it. The rest has to fit the parity or the other copies, and nothing
+// old can be read in place of what is unreadable. False when the drive has missed more than that.
+bool takes_all_but_unreadable(const recovery &r)
+{
+    u64 first;
+    u32 count;
+    scsi_cdb_to_lba(r.failed->cdb, &first, &count);
+
+    const u64 end = first + count, sector_blocks = u64{1} << drive_params[r.drive].physical_block_size_shift_factor;
+    for (u64 next; first != end; first = next) {
+        next = std::min(first - first % sector_blocks + sector_blocks, end);
+        const u32 blocks = static_cast<u32>(next - first);
+        if (status_failed(retry_part_of_write(r.failed, recover_physical, first, blocks)) &&
+            !are_unreadable(r.drive, first, next))
+            return false;
+    }
+    return true;
+}
+
+// A member that has missed a write must not stay in its volume. But over a few unreadable blocks no volume is to lose
+// all of its data, nor a disk that would not help.
+bool may_stay(const recovery &r)
+{
+    return is_write_command(r.failed) && (r.beyond_repair || !can_do_without(r.volume, r.drive)) &&
+           takes_all_but_unreadable(r);
+}
+
 void give_up_drive(recovery &r, failure_reason reason)
 {
-    if (!r.drive_was_lost())
+    if (!r.drive_was_lost() && !may_stay(r))
         fail_drive(r.drive, recover_physical, reason);
     if (!r.redundant())
         r.failed->driver_status = STATUS_FAILED;
@@ -299,11 +335,12 @@ bool repair_block(recovery &r, u64 block, u64 first, u64 last)
         count_reallocation(r.failed);
 
         // A repaired block is progress, so give back the retry that this attempt costs the logical request. One with
-        // many bad blocks would otherwise run out of them.
-        if (r.logical->retry_count != UINT8_MAX)
+        // many bad blocks would otherwise run out of them. But a drive may still refuse to write it.
+        if (r.logical->retry_count != UINT8_MAX && (!is_write_command(r.failed) || r.succeeded() || r.drive_was_lost()))
             r.logical->retry_count++;
         break;
     case REMAP_DATA_LOST:
+        r.beyond_repair = true;
         if (drive_params[r.drive].drive_present && !r.succeeded())
             let_parity_write_go_ahead(r);
         break;
@@ -382,34 +419,6 @@ void recover(recovery &r)
     }
 }
 
-bool are_unreadable(unsigned drive, u64 first, u64 end)
-{
-    while (first != end && is_unreadable(drive, first))
-        first++;
-    return first == end;
-}
-
-// A drive with large physical sectors may refuse a write of part of one that it can't read, and all else that comes
-// with it. If that is all, the volume need not be lost over it. The drive gets the rest, which has to fit the parity or
-// the other copies, and nothing old can be read in place of what it refuses.
-bool takes_all_but_unreadable(const recovery &r)
-{
-    u64 first;
-    u32 count;
-    scsi_cdb_to_lba(r.failed->cdb, &first, &count);
-
-    const u64 end = first + count, sector_blocks = u64{1} << drive_params[r.drive].physical_block_size_shift_factor;
-    for (u64 next; first != end; first = next) {
-        next = std::min(first - first % sector_blocks + sector_blocks, end);
-        const u32 blocks = static_cast<u32>(next - first);
-        if (status_failed(retry_part_of_write(r.failed, recover_physical, first, blocks)) &&
-            !are_unreadable(r.drive, first, next))
-            return false;
-    }
-    return true;
-}
-
-// A member that has missed a write must not stay in its volume.
 void write_or_fail_drive(recovery &r)
 {
     const auto is_gone = [&r] { return device_is_gone(r.drive) || r.drive_was_lost(); };
@@ -417,7 +426,7 @@ void write_or_fail_drive(recovery &r)
         return;
     if (status_succeeded(retry_request(r.failed, recover_physical)))
         r.failed->driver_status = STATUS_RECOVERED;
-    else if (!is_gone() && (can_do_without(r.volume, r.drive) || !takes_all_but_unreadable(r)))
+    else if (!is_gone() && !may_stay(r))
         fail_drive(r.drive, recover_physical, FAIL_WRITE_RETRY);
 }
 
