@@ -431,12 +431,19 @@ TEST(BadSectorRecovery, ReadsNothingFromTheDiskThatHasTakenTheBadOnesPlace)
     readers.clear();
 }
 
-// It waits for a slow save meanwhile. The disk that comes is new, or it belongs to another volume and was put into the
-// wrong bay.
+// It waits for slow saves meanwhile. The disk that comes is new, or it belongs to another volume and was put into the
+// wrong bay. The repair ends while that is still settling, or when it is in service.
 TEST(BadSectorRepair, ThatIsOvertakenByAnExchangeOfTheDiskLeavesTheNextOneAlone)
 {
-    for (const bool is_new : {true, false}) {
-        SCOPED_TRACE(is_new ? "a new disk" : "a disk of another volume");
+    const struct {
+        const char *what;
+        bool is_new;
+        unsigned slow_writes;  // of the saves
+        u64 seconds;
+    } cases[] = {{"new", true, 1, 8}, {"new, in service", true, ~0u, 2}, {"of another volume", false, 1, 8}};
+
+    for (const auto &[what, is_new, slow_writes, seconds] : cases) {
+        SCOPED_TRACE(what);
         rig r({.disks = 4, .data_blocks = 1024});
         const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
         const filled_volume striped({.level = host::raid_level::raid0, .drives = {2, 3}});
@@ -445,18 +452,18 @@ TEST(BadSectorRepair, ThatIsOvertakenByAnExchangeOfTheDiskLeavesTheNextOneAlone)
         msleep(10'000);  // until the record has been saved
 
         r.disk(0).damage(50);
-        std::atomic<bool> saving{false};
-        r.disk(1).on_command([&](const ata_command &command) {
+        std::atomic<unsigned> writes_of_saves{0};
+        r.disk(1).on_command([&, most = slow_writes, each = seconds * NS_PER_SECOND](const ata_command &command) {
             const bool saves = command.is_write() && command.lba >= 1024;
-            return fault{.delay_ns = saves && !saving.exchange(true) ? 8 * NS_PER_SECOND : 0};
+            return fault{.delay_ns = saves && writes_of_saves++ < most ? each : 0};
         });
         {
             const thread reader("reader", [&] {
-                while (!saving)
+                while (writes_of_saves == 0)
                     EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
             });
-            EXPECT_TRUE(eventually([&] { return saving.load(); }));
-            msleep(1000);
+            EXPECT_TRUE(eventually([&] { return writes_of_saves != 0; }));
+            msleep(100);
             r.pull(0);
             msleep(1000);
             r.plug(0, is_new ? r.new_disk() : r.disk(2));

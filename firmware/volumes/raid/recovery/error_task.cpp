@@ -77,6 +77,7 @@ struct recovery {
     logical_request *logical;
     logical_data *volume;  // null when it serves none
     unsigned drive;
+    u16 hot_plugs;  // of the drive when its recovery began
 
     bool stripe_locked;
     u16 lock_id;
@@ -91,8 +92,16 @@ struct recovery {
     bool redundant() const { return volume->fault_tolerance_mode != FT_RAID0; }
     bool volume_failed() const { return volume->volume_state == VOL_FAILED; }
 
-    // The volume has done without the drive since. Another may be arriving in its place, which must not pay for it.
-    bool drive_was_lost() const { return volume->drive_state[drive] == MEMBER_FAILED; }
+    bool is_done_without_drive() const
+    {
+        return done_if_drive_fails && !volume_failed() && volume->drive_state[drive] == MEMBER_FAILED;
+    }
+
+    // Another may have come in its place, or be arriving, and must not pay for it.
+    bool drive_has_left() const
+    {
+        return volume->drive_state[drive] == MEMBER_FAILED || drive_params[drive].hot_plugs != hot_plugs;
+    }
 };
 
 u8 *keep_transfer_memory(u32 blocks)
@@ -285,11 +294,11 @@ bool may_stay(const recovery &r)
 
 void give_up_drive(recovery &r, failure_reason reason)
 {
-    if (!r.drive_was_lost() && !may_stay(r))
+    if (!r.drive_has_left() && !may_stay(r))
         fail_drive(r.drive, recover_physical, reason);
     if (!r.redundant())
         r.failed->driver_status = STATUS_FAILED;
-    else if (r.done_if_drive_fails && !r.volume_failed() && r.drive_was_lost())
+    else if (r.is_done_without_drive())
         r.failed->driver_status = STATUS_RECOVERED;
 }
 
@@ -336,7 +345,7 @@ bool repair_block(recovery &r, u64 block, u64 first, u64 last)
 
         // A repaired block is progress, so give back the retry that this attempt costs the logical request. One with
         // many bad blocks would otherwise run out of them. But a drive may still refuse to write it.
-        if (r.logical->retry_count != UINT8_MAX && (!is_write_command(r.failed) || r.succeeded() || r.drive_was_lost()))
+        if (r.logical->retry_count != UINT8_MAX && (!is_write_command(r.failed) || r.succeeded() || r.drive_has_left()))
             r.logical->retry_count++;
         break;
     case REMAP_DATA_LOST:
@@ -421,7 +430,7 @@ void recover(recovery &r)
 
 void write_or_fail_drive(recovery &r)
 {
-    const auto is_gone = [&r] { return device_is_gone(r.drive) || r.drive_was_lost(); };
+    const auto is_gone = [&r] { return device_is_gone(r.drive) || r.drive_has_left(); };
     if (is_gone())
         return;
     if (status_succeeded(retry_request(r.failed, recover_physical)))
@@ -463,6 +472,8 @@ bool recover_request(preq_struct *failed)
                   .logical = lreq,
                   .volume = lreq->unit < MAX_UNITS && global_ris ? lreq->volume : nullptr,
                   .drive = failed->actual_drive};
+    if (r.drive < MAX_DRIVES)
+        r.hot_plugs = drive_params[r.drive].hot_plugs;
     recover(r);
     if (r.put_back)
         return false;
