@@ -145,7 +145,6 @@ TEST(InternalCommand, OnlyUnexpectedFailuresAreReportedAndWithWhatHelpsToFindThe
         {{.op = op::vpd_page(0xD0), .length = 60}, sas_answer::check(BAD_CDB_FIELD), nullptr},
         {{.op = SCSI_MODE_SENSE_6, .length = 60}, sas_answer::check(INTERNAL_FAILURE), nullptr},
         {{.op = SCSI_READ_10, .length = 512}, {.status = SCSI_STATUS_RESERVATION_CONFLICT}, nullptr},
-        {{.op = SCSI_READ_10, .length = 512}, sas_answer::check(0x02041B), nullptr},
         {{.op = op::vpd_page(0x80), .length = 60}, sas_answer::check(BAD_CDB_FIELD), " KCQ=5:24:00\n Bad CDB:"},
         {{.op = SCSI_READ_16, .block = 0x123456789, .length = 1024},
          sas_answer::check(UNRECOVERED_READ),
@@ -153,6 +152,8 @@ TEST(InternalCommand, OnlyUnexpectedFailuresAreReportedAndWithWhatHelpsToFindThe
         {{.op = SCSI_WRITE_10, .block = 0x20000, .length = 512},
          sas_answer::check(BLOCK_OUT_OF_RANGE),
          " LBA=0x20000 Cnt=0x1 DrvCap=0x14000 MetaLBA=0x4000\n"},
+        // This takes the drive out of service.
+        {{.op = SCSI_READ_10, .length = 512}, sas_answer::check(SANITIZE_IN_PROGRESS), nullptr},
     };
 
     with_disk([&](rig &r, sas_disk &disk, const drive_commands &commands) {
