@@ -280,6 +280,11 @@ bool comes_from_another_branch(const volume_verdict &verdict, const ris *chosen,
     return false;
 }
 
+u32 drives_that_know_volume(const logical_data &volume, const drive_ris_entry *drives)
+{
+    return drives_where([&](unsigned drive) { return bool(find_volume(drives[drive].copy, volume)); });
+}
+
 void update_resident(unsigned unit, const ris *chosen, const drive_ris_entry *drives, roamed_volumes &result)
 {
     const volume_verdict verdict = judge_volume({chosen, unit}, drives);
@@ -297,7 +302,7 @@ void update_resident(unsigned unit, const ris *chosen, const drive_ris_entry *dr
     if (rivals != 0) {
         result.disputed |= unit_bit(unit);
         result.rivals |= rivals & ~selected;
-        result.trusted[unit] = ~rivals | selected;
+        result.trusted[unit] = (drives_that_know_volume(*unit_cfg(unit), drives) & ~rivals) | selected;
     } else if (comes_from_another_branch(verdict, chosen, drives)) {
         UART_Print(0, "Re-merging previously branched unit U%02u\n", unit);
     }

@@ -290,22 +290,6 @@ u64 units_strange_to(const load_state &load, unsigned drive)
     return units;
 }
 
-// Nothing is served or written until the drives of one side are taken out.
-void refuse_disputed_units(load_state &load)
-{
-    for (unsigned unit : bits_in(load.roamed.disputed)) {
-        for (unsigned drive : bits_in(load.roamed.rivals)) {
-            UART_Print(0, "U%02u has gone on both with and without D%03u\n", unit, drive);
-            if (drive_in_unit(drive, unit))
-                unit_cfg(unit)->set_member_state(drive, MEMBER_WRONG);
-        }
-        change_volume_state(unit, VOL_WRONG_REPLACE);
-    }
-    volume_is_disputed = true;
-    IoPathVars.abnormal_volume_state = true;
-    load.wrong_drive = true;
-}
-
 // The write cache holds data that was written after the drive had left the volume. With that the drive's old blocks
 // would pass for the volume, and the drives that it belongs on would never get it.
 void distrust_drives_older_than_cache(load_state &load)
@@ -435,6 +419,27 @@ void take_in_strangers(load_state &load)
     for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
         if (const u64 units = units_strange_to(load, drive))
             take_in_stranger(load, drive, units, a_member_is_missing);
+}
+
+// Nothing is served or written until the drives of one side are taken out. Should the host overrule that, it must not
+// be served from a drive that holds nothing of the volume.
+void refuse_disputed_units(load_state &load)
+{
+    for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
+        if (const u64 units = units_strange_to(load, drive))
+            take_in_stranger(load, drive, units, false);
+
+    for (unsigned unit : bits_in(load.roamed.disputed)) {
+        for (unsigned drive : bits_in(load.roamed.rivals)) {
+            UART_Print(0, "U%02u has gone on both with and without D%03u\n", unit, drive);
+            if (drive_in_unit(drive, unit))
+                unit_cfg(unit)->set_member_state(drive, MEMBER_WRONG);
+        }
+        change_volume_state(unit, VOL_WRONG_REPLACE);
+    }
+    volume_is_disputed = true;
+    IoPathVars.abnormal_volume_state = true;
+    load.wrong_drive = true;
 }
 
 // Returns the units that have lost a drive.

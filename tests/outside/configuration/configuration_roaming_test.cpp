@@ -172,6 +172,23 @@ TEST(Roaming, ReplacingTheWrongDriveChangesNothingUntilItIsPutBack)
     EXPECT_TRUE(parity.is_whole(VOL_DEGRADED));
 }
 
+TEST(Roaming, OnceAWronglyReplacedVolumeIsDeletedTheOthersTellWhatTheyLack)
+{
+    rig r({.disks = 9, .data_blocks = 1024});
+    const filled_volume lost({.level = raid1, .drives = {0, 1}});
+    const filled_volume parity({.level = raid5, .drives = {2, 3, 4}});
+    const filled_volume mirror({.level = raid1, .drives = {5, 6}});
+    host::fail_drive(1);
+
+    restart_with(r, {7, EMPTY, 2, 3, EMPTY, 5, 8});
+    ASSERT_EQ(host::find_volume(lost.unit)->state, VOL_WRONG_REPLACE);
+    host::delete_volume(lost.unit);
+    EXPECT_TRUE(parity.is_whole(VOL_DEGRADED));
+    EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    restart_with(r, {EMPTY, EMPTY, 2, 3, EMPTY, EMPTY, 8});
+    EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+}
+
 TEST(Roaming, AnotherControllersArrayIsTakenInOnceAllOfItIsThere)
 {
     rig r({.disks = 6, .data_blocks = 1024});

@@ -173,6 +173,29 @@ TEST(NoOldData, AMirrorsHalvesThatEachWentOnWithASpareAreRefused)
     EXPECT_TRUE(volume_holds(0, 0, mirror.data));
 }
 
+TEST(NoOldData, WhoeverOverrulesADisputeIsNotServedFromBlankDisks)
+{
+    travelling_disks disks;
+    disks.start("abcde");
+    filled_volume mirror({.level = raid1_triple, .drives = {0, 1, 2}});
+    const filled_volume bystander({.level = raid1, .drives = {3, 4}});
+    disks.start("ab.de");
+    mirror.refill(2);
+    disks.start("..c");
+    save_the_record(mirror.unit);
+
+    disks.start("afcdg");
+    ASSERT_EQ(state_of(mirror.unit), VOL_WRONG_REPLACE);
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_BYPASS_UNIT_STATE, {})));
+    EXPECT_TRUE(ok(host::rescan()));
+    for (const filled_volume &volume : {mirror, bystander}) {
+        EXPECT_TRUE(volume_holds(volume.unit, 0, volume.data));
+        ASSERT_TRUE(reaches_state(volume.unit, VOL_OK));
+    }
+    EXPECT_TRUE(same_blocks(disks['f'].peek(0, 384), mirror.data));
+    EXPECT_TRUE(same_blocks(disks['g'].peek(0, 384), bystander.data));
+}
+
 // The power cuts a save before it reaches one half. That then goes on with a new disk until its count is one behind.
 TEST(NoOldData, AHalfWithANewPartnerIsNotTakenForOneThatHasMissedASave)
 {

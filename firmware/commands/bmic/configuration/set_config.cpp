@@ -44,6 +44,7 @@
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/common/drive_order.h"
 #include "firmware/volumes/raid/common/nwy_zones.h"
+#include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/deleted_volumes.h"
@@ -270,6 +271,7 @@ void enter_first_state(unsigned unit, bool rapid_parity_init)
 bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry, bool was_queued)
 {
     interrupts_off lock;
+    end_refusal_to_serve();
     ris_array &array = global_ris->array_config;
     logical_data *layout = unit_cfg(unit);
     const bool is_new = was_queued || !keeps_layout(*layout, buffer, geometry);
@@ -305,7 +307,6 @@ bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometr
 
     set_media_exchanged(unit, false);
     clear_forced_failure(unit);
-    IoPathVars.abnormal_volume_state = false;
     enter_first_state(unit, buffer.rapid_parity_init.has(CONFIG_RAPID_PARITY_INIT));
 
     if (buffer.more_unit_flags & UNIT_RAID_OFFLOAD)
@@ -607,6 +608,27 @@ void clear_forced_failure(unsigned unit)
     global_ris->array_config.expand_stuff.failed_expand_volume_map.remove(unit);
 }
 
+// The states have not followed the members meanwhile. A volume that can't do without the drive that a wrong one has
+// replaced goes on waiting for that.
+void end_refusal_to_serve()
+{
+    if (!IoPathVars.abnormal_volume_state)
+        return;
+    interrupts_off lock;
+    IoPathVars.abnormal_volume_state = false;
+    const u32 present = drives_where([](unsigned drive) { return drive_params[drive].drive_present; });
+    for (unsigned unit : units_in_use()) {
+        const logical_data *layout = unit_cfg(unit);
+        if (layout->volume_state == VOL_WRONG_REPLACE &&
+            !can_be_served_from(*layout, drives_with_data(layout) & present))
+            continue;
+        update_logical_unit_state(unit);
+        if (layout->volume_state == VOL_NEEDS_REBUILD)
+            rebuild_needed = true;
+        activate_spare_needed(unit);
+    }
+}
+
 void recompute_state_accepting_replacements(unsigned unit)
 {
     assert_interrupts_off();
@@ -620,7 +642,7 @@ void recompute_state_accepting_replacements(unsigned unit)
 void finish_configuration_change()
 {
     assert_task_context();
-    IoPathVars.abnormal_volume_state = false;
+    end_refusal_to_serve();
     update_last_unit_in_use();
     update_unit_to_array();
     update_dev_tbl_in_ris(ANY_DRIVE);

@@ -24,6 +24,9 @@ void clear_import_errors();
 // Whatever made a volume fail apart from its drives is forgotten.
 void clear_forced_failure(unsigned unit);
 
+// Task context. For when the host overrules the load, which has refused to serve any volume.
+void end_refusal_to_serve();
+
 // With the global lock held. Recomputes the state, taking replacements that can't be rebuilt as good.
 void recompute_state_accepting_replacements(unsigned unit);
 

@@ -256,7 +256,7 @@ handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
     {
         interrupts_off lock;
         clear_import_errors();
-        IoPathVars.abnormal_volume_state = false;
+        end_refusal_to_serve();
         if (change.buffer.split_up_flags & SPLIT_MIRROR)
             split(change);
         else

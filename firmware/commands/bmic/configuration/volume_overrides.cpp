@@ -121,7 +121,7 @@ handler_result bmic_bypass_volume_state(logical_request *lreq)
     {
         interrupts_off lock;
         volume_is_disputed = false;
-        IoPathVars.abnormal_volume_state = false;
+        end_refusal_to_serve();
         if (unit_cfg(unit)->volume_state == VOL_FAILED) {
             clear_forced_failure(unit);
             take_drives_as_they_are(unit);
@@ -150,7 +150,7 @@ handler_result bmic_accept_media_exchange(logical_request *lreq)
             UART_Print(0, "U%02u is not accepted without the data on D%03u\n", unit, *bits_in(misplaced));
             return finish_command(lreq, STATUS_FAILED);
         }
-        IoPathVars.abnormal_volume_state = false;
+        end_refusal_to_serve();
         keep_outdated_drives_out(unit);
         for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
             if (const unsigned drive = layout->occupant(slot); layout->drive_state[drive] == MEMBER_REBUILD)
@@ -171,7 +171,7 @@ handler_result bmic_fail_physical_drive(logical_request *lreq)
         return finish_command(lreq, STATUS_INVALID);
 
     if (!volume_is_disputed)
-        IoPathVars.abnormal_volume_state = false;
+        end_refusal_to_serve();
     fail_drive(drive, nullptr, FAIL_HOST_REQUEST);
     return HANDLER_FINISHED;
 }
