@@ -7,6 +7,7 @@
 
 #include "firmware/base/checksum.h"
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 
 namespace tarvo {
@@ -35,12 +36,20 @@ bool exists(const u8 *identifier)
     return false;
 }
 
+// A failed volume may have other disks in its members' bays, which nobody has accepted.
+bool is_at_hand(const logical_data &volume, unsigned drive)
+{
+    const bool is_another = volume.drive_state[drive] == MEMBER_REBUILD || volume.replaced_marked_ok_map.has(drive);
+    return drive_params[drive].drive_present && !(drives_left_alone & drive_bit(drive)) &&
+           !(volume.volume_state == VOL_FAILED && is_another);
+}
+
 }  // namespace
 
 void list_deleted_volume(const logical_data &volume)
 {
     // A member that is absent may have gone on with the volume elsewhere.
-    if ((member_mask(&volume) & ~drives_where([](unsigned drive) { return drive_params[drive].drive_present; })) == 0)
+    if ((member_mask(&volume) & ~drives_where([&](unsigned drive) { return is_at_hand(volume, drive); })) == 0)
         list_identifier(volume.page_83_data);
 }
 

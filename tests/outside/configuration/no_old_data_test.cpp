@@ -823,6 +823,24 @@ TEST(DeletedVolume, DoesNotComeBackWithAMemberThatWasReplacedForGood)
     }
 }
 
+// Its disks are in use on another server, and new ones stand in their bays.
+TEST(DeletedVolume, ComesBackWithDisksThatHaveGoneOnWithItElsewhere)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    const filled_volume resident({.drives = {2}});
+    disks.start("ab", OTHER_NVRAM);
+    mirror.refill(2);
+
+    disks.start("dec");
+    ASSERT_EQ(state_of(mirror.unit), VOL_FAILED);
+    host::delete_volume(mirror.unit);
+    disks.start("abc");
+    EXPECT_TRUE(mirror.is_whole());
+    EXPECT_TRUE(resident.is_whole());
+}
+
 TEST(RefusedDisks, AGuestThatDoesNotFitCostsNobodyElseAndIsLeftAsItCame)
 {
     for (const std::vector<unsigned> &spares : {std::vector<unsigned>{}, {4}}) {
