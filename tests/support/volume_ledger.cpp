@@ -234,6 +234,9 @@ void volume_ledger::write_cut_blocks_again()
         if (!blocks_[block].torn && is_readable(block))
             continue;
         EXPECT_TRUE(may_be_unreadable(block)) << "block " << block << " of U" << volume.unit;
+
+        // What has been regenerated there from a torn row is back if the power goes again before the next flush.
+        blocks_[block].flushed = ANYTHING;
         if (!may_refuse)
             write(block, 1);
         else if (!try_to_write(block, 1))

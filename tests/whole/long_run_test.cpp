@@ -35,6 +35,9 @@ constexpr u64 BUSY_BLOCKS = 16;       // of each, so that they meet in the parit
 constexpr u64 LONGEST_COMMAND = 256;  // in blocks, that every board takes
 constexpr u64 LEEWAY_BLOCKS = 256;    // beside each volume, so that a move can go either way
 
+// The controller looks at no other disk while one settles, so it may learn late that one has gone.
+constexpr u64 LONGEST_TO_NOTICE_NS = 15 * NS_PER_SECOND;
+
 struct run_plan {
     scheduler_mode mode;
     unsigned rounds;
@@ -641,7 +644,7 @@ private:
             // Not a new disk: where it never saw the old one go, the controller rightly takes that for a mistake.
             if (group.pulled && one_in(3))
                 plug(group, false);
-            if (group.former_disk && cut_ns - group.pulled_ns < NS_PER_SECOND) {
+            if (group.former_disk && cut_ns - group.pulled_ns < LONGEST_TO_NOTICE_NS) {
                 rig_.pull(group.weak_drive);
                 disks_[group.weak_drive] = group.former_disk;
                 group.bad_blocks = group.its_bad_blocks;
