@@ -71,6 +71,19 @@ public:
             ledger.note_power_cut({.drive_caches_on = drive_caches_on});
     }
 
+    // The same, and the host writes again what the cut has made unreadable.
+    void boot_as_after_load(bool drive_caches_on)
+    {
+        const bool spoiled = has_unreadable_block(DATA_BLOCKS);
+        boot(drive_caches_on);
+        for (volume_ledger &ledger : ledgers_) {
+            if (!spoiled)
+                return;
+            ledger.describe(*host::find_volume(ledger.volume.unit));
+            ledger.write_cut_blocks_again();
+        }
+    }
+
     void check_every_block()
     {
         for (volume_ledger &ledger : ledgers_)

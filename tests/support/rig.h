@@ -41,6 +41,12 @@ public:
 
     machine::disk &disk(unsigned number) { return disks_.at(number); }
     machine::disk &new_disk();
+
+    // Among the first blocks of any of them, wherever that is.
+    bool has_unreadable_block(u64 blocks) const
+    {
+        return std::ranges::any_of(disks_, [=](const machine::disk &disk) { return disk.is_damaged(0, blocks); });
+    }
     machine::disk &new_disk(u64 data_blocks, machine::disk_traits traits = {.volatile_write_cache = true});
 
     // These return at once; the controller takes note in its own time.

@@ -16,10 +16,7 @@ constexpr u64 AREA_BLOCKS = moving_rig::DATA_BLOCKS / 2;
 class expansion_run {
 public:
     expansion_run(u64 seed, scheduler_mode mode) : r_(seed, BAYS, mode), simulated_(mode == scheduler_mode::simulated)
-    {
-        for (unsigned bay = 0; bay < BAYS; bay++)
-            disks_.push_back(&r_.disk(bay));
-    }
+    {}
 
     void run(unsigned rounds)
     {
@@ -96,27 +93,9 @@ private:
         const u64 end = clock_ns() + 20 * NS_PER_SECOND;
         const bool was_cut = r_.run_until_power_cut([&] { r_.keep_busy_while([end] { return clock_ns() < end; }); });
         r_.on_data_command({});
-        if (was_cut) {
-            const bool spoiled = has_unreadable_sector();
-            r_.boot(drive_caches_on_);
-            if (spoiled)
-                write_cut_blocks_again();
-        }
+        if (was_cut)
+            r_.boot_as_after_load(drive_caches_on_);
         parity_may_be_torn_ = true;
-    }
-
-    bool has_unreadable_sector() const
-    {
-        return std::ranges::any_of(
-            disks_, [](const machine::disk *disk) { return disk->is_damaged(0, moving_rig::DATA_BLOCKS); });
-    }
-
-    void write_cut_blocks_again()
-    {
-        for (volume_ledger &ledger : r_.ledgers()) {
-            ledger.describe(*host::find_volume(ledger.volume.unit));
-            ledger.write_cut_blocks_again();
-        }
     }
 
     void transform_both()
@@ -145,15 +124,13 @@ private:
         r_.finish_moves();
         r_.check_every_block();
 
-        disks_[bay] = &r_.new_disk();
-        r_.plug(bay, *disks_[bay]);
+        r_.plug(bay, r_.new_disk());
         EXPECT_TRUE(eventually([bay] { return host::identify_drive(bay).has_value(); }));
         for (unsigned unit : {0, 1})
             EXPECT_TRUE(reaches_state(unit, VOL_OK));
     }
 
     moving_rig r_;
-    std::vector<machine::disk *> disks_;  // by bay
     const bool simulated_;
     const bool drive_caches_on_ = r_.pick(3) == 0;
     bool parity_may_be_torn_ = false;

@@ -104,7 +104,7 @@ TEST_P(PowerCutInAMove, LosesNoAcknowledgedWrite)
                 msleep(30);
             });
             if (was_cut)
-                r.boot(drive_caches_on);
+                r.boot_as_after_load(drive_caches_on);
             whole_moves = was_cut ? 0 : whole_moves + 1;
 
             r.finish_moves();
