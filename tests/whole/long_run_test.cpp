@@ -35,9 +35,6 @@ constexpr u64 BUSY_BLOCKS = 16;       // of each, so that they meet in the parit
 constexpr u64 LONGEST_COMMAND = 256;  // in blocks, that every board takes
 constexpr u64 LEEWAY_BLOCKS = 256;    // beside each volume, so that a move can go either way
 
-// The controller looks at no other disk while one settles, so it may learn late that one has gone.
-constexpr u64 LONGEST_TO_NOTICE_NS = 15 * NS_PER_SECOND;
-
 struct run_plan {
     scheduler_mode mode;
     unsigned rounds;
@@ -66,7 +63,7 @@ struct drive_group {
     std::vector<u64> bad_blocks;  // of the weak drive
     bool pulled = false;
     bool needs_rebuild = false;
-    u64 pulled_ns = 0;   // when the weak drive's disk was last pulled
+    u64 plugged_ns = 0;  // when the weak drive last got a disk
     u64 rebuilt_ns = 0;  // when the last rebuild ended
 
     // That which a new one has replaced.
@@ -402,7 +399,6 @@ private:
         for (volume_ledger &ledger : group.volumes)
             ledger.note_member_lost(group.weak_drive);
         group.pulled = group.needs_rebuild = true;
-        group.pulled_ns = clock_ns();
         group.former_disk = nullptr;
         rig_.pull(group.weak_drive);
     }
@@ -420,6 +416,7 @@ private:
         if (new_disk)
             group.its_bad_blocks = std::exchange(group.bad_blocks, {});
         group.pulled = false;
+        group.plugged_ns = clock_ns();
 
         // So that the host writes while it is rebuilt.
         disks_[group.weak_drive]->answer_late(below(20 * NS_PER_MS));
@@ -431,7 +428,7 @@ private:
     // What was meant for the old disk may still be under way.
     void exchange(drive_group &group)
     {
-        pull(group);
+        pull_and_wait(group);
         sleep_ns(below(NS_PER_SECOND >> below(12)));
         plug_one(group);
     }
@@ -644,7 +641,7 @@ private:
             // Not a new disk: where it never saw the old one go, the controller rightly takes that for a mistake.
             if (group.pulled && one_in(3))
                 plug(group, false);
-            if (group.former_disk && cut_ns - group.pulled_ns < LONGEST_TO_NOTICE_NS) {
+            if (group.former_disk && cut_ns - group.plugged_ns < NS_PER_SECOND) {
                 rig_.pull(group.weak_drive);
                 disks_[group.weak_drive] = group.former_disk;
                 group.bad_blocks = group.its_bad_blocks;
