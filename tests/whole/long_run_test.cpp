@@ -630,8 +630,6 @@ private:
         std::set<unsigned> known_units;
         std::set<const drive_group *> spoiled;  // the surface scan may soon have made their sectors readable
         for (drive_group &group : groups_) {
-            if (has_unreadable_sector(group))
-                spoiled.insert(&group);
             for (volume_ledger &ledger : group.volumes) {
                 known_units.insert(ledger.volume.unit);
                 ledger.note_power_cut(
@@ -647,6 +645,8 @@ private:
                 group.bad_blocks = group.its_bad_blocks;
                 plug(group, false);
             }
+            if (has_unreadable_sector(group))
+                spoiled.insert(&group);
         }
         rig_.restart();
         note_cache_drained();
