@@ -124,10 +124,14 @@ handler_result synchronize_members(logical_request *lreq)
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         if (!drive_in_unit(drive, lreq->unit) && !drive_in_old_unit(drive, lreq->unit))
             continue;
+        const u16 hot_plugs = drive_params[drive].hot_plugs;
         const bool flushed = flush_member(drive);
-        if (!await_failure_of_gone_drive(drive, lreq->unit) || (!flushed && drive_params[drive].drive_present))
-            data_in_doubt = true;
-        drive_lost |= !drive_params[drive].drive_present;
+        const bool settled = await_failure_of_gone_drive(drive, lreq->unit);
+
+        // By now another may be in its place, or the same again, to be rebuilt.
+        const bool has_left = !drive_params[drive].drive_present || drive_params[drive].hot_plugs != hot_plugs;
+        data_in_doubt |= !settled || (!flushed && !has_left);
+        drive_lost |= has_left;
     }
     data_in_doubt |= sldd[lreq->unit].data_lost.exchange(0) != 0;
 
