@@ -307,9 +307,19 @@ account_list gather_accounts(volume_account first, const drive_ris_entry *drives
     return all;
 }
 
+// A save that was cut tells little by itself. But the account may have gone on from one that is known to be later.
+bool has_outdone(const located_account &account, const located_account &other, const account_list &all)
+{
+    return std::ranges::any_of(all, [&](const auto &before) {
+        return compare(account, before) == order::later && compare(before, other) == order::later;
+    });
+}
+
 bool is_outdated(const located_account &account, const account_list &all)
 {
-    return std::ranges::any_of(all, [&](const auto &other) { return compare(other, account) == order::later; });
+    return std::ranges::any_of(all, [&](const auto &other) {
+        return compare(other, account) == order::later && !has_outdone(account, other, all);
+    });
 }
 
 // For a volume that has lost too many members under I/O: the account under which it last ran, if all of those drives
