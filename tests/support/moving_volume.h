@@ -76,9 +76,9 @@ public:
     {
         const bool spoiled = has_unreadable_block(DATA_BLOCKS);
         boot(drive_caches_on);
+        if (!spoiled)
+            return;
         for (volume_ledger &ledger : ledgers_) {
-            if (!spoiled)
-                return;
             ledger.describe(*host::find_volume(ledger.volume.unit));
             ledger.write_cut_blocks_again();
         }

@@ -95,10 +95,8 @@ void set_blocks_clean(u32 line, u32 blocks)
 
 // On a RAID 5 that lacks a member, a block can't be written as long as another of its row is unreadable. The data that
 // makes that one readable again may be waiting in the same line.
-bool may_try_other_blocks(u32 line, u32 refused)
+bool other_blocks_are_worth_a_try(const cache_line_entry &entry)
 {
-    cache_line_entry &entry = line_entry(line);
-    entry.refused_bits |= refused;
     return (entry.D_bits & ~entry.refused_bits) != 0 && can_be_flushed(entry.unit) && !cache_memory_failed();
 }
 
@@ -111,7 +109,9 @@ void end_write(u32 line, u32 blocks, bool failed)
         entry.refused_bits = 0;
         return set_blocks_clean(line, blocks & ~entry.ND_bits);
     }
-    if (may_try_other_blocks(line, blocks)) {
+
+    entry.refused_bits |= blocks;
+    if (other_blocks_are_worth_a_try(entry)) {
         entry.flags |= RowInDoubt;
         return queue_again(line, false);
     }

@@ -128,10 +128,12 @@ handler_result synchronize_members(logical_request *lreq)
         const bool flushed = flush_member(drive);
         const bool settled = await_failure_of_gone_drive(drive, lreq->unit);
 
-        // By now another may be in its place, or the same again, to be rebuilt.
-        const bool has_left = !drive_params[drive].drive_present || drive_params[drive].hot_plugs != hot_plugs;
-        data_in_doubt |= !settled || (!flushed && !has_left);
-        drive_lost |= has_left;
+        // By now another may be in its place, or the same again, to be rebuilt from the others.
+        const bool present = drive_params[drive].drive_present;
+        const bool is_new = drive_params[drive].hot_plugs != hot_plugs;
+        const bool is_rebuilt = is_new && unit_cfg(lreq->unit)->fault_tolerance_mode != FT_RAID0;
+        data_in_doubt |= !settled || (!flushed && present && !is_rebuilt);
+        drive_lost |= !present || is_new;
     }
     data_in_doubt |= sldd[lreq->unit].data_lost.exchange(0) != 0;
 
