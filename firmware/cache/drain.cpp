@@ -149,11 +149,17 @@ bool cease_cache_activity(bool send_retries)
 bool invalidate_cache_pre_config()
 {
     interrupts_off lock;
-    if (cache.tables_allocated && global_ris && !IoPathVars.abnormal_volume_state) {
-        const u64 units = failed_units_that_can_admit_loss();
-        admit_loss(units);
-        invalidate_lines_of(units);
-    }
+    if (cease_cache_activity(true))
+        return true;
+    if (!global_ris || IoPathVars.abnormal_volume_state)
+        return false;
+
+    // The command is refused for the lines of any other volume, and then must not have cost these theirs.
+    const u64 units = failed_units_that_can_admit_loss();
+    if (any_line_of(~units, Dirty_ | Stuck_))
+        return false;
+    admit_loss(units);
+    invalidate_lines_of(units);
     return cease_cache_activity(true);
 }
 

@@ -188,8 +188,16 @@ bool drain_for_configuration()
     return true;
 }
 
+bool leaves_every_volume_uncached(const cache_configuration &wanted)
+{
+    return !wanted.disable_flag && wanted.uncached_units == ~u64{0};
+}
+
+// Draining may cost a failed volume its data, so whatever can be refused before is.
 request_status apply(const cache_configuration &wanted)
 {
+    if (leaves_every_volume_uncached(wanted))
+        return refuse(STATUS_FAILED, "Cache won't initialize");
     if (!drain_for_configuration())
         return refuse(STATUS_FAILED, "Unable to flush dirty data");
     if (wanted.disable_flag)

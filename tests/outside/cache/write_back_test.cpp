@@ -397,5 +397,34 @@ TEST(StuckLinesOfAStripedVolume, WhenTheyHaveToBeDroppedTheVolumeSaysSo)
     EXPECT_FALSE(host::sense_unit_status(well.unit).cache_data_lost);
 }
 
+TEST(StuckLinesOfAStripedVolume, OutlastACommandThatIsRefused)
+{
+    struct refusal {
+        const char *reason;
+        std::vector<unsigned> bays;
+        host::cache_request request;
+    };
+    for (const refusal &it : {refusal{"another volume's disk would not hear of its loss", {0, 2}, {}},
+                              refusal{"no volume would be cached", {0}, {.uncached_units = ~u64{0}}}}) {
+        SCOPED_TRACE(it.reason);
+        rig r{{.disks = 3, .data_blocks = 1024, .server = SMALL_MODULE}};
+        filled_volume striped({.drives = {0, 1}}), single({.drives = {2}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        post(striped, 2);
+        post(single, 3);
+        for (const unsigned bay : it.bays)
+            r.pull(bay);
+        ASSERT_TRUE(reaches_state(striped.unit, VOL_FAILED));
+        ASSERT_TRUE(it.bays.size() == 1 || reaches_state(single.unit, VOL_FAILED));
+
+        EXPECT_THROW(host::set_cache(it.request), host::management_error);
+        for (const unsigned bay : it.bays)
+            r.plug(bay, r.disk(bay));
+        r.restart();
+        EXPECT_TRUE(striped.is_whole());
+        EXPECT_TRUE(single.is_whole());
+    }
+}
+
 }  // namespace
 }  // namespace tarvo::test
