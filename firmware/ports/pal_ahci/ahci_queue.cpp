@@ -140,6 +140,17 @@ void submit_reset_check(AhciPortInfo &port)
     port.registers->CI.write(1u << ERROR_RECOVERY_SLOT);
 }
 
+// A disk forgets the pieces of its microcode when another command comes between them, so it is asked after the last.
+bool needs_check(AhciPortInfo &port)
+{
+    ahci_device &device = port.device;
+    if (device.has_new_microcode && port.waiting.front()->pAhciCmd->CFIS.command != ATA_DOWNLOAD_MICROCODE) {
+        device.has_new_microcode = false;
+        device.identity_in_doubt = device.identified;
+    }
+    return device.identity_in_doubt || device.write_cache_is_back;
+}
+
 void report_refusal(const AhciPortInfo &port, const preq_struct *preq)
 {
     if (preq->driver_status || preq->iop_error || preq->iop_scsi_status)
@@ -209,7 +220,7 @@ void SubmitPendingRequests(AhciPortInfo &port)
         return NCQ_ErrSubmitReadLog(port);
     if (port.waiting.empty())
         return;
-    if (port.device.identity_in_doubt || port.device.write_cache_is_back)
+    if (needs_check(port))
         return submit_reset_check(port);
 
     const bool idle = port.PendingCompletion == 0;

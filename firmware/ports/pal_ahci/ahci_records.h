@@ -34,9 +34,10 @@ struct ahci_device {
     u8 queue_depth;  // 0: no NCQ, or the device hasn't been asked yet
 
     bool identified;
-    bool identity_in_doubt;    // it has been reset since it last gave its serial number
+    bool has_new_microcode;    // and may run it already, with its settings as at power-on
+    bool identity_in_doubt;    // it has been reset since it last gave its serial number, or runs new microcode
     bool write_cache;          // as it was last seen or set
-    bool write_cache_is_back;  // the reset has switched it on again
+    bool write_cache_is_back;  // that has switched it on again
     u8 serial_number[sizeof(identify_data::serial_number)];
 };
 

@@ -361,6 +361,9 @@ void AhciCompleteRequest(AhciPortInfo &port, AhciCmdSlot &slot)
     if (slot.header_flags & HEADER_ATAPI)
         return;
 
+    if (slot.pAhciCmd->CFIS.command == ATA_DOWNLOAD_MICROCODE)
+        port.device.has_new_microcode = true;
+
     preq_struct *preq = slot.pOriginalCmd;
     const auto &identify = *reinterpret_cast<const identify_data *>(slot.pAhciCmd->buffer);
     switch (preq->cdb[0]) {

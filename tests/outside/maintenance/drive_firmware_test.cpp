@@ -275,6 +275,30 @@ TEST(DriveFirmware, AHostReadWaitsForALongDownloadAndDoesNotHaveTheDiskReset)
     EXPECT_TRUE(v.reads_back());
 }
 
+TEST(DriveFirmware, AMemberThatTheHostFlashesItselfKeepsNoWriteInItsCache)
+{
+    guarded_volume v(RAID0);
+    std::vector<u8> commands;
+    v.disk(0).on_command([&](const machine::ata_command &command) {
+        commands.push_back(command.opcode);
+        return machine::fault{};
+    });
+    const bytes image = machine::make_microcode("TV02", 2);
+    for (const u8 piece : {0, 1}) {
+        const auto begin = image.begin() + piece * 512;
+        EXPECT_TRUE(
+            ok(host::ciss(host::drive_lun(0), {.cdb = {SCSI_WRITE_BUFFER, 7, 0, 0, u8(2 * piece), 0, 0, 2, 0, 0},
+                                               .out = {begin, begin + 512}})));
+    }
+    EXPECT_EQ(commands, bytes(2, DOWNLOAD_MICROCODE)) << "a disk may drop the first piece when another command comes";
+    v.disk(0).on_command(nullptr);
+
+    EXPECT_TRUE(v.write(0, 64));
+    v.cut_power();
+    v.boot();
+    EXPECT_TRUE(v.reads_back());
+}
+
 TEST(DriveFirmware, ADeferredDownloadThatTheDiskRefusedIsNotCompleted)
 {
     rig r({.disks = 1});
