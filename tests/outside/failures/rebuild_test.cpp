@@ -619,6 +619,30 @@ TEST(RoamingSpare, LeavesOtherVolumesTheirMembers)
     }
 }
 
+// It stands in for the third disk of the one volume when the other, whose spares roam, needs it for the second.
+TEST(RoamingSpare, LeavesNoVolumeThatItStandsInFor)
+{
+    rig r({.disks = 4, .data_blocks = 1024});
+    const filled_volume parity({.level = host::raid_level::raid5, .drives = {0, 1, 2}, .spares = {3}});
+    const filled_volume mirror(
+        {.level = host::raid_level::raid1, .drives = {0, 1}, .spares = {3}, .alter = [](config_buffer &b) {
+             b.more_unit_flags = UNIT_ROAMING_SPARES;
+         }});
+    r.pull(2);
+    ASSERT_TRUE(eventually([] { return !host::find_volume(0)->active_spares.empty(); }));
+    ASSERT_TRUE(reaches_state(parity.unit, VOL_OK));
+    r.pull(1);
+    ASSERT_TRUE(eventually([&] { return host::find_volume(mirror.unit)->members[1] == 3; }));
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+
+    for (const bool again : {false, true}) {
+        SCOPED_TRACE(again);
+        EXPECT_TRUE(mirror.is_whole());
+        EXPECT_TRUE(parity.is_whole(VOL_DEGRADED));
+        r.restart();
+    }
+}
+
 // Beyond block 2^32 the commands and the sense data have other forms, and a block number cut short is somebody's data.
 TEST(DisksOfMoreThanTwoTebibytes, AreRepairedAndRebuiltAcrossTheLimit)
 {

@@ -95,6 +95,14 @@ void stand_in(unsigned unit, unsigned member, unsigned spare)
         rebuild_needed = 1;
 }
 
+// A volume that has failed may come back with what the member holds of it. And a spare that stands in goes on doing so,
+// also where it is needed for another member now.
+bool can_swap(const logical_data *volume, unsigned member, unsigned spare)
+{
+    return volume->volume_state != VOL_FAILED && volume->spare_map[member] == member &&
+           spare_to_replaced_drive(volume, spare) == ANY_DRIVE;
+}
+
 void take_slot(logical_data *volume, unsigned member, unsigned spare, bool copy)
 {
     for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
@@ -283,8 +291,7 @@ void swap_data_spare_drive(unsigned member, unsigned spare, bool copy)
         units |= unit_bit(unit);
         unit_cfg(unit)->spare_assignment_map.remove(spare);
 
-        // A volume that has failed may come back with what the member holds of it.
-        if (unit_cfg(unit)->volume_state != VOL_FAILED)
+        if (can_swap(unit_cfg(unit), member, spare))
             take_slot(unit_cfg(unit), member, spare, copy);
     }
 
