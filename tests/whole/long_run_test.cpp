@@ -428,8 +428,7 @@ private:
     // What was meant for the old disk may still be under way.
     void exchange(drive_group &group)
     {
-        // One that is back at once may not have been missed, and nobody could tell that it has lost its cache.
-        const bool back_at_once = !drive_caches_on_ && one_in(2);
+        const bool back_at_once = one_in(2);
         back_at_once ? pull(group) : pull_and_wait(group);
         sleep_ns(below(NS_PER_SECOND >> below(12)));
         plug(group, !back_at_once && one_in(2));

@@ -232,6 +232,12 @@ void recover_from_device_error(AhciPortInfo &port)
         recover_from_command_error(port);
 }
 
+// If it comes back, even during our reset, then with an empty cache.
+bool has_left_by_itself(const AhciPortInfo &port)
+{
+    return port.bDevicePresent && !port.link_settling && !(port.registers->SSTS.read() & PxSSTS_DEVICE_SEEN);
+}
+
 void AhciResetPort(AhciPortInfo &port)
 {
     const bool device_holds_commands = port.PendingCompletion || port.ulAhciPortFlags || port.force_com_reset;
@@ -280,6 +286,8 @@ void AhciComReset(AhciPortInfo &port)
     assert_spin_held(port.adapter->lock);
     // From here on the changes of the link count as our own doing, so an exchange of the disk would go unnoticed.
     AhciNoteLinkChanges(port, port.registers->IS.read());
+    if (has_left_by_itself(port))
+        port.link_changes |= PxIS_PCS;
     port.link_settling = true;
     port.device.identity_in_doubt = port.device.identified;
     port.force_com_reset = false;

@@ -5,12 +5,15 @@
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/pal_manager.h"
 #include "firmware/ports/pal/task_management.h"
+#include "firmware/ports/pal_ahci/ahci_queue.h"
+#include "firmware/ports/pal_ahci/ahci_recovery.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/pal_root.h"
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/ris.h"
 #include "tests/inside/drive_bench.h"
 #include "tests/support/filled_volume.h"
 
@@ -397,6 +400,34 @@ TEST(DriveFaults, ADiskThatIsResetTheMomentItArrivesIsRebuilt)
         EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
         EXPECT_TRUE(r.logged("PALResetDevice: D001"));
     });
+}
+
+// It answers again before it has been missed, but without what it had in its cache.
+TEST(DriveFaults, ADiskThatLosesItsPowerForAMomentIsBroughtUpToDateAlsoWhenItIsResetJustThen)
+{
+    for (const u64 seed : seeds(3)) {
+        SCOPED_TRACE(command_to_repeat(seed));
+        in_own_process([&] {
+            rig r({.disks = 2, .seed = seed});
+            filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+            r.console("set drive_cfg_flags " + std::to_string(DRIVE_CFG_WRITE_CACHE_ON.bits));
+            ASSERT_TRUE(eventually([&] { return r.disk(1).write_cache_enabled(); }));
+            mirror.data = random_blocks(384, 2);
+            ASSERT_TRUE(ok(host::write_blocks(mirror.unit, 0, mirror.data)));
+
+            AhciPortInfo &port = adapter_of(static_cast<pal_root *>(PALRoot[0].ProtocolRootPtr.get()))->ports[1];
+            {
+                const ahci_critical_section before_the_interrupt(port);
+                r.pull(1);
+                AhciStopPort(port);
+                AhciComReset(port);
+                StartCommandListProcessing(port);
+            }
+            r.plug(1, r.disk(1));
+            EXPECT_TRUE(eventually([&] { return bool(same_blocks(r.disk(1).peek(0, 384), mirror.data)); }));
+            EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+        });
+    }
 }
 
 TEST(DriveFaults, ADiskIsTakenInWhileAnotherIsBusyAtTheIndexOfItsBay)
