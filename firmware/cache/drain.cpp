@@ -188,6 +188,13 @@ void invalidate_cache_for_all_failed_volumes()
         invalidate_lines_of(units_without_use_for_lines());
 }
 
+void drop_outdated_lines(unsigned unit)
+{
+    sob_alert("U%02u has been used without the write cache: what that holds for it is discarded\n", unit);
+    invalidate_cache_for_volume(static_cast<u8>(unit));
+    cache.obsolete_data_discarded = true;
+}
+
 bool volume_has_stuck_lines(unsigned unit)
 {
     interrupts_off lock;

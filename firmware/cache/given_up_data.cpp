@@ -8,7 +8,10 @@
 #include "firmware/cache/cache_memory.h"
 #include "firmware/cache/data_owners.h"
 #include "firmware/cache/lines/status_area.h"
+#include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/resource/console_output.h"
+#include "firmware/volumes/ris/ris_update.h"
 
 namespace tarvo {
 namespace {
@@ -59,14 +62,24 @@ bool remember_given_up_data()
     return given_up.store();
 }
 
-u64 units_with_given_up_data()
+u64 admit_given_up_data()
 {
+    interrupts_off lock;
     const volume_list given_up;
-    u64 units = 0;
-    for (unsigned unit : units_in_use())
-        if (given_up.has(identity_of_volume(unit)))
-            units |= unit_bit(unit);
-    return units;
+    const u64 preserved = cache.valid_data_present ? units_with_own_lines() : 0;
+    unit_bitmap &lost = global_ris->ctlr.lost_cache_volume_map;
+    u64 returned = 0;
+    for (unsigned unit : units_in_use()) {
+        if (!given_up.has(identity_of_volume(unit)) || (unit_cfg(unit)->volume_state == VOL_FAILED && !lost.has(unit)))
+            continue;
+        returned |= unit_bit(unit);
+        if ((preserved & unit_bit(unit)) || lost.has(unit))
+            continue;
+        sob_alert("U%02u has lost data that was in the write cache while its drives were away\n", unit);
+        lost.add(unit);
+        change_volume_state(unit, VOL_FAILED);
+    }
+    return returned;
 }
 
 void forget_given_up_data(u64 units)

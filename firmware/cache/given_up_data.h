@@ -8,10 +8,9 @@ namespace tarvo {
 // For the data of others that backed memory is about to lose. Task context; false when the NVRAM doesn't take it.
 [[nodiscard]] bool remember_given_up_data();
 
-// For the load: the units that have lost data so.
-u64 units_with_given_up_data();
-
-// Their drives have heard of it.
+// Before the volumes are served: those that have lost data so fail now. One that is still incomplete waits for the rest
+// of its drives. Returns those that are back, which the record has to tell before they are forgotten.
+[[nodiscard]] u64 admit_given_up_data();
 void forget_given_up_data(u64 units);
 
 }  // namespace tarvo

@@ -190,9 +190,7 @@ void drop_lines_written_elsewhere(unsigned drive, logical_request *lreq, void *b
         const logical_data *volume = unit_cfg(unit);
         if (volume->volume_state != VOL_FAILED || !serves({global_ris, unit}, strays & member_mask(volume)))
             continue;
-        sob_alert("U%02u has been used without the write cache: what that holds for it is discarded\n", unit);
-        invalidate_cache_for_volume(static_cast<u8>(unit));
-        cache.obsolete_data_discarded = true;
+        drop_outdated_lines(unit);
     }
 }
 

@@ -621,27 +621,6 @@ void bring_drives_up_to_date(const load_state &load)
     catch_up_drives(load.chosen, load.behind, load.drive_ris_data);
 }
 
-// The host has given up posted writes of volumes whose drives were away. Returns those that are back, and have to say
-// so now. One that is still incomplete waits for the rest of its drives.
-u64 admit_given_up_data(load_state &load)
-{
-    const u64 preserved = cache.valid_data_present ? units_with_own_lines() : 0;
-    u64 returned = 0;
-    for (unsigned unit : bits_in(units_with_given_up_data())) {
-        unit_bitmap &lost = global_ris->ctlr.lost_cache_volume_map;
-        if (unit_cfg(unit)->volume_state == VOL_FAILED && !lost.has(unit))
-            continue;
-        returned |= unit_bit(unit);
-        if ((preserved & unit_bit(unit)) || lost.has(unit))
-            continue;
-        sob_alert("U%02u has lost data that was in the write cache while its drives were away\n", unit);
-        lost.add(unit);
-        change_volume_state(unit, VOL_FAILED);
-        load.changed = true;
-    }
-    return returned;
-}
-
 bool lacks_its_copy(unsigned drive)
 {
     return is_present(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
@@ -691,10 +670,13 @@ void bring_into_service(load_state &load, bool start_rebuild)
         rebuild_needed = true;
     for (unsigned unit : units_in_use())
         finish_unit(load, unit);
-    const u64 with_given_up_data = load.wrong_drive ? 0 : admit_given_up_data(load);
+    const u64 with_given_up_data = load.wrong_drive ? 0 : admit_given_up_data();
+    load.changed |= with_given_up_data != 0;
     if (cache.valid_data_present) {
         cache.preserved_for_other_drives = expand_began_without_these_drives();
-        if (const u64 outdated = units_used_elsewhere(load); !load.wrong_drive)
+        if (const u64 outdated = units_used_elsewhere(load); load.wrong_drive)
+            units_outdated_in_cache = outdated & units_with_own_lines();
+        else
             discard_outdated_lines(outdated);
 
         // The drives' counts then show that they have been written without the memory.

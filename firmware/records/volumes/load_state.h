@@ -20,6 +20,10 @@ extern shared<u32> drives_left_alone;
 // with BYPASS_UNIT_STATE.
 extern shared<bool> volume_is_disputed;
 
+// Units that have been used without the write cache, as a load has found that serves nothing. What the cache holds for
+// them is kept for a start with other drives, and has to go when the host overrules the load.
+extern shared<u64> units_outdated_in_cache;
+
 // Until it is set, a drive's failure doesn't save the record.
 extern shared<bool> ris_load_complete;
 

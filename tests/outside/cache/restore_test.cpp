@@ -588,6 +588,35 @@ TEST(DataOfAnAbsentVolume, IsReportedAsLostOnItsReturnIfTheHostHasGivenItUp)
     }
 }
 
+// A good disk is missing from another volume, and that start serves nothing until the host deletes this one.
+TEST(DataOfAnAbsentVolume, IsReportedAsLostAtOnceWhenTheHostOverrulesTheStartThatFindsItsDisk)
+{
+    travelling_disks disks;
+    disks.start("..c", HOME);
+    const filled_volume volume({.drives = {2}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    ASSERT_TRUE(ok(host::write_blocks(volume.unit, 0, random_blocks(20, 2))));
+    disks->cut_power();
+
+    disks.start("ab.e", HOME);
+    const filled_volume mirror({.level = RAID1.level, .drives = {0, 1}}, 9);
+    const filled_volume bystander({.drives = {3}}, 8);
+    host::set_cache();
+    host::fail_drive(1);
+
+    disks.start("d.ce", HOME);
+    ASSERT_EQ(host::find_volume(mirror.unit)->state, VOL_WRONG_REPLACE);
+    host::delete_volume(mirror.unit);
+    const unsigned unit = host::list_volumes().back().unit;
+    EXPECT_EQ(host::find_volume(unit)->state, VOL_FAILED);
+    EXPECT_TRUE(bystander.is_whole());
+
+    host::accept_media(unit);
+    disks->restart();
+    EXPECT_EQ(host::find_volume(unit)->state, VOL_OK);
+    EXPECT_TRUE(volume_holds(unit, 0, volume.data));
+}
+
 TEST(DataOfAnAbsentVolume, OutlastsAPowerCutWhileItsDiskJoinsAYoungerConfiguration)
 {
     for (const bool written : {false, true}) {
@@ -836,6 +865,29 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetBetweenTwoStartsThatThePowerCu
         second.unit = host::list_volumes().back().unit;
         EXPECT_TRUE(second.is_whole());
     }
+}
+
+// The start at home serves nothing because of another volume, until the host overrules that.
+TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughTheHostOverrulesTheStartAtHome)
+{
+    travelling_disks disks;
+    disks.start("abc", HOME);
+    filled_volume mirror({.level = RAID1.level, .drives = {0, 1}}), single({.drives = {2}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    single.refill(2);
+    cut_power_before_flush(disks, 'c', single);
+
+    disks.start(".bc", OTHER_NVRAM);
+    single.refill(3);
+    mirror.refill(3);
+    disks.start("a", HOME);
+    mirror.refill(4);
+
+    disks.start("abc", HOME);
+    ASSERT_EQ(host::find_volume(mirror.unit)->state, VOL_WRONG_REPLACE);
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_BYPASS_UNIT_STATE, {}, {static_cast<u8>(mirror.unit)})));
+    host::flush_cache();
+    EXPECT_TRUE(single.is_whole());
 }
 
 // A later save that is cut looks much like one of the start's. Firmware that saved only once there left the very counts

@@ -18,6 +18,7 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/nvram/manufacturing.h"
 #include "firmware/cache/drain.h"
+#include "firmware/cache/given_up_data.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/bmic/configuration/config_validation.h"
@@ -615,6 +616,8 @@ void end_refusal_to_serve()
     if (!IoPathVars.abnormal_volume_state)
         return;
     interrupts_off lock;
+    for (unsigned unit : bits_in(units_outdated_in_cache.exchange(0)))
+        drop_outdated_lines(unit);
     IoPathVars.abnormal_volume_state = false;
     const u32 present = drives_where([](unsigned drive) { return drive_params[drive].drive_present; });
     for (unsigned unit : units_in_use()) {
@@ -626,6 +629,10 @@ void end_refusal_to_serve()
         if (layout->volume_state == VOL_NEEDS_REBUILD)
             rebuild_needed = true;
         activate_spare_needed(unit);
+    }
+    if (const u64 returned = admit_given_up_data(); returned != 0) {
+        save_ris_and_wait();
+        forget_given_up_data(returned);
     }
 }
 
