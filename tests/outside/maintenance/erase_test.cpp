@@ -345,6 +345,40 @@ TEST(Erase, NeitherTouchesAnotherDiskThatTakesTheBayNorCallsItErased)
     }
 }
 
+// A command that changes disks waits for the host's others first.
+TEST(Erase, SparesADiskThatIsPluggedInWhileItsCommandWaitsAndSoDoesANewVolume)
+{
+    for (const bool new_volume : {false, true}) {
+        SCOPED_TRACE(new_volume ? "a new volume" : "an erase");
+        erase_rig r;
+        for (unsigned bay : {0, 1}) {
+            r.disk(bay).on_command([](const machine::ata_command &command) {
+                return machine::fault{.delay_ns = command.is_read() && command.lba == 0 ? 18 * NS_PER_SECOND : 0};
+            });
+        }
+        thread reader("reader", [] {
+            bytes block(BLOCK_BYTES);
+            EXPECT_TRUE(ok(host::read_blocks(0, 0, block)));
+        });
+        msleep(100);
+        thread other("other", [=] {
+            if (new_volume)
+                EXPECT_THROW(host::create_volume({.drives = {2}}), host::configuration_refused);
+            else
+                EXPECT_TRUE(is_refused(host::start_erase(2)));
+        });
+        msleep(100);
+        r.pull(2);
+        r.pull(3);
+        let_seconds_pass(1);
+        r.plug(2, r.disk(3));
+        other.join();
+        reader.join();
+        let_seconds_pass(10);
+        EXPECT_TRUE(is_untouched(r.disk(3)));
+    }
+}
+
 TEST(Erase, SparesAMemberThatMovesIntoItsBayAndEndsWhenItsDiskJoinsAVolume)
 {
     erase_rig r;

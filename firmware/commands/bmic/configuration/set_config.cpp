@@ -24,6 +24,7 @@
 #include "firmware/commands/bmic/configuration/config_validation.h"
 #include "firmware/commands/bmic/configuration/volume_commands.h"
 #include "firmware/commands/bmic/configuration/volume_identity.h"
+#include "firmware/commands/bmic/disks_meant.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/cli/volumes/ris_console.h"
 #include "firmware/commands/hooks.h"
@@ -467,8 +468,17 @@ bool delete_on_request(unsigned unit, u32 signature)
     return true;
 }
 
+// A disk that has come into a volume's bay is its replacement by now.
+bool new_drives_are_still_there(const disks_meant &meant, const volume_geometry &geometry)
+{
+    for (unsigned drive : bits_in(geometry.drive_map | geometry.spare_map))
+        if (!configured(drive) && !is_still_there(meant, drive))
+            return false;
+    return true;
+}
+
 // With host requests quiesced and background work suspended.
-bool set_configuration(unsigned unit, config_buffer &buffer)
+bool set_configuration(unsigned unit, config_buffer &buffer, const disks_meant &meant)
 {
     if (IoPathVars.abnormal_volume_state && cache_holds_dirty_data()) {
         UART_Print(0, "Set Configuration failure: Abnormal volume state with dirty cache\n");
@@ -494,7 +504,7 @@ bool set_configuration(unsigned unit, config_buffer &buffer)
 
     if (buffer.logical_unit_physical_drive_count == 0)
         return delete_on_request(unit, buffer.configuration_signature);
-    return create_or_modify(unit, buffer, geometry);
+    return new_drives_are_still_there(meant, geometry) && create_or_modify(unit, buffer, geometry);
 }
 
 }  // namespace
@@ -512,11 +522,12 @@ handler_result bmic_set_configuration(logical_request *lreq)
     }
 
     auto buffer = fetch_command_data<config_buffer>(lreq);
+    const disks_meant meant = disks_in_their_bays();
     // Lines that cannot be written do not stop the change: it may be the deletion of their failed volume.
     (void)quiesce_other_host_requests(lreq, true);
     background_suspend();
 
-    const bool done = set_configuration(unit, buffer);
+    const bool done = set_configuration(unit, buffer, meant);
 
     update_volume_raid_offload(unit);
     surface_refresh_unit(unit);

@@ -4,6 +4,7 @@
 #include "firmware/base/checksum.h"
 #include "firmware/bkgnd/erase/erase.h"
 #include "firmware/bkgnd/erase/sanitize_watch.h"
+#include "firmware/commands/bmic/disks_meant.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/hooks.h"
 #include "firmware/drives/hooks.h"
@@ -93,13 +94,14 @@ handler_result bmic_erase_invoke(logical_request *lreq)
     if (!fetch_request(lreq, request) || !methods_are_supported(request))
         return finish_command(lreq, STATUS_INVALID);
 
+    const disks_meant meant = disks_in_their_bays();
     (void)quiesce_other_host_requests(lreq, false);  // without a flush it can't fail
     background_suspend();
     request_status status = STATUS_GOOD;
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         const erase_word asked = {request.drives[drive]};
         if (asked.action() == erase_action::start)
-            status = worse_status(status, start(drive, asked));
+            status = worse_status(status, is_still_there(meant, drive) ? start(drive, asked) : STATUS_INVALID);
         else if (asked.action() == erase_action::stop_or_clear)
             status = worse_status(status, stop(drive));
     }
