@@ -144,6 +144,20 @@ TEST(Discovery, ADiskSmallerThanTheMetadataIsListedButNeverWrittenTo)
     }
 }
 
+TEST(Discovery, AMemberThatLosesACommandOfTheStartIsThereAllTheSame)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    const filled_volume volume({.drives = {0, 1}});
+    for (unsigned lost = 0; lost < 6; lost++) {
+        r.unload();
+        r.disk(0).on_command([left = std::make_shared<std::atomic<int>>(lost)](const ata_command &) {
+            return fault{.kind = (*left)-- == 0 ? fault::lost : fault::none};
+        });
+        r.load();
+        EXPECT_TRUE(volume.is_whole()) << lost;
+    }
+}
+
 TEST(Discovery, ADiskThatNeverAnswersDoesNotKeepTheVolumesFromTheHost)
 {
     rig r({.disks = 4, .data_blocks = 1024});
