@@ -463,6 +463,12 @@ u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &tol
     return strayed_drives;
 }
 
+u32 drives_used_without_cache()
+{
+    interrupts_off lock;
+    return strayed_drives;
+}
+
 u32 note_absent_drive(unsigned drive, const void *serial_number)
 {
     interrupts_off lock;

@@ -40,6 +40,7 @@ bool drive_left_before_data(const void *serial_number, const drive_saves &told, 
 // has no part in this. Returns all drives that have been used without the memory, and whose volumes still wait for
 // others.
 u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &told);
+u32 drives_used_without_cache();
 
 // The record has a drive at the index that is away.
 u32 note_absent_drive(unsigned drive, const void *serial_number);

@@ -10,7 +10,6 @@
 #include "firmware/board/hw/board/board.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/cache/data_owners.h"
-#include "firmware/cache/drain.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/drives/core/request_core.h"
 #include "firmware/drives/drive/drive_bandwidth.h"
@@ -178,20 +177,12 @@ bool read_last_save(unsigned drive, logical_request *lreq, void *buffer, drive_s
 }
 
 // While a volume is down its disks may be used elsewhere. If they come back from there, what the cache still holds for
-// it is older than what they have.
-void drop_lines_written_elsewhere(unsigned drive, logical_request *lreq, void *buffer)
+// it is older than what they have, and must go before the volume is served from them.
+void tell_cache_of_drive(unsigned drive, logical_request *lreq, void *buffer)
 {
     drive_saves told;
-    if (!global_ris || !configured(drive) || !cache_holds_dirty_data() || !read_last_save(drive, lreq, buffer, &told))
-        return;
-
-    const u32 strays = note_drive(drive, drive_params[drive].serial_number, told);
-    for (unsigned unit : units_in_use()) {
-        const logical_data *volume = unit_cfg(unit);
-        if (volume->volume_state != VOL_FAILED || !serves({global_ris, unit}, strays & member_mask(volume)))
-            continue;
-        drop_outdated_lines(unit);
-    }
+    if (global_ris && configured(drive) && cache_holds_dirty_data() && read_last_save(drive, lreq, buffer, &told))
+        note_drive(drive, drive_params[drive].serial_number, told);
 }
 
 void set_up_started_disk(unsigned drive, logical_request *lreq, void *buffer)
@@ -203,7 +194,7 @@ void set_up_started_disk(unsigned drive, logical_request *lreq, void *buffer)
     params.disk_has_RIS_present =
         params.drive_present && !is_drive_sanitizing(drive) && drive_has_orlan_metadata(drive, lreq, buffer);
     if (params.disk_has_RIS_present)
-        drop_lines_written_elsewhere(drive, lreq, buffer);
+        tell_cache_of_drive(drive, lreq, buffer);
     if (!is_device_raid_mode(drive))
         update_hba_raid_offload();
     if (global_ris)

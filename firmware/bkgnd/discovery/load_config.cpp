@@ -675,7 +675,7 @@ void bring_into_service(load_state &load, bool start_rebuild)
     if (cache.valid_data_present) {
         cache.preserved_for_other_drives = expand_began_without_these_drives();
         if (const u64 outdated = units_used_elsewhere(load); load.wrong_drive)
-            units_outdated_in_cache = outdated & units_with_own_lines();
+            units_outdated_in_cache = outdated;
         else
             discard_outdated_lines(outdated);
 

@@ -216,6 +216,14 @@ TEST_P(DirtyLines, AMemberThatFailsAndIsRebuiltMeanwhileLosesNothing)
     }
 }
 
+void note_save_elsewhere(machine::disk &disk)
+{
+    stored_record record(disk);
+    record.set(stored_record::SAVE_COUNT, record.get(stored_record::SAVE_COUNT, 4) + 1, 4);
+    record.seal();
+    record.write_both_copies(disk);
+}
+
 // A volume whose only disk has left while the cache held data for it, beside one that is well.
 class StuckLines : public testing::Test {
 protected:
@@ -240,10 +248,7 @@ protected:
 
     void write_elsewhere()
     {
-        stored_record record(r.disk(0));
-        record.set(stored_record::SAVE_COUNT, record.get(stored_record::SAVE_COUNT, 4) + 1, 4);
-        record.seal();
-        record.write_both_copies(r.disk(0));
+        note_save_elsewhere(r.disk(0));
         volume.data = random_blocks(384, 9);
         r.disk(0).poke(0, volume.data);
     }
@@ -310,6 +315,23 @@ TEST_F(StuckLines, AreNotWrittenOverItEitherWhenThePowerHasCutASaveThere)
     expect_data_from_elsewhere();
 }
 
+TEST_F(StuckLines, OutlastAnotherVolumesDiskThatComesBackFromElsewhereIntoTheirBay)
+{
+    r.pull(1);
+    ASSERT_TRUE(reaches_state(well.unit, VOL_FAILED));
+    note_save_elsewhere(r.disk(1));
+    r.plug(0, r.disk(1));
+    ASSERT_TRUE(eventually([] { return host::identify_drive(0).has_value(); }));
+    msleep(5000);
+
+    r.restart(false);
+    r.pull(0);
+    r.plug(0, r.disk(0));
+    r.plug(1, r.disk(1));
+    r.load();
+    EXPECT_TRUE(volume.is_whole());
+}
+
 TEST_F(StuckLines, AreNotDroppedWhereTheirDiskWouldNotHearOfIt)
 {
     EXPECT_THROW(host::set_cache(), host::management_error);
@@ -326,6 +348,37 @@ TEST_F(StuckLines, KeepTheConsoleFromTheDisksButNotTheOtherVolumesFromTheCache)
     EXPECT_TRUE(answers(r, "bmic read unit=1 count=1", "FAILED"));
     msleep(60000);
     EXPECT_TRUE(host::is_on(host::sense_cache()));
+}
+
+TEST(StuckLinesOfAMirror, WaitForTheHalfThatTheyBelongToAndAreNotWrittenToOneFromElsewhere)
+{
+    for (const bool accepted : {false, true}) {
+        SCOPED_TRACE(accepted);
+        rig r({.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE});
+        filled_volume mirror({.level = raid1, .drives = {0, 1}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        r.pull(0);
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_DEGRADED));
+        post(mirror, 2);
+        r.pull(1);
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_FAILED));
+        EXPECT_THROW(host::flush_cache(), host::management_error);
+
+        note_save_elsewhere(r.disk(0));
+        r.plug(0, r.disk(0));
+        ASSERT_TRUE(eventually([&] { return host::sense_unit_status(mirror.unit).media_exchanged != 0; }));
+        if (accepted) {
+            mirror.data = r.disk(0).peek(0, 384);
+            host::accept_media(mirror.unit);
+            host::flush_cache();
+        } else {
+            r.restart(false);
+            r.pull(0);
+            r.plug(1, r.disk(1));
+            r.load();
+        }
+        EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+    }
 }
 
 // Under the option that never fails a drive, the volume is still served when its flush has failed.

@@ -3,8 +3,11 @@
 #include <cstring>
 
 #include "firmware/bkgnd/discovery/returning_drive.h"
+#include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/bkgnd/rebuild/rebuild.h"
 #include "firmware/bkgnd/surface/rapid_parity_init.h"
+#include "firmware/cache/data_owners.h"
+#include "firmware/cache/drain.h"
 #include "firmware/commands/bmic/configuration/set_config.h"
 #include "firmware/commands/bmic/configuration/volume_commands.h"
 #include "firmware/commands/bmic/handler.h"
@@ -34,6 +37,8 @@ void take_drives_as_they_are(unsigned unit)
     keep_outdated_drives_out(unit);
     layout->replaced_marked_ok_map.clear();
     unit_old_cfg(unit)->replaced_marked_ok_map.clear();
+    if (serves({global_ris, unit}, drives_with_data(layout) & drives_used_without_cache()))
+        drop_outdated_lines(unit);
     recompute_state_accepting_replacements(unit);
     if (layout->volume_state == VOL_FAILED)
         return;
