@@ -328,11 +328,15 @@ data_age age_on_drive(const load_state &load, unsigned unit, unsigned drive)
     const volume_account own = find_volume(entry.copy, *unit_cfg(unit));
     if (!is_present(drive) || !own)
         return AGE_UNKNOWN;
+
+    // In another member's place it is a stranger.
+    const logical_data &layout = own.layout();
+    if (part_of_data(layout, entry.drive_id) != part_of_data(*unit_cfg(unit), drive))
+        return AGE_UNKNOWN;
     if (good_indexes(own) & drive_bit(entry.drive_id))
-        return age_of_data(own.layout(), *unit_cfg(unit));
+        return age_of_data(layout, *unit_cfg(unit));
 
     // An old image has got a new record at an earlier start: see make_dormant().
-    const logical_data &layout = own.layout();
     const bool was_old_image = calls_itself_whole(layout) && layout.drive_state[entry.drive_id] == MEMBER_REBUILD &&
                                layout.replaced_marked_ok_map.has(entry.drive_id);
     return was_old_image ? AGE_DOUBTFUL : AGE_UNKNOWN;

@@ -35,8 +35,9 @@ data_age age_in(unsigned unit, unsigned drive, const logical_data &own)
     return age == AGE_LATEST && own.replaced_marked_ok_map.has(drive) ? AGE_DOUBTFUL : age;
 }
 
-// By the drive's own record. A layout that waits for its expansion tells nothing of another.
-bool holds_latest_data(unsigned drive, unsigned unit, const sector_buffer &buffer)
+// By the drive's own record it has the latest data, but not where that belongs. A layout that waits for its expansion
+// tells nothing of another.
+bool is_misplaced_member(unsigned drive, unsigned unit, const sector_buffer &buffer)
 {
     const pooled_logical lreq;
     auto &copy = buffer.as<ris>();
@@ -47,6 +48,8 @@ bool holds_latest_data(unsigned drive, unsigned unit, const sector_buffer &buffe
 
     const volume_account own = find_volume(&copy, *unit_cfg(unit));
     if (!own || queued_for_expansion(own.copy, own.unit) || !(good_indexes(own) & drive_bit(copy.header.drive_id)))
+        return false;
+    if (part_of_data(own.layout(), copy.header.drive_id) == part_of_data(*unit_cfg(unit), drive))
         return false;
     const data_age age = age_of_data(own.layout(), *unit_cfg(unit));
     return age == AGE_LATEST || age == AGE_LATER;
@@ -84,15 +87,15 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
 u32 members_in_other_bays(unsigned unit)
 {
     assert_may_wait_for_drives();
-    const u32 others = drives_where([unit](unsigned drive) {
+    const u32 candidates = drives_where([](unsigned drive) {
         const bool is_being_erased = pdd[drive].endless_outstanding != 0;
         return drive_params[drive].drive_present && drive_params[drive].disk_has_RIS_present &&
-               is_device_raid_mode(drive) && !is_being_erased && !drive_in_unit(drive, unit);
+               is_device_raid_mode(drive) && !is_being_erased;
     });
     const sector_buffer buffer = XRRAM_buffer(RIS_BLOCKS);
     u32 members = 0;
-    for (unsigned drive : bits_in(others))
-        if (holds_latest_data(drive, unit, buffer))
+    for (unsigned drive : bits_in(candidates))
+        if (is_misplaced_member(drive, unit, buffer))
             members |= drive_bit(drive);
     return members;
 }

@@ -14,8 +14,8 @@ struct returning_drive {
 // Task context. Waits for the drive; the buffer is HOT_PLUG_BUFFER_SECTORS of memory that it can reach.
 returning_drive examine_record(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer);
 
-// Task context. The drives that are no members of the unit, but by their own records hold the latest of its data: they
-// have only been put into other bays.
+// Task context. The drives that by their own records hold the latest of the unit's data, but have been put into other
+// bays: of no members, or of such as should hold another part.
 u32 members_in_other_bays(unsigned unit);
 
 }  // namespace tarvo

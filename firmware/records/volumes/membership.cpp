@@ -189,6 +189,14 @@ bool adds_nothing(const logical_data &layout, unsigned drive, u32 drives)
     return !(positions_held(layout, drive_bit(drive)) & ~positions_held(layout, drives));
 }
 
+unsigned part_of_data(const logical_data &layout, unsigned drive)
+{
+    for (unsigned slot = 0; slot < layout.physical_drive_count; slot++)
+        if (drives_of_slot(layout, slot) & drive_bit(drive))
+            return is_kept_in_copies(layout) ? slot % layout.primary_drive_count : slot;
+    return ANY_DRIVE;
+}
+
 u32 configured_drives(const ris *image)
 {
     u32 drives = 0;

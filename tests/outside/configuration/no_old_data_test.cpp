@@ -602,6 +602,31 @@ TEST(ForgottenDisks, OneInAnotherBayIsNotGivenUpForTheDiskInItsOwn)
     }
 }
 
+// The mirror has given the bay of 'a' to 'x', and 'a' stands in that of 'c'.
+TEST(ForgottenDisks, OneInAnotherMembersBayIsNotTakenForThatMember)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    disks.start("ab");
+    parity.refill(2);
+    disks.start(".b");
+    disks.start("xb");
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+
+    disks.start("xba");
+    ASSERT_TRUE(eventually([] { return host::sense_unit_status(0).media_exchanged != 0; }));
+    EXPECT_FALSE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {0})));
+    EXPECT_EQ(state_of(0), VOL_FAILED);
+
+    pull_and_wait(disks, 0);
+    disks.start("aby");
+    accept_media(0);
+    EXPECT_TRUE(volume_holds(parity.unit, 0, parity.data));
+    EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
+}
+
 // The others have been saved exactly once without it.
 TEST(ForgottenDisks, OneThatReturnsToAnotherBayKeepsItsRecord)
 {
