@@ -24,8 +24,6 @@ namespace {
 
 constexpr u32 WORD_BYTES = sizeof(u64);
 
-bool chunk_was_damaged;
-
 bool is_readable(u32 offset, u32 bytes)
 {
     mem_ecc_test_status = 0;
@@ -46,7 +44,6 @@ bool mend_word(u32 offset, unreadable_blocks &lost)
         UART_Print(0, "Expansion has lost LBA=0x%lX in the cache's memory\n", block);
         if (!lost.add(block) || !store_unreadable_blocks(lost))
             return false;
-        chunk_was_damaged = true;
     }
     memset(bytes_at(wcxc_ram_start + offset), 0, WORD_BYTES);
     return true;
@@ -92,7 +89,7 @@ bool expand_mends_memory()
 void read_damaged_chunk_again()
 {
     interrupts_off lock;
-    if (!std::exchange(chunk_was_damaged, false) || xp.chunk_phase != CHUNK_IN_BUFFER)
+    if (unreadable_blocks lost; xp.chunk_phase != CHUNK_IN_BUFFER || !load_unreadable_blocks(&lost) || lost.count == 0)
         return;
     const block_range from = place_of_chunk(unit_old_cfg(xp.unit));
     const block_range to = place_of_chunk(unit_cfg(xp.unit));

@@ -3,8 +3,8 @@
 
 namespace tarvo {
 
-// Background task or start, with the volume's layouts known. If the start has found such words in the chunk, and the
-// old layout still has all of that, it is to be read again.
+// Background task or start, with the volume's layouts known. If blocks of the chunk are lost, to such words or on the
+// drives, and the old layout still has all of it, it is to be read again.
 void read_damaged_chunk_again();
 
 }  // namespace tarvo
