@@ -10,6 +10,7 @@
 #include "firmware/bkgnd/expand/chunk.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "firmware/base/arithmetic.h"
 #include "firmware/bkgnd/expand/checkpoint.h"
@@ -107,10 +108,29 @@ bool in_pieces(const transfer &whole, Action each)
     return true;
 }
 
-bool write_from_buffer(u64 block, u32 count)
+// A block that its drive refuses is lost, but not the volume with it. A drive may take a large physical sector only
+// whole, so the search for the block goes by halves.
+bool write_what_drives_take(const transfer &piece, unreadable_blocks &lost)
+{
+    const bool written = !status_failed(execute(piece));
+    if (cache_memory_failed() || (!written && piece.layout()->volume_state == VOL_FAILED))
+        return false;
+    if (written)
+        return true;
+    if (piece.count == 1) {
+        UART_Print(0, "Expansion could not write U%02u LBA=0x%lX\n", xp.unit.get(), piece.block);
+        return lost.add(piece.block);
+    }
+    const u32 half = std::bit_floor(piece.count - 1);
+    return write_what_drives_take({piece.command, piece.block, half, piece.first_in_buffer}, lost) &&
+           write_what_drives_take({piece.command, piece.block + half, piece.count - half, piece.first_in_buffer + half},
+                                  lost);
+}
+
+bool write_from_buffer(u64 block, u32 count, unreadable_blocks &lost)
 {
     return in_pieces({BMIC_WRITE_TO_MEDIA, block, count},
-                     [](const transfer &piece) { return !status_failed(execute(piece)) && !cache_memory_failed(); });
+                     [&lost](const transfer &piece) { return write_what_drives_take(piece, lost); });
 }
 
 bool read_block_by_block(const transfer &piece, unreadable_blocks &lost)
@@ -184,11 +204,12 @@ void make_writes_durable()
 bool write_chunk()
 {
     unreadable_blocks lost;
-    if (!load_unreadable_blocks(&lost) || !write_from_buffer(xp.current, xp.chunk_size))
+    if (!load_unreadable_blocks(&lost) || !write_from_buffer(xp.current, xp.chunk_size, lost))
         return false;
-    for (u32 i = 0; i < lost.count; i++)
-        if (lost.block[i] - xp.current >= xp.chunk_size || !mark_unreadable(lost.block[i]))
-            return false;
+    for (const auto &run : std::span(lost.runs, lost.count))
+        for (u64 block = run.first; block < run.end(); block++)
+            if (block - xp.current >= xp.chunk_size || !mark_unreadable(block))
+                return false;
     make_writes_durable();
     return unit_cfg(xp.unit)->volume_state != VOL_FAILED;
 }
@@ -287,7 +308,8 @@ void clear_end_of_grown_volume()
     clear_buffer(0, count);
 
     // None of the host's data is there yet, so a failure costs nothing.
-    (void)write_from_buffer(blocks - count, count);
+    unreadable_blocks refused{};
+    (void)write_from_buffer(blocks - count, count, refused);
     make_writes_durable();
 }
 

@@ -369,7 +369,8 @@ TEST(InterruptedMove, AFirstChunkThatCannotBeReadLeavesTheVolumeWhereItIs)
 {
     moving_rig r(1, 3);
     volume_ledger &volume = r.add_volume({.drives = {0, 1}, .strip_blocks = 2048, .blocks = 8192});
-    r.disk(0).damage(100, 20);
+    for (u64 block = 100; block < 118; block += 2)
+        r.disk(0).damage(block);
     host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 8192});
     ASSERT_TRUE(reaches_state(0, VOL_OK));
     for (int start = 0; start < 2; start++, r.reload()) {
@@ -377,6 +378,31 @@ TEST(InterruptedMove, AFirstChunkThatCannotBeReadLeavesTheVolumeWhereItIs)
         EXPECT_EQ(sense_of_reading(100), MEDIUM_ERROR);
         volume.read(120, volume.volume.blocks - 120);
     }
+}
+
+// With physical sectors of 4,096 bytes each takes eight blocks with it. The last one is on the new disk, and refuses
+// its data.
+TEST(InterruptedMove, BadSectorsCostTheirBlocksAndNotTheVolume)
+{
+    moving_rig r(1, 3);
+    volume_ledger &volume = r.add_volume({.drives = {0, 1}, .strip_blocks = 256, .blocks = 8192});
+    r.disk(0).damage(2048, 8);
+    r.disk(0).damage(2064, 8);
+    r.disk(2).on_command([](const machine::ata_command &command) {
+        const bool refused = (command.is_read() || command.is_write()) && command.touches(1024);
+        return machine::fault{refused ? machine::fault::unreadable : machine::fault::none};
+    });
+    host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 8192});
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    r.disk(2).on_command({});
+
+    constexpr u64 UNREADABLE = 4096, REFUSED = 3584;
+    for (u64 block : {REFUSED, UNREADABLE, UNREADABLE + 7, UNREADABLE + 16, UNREADABLE + 23})
+        EXPECT_EQ(sense_of_reading(block), MEDIUM_ERROR) << block;
+    volume.write(REFUSED, 1);
+    volume.write(UNREADABLE, 8);
+    volume.write(UNREADABLE + 16, 8);
+    r.check_every_block();
 }
 
 TEST(InterruptedMove, AnUnreadableBlockStaysUnreadableAlsoAfterACut)
@@ -410,8 +436,10 @@ TEST(InterruptedMove, AnUnreadableWordInTheModuleCostsAtMostItsBlock)
         u64 offset;
         int in_write;
         bool costs_block;
+        bool cut_again;  // when the memory has been mended, and the move hasn't gone on yet
     } cases[] = {{"in the first chunk", BUFFER + LOST * machine::SECTOR_BYTES + 9, 1, true},
                  {"in the last chunk", BUFFER + LOST * machine::SECTOR_BYTES + 9, 12, false},
+                 {"in the last chunk, twice", BUFFER + LOST * machine::SECTOR_BYTES + 9, 12, false, true},
                  {"in a checkpoint", offsetof(cache_configuration_area, expansion_progress[0]) + 9, 5, false},
                  {"in the status of a line", sizeof(cache_configuration_area) + 99, 5, false},
                  {"behind the chunk", BUFFER + 64 * MiB, 5, false}};
@@ -422,6 +450,13 @@ TEST(InterruptedMove, AnUnreadableWordInTheModuleCostsAtMostItsBlock)
         cut_in_a_write_of_the_move(r, {.drives = drives{0, 1, 2}}, it.in_write);
         r.restart(false);
         r.server().module()->destroy(it.offset);
+        if (it.cut_again) {
+            r.disk(0).on_command(
+                [&r](const machine::ata_command &) { return machine::fault{.after = [&r] { r.cut_power(); }}; });
+            ASSERT_TRUE(r.run_until_power_cut([&r] { r.load(); }));
+            r.disk(0).on_command({});
+            r.restart(false);
+        }
         r.load();
         ASSERT_TRUE(reaches_state(0, VOL_OK));
         if (it.costs_block) {
