@@ -136,6 +136,24 @@ std::vector<unsigned> lost_members(const volume_info &volume)
     return lost;
 }
 
+// A disk that has come with a configuration of its own is left alone until a person has plugged it in.
+std::vector<unsigned> disks_left_alone(std::vector<unsigned> failed_members)
+{
+    std::erase_if(failed_members, [](unsigned drive) { return !identify_drive(drive); });
+    return failed_members;
+}
+
+void advise_on_missing_data(device_report &report, const volume_info &volume)
+{
+    const std::string name = volume_name(volume.unit);
+    if (const std::vector<unsigned> left_alone = disks_left_alone(volume.failed_drives); !left_alone.empty())
+        report.advise("If the disk in " + drive_list(left_alone) +
+                      " belongs to another volume, move it to a bay that " +
+                      "none needs, and start again. Plugged in here once more, it would be overwritten.");
+    report.advise("Plug the disk that left last back into its bay (pull it first if it is still there), then 'accept " +
+                  name + "'. If that disk is lost, so is the data: 'delete " + name + "'.");
+}
+
 void advise_on_failed_volume(device_report &report, const volume_info &volume)
 {
     const std::string name = volume_name(volume.unit);
@@ -150,9 +168,7 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
     else if (status.media_exchanged && status.replaced_marked_ok_map != 0)
         report.advise("If the disks that are back are the volume's own, 'accept " + name + "' serves what they hold.");
     else
-        report.advise("Plug the disk that left last back into its bay (pull it first if it is still there), then "
-                      "'accept " +
-                      name + "'. If that disk is lost, so is the data: 'delete " + name + "'.");
+        advise_on_missing_data(report, volume);
 }
 
 // As long as one volume is WRONG_REPLACE, the controller serves none.
@@ -165,11 +181,9 @@ std::string advice_on_unavailable_volume()
     return "Wait: another volume still has data in its place, and is being moved.";
 }
 
-// A disk that has come with a configuration of its own is left alone until a person has plugged it in.
 void advise_on_lost_members(device_report &report, const volume_info &volume, const std::vector<unsigned> &lost)
 {
-    std::vector<unsigned> left_alone = lost;
-    std::erase_if(left_alone, [](unsigned drive) { return !identify_drive(drive); });
+    const std::vector<unsigned> left_alone = disks_left_alone(lost);
     if (left_alone.empty())
         report.advise("Plug a working disk into " + drive_list(lost) + ", or name one with 'spare " +
                       volume_name(volume.unit) + " DRIVE': the rebuild starts by itself.");

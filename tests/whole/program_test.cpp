@@ -460,6 +460,19 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
     EXPECT_FALSE(fs::exists(folder / "disks/3.img"));
 }
 
+TEST_F(Program, NobodyIsToldToOverwriteAnArrayThatStandsInTheBaysOfAnother)
+{
+    const shell_result result = shell(R"(
+        head -c 1M /dev/urandom >data
+        ./run --dir other --size 40M 'create 1 0 1' 'write U00 0 data' && ./run --size 40M 'create 1 0 1' 'create 0 2' &&
+            mkdir own && mv disks/[01].img own && mv other/[01].img disks || exit
+        ./run 'detail U00' && mv disks/0.img disks/4.img && mv disks/1.img disks/5.img && mv own/* disks || exit
+        ./run 'wait U00 OK' 'read U02 0 2048 back' && cmp data back)");
+    EXPECT_EQ(result.status, 0);
+    EXPECT_TRUE(
+        matches(result.out, "\nto do +If the disk in D000,D001 belongs to another volume, move it .*\nto do +Plug"));
+}
+
 TEST_F(Program, NothingIsChangedBesideHalvesOfAMirrorThatWereUsedApart)
 {
     const shell_result result = shell(R"(
