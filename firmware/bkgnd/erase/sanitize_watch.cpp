@@ -119,6 +119,11 @@ request_status start_sanitize(unsigned drive, erase_word asked)
     drive_go_offline(drive, OFFLINE_FOR_ERASE);
     update_dev_tbl_in_ris(drive);
 
+    // That a spare is gone has been saved, which can take long: by now another disk may be in its place.
+    if (!drive_params[drive].drive_present || erase_word_of(drive).state() == erase_state::none) {
+        sob_error("D%03u has left before it was sanitized\n", drive);
+        return STATUS_INVALID;
+    }
     const request_status status = invoke_scsi_sanitize(drive, type);
     if (status_failed(status)) {
         announce("Failed to start sanitize", drive);

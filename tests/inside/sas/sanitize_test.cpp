@@ -201,6 +201,29 @@ TEST(Sanitize, OfAMemberIsOnRecordBeforeTheHostsWriteIsDone)
     });
 }
 
+// That its spare is gone has to be saved first, on a slow disk.
+TEST(Sanitize, SparesADiskThatIsPluggedInBeforeItBegins)
+{
+    in_own_process([] {
+        sanitizable_disk spare, member, partner, other;
+        sas_port port;
+        port.attach(spare, DRIVE);
+        port.attach(member, DRIVE + 1);
+        port.attach(partner, DRIVE + 2);
+        rig r({.disks = 0});
+        host::create_volume({.level = host::raid_level::raid1, .drives = {DRIVE + 1, DRIVE + 2}, .spares = {DRIVE}});
+        locked([&] { member.script = answering(SCSI_WRITE_10, {.delay_ns = 8 * NS_PER_SECOND}); });
+        thread eraser("eraser",
+                      [] { EXPECT_TRUE(is_refused(host::start_erase(DRIVE, by(sanitize_method::crypto_erase)))); });
+        let_seconds_pass(1);
+        port.detach(spare);
+        port.attach(other, DRIVE);
+        eraser.join();
+        let_seconds_pass(5);
+        EXPECT_EQ(locked([&] { return other.written[7]; }), bytes(512, 0x5A));
+    });
+}
+
 TEST(Sanitize, IsNotCompleteWhenItsDiskStopsAnsweringOrIsExchanged)
 {
     in_own_process([] {
