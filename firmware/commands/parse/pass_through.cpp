@@ -337,6 +337,10 @@ handler_result bmic_CissScsiMapper(logical_request *lreq)
         preq->cdb_length = cdb_length_of(command);
         describe_data(preq);
     }
+
+    // This may switch the drive's cache on, and a flush skips a drive whose cache counts as off.
+    if (command.cdb[0] == SCSI_MODE_SELECT_6 || command.cdb[0] == SCSI_MODE_SELECT_10)
+        drive_params[command.device].write_cache_is_enabled = 1;
     return send_to_device(preq);
 }
 

@@ -91,6 +91,19 @@ TEST(PassThrough, BlocksMoveBothWaysAndAnErrorOfTheDiskComesBackAsItsOwn)
     EXPECT_TRUE(host::identify_drive(3));
 }
 
+TEST(PassThrough, AMemberWhoseCacheTheHostHasSwitchedOnIsFlushedWithItsVolume)
+{
+    rig r({.disks = 4, .data_blocks = 1024});
+    filled_volume volume({.drives = {3}});
+    bytes caching = ask({SCSI_MODE_SENSE_6, 0, MODE_PAGE_CACHING, 0, 32, 0}, 32).data;
+    caching.at(0) = 0;
+    caching.at(14) = 0x04;
+    EXPECT_TRUE(ok(host::ciss(host::drive_lun(3), {.cdb = {SCSI_MODE_SELECT_6, 0x10, 0, 0, 32, 0}, .out = caching})));
+    EXPECT_TRUE(r.disk(3).write_cache_enabled());
+    volume.refill(2);
+    EXPECT_TRUE(same_blocks(r.disk(3).peek_what_is_flushed(0, 384), volume.data));
+}
+
 TEST(PassThrough, AbsentDrivesForgedAddressesAndBadLengthsAreRefused)
 {
     rig r({.disks = 5, .data_blocks = 1024});
