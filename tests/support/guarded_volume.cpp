@@ -292,4 +292,16 @@ void guarded_volume::on_data_command(machine::disk &disk, data_hook hook)
     });
 }
 
+void refuse_writes_of_part(machine::disk &disk, u64 bad_sector)
+{
+    disk.damage(bad_sector, 8);
+    disk.on_command([&disk, bad_sector](const machine::ata_command &command) {
+        const bool in_part = command.touches(bad_sector, 8) &&
+                             (command.lba > bad_sector || command.lba + command.blocks() < bad_sector + 8);
+        return command.is_write() && in_part && disk.is_damaged(bad_sector, 8)
+                   ? machine::fault{.kind = machine::fault::unreadable, .only_blocks = 0}
+                   : machine::fault{};
+    });
+}
+
 }  // namespace tarvo::test

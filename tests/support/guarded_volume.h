@@ -128,4 +128,8 @@ private:
     std::atomic<unsigned> requests_done_{0};
 };
 
+// On a disk with physical blocks of eight: this one is unreadable, and since the disk has to read what lies beside a
+// write, it also refuses one of a part of it.
+void refuse_writes_of_part(machine::disk &disk, u64 bad_sector);
+
 }  // namespace tarvo::test

@@ -6,11 +6,14 @@
 // before the global lock is first given up, or the Flush task could read the blocks that it has just dropped.
 #include "firmware/cache/host/bypass.h"
 
+#include <bit>
+
 #include "firmware/cache/hooks.h"
 #include "firmware/cache/host/waits.h"
 #include "firmware/cache/lines/line_states.h"
 #include "firmware/cache/lines/request_lines.h"
 #include "firmware/drives/core/complete_task.h"
+#include "firmware/drives/hooks.h"
 #include "firmware/runtime/tasks/task_control.h"
 
 namespace tarvo {
@@ -48,6 +51,23 @@ u32 line_in_the_way(const logical_request *lreq)
     return stuck;
 }
 
+// A disk with large physical sectors can't write a part of one that is unreadable. This write may be what mends it,
+// so the stuck lines are tried again with their share of it. The host is answered when the write itself has gone out.
+void add_to_stuck_lines(logical_request *lreq)
+{
+    for (u32 index = 0; index < lreq->cache.line_count; index++) {
+        const u32 line = real_line_of(lreq, index);
+        if (line == NO_LINE || !usage_of(line).has(Stuck_))
+            continue;
+        const u32 blocks = blocks_in_line(lreq, index);
+        const u32 first = std::countl_zero(blocks);
+        MEM_SGHostCopy(lreq, cache_line_to_address(line) + first * BLOCK_BYTES, std::popcount(blocks) * BLOCK_BYTES,
+                       (index * LINE_BLOCKS + first - lreq->cache.line_offset) * BLOCK_BYTES, SGCOPY_FROM_HOST);
+        line_entry(line).V_bits |= blocks;
+        line_entry(line).D_bits |= blocks;
+    }
+}
+
 void drop_blocks(u32 line, u32 blocks)
 {
     cache_line_entry &entry = line_entry(line);
@@ -82,6 +102,8 @@ bypass_outcome flush_dirty_blocks(logical_request *lreq, if_dirty choice)
         if (usage_of(line).has(Stuck_)) {
             if (std::exchange(lreq->cache.stuck_lines_retried, true))
                 return bypass_outcome::stuck;
+            if (is_write(lreq) && !leaves_data_out(lreq))
+                add_to_stuck_lines(lreq);
             reset_flush_errors();
         } else if (choice == if_dirty::give_up) {
             lreq->cache.blocking_line = line;

@@ -43,13 +43,6 @@ bool state_allows_posting(volume_state_code state)
     return state == VOL_OK || state == VOL_DEGRADED || state == VOL_NEEDS_REBUILD || state == VOL_REBUILDING;
 }
 
-// Where the host leaves data out, the line would pass off what it held before as the host's.
-bool leaves_data_out(const logical_request *lreq)
-{
-    return std::any_of(lreq->sg, lreq->sg + lreq->sg_count,
-                       [](const sg_element &element) { return element.address == BIT_BUCKET_ADDRESS; });
-}
-
 // Backed memory is as safe as the media, unless it has no backup or a later flush will only move the data into the
 // drives' own caches.
 bool has_to_reach_media(const logical_request *lreq)

@@ -24,6 +24,12 @@ u32 blocks_in_line(const logical_request *lreq, u32 index)
     return block_mask(first, end - first);
 }
 
+bool leaves_data_out(const logical_request *lreq)
+{
+    return std::any_of(lreq->sg, lreq->sg + lreq->sg_count,
+                       [](const sg_element &element) { return element.address == BIT_BUCKET_ADDRESS; });
+}
+
 void check_lines_in_cache(logical_request *lreq, u32 count)
 {
     assert_interrupts_off();

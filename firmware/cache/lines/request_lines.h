@@ -13,6 +13,9 @@ u32 fill_lreq_cache_info(logical_request *lreq);
 // The request's blocks in the line with this number among its own.
 u32 blocks_in_line(const logical_request *lreq, u32 index);
 
+// The host leaves a part of its data out. There a line would pass off what it held before as the host's.
+bool leaves_data_out(const logical_request *lreq);
+
 // ---- Looking up. Only the Parse task does it, under the global lock, and it unlocks before it gives that up.
 
 // Looks up and locks lines from the request's first on, until `cache_lines` has `count` entries.

@@ -381,6 +381,27 @@ TEST(StuckLinesOfAMirror, WaitForTheHalfThatTheyBelongToAndAreNotWrittenToOneFro
     }
 }
 
+// The cache stays off after a loss of power until the restored lines are written. So the host's repair passes it by.
+TEST(StuckLinesOverABadSector, AreWrittenWithTheWriteThatMendsIt)
+{
+    rig r({.disks = 1, .data_blocks = 1024, .server = SMALL_MODULE, .traits = {.physical_sector_exponent = 3}});
+    filled_volume volume({.drives = {0}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    refuse_writes_of_part(r.disk(0), host::find_volume(volume.unit)->offset + 8);
+    const auto write = [&](u64 block, u32 count) {
+        const bytes written = random_blocks(count, block + 2);
+        std::ranges::copy(written, &volume.data[block * BLOCK_BYTES]);
+        return host::write_blocks(volume.unit, block, written);
+    };
+    ASSERT_TRUE(ok(write(0, 10)));
+    r.restart();
+    ASSERT_FALSE(host::is_on(host::sense_cache()));
+
+    EXPECT_TRUE(ok(write(8, 8)));
+    EXPECT_TRUE(volume.is_whole());
+    EXPECT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
+}
+
 // Under the option that never fails a drive, the volume is still served when its flush has failed.
 TEST(StuckLinesOfAServedVolume, GetOneMoreTryForARequestThatHasWaitedForTheirFlush)
 {

@@ -187,19 +187,6 @@ TEST_P(BadSectors, TakeTheirWholePhysicalBlockWithThemOnADiskWithLargeOnes)
     EXPECT_TRUE(v.reads_back());
 }
 
-// Such a disk has to read what lies beside a write.
-void refuse_writes_of_part(machine::disk &disk, u64 bad_sector)
-{
-    disk.damage(bad_sector, 8);
-    disk.on_command([&disk, bad_sector](const ata_command &command) {
-        const bool in_part = command.touches(bad_sector, 8) &&
-                             (command.lba > bad_sector || command.lba + command.blocks() < bad_sector + 8);
-        return command.is_write() && in_part && disk.is_damaged(bad_sector, 8)
-                   ? fault{.kind = fault::unreadable, .only_blocks = 0}
-                   : fault{};
-    });
-}
-
 TEST(BadSectorsWithoutRedundancy, FailAWriteOfPartOfAnUnreadablePhysicalBlockButNeverTheDisk)
 {
     for (const layout &shape : {RAID0, RAID1, TRIPLE_MIRROR, RAID5}) {
