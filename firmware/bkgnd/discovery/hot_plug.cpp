@@ -315,11 +315,25 @@ void leave_misplaced_member_alone(unsigned drive)
     }
 }
 
+// If its place has been given to another disk meanwhile, only its own record tells of it.
+void leave_displaced_member_alone(unsigned drive)
+{
+    if (!configured(drive) || !drive_params[drive].disk_has_RIS_present || (drives_left_alone & drive_bit(drive)))
+        return;
+    const unsigned unit = unit_that_misses(drive, hot_request, hot_logical);
+    if (unit == ANY_UNIT)
+        return;
+    interrupts_off lock;
+    UART_Print(0, "D%03u is left alone, because U%02u needs it in another bay\n", drive, unit);
+    drives_left_alone |= drive_bit(drive);
+}
+
 void take_disk_into_service(unsigned drive)
 {
     note_carrier(drive);
     forget_arrival(drive);
     leave_misplaced_member_alone(drive);
+    leave_displaced_member_alone(drive);
     update_dev_tbl_in_ris(drive);
     count_insertion_into_bay(drive);
     drive_params[drive].hot_plugs++;

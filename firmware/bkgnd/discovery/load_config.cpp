@@ -16,6 +16,7 @@
 #include "firmware/bkgnd/discovery/box_table.h"
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/discovery/drive_roaming.h"
+#include "firmware/bkgnd/discovery/returning_drive.h"
 #include "firmware/bkgnd/discovery/spare_roaming.h"
 #include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/bkgnd/erase/erase.h"
@@ -358,6 +359,26 @@ void note_data_on_drives(const load_state &load, unsigned unit)
             sldd[unit].held[drive] = age;
 }
 
+// A disk that a volume is down without isn't taken in for another member: that would cost it its record, by which it is
+// known once it is put back.
+void leave_misplaced_members_alone(const load_state &load)
+{
+    u32 trusted = 0;
+    for (unsigned unit : units_in_use())
+        trusted |= load.roamed.trusted[unit];
+
+    for (unsigned drive : bits_in(drives_where(is_present_raid_drive) & drives_where(configured) & ~trusted)) {
+        const drive_ris_entry &entry = load.drive_ris_data[drive];
+        for (unsigned unit : units_in_use()) {
+            const bool is_missed = is_dormant(unit) || unit_cfg(unit)->volume_state == VOL_FAILED;
+            if (!is_missed || !is_misplaced_member(drive, unit, entry.copy, entry.drive_id))
+                continue;
+            UART_Print(0, "D%03u is left alone, because U%02u needs it in another bay\n", drive, unit);
+            drives_left_alone |= drive_bit(drive);
+        }
+    }
+}
+
 // Somebody has pulled a good drive instead of the failed one. Nothing is changed until it is put back.
 void mark_wrong_drive(load_state &load, unsigned drive)
 {
@@ -536,6 +557,7 @@ void reconcile_drives(load_state &load)
             load.touched_units |= unit_bit(unit);
     }
 
+    leave_misplaced_members_alone(load);
     welcome_returned_drives(load);
     take_in_strangers(load);
     const u64 units_that_lost_a_drive = load.wrong_drive ? 0 : mark_missing_drives();

@@ -35,24 +35,10 @@ data_age age_in(unsigned unit, unsigned drive, const logical_data &own)
     return age == AGE_LATEST && own.replaced_marked_ok_map.has(drive) ? AGE_DOUBTFUL : age;
 }
 
-// By the drive's own record it has the latest data, but not where that belongs. A layout that waits for its expansion
-// tells nothing of another.
-bool is_misplaced_member(unsigned drive, unsigned unit, const sector_buffer &buffer)
+bool read_record(unsigned drive, ris *copy, preq_struct *preq, logical_request *lreq)
 {
-    const pooled_logical lreq;
-    auto &copy = buffer.as<ris>();
-    if (status_failed(metadata_read_wait(drive, METADATA_RIS, RIS_BLOCKS * BLOCK_BYTES, buffer,
-                                         get_physical_from_logical(lreq), lreq)) ||
-        ris_valid(&copy, drive) != RIS_VALID || copy.header.drive_id >= MAX_DRIVES)
-        return false;
-
-    const volume_account own = find_volume(&copy, *unit_cfg(unit));
-    if (!own || queued_for_expansion(own.copy, own.unit) || !(good_indexes(own) & drive_bit(copy.header.drive_id)))
-        return false;
-    if (part_of_data(own.layout(), copy.header.drive_id) == part_of_data(*unit_cfg(unit), drive))
-        return false;
-    const data_age age = age_of_data(own.layout(), *unit_cfg(unit));
-    return age == AGE_LATEST || age == AGE_LATER;
+    return status_succeeded(metadata_read_wait(drive, METADATA_RIS, sizeof *copy, copy, preq, lreq)) &&
+           ris_valid(copy, drive) == RIS_VALID && copy->header.drive_id < MAX_DRIVES;
 }
 
 }  // namespace
@@ -84,6 +70,17 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
     return it;
 }
 
+bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigned index)
+{
+    // A layout that waits for its expansion tells nothing of another.
+    const volume_account own = find_volume(copy, *unit_cfg(unit));
+    if (!own || queued_for_expansion(own.copy, own.unit) || !(good_indexes(own) & drive_bit(index)) ||
+        part_of_data(own.layout(), index) == part_of_data(*unit_cfg(unit), drive))
+        return false;
+    const data_age age = age_of_data(own.layout(), *unit_cfg(unit));
+    return age == AGE_LATEST || age == AGE_LATER;
+}
+
 u32 members_in_other_bays(unsigned unit)
 {
     assert_may_wait_for_drives();
@@ -93,11 +90,27 @@ u32 members_in_other_bays(unsigned unit)
                is_device_raid_mode(drive) && !is_being_erased;
     });
     const sector_buffer buffer = XRRAM_buffer(RIS_BLOCKS);
+    auto &copy = buffer.as<ris>();
     u32 members = 0;
-    for (unsigned drive : bits_in(candidates))
-        if (is_misplaced_member(drive, unit, buffer))
+    for (unsigned drive : bits_in(candidates)) {
+        const pooled_logical lreq;
+        if (read_record(drive, &copy, get_physical_from_logical(lreq), lreq) &&
+            is_misplaced_member(drive, unit, &copy, copy.header.drive_id))
             members |= drive_bit(drive);
+    }
     return members;
+}
+
+unsigned unit_that_misses(unsigned drive, preq_struct *preq, logical_request *lreq)
+{
+    const owned_buffer buffer = SHRAM_buffer(sizeof(ris), MEM_NO_WAIT);
+    auto &copy = buffer.as<ris>();
+    if (!buffer || !read_record(drive, &copy, preq, lreq))
+        return ANY_UNIT;
+    for (unsigned unit : units_in_use())
+        if (unit_cfg(unit)->volume_state == VOL_FAILED && is_misplaced_member(drive, unit, &copy, copy.header.drive_id))
+            return unit;
+    return ANY_UNIT;
 }
 
 }  // namespace tarvo

@@ -14,8 +14,14 @@ struct returning_drive {
 // Task context. Waits for the drive; the buffer is HOT_PLUG_BUFFER_SECTORS of memory that it can reach.
 returning_drive examine_record(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer);
 
-// Task context. The drives that by their own records hold the latest of the unit's data, but have been put into other
-// bays: of no members, or of such as should hold another part.
+// By the copy on the drive, which knows it under this index, it holds the latest of the unit's data. But it has been
+// put into another bay: of no member, or of one that should hold another part.
+bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigned index);
+
+// Task context. All drives of which that is true by the copies that are on them now.
 u32 members_in_other_bays(unsigned unit);
+
+// Task context. A failed unit that needs the drive in another bay, by the copy that is on it now, or ANY_UNIT.
+unsigned unit_that_misses(unsigned drive, preq_struct *preq, logical_request *lreq);
 
 }  // namespace tarvo

@@ -191,9 +191,10 @@ bool adds_nothing(const logical_data &layout, unsigned drive, u32 drives)
 
 unsigned part_of_data(const logical_data &layout, unsigned drive)
 {
-    for (unsigned slot = 0; slot < layout.physical_drive_count; slot++)
-        if (drives_of_slot(layout, slot) & drive_bit(drive))
-            return is_kept_in_copies(layout) ? slot % layout.primary_drive_count : slot;
+    for (const bool as_member : {true, false})
+        for (unsigned slot = 0; slot < layout.physical_drive_count; slot++)
+            if ((as_member ? layout.drive_map[slot].get() : layout.occupant(slot)) == drive)
+                return is_kept_in_copies(layout) ? slot % layout.primary_drive_count : slot;
     return ANY_DRIVE;
 }
 

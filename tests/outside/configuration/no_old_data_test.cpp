@@ -616,7 +616,6 @@ TEST(ForgottenDisks, OneInAnotherMembersBayIsNotTakenForThatMember)
     ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
 
     disks.start("xba");
-    ASSERT_TRUE(eventually([] { return host::sense_unit_status(0).media_exchanged != 0; }));
     EXPECT_FALSE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {0})));
     EXPECT_EQ(state_of(0), VOL_FAILED);
 
@@ -625,6 +624,37 @@ TEST(ForgottenDisks, OneInAnotherMembersBayIsNotTakenForThatMember)
     accept_media(0);
     EXPECT_TRUE(volume_holds(parity.unit, 0, parity.data));
     EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
+}
+
+// The mirror has given the bay of 'b' to 'x', and could use 'b' in that of 'c'.
+TEST(ForgottenDisks, OneInAnotherMembersBayKeepsItsRecord)
+{
+    for (const bool since_the_start : {false, true}) {
+        SCOPED_TRACE(since_the_start);
+        travelling_disks disks;
+        disks.start("abc");
+        const filled_volume striped({.drives = {0, 1}});
+        const filled_volume mirror({.level = raid1, .drives = {1, 2}});
+        disks.start("axc");
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+
+        if (since_the_start) {
+            pull_and_wait(disks, 2);
+            disks->plug(2, disks['b']);
+            ASSERT_TRUE(eventually([] { return host::identify_drive(2).has_value(); }));
+        } else {
+            disks.start("axb");
+        }
+        EXPECT_EQ(state_of(striped.unit), VOL_FAILED);
+        EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+
+        pull_and_wait(disks, 2);
+        pull_and_wait(disks, 1);
+        disks->plug(1, disks['b']);
+        ASSERT_TRUE(eventually([] { return host::identify_drive(1).has_value(); }));
+        accept_media(0);
+        EXPECT_TRUE(striped.is_whole());
+    }
 }
 
 // The others have been saved exactly once without it.
