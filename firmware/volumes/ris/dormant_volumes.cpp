@@ -76,6 +76,13 @@ void give_up_in(logical_data &layout, unsigned drive)
             layout.spare_map[member] = static_cast<u8>(member);
 }
 
+// A spare that roams may have become another volume's member, and the load refuses a record that has it as both. Where
+// it stands in it goes on doing so, with what it holds.
+void drop_lost_spares(logical_data &stored, const logical_data &live)
+{
+    stored.spare_assignment_map.assign(stored.spare_assignment_map.mask() & live.spare_assignment_map.mask());
+}
+
 void give_up(dormant_volume &volume, u32 drives)
 {
     for (unsigned drive : bits_in(drives & volume.away)) {
@@ -159,6 +166,7 @@ u32 restore_dormant_volumes(ris *image)
     for (unsigned unit : units_in_use()) {
         if (dormant_volume *volume = find_restorable(unit)) {
             give_up(*volume, needed & drives_of(unit));
+            drop_lost_spares(volume->cfg, *unit_cfg(unit));
             copy_shared(&image->array_config.logical[unit].cfg, &volume->cfg);
             copy_shared(&image->array_config.logical[unit].old_cfg, &volume->old_cfg);
             withheld |= volume->away & configured_drives(image) & ~needed;

@@ -533,6 +533,30 @@ TEST(ForgottenDisks, ASpareThatAnotherVolumeHasReplacedCostsNobodyTheConfigurati
     EXPECT_TRUE(volume_holds(parity.unit, 0, parity.data));
 }
 
+// It goes on standing in for 'c', and has taken the place of 'a' in the mirror for good.
+TEST(ForgottenDisks, ARoamingSpareThatAnotherVolumeLivesOnCostsNobodyTheConfiguration)
+{
+    travelling_disks disks;
+    disks.start("abcde");
+    const filled_volume parity({.level = raid5, .drives = {0, 1, 2, 3}, .spares = {4}});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}, .spares = {4}, .alter = [](config_buffer &buffer) {
+                                    buffer.more_unit_flags = UNIT_ROAMING_SPARES;
+                                }});
+    pull_and_wait(disks, 2);
+    ASSERT_TRUE(eventually([&] { return !host::find_volume(parity.unit)->active_spares.empty(); }));
+    ASSERT_TRUE(reaches_state(parity.unit, VOL_OK));
+
+    disks.start(".b..e");
+    EXPECT_EQ(state_of(parity.unit), VOL_FAILED);
+    ASSERT_TRUE(eventually([&] { return host::find_volume(mirror.unit)->members[0] == 4; }));
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+
+    disks.start("ab.de");
+    ASSERT_EQ(host::list_volumes().size(), 2u);
+    EXPECT_TRUE(volume_holds(parity.unit, 0, parity.data));
+    EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
+}
+
 // 'c' has left the one volume, and the other lives on it.
 TEST(ForgottenDisks, ALostMemberThatHasBecomeAnothersSpareCostsNobodyTheConfiguration)
 {
