@@ -67,11 +67,13 @@ ris_verdict read_copy(unsigned drive, u32 block, const sector_buffer &buffer, ri
     return good_members_fit(copy, drive) ? RIS_VALID : RIS_UNSUPPORTED;
 }
 
+// A copy that can't be read to its end is of no use to the next load, even if all that it says lies before the bad
+// sector.
 bool second_copy_equals(unsigned drive, const sector_buffer &first, u32 bytes)
 {
-    const u32 count = div_round_up(bytes, BLOCK_BYTES);
-    const sector_buffer second = XRRAM_buffer(count);
-    return read_blocks(drive, METADATA_RIS_SECOND_COPY, count, second) && memcmp(first, second, bytes) == 0;
+    constexpr u32 COUNT = RIS_STORED_BYTES / BLOCK_BYTES;
+    const sector_buffer second = XRRAM_buffer(COUNT);
+    return read_blocks(drive, METADATA_RIS_SECOND_COPY, COUNT, second) && memcmp(first, second, bytes) == 0;
 }
 
 bool read_first_valid_copy(unsigned drive, drive_ris_entry *entry, ris *copy)

@@ -467,6 +467,32 @@ TEST(PowerCutTwice, LeavesTheVolumeWhole)
     EXPECT_TRUE(striped.is_whole());
 }
 
+// The first spoils only a sector behind the record, but a copy is always read to its end.
+TEST(PowerCutTwice, OnceInEachCopyLeavesTheRecord)
+{
+    rig r({.disks = 1, .data_blocks = 1024});
+    const filled_volume volume({.drives = {0}});
+    machine::disk &disk = r.disk(0);
+    const auto cut_in = [&](u64 copy, u32 written, const std::function<void()> &work) {
+        const u64 place = disk.blocks() - RESERVED_BLOCKS + copy;
+        disk.on_command([=, &disk, &r](const machine::ata_command &command) {
+            if (!command.is_write() || command.lba != place)
+                return machine::fault{};
+            return machine::fault{.only_blocks = written, .after = [=, &disk, &r] {
+                                      disk.spoil_sector(place + written);
+                                      r.cut_power();
+                                  }};
+        });
+        ASSERT_TRUE(r.run_until_power_cut(work));
+        disk.on_command({});
+    };
+    cut_in(stored_record::SECOND_COPY, stored_record::BLOCKS - 1, label);
+    r.restart(false);
+    cut_in(stored_record::FIRST_COPY, 0, [&] { r.load(); });
+    r.restart();
+    EXPECT_TRUE(volume.is_whole());
+}
+
 // It has missed so many saves that the load doesn't complete the one that was cut between its copies.
 TEST(PowerCutTwice, LeavesARecordOnADriveThatWasAwayInBetween)
 {
