@@ -199,7 +199,9 @@ void advise_on_state(device_report &report, const volume_info &volume)
     else if (volume.state == VOL_WRONG_REPLACE)
         report.advise("If " + drive_list(wrong_members(volume)) +
                       " was replaced instead of the failed disk, put the old one back. If two halves of a mirror "
-                      "have been used apart, take out the one that you don't want. Then start again.");
+                      "have been used apart, take out the one that you don't want. Then start again. If the volume had "
+                      "been deleted, start without " +
+                      drive_list(wrong_members(volume)) + ", and delete it once more.");
     else if (volume.state == VOL_NOT_AVAILABLE)
         report.advise(advice_on_unavailable_volume());
     else if (const std::vector<unsigned> lost = lost_members(volume); !lost.empty())

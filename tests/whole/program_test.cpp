@@ -485,6 +485,18 @@ TEST_F(Program, NothingIsChangedBesideHalvesOfAMirrorThatWereUsedApart)
                         "'wait D002 ERASED'.*\nok\nerror: .*D002 is ERASING .*because U00 is WRONG_REPLACE\n$"));
 }
 
+TEST_F(Program, ADeletedVolumeThatComesBackAndBlocksTheOthersCanBeDeletedOnceMore)
+{
+    const shell_result result = shell(R"(
+        ./run --size 40M 'create 0 0' 'create 0 1' 'create 0 2' && head -c 4K /dev/urandom >data || exit
+        mkdir out && mv disks/2.img out && ./run 'write U01 0 data' && mv disks/1.img out || exit
+        ./run 'delete U00' && mv out/1.img disks && ./run 'detail U01' 'detail U00' && mv disks/0.img out || exit
+        ./run 'delete U00' && mv out/* disks && ./run 'wait U01 OK' 'wait U02 OK' 'read U01 0 8 back' && cmp data back)");
+    EXPECT_EQ(result.status, 0);
+    EXPECT_TRUE(
+        matches(result.out, "state +NOT_AVAILABLE\n" + LINES + "to do .*start without D000, and delete it once"));
+}
+
 // The limit on the size of files lies below the images' metadata.
 TEST_F(Program, AnImageThatCannotBeWrittenIsNamedWithTheReason)
 {
