@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "firmware/drives/core/stripe_lock.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
@@ -57,13 +58,15 @@ locked_drive_range::~locked_drive_range()
 }
 
 // Writes to RAID 0 take no stripe lock, so one that began before ours was taken may still be under way, and the rewrite
-// would put old data over it. There the drive has to be idle a tick later.
+// would put old data over it. There the drive has to be idle a tick later, and no write on its way to it.
 bool locked_drive_range::may_rewrite() const
 {
     if (!held_ || !writes_take_no_lock_)
         return held_;
     OS_sleep(1);
-    return pdd[drive_].pdd_queued == 0 && pdd[drive_].pdd_outstanding == 0;
+    interrupts_off lock;
+    return pdd[drive_].pdd_queued == 0 && pdd[drive_].pdd_outstanding == 0 && IoPathVars.unit_io_count[unit_] == 0 &&
+           cache.cache_volume[unit_].flush_reqs == 0;
 }
 
 bool locked_drive_range::read(u8 *buffer, lreq_type request_type) const
