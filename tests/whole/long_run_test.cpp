@@ -575,6 +575,7 @@ private:
             coming.happen == &long_run::move_volume || std::ranges::any_of(volumes, &volume_ledger::is_being_moved);
         const u64 cut_checkpoint = moves && !one_in(3) ? 1 + below(16) : 0;
         const bool settings_change = uses_cache_ && one_in(4);
+        const bool stumbles_too = one_in(2);
         const bool memory_is_free = !coming.takes_cache_memory &&
                                     std::ranges::none_of(errands, &errand::takes_cache_memory) &&
                                     std::ranges::none_of(volumes, &volume_ledger::is_being_moved);
@@ -608,6 +609,8 @@ private:
                     carry_out(it->what, [&] { it->run(scene); });
             });
             sleep_ns(mishap_ns);
+            if (stumbles_too)
+                stumble(group);
             carry_out(coming.what, [&] { (this->*coming.happen)(group); });
             others.join();
             all_over = true;
