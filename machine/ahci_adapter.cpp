@@ -162,6 +162,12 @@ void ahci_adapter::plug(unsigned port, sata_device &device)
     ports_.at(port).attach(&device);
 }
 
+void ahci_adapter::restart_link(unsigned port)
+{
+    guard locked(*this);
+    ports_.at(port).attach(ports_[port].device());
+}
+
 sata_device *ahci_adapter::pull(unsigned port)
 {
     return ports_.at(port).lose_power(true);

@@ -19,6 +19,7 @@ public:
     // Hot plug, from any thread. A device that is taken out loses its power; it is returned, or null for an empty port.
     void plug(unsigned port, sata_device &device);
     sata_device *pull(unsigned port);
+    void restart_link(unsigned port);
     sata_device *device(unsigned port);
 
     // Without power the adapter stands still: it takes no command, finishes none and reaches no memory.

@@ -155,6 +155,11 @@ sata_device *server::pull(unsigned bay)
     return sockets_.at(bay).adapter->pull(sockets_[bay].port);
 }
 
+void server::restart_link(unsigned bay)
+{
+    sockets_.at(bay).adapter->restart_link(sockets_[bay].port);
+}
+
 sata_device *server::device(unsigned bay)
 {
     return sockets_.at(bay).adapter->device(sockets_[bay].port);

@@ -46,6 +46,7 @@ public:
     unsigned bays() const { return bays_of(options_.kind); }
     void plug(unsigned bay, sata_device &device);
     sata_device *pull(unsigned bay);
+    void restart_link(unsigned bay);  // as a disk may do that starts its new microcode
     sata_device *device(unsigned bay);
 
     // A disk that never gets a link: only the backplane sees it. pull() takes it out.

@@ -242,6 +242,9 @@ void AhciNoteLinkChanges(AhciPortInfo &port, u32 interrupt_status)
         AhciStopPort(port);
     port.registers->SERR.write((changes & PxIS_PCS ? PxSERR_DIAG_X : 0u) | (changes & PxIS_PRCS ? PxSERR_DIAG_N : 0u));
 
+    // A disk may restart itself with its new microcode. That costs no data unless it has some in its cache.
+    if (port.device.has_new_microcode && !port.device.write_cache)
+        AhciExpectReset(port);
     if (port.link_settling) {
         AhciSettleLink(port);
         if (port.bDevicePresent)

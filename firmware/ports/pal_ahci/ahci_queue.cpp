@@ -144,10 +144,8 @@ void submit_reset_check(AhciPortInfo &port)
 bool needs_check(AhciPortInfo &port)
 {
     ahci_device &device = port.device;
-    if (device.has_new_microcode && port.waiting.front()->pAhciCmd->CFIS.command != ATA_DOWNLOAD_MICROCODE) {
-        device.has_new_microcode = false;
-        device.identity_in_doubt = device.identified;
-    }
+    if (device.has_new_microcode && port.waiting.front()->pAhciCmd->CFIS.command != ATA_DOWNLOAD_MICROCODE)
+        device.identity_in_doubt = true;
     return device.identity_in_doubt || device.write_cache_is_back;
 }
 

@@ -84,7 +84,7 @@ struct AhciPortInfo {
     u8 expiries_to_wait;
 
     // The link and the device.
-    bool link_settling;  // the link hasn't come back from our own COMRESET yet
+    bool link_settling;  // the link hasn't come back from a reset yet
     bool link_dead;      // it went away before a device was recognised
     u32 link_changes;    // PxIS bits that have been acknowledged but not acted on
     bool announcing;     // someone is telling the PAL about this port, with the lock released

@@ -288,11 +288,8 @@ void AhciComReset(AhciPortInfo &port)
     AhciNoteLinkChanges(port, port.registers->IS.read());
     if (has_left_by_itself(port))
         port.link_changes |= PxIS_PCS;
-    port.link_settling = true;
-    port.device.identity_in_doubt = port.device.identified;
+    AhciExpectReset(port);
     port.force_com_reset = false;
-    if (!std::exchange(port.reset_since_running, true))
-        port.first_reset_time = OS_time_get();
 
     ahci_port_registers &registers = *port.registers;
     const u32 control = registers.SCTL.read() & ~DET_MASK;
@@ -303,6 +300,14 @@ void AhciComReset(AhciPortInfo &port)
     for (unsigned polls = 0; polls < LINK_POLLS && !link_is_established(registers.SSTS.read()); polls++)
         PAL_API_StallExecution(LINK_POLL_US);
     AhciSettleLink(port);
+}
+
+void AhciExpectReset(AhciPortInfo &port)
+{
+    port.link_settling = true;
+    port.device.identity_in_doubt = port.device.identified;
+    if (!std::exchange(port.reset_since_running, true))
+        port.first_reset_time = OS_time_get();
 }
 
 void AhciSettleLink(AhciPortInfo &port)
@@ -380,7 +385,7 @@ void AhciCompleteResetCheck(AhciPortInfo &port)
     // Not every disk keeps its settings. Whoever has switched the cache off takes what is written for safe.
     const auto &identify = *reinterpret_cast<const identify_data *>(port.log_slot.pAhciCmd->buffer);
     if (memcmp(identify.serial_number, port.device.serial_number, sizeof(identify.serial_number)) == 0) {
-        port.device.identity_in_doubt = false;
+        port.device.identity_in_doubt = port.device.has_new_microcode = false;
         port.device.write_cache_is_back = identify.enabled_85 & ID_WRITE_CACHE && !port.device.write_cache;
         return;
     }

@@ -23,6 +23,9 @@ void StartCommandListProcessing(AhciPortInfo &port);
 
 void AhciComReset(AhciPortInfo &port);
 
+// From here on a lost link, and the COMINIT that follows, are a reset of the device that is there.
+void AhciExpectReset(AhciPortInfo &port);
+
 // Ends the port's link_settling if the link is up.
 void AhciSettleLink(AhciPortInfo &port);
 

@@ -362,7 +362,7 @@ void AhciCompleteRequest(AhciPortInfo &port, AhciCmdSlot &slot)
         return;
 
     if (slot.pAhciCmd->CFIS.command == ATA_DOWNLOAD_MICROCODE)
-        port.device.has_new_microcode = true;
+        port.device.has_new_microcode = port.device.identified;
 
     preq_struct *preq = slot.pOriginalCmd;
     const auto &identify = *reinterpret_cast<const identify_data *>(slot.pAhciCmd->buffer);

@@ -275,6 +275,38 @@ TEST(DriveFirmware, AHostReadWaitsForALongDownloadAndDoesNotHaveTheDiskReset)
     EXPECT_TRUE(v.reads_back());
 }
 
+void flash_as_host(unsigned drive)
+{
+    const bytes image = machine::make_microcode("TV02", 2);
+    for (const u8 piece : {0, 1}) {
+        const auto begin = image.begin() + piece * 512;
+        EXPECT_TRUE(
+            ok(host::ciss(host::drive_lun(drive), {.cdb = {SCSI_WRITE_BUFFER, 7, 0, 0, u8(2 * piece), 0, 0, 2, 0, 0},
+                                                   .out = {begin, begin + 512}})));
+    }
+}
+
+TEST(DriveFirmware, AMemberThatRestartsItsLinkWithNewMicrocodeIsNotTakenForAnother)
+{
+    for (const u64 pause_ns : {u64{0}, 50 * NS_PER_MS}) {
+        rig r({.disks = 2,
+               .server = {.adapters = {.link_silence_ns = pause_ns,
+                                       .link_training_ns = pause_ns,
+                                       .device_ready_ns = 100 * pause_ns}}});
+        const filled_volume striped({.drives = {0, 1}});
+        flash_as_host(0);
+        msleep(10);
+        r.server().restart_link(0);
+        EXPECT_TRUE(striped.is_whole());
+        msleep(60'000);
+        EXPECT_TRUE(striped.is_whole());
+
+        // From now on it is a disk like any other.
+        r.server().restart_link(0);
+        EXPECT_TRUE(reaches_state(striped.unit, VOL_FAILED));
+    }
+}
+
 TEST(DriveFirmware, AMemberThatTheHostFlashesItselfKeepsNoWriteInItsCache)
 {
     guarded_volume v(RAID0);
@@ -283,13 +315,7 @@ TEST(DriveFirmware, AMemberThatTheHostFlashesItselfKeepsNoWriteInItsCache)
         commands.push_back(command.opcode);
         return machine::fault{};
     });
-    const bytes image = machine::make_microcode("TV02", 2);
-    for (const u8 piece : {0, 1}) {
-        const auto begin = image.begin() + piece * 512;
-        EXPECT_TRUE(
-            ok(host::ciss(host::drive_lun(0), {.cdb = {SCSI_WRITE_BUFFER, 7, 0, 0, u8(2 * piece), 0, 0, 2, 0, 0},
-                                               .out = {begin, begin + 512}})));
-    }
+    flash_as_host(0);
     EXPECT_EQ(commands, bytes(2, DOWNLOAD_MICROCODE)) << "a disk may drop the first piece when another command comes";
     v.disk(0).on_command(nullptr);
 
