@@ -550,7 +550,9 @@ private:
     void play_round()
     {
         drive_group &group = groups_[below(groups_.size())];
+        drive_group &other = groups_[below(groups_.size())];
         choose_weak_drive(group);
+        choose_weak_drive(other);
         const mishap &coming = any_mishap(group);
         if (coming.happen == &long_run::delete_volume)
             doomed_.splice(doomed_.end(), group.volumes, std::prev(group.volumes.end()));
@@ -576,6 +578,7 @@ private:
         const u64 cut_checkpoint = moves && !one_in(3) ? 1 + below(16) : 0;
         const bool settings_change = uses_cache_ && one_in(4);
         const bool stumbles_too = one_in(2);
+        const bool loses_disk_too = &other != &group && may_be_hurt(other) && one_in(3);
         const bool memory_is_free = !coming.takes_cache_memory &&
                                     std::ranges::none_of(errands, &errand::takes_cache_memory) &&
                                     std::ranges::none_of(volumes, &volume_ledger::is_being_moved);
@@ -611,6 +614,8 @@ private:
             sleep_ns(mishap_ns);
             if (stumbles_too)
                 stumble(group);
+            if (loses_disk_too)
+                pull(other);
             carry_out(coming.what, [&] { (this->*coming.happen)(group); });
             others.join();
             all_over = true;
