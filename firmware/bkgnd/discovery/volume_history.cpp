@@ -327,6 +327,9 @@ bool is_outdated(const located_account &account, const account_list &all)
 const located_account *last_before_failure(const located_account &failed, const account_list &all)
 {
     for (const located_account &account : all) {
+        // From the middle of an expansion no volume can be taken into another record.
+        if (&account != all.begin() && queued_for_expansion(account.copy, account.unit))
+            continue;
         const u32 good = good_indexes(account);
         const bool all_back = account.good_absent == 0 && !(account.trusted & ~failed.members);
         if (account.layout().volume_state != VOL_FAILED && serves(account, good) && all_back &&
