@@ -100,6 +100,10 @@ void change_volume(unsigned unit, const volume_change &change)
             throw management_error("a volume can't shrink");
         buffer.big_blocks_on_volume = volume->blocks;
     }
+
+    // The answers may have taken seconds.
+    if (const auto now = find_volume(unit); !now || is_down(*now))
+        throw management_error("the volume has failed meanwhile");
     set_configuration(unit, buffer);
 }
 

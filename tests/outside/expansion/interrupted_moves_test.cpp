@@ -365,6 +365,37 @@ TEST(InterruptedMove, ANewDriveThatDiesAsTheMoveOutOfPromisedSpaceStartsIsWaited
     }
 }
 
+// For a volume that is down the command would make a new one in its place. It waits for the host's other requests, here
+// for a write to a slow disk. The first write into a zone is behind a save, and that keeps the tool's questions
+// waiting.
+TEST(InterruptedMove, ADiskThatIsLostAsTheHostAsksForTheMoveCostsNoData)
+{
+    for (const bool only_the_command_waits : {false, true}) {
+        SCOPED_TRACE(only_the_command_waits);
+        moving_rig r(1, 4);
+        r.add_volume({.drives = {0, 1}, .blocks = 4096});
+        host::create_volume({.drives = {3}});
+        const auto write_to_slow_disk = [] { EXPECT_TRUE(ok(host::write_blocks(1, 0, random_blocks(1, 1)))); };
+        if (only_the_command_waits)
+            write_to_slow_disk();
+        r.disk(3).answer_late(1000 * NS_PER_MS);
+        const thread write("write", write_to_slow_disk);
+        const thread loss("loss", [&r] {
+            msleep(500);
+            r.pull(1);
+        });
+        msleep(100);
+        EXPECT_THROW(host::change_volume(0, {.drives = drives{0, 2}}), host::management_error);
+        EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+
+        r.cut_power();
+        r.plug(1, r.disk(1));
+        r.boot();
+        host::accept_media(0);
+        r.check_every_block();
+    }
+}
+
 TEST(InterruptedMove, AFirstChunkThatCannotBeReadLeavesTheVolumeWhereItIs)
 {
     moving_rig r(1, 3);

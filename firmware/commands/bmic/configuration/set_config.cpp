@@ -478,7 +478,7 @@ bool new_drives_are_still_there(const disks_meant &meant, const volume_geometry 
 }
 
 // With host requests quiesced and background work suspended.
-bool set_configuration(unsigned unit, config_buffer &buffer, const disks_meant &meant)
+bool set_configuration(unsigned unit, config_buffer &buffer, const disks_meant &meant, bool was_failed)
 {
     if (IoPathVars.abnormal_volume_state && cache_holds_dirty_data()) {
         UART_Print(0, "Set Configuration failure: Abnormal volume state with dirty cache\n");
@@ -504,6 +504,12 @@ bool set_configuration(unsigned unit, config_buffer &buffer, const disks_meant &
 
     if (buffer.logical_unit_physical_drive_count == 0)
         return delete_on_request(unit, buffer.configuration_signature);
+
+    // What changes a volume gives a failed one up.
+    if (get_logical_volume_state(unit) == VOL_FAILED && !was_failed) {
+        UART_Print(0, "set_cfg: U%02u has failed since the host sent its command\n", unit);
+        return false;
+    }
     return new_drives_are_still_there(meant, geometry) && create_or_modify(unit, buffer, geometry);
 }
 
@@ -523,11 +529,12 @@ handler_result bmic_set_configuration(logical_request *lreq)
 
     auto buffer = fetch_command_data<config_buffer>(lreq);
     const disks_meant meant = disks_in_their_bays();
+    const bool was_failed = get_logical_volume_state(unit) == VOL_FAILED;
     // Lines that cannot be written do not stop the change: it may be the deletion of their failed volume.
     (void)quiesce_other_host_requests(lreq, true);
     background_suspend();
 
-    const bool done = set_configuration(unit, buffer, meant);
+    const bool done = set_configuration(unit, buffer, meant, was_failed);
 
     update_volume_raid_offload(unit);
     surface_refresh_unit(unit);
