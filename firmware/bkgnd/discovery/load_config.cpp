@@ -343,20 +343,22 @@ data_age age_on_drive(const load_state &load, unsigned unit, unsigned drive)
     return was_old_image ? AGE_DOUBTFUL : AGE_UNKNOWN;
 }
 
-void let_unit_lie_dormant_if_short_of_drives(const load_state &load, unsigned unit)
-{
-    const u32 at_hand = load.roamed.trusted[unit] & drives_where(is_present);
-    if (const volume_account account{global_ris, unit}; !serves(account, good_indexes(account) & at_hand))
-        make_dormant(unit, ~at_hand,
-                     drives_where([&](unsigned drive) { return age_on_drive(load, unit, drive) != AGE_UNKNOWN; }));
-}
-
 // For when the host accepts what the drives hold. They may have left the unit one after the other.
 void note_data_on_drives(const load_state &load, unsigned unit)
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (const data_age age = age_on_drive(load, unit, drive); age != AGE_UNKNOWN)
             sldd[unit].held[drive] = age;
+}
+
+void let_unit_lie_dormant_if_short_of_drives(const load_state &load, unsigned unit)
+{
+    const u32 at_hand = load.roamed.trusted[unit] & drives_where(is_present);
+    const volume_account account{global_ris, unit};
+    if (serves(account, good_indexes(account) & at_hand))
+        return;
+    note_data_on_drives(load, unit);
+    make_dormant(unit, ~at_hand);
 }
 
 // A disk that a volume is down without isn't taken in for another member: that would cost it its record, by which it is
@@ -545,7 +547,7 @@ void reconcile_drives(load_state &load)
             reconsider_failed_unit(load, unit);
         else
             let_unit_lie_dormant_if_short_of_drives(load, unit);
-        if (is_dormant(unit) || layout->volume_state == VOL_FAILED)
+        if (layout->volume_state == VOL_FAILED)
             note_data_on_drives(load, unit);
 
         const bool has_given_up_members =

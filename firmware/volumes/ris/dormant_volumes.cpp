@@ -12,6 +12,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/ris/lineage.h"
 
 namespace tarvo {
 namespace {
@@ -83,18 +84,26 @@ void drop_lost_spares(logical_data &stored, const logical_data &live)
     stored.spare_assignment_map.assign(stored.spare_assignment_map.mask() & live.spare_assignment_map.mask());
 }
 
-void give_up(dormant_volume &volume, u32 drives)
+// The record that it gets now no longer tells an old image from a blank disk, so the volume's has to. In a volume that
+// needs a rebuild the bit would mean a drive that has failed a flush.
+bool must_be_told_from_blank(const dormant_volume &volume, unsigned unit, unsigned drive)
+{
+    return sldd[unit].held[drive] != AGE_UNKNOWN && volume.cfg.volume_state != VOL_NEEDS_REBUILD;
+}
+
+void give_up(dormant_volume &volume, unsigned unit, u32 drives)
 {
     for (unsigned drive : bits_in(drives & volume.away)) {
         give_up_in(volume.cfg, drive);
         give_up_in(volume.old_cfg, drive);
+        volume.cfg.replaced_marked_ok_map.set(drive, must_be_told_from_blank(volume, unit, drive));
     }
     volume.away &= ~drives;
 }
 
 }  // namespace
 
-void make_dormant(unsigned unit, u32 away, u32 with_data)
+void make_dormant(unsigned unit, u32 away)
 {
     if (unit >= MAX_CONFIGURED_UNITS)
         return;
@@ -118,11 +127,7 @@ void make_dormant(unsigned unit, u32 away, u32 with_data)
                                    memcmp(known_device[drive].identity, drive_params[drive].serial_number,
                                           sizeof known_device[drive].identity) == 0;
                         });
-    give_up(volume, spoiled);
-
-    // The record that it gets now no longer tells an old image from a blank disk, so the volume's has to.
-    for (unsigned drive : bits_in(spoiled & with_data))
-        volume.cfg.replaced_marked_ok_map.add(drive);
+    give_up(volume, unit, spoiled);
 
     // It keeps the spares that it has lived on for when they are back.
     if (!volume.queued)
@@ -165,7 +170,7 @@ u32 restore_dormant_volumes(ris *image)
     u32 withheld = 0;
     for (unsigned unit : units_in_use()) {
         if (dormant_volume *volume = find_restorable(unit)) {
-            give_up(*volume, needed & drives_of(unit));
+            give_up(*volume, unit, needed & drives_of(unit));
             drop_lost_spares(volume->cfg, *unit_cfg(unit));
             copy_shared(&image->array_config.logical[unit].cfg, &volume->cfg);
             copy_shared(&image->array_config.logical[unit].old_cfg, &volume->old_cfg);

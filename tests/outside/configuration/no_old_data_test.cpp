@@ -780,6 +780,22 @@ TEST(ForgottenDisks, AnOldImageOfOneIsAcceptedAtAnyStartWithoutABlankDiskBesideI
     }
 }
 
+// It was absent at one start, and another member at the next, where the mirror gave it a new record.
+TEST(ForgottenDisks, OneThatAnotherVolumeHasTakenBackIsAcceptedWithoutABlankDiskBesideIt)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    const filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
+    const filled_volume mirror({.level = raid1, .drives = {0, 2}});
+    for (const char *bays : {"ab", "a.c", "axc"})
+        disks.start(bays);
+    EXPECT_EQ(state_of(parity.unit), VOL_FAILED);
+    accept_media(0);
+    EXPECT_TRUE(reaches_state(parity.unit, VOL_OK));
+    EXPECT_TRUE(parity.is_whole());
+    EXPECT_TRUE(mirror.is_whole());
+}
+
 // Nobody saw it leave: it was absent at one start, and the others at the next.
 TEST(ForgottenDisks, OneThatMissedWritesIsNamedBeforeTheHostAcceptsIt)
 {
