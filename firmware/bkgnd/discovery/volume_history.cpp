@@ -186,6 +186,13 @@ bool descends_from(const located_account &a, const located_account &b)
     return (a.holders & b.in_service) && a.save_count() > b.save_count();
 }
 
+// The volume waited for its drives when the copy was saved, and had to give one up because another volume had filled
+// its place.
+bool has_given_up_while_waiting(const located_account &account)
+{
+    return account.layout().volume_state != VOL_FAILED && !serves(account, good_indexes(account));
+}
+
 // `b` counts on a drive that holds `a`, and not the other way round.
 order compare_heir(const located_account &a, const located_account &b)
 {
@@ -195,6 +202,10 @@ order compare_heir(const located_account &a, const located_account &b)
             return is_final(a) ? order::later : order::contradictory;
         return (a.given_up() & ~a.in_service & b.holders & b.good) ? order::contradictory : order::earlier;
     }
+
+    // The drive was back when `b` was saved.
+    if (descends_from(b, a) && has_given_up_while_waiting(a) && serves(b, good_indexes(b)))
+        return order::earlier;
 
     const bool nothing_new =
         descends_from(b, a) && a.good == b.good && count_bits(good_indexes(a)) == count_bits(good_indexes(b));

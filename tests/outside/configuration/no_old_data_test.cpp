@@ -796,6 +796,22 @@ TEST(ForgottenDisks, OneThatAnotherVolumeHasTakenBackIsAcceptedWithoutABlankDisk
     EXPECT_TRUE(mirror.is_whole());
 }
 
+// The mirror has given the bay of 'b' to 'x', and 'a' is the only one that hasn't met 'b' since.
+TEST(ForgottenDisks, OneThatIsBackInItsPlaceIsNotGivenUpForADiskThatHasMissedThat)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    const filled_volume striped({.drives = {0, 1}});
+    const filled_volume mirror({.level = raid1, .drives = {1, 2}});
+    for (const char *bays : {"axc", "axy", ".bxy"}) {
+        disks.start(bays);
+        EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK)) << bays;
+    }
+    disks.start("abxy");
+    EXPECT_TRUE(striped.is_whole());
+    EXPECT_TRUE(mirror.is_whole());
+}
+
 // Nobody saw it leave: it was absent at one start, and the others at the next.
 TEST(ForgottenDisks, OneThatMissedWritesIsNamedBeforeTheHostAcceptsIt)
 {
