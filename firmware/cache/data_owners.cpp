@@ -321,10 +321,15 @@ u32 identity_of_volume(unsigned unit)
     return crc32(unit_cfg(unit)->page_83_data, sizeof(logical_data::page_83_data));
 }
 
+// A drive that is away has to be known when it comes back: its volumes may have got data without it.
 bool enter_present_owners()
 {
-    owners none{};
-    return write_config_signature() && write_owners(none) && enter_present_drives();
+    interrupts_off lock;
+    owners known{};
+    for (unsigned drive : bits_in(configured_drives(global_ris)))
+        if (!drive_params[drive].drive_present)
+            find_or_add_drive(known, global_ris->disk.device[drive].identity, present_save());
+    return write_config_signature() && write_owners(known) && enter_present_drives();
 }
 
 // The load has brought them all up to date, unless it wasn't allowed to.

@@ -418,6 +418,46 @@ TEST(DataOfAMirror, GoesOnlyToItsOwnHalfWhenAStartHasRefusedBoth)
     }
 }
 
+// Only one half has been here since the module's memory was last empty, and that got the data alone.
+struct halved_mirror {
+    travelling_disks disks;
+    std::optional<filled_volume> volume;
+
+    halved_mirror()
+    {
+        disks.start("ab", HOME);
+        volume.emplace(host::volume_request{.level = RAID1.level, .drives = {0, 1}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        host::flush_cache();
+        disks.start("a", HOME);
+        const bytes posted = random_blocks(20, 6);
+        EXPECT_TRUE(ok(host::write_blocks(volume->unit, 0, posted)));
+        std::ranges::copy(posted, volume->data.begin());
+        disks->cut_power();
+        EXPECT_FALSE(same_blocks(disks['a'].peek(0, 20), posted));
+    }
+};
+
+TEST(DataOfAMirror, IsNotWrittenToAHalfThatWasAwayAllTheTime)
+{
+    halved_mirror mirror;
+    mirror.disks.start(".b", HOME);
+    bytes read(mirror.volume->data.size());
+    EXPECT_FALSE(ok(host::read_blocks(mirror.volume->unit, 0, read)));
+    mirror.disks.start("a", HOME);
+    EXPECT_TRUE(mirror.volume->is_whole(VOL_DEGRADED));
+}
+
+TEST(DataOfAMirror, OutlastsARebuildOfItsOtherHalfOnAnotherServer)
+{
+    halved_mirror mirror;
+    mirror.disks.start("ab", TWIN);
+    ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_OK));
+    mirror.disks.start("ab", HOME);
+    ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_OK));
+    EXPECT_TRUE(mirror.volume->is_whole());
+}
+
 // The module has never met the other two copies, so it can't tell that they weren't used without it.
 TEST(DataOfAMirror, OutlastsItsOnlyCopysJoiningAnotherArray)
 {
