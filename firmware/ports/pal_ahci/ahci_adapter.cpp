@@ -304,7 +304,7 @@ void AhciPalPortCompleteCommand(AhciPortInfo &port)
         else
             AhciCompleteCommands(port, finished);
         SubmitPendingRequests(port);
-    } else if (port.reset_since_running) {
+    } else if (port.bDevicePresent && port.reset_since_running) {
         StartCommandListProcessing(port);  // nobody waits yet for a device that has reset itself
     }
     AhciFollowLink(port);
