@@ -371,7 +371,7 @@ TEST(DriveFailureAfterADegradedStart, EndsEveryWriteThatWasUnderWay)
         r.load();
 
         r.disk(seed % 2).on_command(
-            [left = std::make_shared<std::atomic<int>>(5 + seed)](const machine::ata_command &it) {
+            [left = std::make_shared<std::atomic<int>>(5 + seed % 16)](const machine::ata_command &it) {
                 const bool full = it.is_write() && it.lba < 16384 && --*left < 0;
                 return machine::fault{full ? machine::fault::device_fault : machine::fault::none};
             });
