@@ -454,6 +454,15 @@ private:
         });
     }
 
+    // The disk is gone, and every volume has taken note.
+    bool is_missed(unsigned bay)
+    {
+        return !host::identify_drive(bay) && std::ranges::none_of(host::list_volumes(), [=](const auto &info) {
+            return is_served(info.state) && std::ranges::count(info.members, bay) &&
+                   !std::ranges::count(info.failed_drives, bay);
+        });
+    }
+
     void pull_a_disk()
     {
         const unsigned bay = pick(DISKS);
@@ -470,7 +479,7 @@ private:
             bays_before_pull_ = bays_;
         disks_->pull(bay);
         bays_[bay] = '.';
-        EXPECT_TRUE(eventually([&] { return !host::identify_drive(bay); }));
+        EXPECT_TRUE(eventually([&] { return is_missed(bay); }));
         for (modelled_volume &volume : volumes_)
             if (const auto info = find(volume); info && info->state == VOL_FAILED && !(volume.newest & ~present))
                 volume.went_down = has_module_;
