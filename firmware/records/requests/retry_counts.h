@@ -9,8 +9,8 @@ namespace tarvo {
 constexpr u8 DRIVE_REQUEST_RETRIES = 2;
 constexpr u8 ENCLOSURE_RETRIES = 4;  // instead, for the firmware's own commands to an enclosure processor
 
-// 2. The Error task repeats it in `process_errors`, as often as the kind of error deserves.
-// preq_struct::recover_retry_count counts up to these.
+// 2. The Error task repeats it in `process_errors`, as often as the kind of error deserves. Each kind counts up to one
+// of these.
 constexpr u8 RECOVERY_RETRIES = 2;
 constexpr u8 RETRIES_AFTER_ABORT = 3;
 constexpr u8 RETRIES_AFTER_BUS_RESET = 5;

@@ -297,6 +297,29 @@ TEST(RebuildBesideABadBlock, LetsTheHostWriteOverIt)
     EXPECT_EQ(v.info().state, VOL_REBUILDING);
 }
 
+// The only good disk aborts one of the many reads that the bad block costs.
+TEST(RebuildBesideABadBlock, SurvivesAPassingFaultOfItsSource)
+{
+    constexpr u64 BAD = 100;
+    for (int reads_before = 0; reads_before < 10; reads_before++) {
+        SCOPED_TRACE(reads_before);
+        rig r({.disks = 2, .data_blocks = 1024});
+        const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+        r.pull(1);
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_DEGRADED));
+        r.disk(0).damage(BAD);
+        const auto left = std::make_shared<std::atomic<int>>(reads_before);
+        r.disk(0).on_command([=](const ata_command &command) {
+            return fault{command.is_read() && command.touches(BAD) && (*left)-- == 0 ? fault::abort : fault::none};
+        });
+
+        r.plug(1, r.new_disk());
+        EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+        EXPECT_LT(*left, 0);
+        EXPECT_TRUE(volume_holds(mirror.unit, 0, std::span(mirror.data).first(BAD * BLOCK_BYTES)));
+    }
+}
+
 // Its source takes seconds for each read, and can't read thousands of blocks, or just the one that is looked for last.
 TEST(RebuildFromADyingDisk, HoldsUpNoUnloadAndLosesNoneOfItsProgressToPauses)
 {

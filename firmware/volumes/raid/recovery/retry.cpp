@@ -9,6 +9,7 @@
 #include "firmware/drives/drive/spin.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/devices/sense_classes.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/device_table.h"
@@ -45,9 +46,23 @@ struct trouble {
     preq_struct *scratch;
     unsigned drive;
     sense_info sense;
+    u8 retries;  // for errors of this kind
 
-    u8 retries() const { return failed->recover_retry_count; }
-    verdict retry_up_to(u8 limit) const { return retries() < limit ? verdict::retry : verdict::stop; }
+    verdict retry_up_to(u8 limit) const { return retries < limit ? verdict::retry : verdict::stop; }
+};
+
+// How often each kind of error has been met. A drive is not to be failed over a passing one because its bad block has
+// been tried before.
+struct errors_met {
+    u8 by_sense_key[SENSE_KEY_MASK + 1] = {};
+    u8 without_sense = 0;
+
+    u8 &like(const preq_struct *failed)
+    {
+        const bool has_sense =
+            failed->iop_error == IOP_SCSI_STATUS && failed->iop_scsi_status == SCSI_STATUS_CHECK_CONDITION;
+        return has_sense ? by_sense_key[get_sense_info(failed).key & SENSE_KEY_MASK] : without_sense;
+    }
 };
 
 bool has_descriptor_sense(const preq_struct *preq)
@@ -144,7 +159,7 @@ verdict judge_recovered_error(const trouble &t)
 
 verdict judge_not_ready(const trouble &t)
 {
-    if (t.retries() >= RECOVERY_RETRIES)
+    if (t.retries >= RECOVERY_RETRIES)
         return give_up(t, FAIL_STILL_NOT_READY);
     if (t.sense.asc == ASC_NOT_READY || t.sense.asc == ASC_MEDIUM_NOT_PRESENT)
         return spin_up_and_retry(t);
@@ -154,7 +169,7 @@ verdict judge_not_ready(const trouble &t)
 // Regeneration is quicker than the drive's own attempts, but rebuild and expansion have nothing to fall back on.
 verdict judge_unrecovered_block(const trouble &t)
 {
-    if (!is_rebuild_or_expansion(logical_type_of(t.failed)) || t.retries() >= RECOVERY_RETRIES)
+    if (!is_rebuild_or_expansion(logical_type_of(t.failed)) || t.retries >= RECOVERY_RETRIES)
         return verdict::stop;
     return rezero_and_retry(t);
 }
@@ -164,8 +179,7 @@ verdict judge_medium_error(const trouble &t)
     if (is_unrecovered_block(t.sense.asc))
         return judge_unrecovered_block(t);
     if (is_positioning_error(t.sense.asc))
-        return t.retries() < RECOVERY_RETRIES ? rezero_and_retry(t)
-                                              : give_up_unless_bad_track(t, FAIL_POSITIONING_ERROR);
+        return t.retries < RECOVERY_RETRIES ? rezero_and_retry(t) : give_up_unless_bad_track(t, FAIL_POSITIONING_ERROR);
     return condemns_drive(t.sense.asc) ? give_up(t, FAIL_FATAL_MEDIUM_ERROR) : t.retry_up_to(1);
 }
 
@@ -183,19 +197,19 @@ verdict judge_hardware_error(const trouble &t)
             return give_up(t, FAIL_UNHANDLED_SENSE);
         return give_up_unless_bad_track(t, FAIL_HARDWARE_ERROR);
     }
-    if (t.retries() == 0)
+    if (t.retries == 0)
         return verdict::retry;
 
     switch (t.sense.asc) {
     case ASC_NO_RESPONSE_TO_SELECTION:
     case ASC_COMMUNICATION_FAILURE:
     case ASC_SERVO_FAULT:
-        if (t.retries() == 1)
+        if (t.retries == 1)
             return t.failed->reset_count < MAX_RESETS ? reset_and_retry(t) : verdict::stop;
         break;
     case ASC_NO_SEEK_COMPLETE:
     case ASC_TRACK_FOLLOWING_ERROR:
-        if (t.retries() == 1)
+        if (t.retries == 1)
             return rezero_and_retry(t);
         break;
     case ASC_NOT_READY:
@@ -203,7 +217,7 @@ verdict judge_hardware_error(const trouble &t)
     case ASC_SELF_CONFIGURATION_FAILED:
     case ASC_VENDOR_MOTOR_FAULT:
         // A drive that starts well and fails again each time would keep the Error task to itself.
-        if (t.retries() < RETRIES_AFTER_BUS_RESET)
+        if (t.retries < RETRIES_AFTER_BUS_RESET)
             return spin_up_and_retry(t);
         break;
     }
@@ -216,9 +230,9 @@ verdict judge_aborted_command(const trouble &t)
         check_links_now_and_then();
     if (t.sense.asc == ASC_UNRECOVERED_READ_ERROR)
         return judge_unrecovered_block(t);
-    if (t.retries() == 0)
+    if (t.retries == 0)
         return verdict::retry;
-    if (t.retries() == 1) {
+    if (t.retries == 1) {
         const bool reset =
             is_link_error(t.sense.asc) && t.failed->reset_count < MAX_RESETS && !drive_is_exposed_to_host(t.drive);
         return reset ? reset_and_retry(t) : spin_up_and_retry(t);
@@ -346,6 +360,7 @@ retry_outcome process_errors(preq_struct *failed, logical_data *volume, preq_str
 {
     assert_in_task(TASK_ERROR);
     failed->recover_retry_count = 0;
+    errors_met errors;
     for (bool first = true;; first = false) {
         failed->driver_status = STATUS_FAILED;
         if (!drive_can_serve(failed, volume))
@@ -354,7 +369,8 @@ retry_outcome process_errors(preq_struct *failed, logical_data *volume, preq_str
             failed->driver_status = STATUS_RECOVERED;
             return retry_outcome::succeeded;
         }
-        const verdict next = judge({failed, scratch, failed->actual_drive, get_sense_info(failed)});
+        const verdict next =
+            judge({failed, scratch, failed->actual_drive, get_sense_info(failed), errors.like(failed)++});
         check_links_now_and_then();
         if (next == verdict::stop)
             return retry_outcome::gave_up;
