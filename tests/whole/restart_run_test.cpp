@@ -231,16 +231,24 @@ private:
     }
 
     // They get every save. When a volume is down, its newest members may have lost their places to other disks, and a
-    // disk that merely stands in such a place gets none.
+    // disk that merely stands in such a place gets none. Nor does one of them that stands in another volume's.
     disk_set configured_disks()
     {
-        disk_set disks = 0;
-        for (const modelled_volume &volume : volumes_)
-            if (const auto info = find(volume)) {
-                const disk_set places = disks_in(info->members) | disks_in(info->spares);
-                disks |= is_served(info->state) ? places : volume.given_away ? 0 : places & volume.newest;
+        disk_set disks = 0, misplaced = 0;
+        for (const modelled_volume &volume : volumes_) {
+            const auto info = find(volume);
+            if (!info)
+                continue;
+            const disk_set places = disks_in(info->members) | disks_in(info->spares);
+            if (is_served(info->state)) {
+                disks |= places;
+            } else {
+                disks |= volume.given_away ? 0 : places & volume.newest;
+                misplaced |= volume.newest & set_of(bays_) & ~places;
             }
-        return disks;
+        }
+        left_alone_ |= misplaced;
+        return disks & ~misplaced;
     }
 
     disk_set needed_by_others(const modelled_volume &volume)
@@ -416,7 +424,8 @@ private:
         // A deletion that was cut may have cost the disks that heard of an earlier one their records.
         for (const modelled_volume &volume : a_change_was_cut_ ? std::vector<modelled_volume>{} : deleted_) {
             const auto info = find(volume);
-            EXPECT_FALSE(info && ((present & volume.witnesses) || is_served(info->state))) << "a deleted one is back";
+            const bool is_served_again = info && is_served(info->state) && !(serving(*info) & left_alone_);
+            EXPECT_FALSE(info && ((present & volume.witnesses) || is_served_again)) << "a deleted one is back";
         }
 
         for (modelled_volume &volume : volumes_) {
@@ -605,6 +614,7 @@ private:
     std::string bays_before_pull_;
     std::string story_;
     disk_set in_last_save_ = 0;
+    disk_set left_alone_ = 0;  // at some time, so that they have missed saves
     bool a_save_was_cut_ = false;
     bool a_change_was_cut_ = false;
     const bool has_module_;
