@@ -79,14 +79,14 @@ bool has_met_the_drives_of(const ris *newer, const ris *copy)
 
 // An account, with its drives looked up among those that are there now.
 struct located_account : volume_account {
-    u32 holders;          // of the copy
-    u32 in_service;       // its save was to go to them
-    u32 members;          // of the volume, whatever their state, and its spares
-    u32 good;             // it counts on them
-    u32 trusted;          // good, and their own copies agree
-    u32 good_absent;      // the good indexes that no trusted drive answers for
-    u32 good_holders;     // the good indexes whose drives hold the copy
-    bool missed_a_drive;  // the save was cut before it reached all the good ones, so no write has followed
+    u32 holders;            // of the copy
+    u32 in_service;         // its save was to go to them
+    u32 members;            // of the volume, whatever their state, and its spares
+    u32 good;               // it counts on them
+    u32 trusted;            // good, and their own copies agree
+    u32 good_absent;        // the good indexes that no trusted drive answers for
+    u32 good_holders;       // the good indexes whose drives hold the copy
+    volume_account before;  // if its save was cut before it reached all the good ones, so that no write has followed
 
     u32 save_count() const { return copy->array_config.save_count; }
     u32 signature() const { return copy->array_config.config_signature; }
@@ -147,12 +147,13 @@ bool stands_by(const located_account &account, unsigned drive, const drive_ris_e
     return good_indexes(own) & drive_bit(drives[drive].drive_id);
 }
 
-// The drive still has the save before that of the account, under which the volume ran on other drives.
-bool has_missed(volume_account account, const drive_ris_entry &drive)
+// What the drive has if that is still the save before, under which the volume ran on other drives.
+volume_account account_before(volume_account account, const drive_ris_entry &drive)
 {
     const volume_account own = find_volume(drive.older_copy ? drive.older_copy : drive.copy, account.layout());
-    return own && is_one_save_older(own.copy, account.copy) &&
-           compare_ages(own.layout(), account.layout()) == descent::earlier;
+    const bool has_missed_it = own && is_one_save_older(own.copy, account.copy) &&
+                               compare_ages(own.layout(), account.layout()) == descent::earlier;
+    return has_missed_it ? own : volume_account{};
 }
 
 located_account locate(volume_account account, const drive_ris_entry *drives)
@@ -173,7 +174,8 @@ located_account locate(volume_account account, const drive_ris_entry *drives)
             located.good_holders |= index;
         if (holds_it || stands_by(located, drive, drives)) {
             located.trusted |= drive_bit(drive);
-            located.missed_a_drive |= has_missed(account, drives[drive]);
+            if (const volume_account before = account_before(account, drives[drive]))
+                located.before = before;
             located.good_absent &= ~index;
         }
     }
@@ -248,20 +250,27 @@ order compare_strangers(const located_account &a, const located_account &b)
     return can_be_served_now(a) || can_be_served_now(b) ? order::contradictory : order::same;
 }
 
+// The volume has taken no write since its history parted from the other's.
+bool has_only_parted(const located_account &account, const located_account &other)
+{
+    return account.before && compare_ages(account.before.layout(), other.layout()) != descent::parted;
+}
+
 // Each has gone on from a third, but the volume has taken no write under one whose save was cut. Then a drive that it
 // counts on has the other account, or still the one before it. The first says more: the volume may have taken writes
 // before a save that has merely missed a drive.
 order compare_parted(const located_account &a, const located_account &b)
 {
-    if (a.missed_a_drive && b.missed_a_drive)
+    const bool a_has_only_parted = has_only_parted(a, b), b_has_only_parted = has_only_parted(b, a);
+    if (a_has_only_parted && b_has_only_parted)
         return order::same;
     const bool a_was_passed_over = b.holders & a.good;
     const bool b_was_passed_over = a.holders & b.good;
     if (a_was_passed_over != b_was_passed_over)
         return a_was_passed_over ? order::earlier : order::later;
-    if (a_was_passed_over || a.missed_a_drive == b.missed_a_drive)
+    if (a_was_passed_over || a_has_only_parted == b_has_only_parted)
         return order::contradictory;
-    return a.missed_a_drive ? order::earlier : order::later;
+    return a_has_only_parted ? order::earlier : order::later;
 }
 
 // The history of `a` is the longer one. But a drive that it counts on was saved after it without hearing of it, so the

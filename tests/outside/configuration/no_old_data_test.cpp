@@ -302,6 +302,27 @@ TEST(NoOldData, AStartThatWasCutDisputesNothingAfterAnotherCut)
     }
 }
 
+// Both halves have been written alone, and the power fails in the saves that give one of them a new partner.
+TEST(NoOldData, AStartThatWasCutDoesNotDecideADispute)
+{
+    bool cut = true;
+    for (int written = 0; cut; written++) {
+        SCOPED_TRACE(written);
+        travelling_disks disks;
+        disks.start("ab");
+        filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+        disks.start("a");
+        mirror.refill(2);
+        disks.start(".b");
+        mirror.refill(3);
+        cut = cut_after_saves(disks, "cb", written);
+
+        disks.start("cba");
+        disks.start("cb");
+        EXPECT_TRUE(volume_holds(0, 0, mirror.data));
+    }
+}
+
 TEST(NoOldData, ADiskThatOnlyGotACutSaveTakesNoMembersPlace)
 {
     for (const bool new_signature : {false, true}) {
