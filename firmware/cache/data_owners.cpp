@@ -210,6 +210,8 @@ u64 running_among(u64 units)
     return units & running;
 }
 
+// Until the first write the drives go on telling, also on other servers, with which saves they came here. So the area
+// goes by those as long as they do.
 bool enter_finished_save(ris_save save, u32 drives)
 {
     owners known;
@@ -217,10 +219,11 @@ bool enter_finished_save(ris_save save, u32 drives)
         return false;
     const u64 units = followed_units();
     const u32 followed = followed_drives(drives, units);
-    const u64 numbers = numbers_of(known, followed, save);
-    known.drives_of_save &= ~numbers;
-    for (unsigned number : bits_in(numbers))
-        enter_save(known, number, save);
+    for (unsigned drive : bits_in(followed)) {
+        const unsigned number = find_or_add_drive(known, drive_params[drive].serial_number, save);
+        known.drives_of_save &= ~(u64{1} << number);
+        enter_save(known, number, last_save_in_service(global_ris->array_config.reserved_2376, save, drive));
+    }
     for (unsigned unit : bits_in(running_among(units)))
         known.drives_of_volume[unit] = numbers_of(known, followed & drives_of(unit_bit(unit)), save);
     strayed_drives &= ~followed;

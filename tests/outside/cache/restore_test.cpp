@@ -776,6 +776,31 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutsTheStartThere
     }
 }
 
+// That start has given the first disk a configuration that the second has got elsewhere.
+TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerHasCutTheStartAtHomeBefore)
+{
+    bool cut = true;
+    for (unsigned number = 0; cut && !HasFailure(); number++) {
+        SCOPED_TRACE(number);
+        travelling_disks disks;
+        disks.start("ab", HOME);
+        filled_volume volume({.drives = {0}});
+        const filled_volume other({.drives = {1}}, 5);
+        host::set_cache(HOLDING_DIRTY_LINES);
+        volume.refill(2);
+        cut_power_before_flush(disks, 'a', volume);
+        disks.start(".b", TWIN);
+        const filled_volume newcomer({.drives = {1}, .blocks = 256}, 7);
+
+        cut = cut_start_at(disks, "ab", HOME, number, false);
+        visit_without_writing(disks, TWIN, volume);
+        disks.start("ab", HOME);
+        EXPECT_TRUE(volume.is_whole());
+        EXPECT_TRUE(other.is_whole());
+        EXPECT_TRUE(newcomer.is_whole());
+    }
+}
+
 TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataHoweverOftenThePowerCutsTheStartThere)
 {
     bool first_cut = true;
