@@ -280,9 +280,10 @@ u64 units_strange_to(const load_state &load, unsigned drive)
     u64 units = 0;
     for (unsigned unit : units_in_use()) {
         // Accepting the unit would believe this drive too, and it isn't needed.
-        const logical_data *layout = unit_cfg(unit);
-        const bool kept_out =
-            (layout->unit_flags & UNIT_FAILED_BY_REPLACEMENT) && layout->drive_state[drive] == MEMBER_FAILED;
+        const bool waits_in_old_layout =
+            drive_in_old_unit(drive, unit) && unit_old_cfg(unit)->drive_state[drive] != MEMBER_FAILED;
+        const bool kept_out = (unit_cfg(unit)->unit_flags & UNIT_FAILED_BY_REPLACEMENT) &&
+                              unit_cfg(unit)->drive_state[drive] == MEMBER_FAILED && !waits_in_old_layout;
 
         if (!(load.roamed.trusted[unit] & drive_bit(drive)) && !kept_out &&
             (drive_in_unit(drive, unit) || spare_for_unit(drive, unit) || drive_in_old_unit(drive, unit)))
@@ -543,7 +544,7 @@ void reconcile_drives(load_state &load)
     for (unsigned unit : units_in_use()) {
         logical_data *layout = unit_cfg(unit);
         layout->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
-        if (layout->volume_state == VOL_FAILED)
+        if (get_logical_data(unit)->volume_state == VOL_FAILED)
             reconsider_failed_unit(load, unit);
         else
             let_unit_lie_dormant_if_short_of_drives(load, unit);

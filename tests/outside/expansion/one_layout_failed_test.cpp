@@ -126,6 +126,74 @@ TEST(OneLayoutFailed, ABlankDiskInTheOldLayoutIsServedOnlyOnceAccepted)
     }
 }
 
+// Disk 0 is in both layouts. The mirror goes on without it, and in the next start its partner is missing too. To accept
+// the volume then would be to believe disk 0, which has old data.
+TEST(OneLayoutFailed, AMirrorInTheQueueIsServedAgainOnceItsDisksAreBack)
+{
+    moving_rig r(1, 7);
+    r.add_volume({.level = raid1, .drives = {0, 1, 2, 3}, .blocks = 4096});
+    host::create_volume({.drives = {4}});
+    EXPECT_TRUE(ok(host::write_blocks(1, 0, random_blocks(16384, 1))));
+    r.disk(5).answer_late(2000 * NS_PER_MS);
+    host::change_volume(1, {.drives = drives{4, 5}});
+    host::change_volume(0, {.level = raid0, .drives = drives{0, 6}, .blocks = 4096});
+    ASSERT_TRUE(eventually([] { return host::find_volume(1)->expand_percent.value_or(0) > 0; }));
+    r.cut_power();
+    r.pull(5);
+    r.pull(0);
+    r.boot();
+    EXPECT_TRUE(is_served(0));
+    r.ledgers().front().write(0, 100);
+
+    r.cut_power();
+    r.pull(2);
+    r.boot();
+    EXPECT_FALSE(is_served(0));
+
+    r.cut_power();
+    for (unsigned bay : {0, 2, 5})
+        r.plug(bay, r.disk(bay));
+    r.disk(5).answer_late(0);
+    r.boot();
+    EXPECT_TRUE(is_served(0)) << host::find_volume(0)->state_name();
+    r.check_every_block();
+    for (unsigned unit : {1, 0})
+        EXPECT_TRUE(reaches_state(unit, VOL_OK)) << host::find_volume(unit)->state_name();
+    r.check_every_block();
+}
+
+// Disk 2 is only in the new layout, and disk 0 only in the old one.
+TEST(OneLayoutFailed, ABlankDiskInTheOldLayoutIsNotServedAfterOneOfTheNewLayoutHasComeBack)
+{
+    moving_rig r(1, 7);
+    r.add_volume({.level = raid1, .drives = {0, 1}, .blocks = 4096});
+    host::create_volume({.drives = {4}});
+    EXPECT_TRUE(ok(host::write_blocks(1, 0, random_blocks(16384, 1))));
+    r.disk(5).answer_late(2000 * NS_PER_MS);
+    host::change_volume(1, {.drives = drives{4, 5}});
+    host::change_volume(0, {.level = raid0, .drives = drives{2, 3}, .blocks = 4096});
+    ASSERT_TRUE(eventually([] { return host::find_volume(1)->expand_percent.value_or(0) > 0; }));
+    r.cut_power();
+    r.pull(5);
+    r.pull(2);
+    r.boot();
+    r.check_every_block();
+
+    r.cut_power();
+    r.plug(2, r.disk(2));
+    r.boot();
+    r.check_every_block();
+
+    r.cut_power();
+    r.pull(0);
+    r.plug(0, r.new_disk());
+    r.boot();
+    r.check_every_block();
+    host::fail_drive(1);
+    if (is_served(0))
+        r.check_every_block();
+}
+
 // It comes back with a record from the middle of the move.
 TEST(OneLayoutFailed, ADiskThatWasLostInAMoveKeepsNoOtherVolumeFromServing)
 {
