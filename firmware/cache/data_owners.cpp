@@ -261,6 +261,13 @@ bool has_present_signature()
            signature == global_ris->array_config.config_signature;
 }
 
+bool has_readable_layout()
+{
+    le32 version;
+    return read_cache_area(offsetof(area, layout_version), &version, 1) && version >= CACHE_LAYOUT_VERSION &&
+           version <= CACHE_LAST_READABLE_LAYOUT;
+}
+
 // The drives have had a save that the memory hasn't seen.
 bool missed_a_save()
 {
@@ -356,17 +363,23 @@ bool write_config_signature()
 
 bool configuration_sig_match()
 {
-    le32 version;
     if (!global_ris)
         return true;
-    if (!read_cache_area(offsetof(area, layout_version), &version, 1))
+    if (!has_readable_layout())
         return false;
 
     const u64 units = units_with_stored_lines();
     const bool same_signature = has_present_signature();
-    return ((own_among(units, same_signature) == units && (same_signature || units != 0)) ||
-            expand_progress_fits_record()) &&
-           version >= CACHE_LAYOUT_VERSION && version <= CACHE_LAST_READABLE_LAYOUT;
+    return (own_among(units, same_signature) == units && (same_signature || units != 0)) ||
+           expand_progress_fits_record();
+}
+
+bool take_over_empty_memory()
+{
+    interrupts_off lock;
+    return has_readable_layout() && !status_area_names_dirty_lines() && !cache.bkgnd_using_cache_ram &&
+           enter_present_owners() &&
+           write_cache_word(offsetof(area, save_count), global_ris->array_config.save_count.get());
 }
 
 u64 units_with_own_lines()

@@ -13,6 +13,10 @@ u32 identity_of_volume(unsigned unit);
 // is no configuration.
 [[nodiscard]] bool configuration_sig_match();
 
+// Backup power goes on before a move has anything in the memory. After a cut in between, no drive may have heard of the
+// signature there. False if there is data to keep.
+[[nodiscard]] bool take_over_empty_memory();
+
 // The memory, or a part of it, is for volumes that the present configuration lacks, and stays as it is.
 bool holds_data_of_others();
 

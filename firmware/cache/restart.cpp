@@ -119,7 +119,7 @@ void judge_preserved_data()
         UART_Print(0, "dirty cache data obsolete!\n");
         cache.valid_data_present = false;
         cache.obsolete_data_discarded = true;
-    } else if (!configuration_sig_match() || cache.preserved_for_other_drives) {
+    } else if (cache.preserved_for_other_drives || (!configuration_sig_match() && !take_over_empty_memory())) {
         UART_Print(0, "dirty cache does not match data for this controller!\n");
         cache.valid_data_present = false;
         cache.wrong_configuration_signature = !cache.ram_read_error;

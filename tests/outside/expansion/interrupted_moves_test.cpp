@@ -50,6 +50,17 @@ void cut_in_a_write_of_the_move(moving_rig &r, const host::volume_change &change
     r.on_data_command({});
 }
 
+void cut_before_record_reaches(moving_rig &r, unsigned bay, const std::function<void()> &work)
+{
+    r.disk(bay).on_command([&](const machine::ata_command &command) {
+        const bool of_record =
+            command.is_write() && command.blocks() >= stored_record::BLOCKS && command.lba > moving_rig::DATA_BLOCKS;
+        return of_record ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
+    });
+    ASSERT_TRUE(r.run_until_power_cut(work));
+    r.disk(bay).on_command({});
+}
+
 // The drive is pulled as it gets its command with this number.
 void pull_at_command(rig &r, unsigned bay, int number)
 {
@@ -134,13 +145,7 @@ TEST(InterruptedMove, GoesOnAfterAnUnloadAndAfterACutInAnotherVolumesChange)
 
     // First the module has the new signature and no drive has, and then only the new volume's drive.
     for (const unsigned bay : {3, 0}) {
-        r.disk(bay).on_command([&](const machine::ata_command &command) {
-            const bool of_record = command.is_write() && command.blocks() >= stored_record::BLOCKS &&
-                                   command.lba > moving_rig::DATA_BLOCKS;
-            return of_record ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
-        });
-        ASSERT_TRUE(r.run_until_power_cut([] { host::create_volume({.drives = {3}}); }));
-        r.disk(bay).on_command({});
+        cut_before_record_reaches(r, bay, [] { host::create_volume({.drives = {3}}); });
         r.boot();
         ASSERT_EQ(host::find_volume(0)->state, VOL_EXPANDING);
     }
@@ -152,6 +157,56 @@ TEST(InterruptedMove, GoesOnAfterAnUnloadAndAfterACutInAnotherVolumesChange)
     ASSERT_TRUE(ok(renumber({{0, 5}, {5, 0}})));
     r.slow_disks_down(0);
     r.finish_moves();
+    r.check_every_block();
+}
+
+// The module's memory has been borrowed, and has nothing in it yet.
+TEST(InterruptedMove, StartsAfterACutInAnotherVolumesChangeThatCameFirst)
+{
+    moving_rig r(1, 4);
+    r.add_volume({.drives = {0, 1}, .blocks = 4096});
+    host::set_cache();
+    ASSERT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
+    host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 4096});
+    cut_before_record_reaches(r, 3, [] {
+        EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+        host::create_volume({.drives = {3}});
+    });
+
+    r.boot();
+    EXPECT_TRUE(r.logged("dirty cache found!"));
+    EXPECT_TRUE(reaches_state(0, VOL_OK));
+    EXPECT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
+    r.check_every_block();
+}
+
+TEST(InterruptedMove, OutlastsAStartWithADiskOfAnotherConfiguration)
+{
+    moving_rig r(1, 4);
+    const drives its_own = {0, 1, 2};
+    const unsigned guest = host::create_volume({.drives = {3}});
+    for (int save = 0; save < 50; save++)
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "x"}), {u8(guest)})));
+    r.cut_power();
+    r.pull(3);
+    r.boot();
+
+    r.add_volume({.drives = {0, 1}});
+    cut_in_a_write_of_the_move(r, {.drives = its_own}, 9);
+    for (unsigned bay : its_own)
+        r.pull(bay);
+    r.plug(3, r.disk(3));
+    r.boot();
+    EXPECT_TRUE(r.logged("dirty cache does not match"));
+    msleep(10'000);
+
+    r.cut_power();
+    r.pull(3);
+    for (unsigned bay : its_own)
+        r.plug(bay, r.disk(bay));
+    r.boot();
+    r.finish_moves();
+    EXPECT_EQ(host::find_volume(0)->state, VOL_OK);
     r.check_every_block();
 }
 
