@@ -36,8 +36,7 @@ public:
     rig &start(std::string_view bays, machine_choice choice = {})
     {
         stop();
-        const std::string folder = nvrams_ / (std::to_string(choice.nvram) + "-" + std::to_string(int(choice.board)));
-        std::filesystem::create_directories(folder);
+        const std::string folder = folder_of(choice);
         rig_.emplace(
             rig_options{.disks = 0,
                         .seed = seed_ * 1000 + starts_++,
@@ -52,6 +51,19 @@ public:
     }
 
     void stop() { rig_.reset(); }
+
+    // Needs both machines stopped.
+    void exchange_cache_modules(machine_choice first, machine_choice second)
+    {
+        for (const char *file : {machine::MODULE_MEMORY_FILE, machine::MODULE_STATE_FILE}) {
+            const std::filesystem::path one = folder_of(first) / file, other = folder_of(second) / file;
+            const std::filesystem::path aside = nvrams_ / "aside";
+            for (const auto &[from, to] : {std::pair{one, aside}, {other, one}, {aside, other}})
+                if (std::filesystem::exists(from))
+                    std::filesystem::rename(from, to);
+        }
+    }
+
     rig *operator->() { return &*rig_; }
 
     // The records and the data, to see that nothing has been written.
@@ -67,6 +79,13 @@ public:
     }
 
 private:
+    std::filesystem::path folder_of(const machine_choice &choice) const
+    {
+        const auto folder = nvrams_ / (std::to_string(choice.nvram) + "-" + std::to_string(int(choice.board)));
+        std::filesystem::create_directories(folder);
+        return folder;
+    }
+
     const u64 seed_;
     u64 starts_ = 0;  // with one seed for all, the host would make up the same signatures on every machine
     scratch_folder nvrams_;
