@@ -484,6 +484,16 @@ u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &tol
     return strayed_drives;
 }
 
+bool was_last_used_here(const void *serial_number, const drive_saves &told)
+{
+    interrupts_off lock;
+    owners known;
+    if (!read_owners(known))
+        return false;
+    const unsigned number = find_drive(known, serial_number);
+    return number != UNKNOWN_DRIVE && last_save_here(known, number, told);
+}
+
 u32 drives_used_without_cache()
 {
     interrupts_off lock;

@@ -46,6 +46,9 @@ bool drive_left_before_data(const void *serial_number, const drive_saves &told, 
 u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &told);
 u32 drives_used_without_cache();
 
+// No volume has been written on the drive without the memory, by what a copy of the record tells of it.
+bool was_last_used_here(const void *serial_number, const drive_saves &told);
+
 // The record has a drive at the index that is away.
 u32 note_absent_drive(unsigned drive, const void *serial_number);
 

@@ -253,7 +253,7 @@ private:
         if (!complete)
             for (block_state &block : volume.blocks)
                 block.present = block.on_disk;
-        volume.may_be_dirty = volume.may_be_outdated = volume.may_be_given_up = false;
+        volume.may_be_outdated = volume.may_be_given_up = false;
     }
 
     // What a command has left that the power has cut.
@@ -343,9 +343,11 @@ private:
         }
         for (posted_volume &volume : volumes_)
             if (const auto info = find(volume);
-                info && is_served(info->state) && (volume.holder == module_ || volume.holder == NO_MODULE))
+                info && is_served(info->state) && (volume.holder == module_ || volume.holder == NO_MODULE)) {
+                volume.may_be_dirty = false;
                 for (block_state &block : volume.blocks)
                     block.on_disk = block.present;
+            }
     }
 
     void configure_cache()

@@ -614,6 +614,29 @@ u32 tell_cache_of_drive(const load_state &load, unsigned drive)
     return note_drive(drive, drive_params[drive].serial_number, load.arrived_with[drive]);
 }
 
+// By the copy that the witness came with.
+bool had_been_used_elsewhere(const drive_ris_entry &witness, unsigned drive)
+{
+    const ris *copy = witness.older_copy ? witness.older_copy : witness.copy;
+    const auto &serial_number = drive_params[drive].serial_number;
+    for (unsigned index = 0; index < MAX_DRIVES; index++)
+        if (memcmp(copy->disk.device[index].identity, serial_number, sizeof(ris_device::identity)) == 0)
+            return !was_last_used_here(serial_number, {save_in(copy), last_save_in_service(copy, index)});
+    return true;
+}
+
+// A volume takes no write under a save that one of its drives has yet to get. That drive knows whether the others had
+// been used elsewhere before.
+bool have_only_got_a_save(const load_state &load, u32 strays, u32 lacked_last_save)
+{
+    return drives_where([&](unsigned witness) {
+               const auto used_before = [&](unsigned drive) {
+                   return (strays & drive_bit(drive)) && had_been_used_elsewhere(load.drive_ris_data[witness], drive);
+               };
+               return (lacked_last_save & drive_bit(witness)) && drives_where(used_before) == 0;
+           }) != 0;
+}
+
 // The units that could have been written on another controller since their drives were last here.
 u64 units_used_elsewhere(const load_state &load)
 {
@@ -621,7 +644,6 @@ u64 units_used_elsewhere(const load_state &load)
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         strays = tell_cache_of_drive(load, drive);
 
-    // A volume takes no write under a save that one of its drives has yet to get.
     const u32 lacked_last_save = (load.behind.joining | load.behind.others) & ~strays;
     const u32 present = drives_where(is_present);
     u64 units = 0;
@@ -631,7 +653,8 @@ u64 units_used_elsewhere(const load_state &load)
 
         // An absent drive that the memory has never met had left the volume before the memory followed that.
         const u32 absent = cache_has_followed(unit) ? 0 : member_mask(&account.layout()) & ~present;
-        if (!(current & lacked_last_save) && serves(account, strays & (current | absent)))
+        if (serves(account, strays & (current | absent)) &&
+            !have_only_got_a_save(load, strays & current, current & lacked_last_save))
             units |= unit_bit(unit);
     }
     return units;

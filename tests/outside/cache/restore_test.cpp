@@ -989,6 +989,27 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughThePowerCutsTheNext
     }
 }
 
+// One half has been written alone, and the power cuts a save after the other has been rebuilt from it.
+TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGotOneAfterTheOther)
+{
+    travelling_disks disks;
+    disks.start("ab", HOME);
+    filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    mirror.refill(2);
+    disks->cut_power();
+
+    disks.start("a", OTHER_NVRAM);
+    mirror.refill(3);
+    disks.start("ab", OTHER_NVRAM);
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    msleep(2000);
+    cut_half_way_through_save(disks, [&] { save_record(mirror.unit); });
+
+    disks.start("ab", HOME);
+    EXPECT_TRUE(mirror.is_whole());
+}
+
 // The other server has a module too, and knows the last save as its own.
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereAfterAStartThatThePowerHasCut)
 {
