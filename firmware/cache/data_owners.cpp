@@ -479,7 +479,8 @@ u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &tol
     if (!last)
         return strayed_drives |= drive_bit(drive);
 
-    enter_save(known, find_or_add_drive(known, serial_number, *last), *last);
+    // That is what it goes on telling until a volume is written.
+    enter_save(known, find_or_add_drive(known, serial_number, *last), told.in_service);
     (void)write_owners(known);  // an error in the memory is noted by the routine itself
     return strayed_drives;
 }

@@ -989,6 +989,30 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughThePowerCutsTheNext
     }
 }
 
+// 'b' has been there too, but only 'a' has been written, and before that. The power cuts two starts at home.
+TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataThoughOthersOfTheirArrayWereWritten)
+{
+    for (unsigned save = 0; save < 4; save++) {
+        SCOPED_TRACE(save);
+        travelling_disks disks;
+        disks.start("ab", HOME);
+        const filled_volume first({.drives = {0}});
+        filled_volume awaited({.drives = {1}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        awaited.refill(2);
+        disks->cut_power();
+
+        disks.start("a", OTHER_NVRAM);
+        const filled_volume second({.drives = {0}});
+        disks.start("ab", OTHER_NVRAM);
+        for (int start = 0; start < 2; start++)
+            ASSERT_TRUE(cut_start_at(disks, "ab", HOME, save, true));
+        disks.start("ab", OTHER_NVRAM);
+        disks.start("ab", HOME);
+        EXPECT_TRUE(awaited.is_whole());
+    }
+}
+
 // One half has been written alone, and the power cuts a save after the other has been rebuilt from it.
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGotOneAfterTheOther)
 {
