@@ -11,12 +11,12 @@
 #include "tests/support/driver_calls.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/travelling_disks.h"
+#include "tests/whole/disk_sets.h"
 
 namespace tarvo::test {
 namespace {
 
 using host::raid_level;
-using disk_set = u32;  // bit 0 is disk 'a'
 using versions = std::vector<u32>;
 
 constexpr unsigned DISKS = 6;
@@ -40,17 +40,6 @@ bytes contents(stamp of)
 
 constexpr u32 ANYTHING = 0;
 constexpr int NO_MODULE = -1;
-
-bytes identifier_of(unsigned unit)
-{
-    const identify_unit_reply reply = host::identify_unit(unit);
-    return {std::begin(reply.inquiry_vpd_page_83_id), std::end(reply.inquiry_vpd_page_83_id)};
-}
-
-bool is_served(volume_state_code state)
-{
-    return state == VOL_OK || state == VOL_DEGRADED || state == VOL_NEEDS_REBUILD || state == VOL_REBUILDING;
-}
 
 struct block_state {
     versions present{ANYTHING};  // with what the module holds
@@ -111,13 +100,7 @@ private:
         return (disks_in(info.members) | disks_in(info.active_spares)) & ~disks_in(info.failed_drives);
     }
 
-    disk_set present() const
-    {
-        disk_set disks = 0;
-        for (char name : bays_)
-            disks |= name == '.' ? 0 : 1u << (name - 'a');
-        return disks;
-    }
+    disk_set present() const { return set_of(bays_); }
 
     std::optional<host::volume_info> find(const posted_volume &volume) const
     {

@@ -8,12 +8,12 @@
 #include "tests/support/cache_traffic.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/travelling_disks.h"
+#include "tests/whole/disk_sets.h"
 
 namespace tarvo::test {
 namespace {
 
 using host::raid_level;
-using disk_set = u32;  // bit 0 is disk 'a'
 
 constexpr unsigned DISKS = 10;
 constexpr unsigned STARTS = 24;
@@ -23,25 +23,6 @@ constexpr size_t MOST_VOLUMES = 4;
 // Posted writes are in the module, so the disks always come back to its server. They may visit another, where the power
 // goes before anything is written.
 const machine_choice WITH_MODULE{.cache_module = SMALL_MODULE.cache_module};
-
-disk_set set_of(std::string_view bays)
-{
-    disk_set disks = 0;
-    for (char name : bays)
-        disks |= name == '.' ? 0 : 1u << (name - 'a');
-    return disks;
-}
-
-bytes identifier_of(unsigned unit)
-{
-    const identify_unit_reply reply = host::identify_unit(unit);
-    return {std::begin(reply.inquiry_vpd_page_83_id), std::end(reply.inquiry_vpd_page_83_id)};
-}
-
-bool is_served(volume_state_code state)
-{
-    return state == VOL_OK || state == VOL_DEGRADED || state == VOL_NEEDS_REBUILD || state == VOL_REBUILDING;
-}
 
 struct modelled_volume {
     bytes identifier;

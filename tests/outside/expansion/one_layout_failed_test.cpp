@@ -126,20 +126,26 @@ TEST(OneLayoutFailed, ABlankDiskInTheOldLayoutIsServedOnlyOnceAccepted)
     }
 }
 
+// Another volume's move to that disk has begun, so this one waits when the power goes. The disk stays away.
+void cut_while_waiting_for_slow_disk_5(moving_rig &r, const host::volume_change &change)
+{
+    host::create_volume({.drives = {4}});
+    EXPECT_TRUE(ok(host::write_blocks(1, 0, random_blocks(16384, 1))));
+    r.disk(5).answer_late(2000 * NS_PER_MS);
+    host::change_volume(1, {.drives = drives{4, 5}});
+    host::change_volume(0, change);
+    ASSERT_TRUE(eventually([] { return host::find_volume(1)->expand_percent.value_or(0) > 0; }));
+    r.cut_power();
+    r.pull(5);
+}
+
 // Disk 0 is in both layouts. The mirror goes on without it, and in the next start its partner is missing too. To accept
 // the volume then would be to believe disk 0, which has old data.
 TEST(OneLayoutFailed, AMirrorInTheQueueIsServedAgainOnceItsDisksAreBack)
 {
     moving_rig r(1, 7);
     r.add_volume({.level = raid1, .drives = {0, 1, 2, 3}, .blocks = 4096});
-    host::create_volume({.drives = {4}});
-    EXPECT_TRUE(ok(host::write_blocks(1, 0, random_blocks(16384, 1))));
-    r.disk(5).answer_late(2000 * NS_PER_MS);
-    host::change_volume(1, {.drives = drives{4, 5}});
-    host::change_volume(0, {.level = raid0, .drives = drives{0, 6}, .blocks = 4096});
-    ASSERT_TRUE(eventually([] { return host::find_volume(1)->expand_percent.value_or(0) > 0; }));
-    r.cut_power();
-    r.pull(5);
+    cut_while_waiting_for_slow_disk_5(r, {.level = raid0, .drives = drives{0, 6}, .blocks = 4096});
     r.pull(0);
     r.boot();
     EXPECT_TRUE(is_served(0));
@@ -167,14 +173,7 @@ TEST(OneLayoutFailed, ABlankDiskInTheOldLayoutIsNotServedAfterOneOfTheNewLayoutH
 {
     moving_rig r(1, 7);
     r.add_volume({.level = raid1, .drives = {0, 1}, .blocks = 4096});
-    host::create_volume({.drives = {4}});
-    EXPECT_TRUE(ok(host::write_blocks(1, 0, random_blocks(16384, 1))));
-    r.disk(5).answer_late(2000 * NS_PER_MS);
-    host::change_volume(1, {.drives = drives{4, 5}});
-    host::change_volume(0, {.level = raid0, .drives = drives{2, 3}, .blocks = 4096});
-    ASSERT_TRUE(eventually([] { return host::find_volume(1)->expand_percent.value_or(0) > 0; }));
-    r.cut_power();
-    r.pull(5);
+    cut_while_waiting_for_slow_disk_5(r, {.level = raid0, .drives = drives{2, 3}, .blocks = 4096});
     r.pull(2);
     r.boot();
     r.check_every_block();
