@@ -9,7 +9,6 @@
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
 namespace {
@@ -331,7 +330,7 @@ void complete_drive_tables(logical_data &layout)
             layout.spare_map[drive] = static_cast<u8>(drive);
 }
 
-void to_memory_form(ris *image, u32 length, bool old_version, unsigned drive)
+void to_memory_form(ris *image, u32 length, bool old_version)
 {
     ris_shuffle_big(image);
     memset(reinterpret_cast<u8 *>(image) + length, 0, sizeof *image - length);
@@ -340,8 +339,7 @@ void to_memory_form(ris *image, u32 length, bool old_version, unsigned drive)
     for (unsigned unit = units; unit < MAX_UNITS; unit++)
         image->array_config.logical[unit].cfg.set_volume_state(VOL_UNUSED);
 
-    if (!possibly_kc_drive.has(drive))
-        rearrange_sas_2_ris(image);
+    rearrange_sas_2_ris(image);
 }
 
 }  // namespace
@@ -397,7 +395,7 @@ ris_verdict ris_valid(ris *image, unsigned drive)
         return RIS_DAMAGED;
 
     const u32 length = length_of(image);
-    to_memory_form(image, length, has_fixed_length(image), drive);
+    to_memory_form(image, length, has_fixed_length(image));
     image->header.entry.valid_length = length;
     if (const ris_verdict verdict = check_units(image, drive); verdict != RIS_VALID)
         return verdict;

@@ -11,7 +11,7 @@ extern shared<bool> save_ris_busy;  // save_ris_and_wait and the Error task poll
 // Drives that hold a copy of this configuration, or did until they left it.
 extern drive_bitmap drive_was_configured;
 
-// SATA drives that were plugged in while running, and may carry a record in the older place and form.
+// SATA drives that were plugged in while running, and may carry an older record in the older place.
 extern drive_bitmap possibly_kc_drive;
 
 // Drives whose copy was found in the older place. It would hide every later save, so the next one clears it.

@@ -296,6 +296,12 @@ TEST(Erase, ThatIsStoppedInAnAbnormalStateStaysStopped)
     r.load();
     ASSERT_EQ(host::find_volume(parity.unit)->state, VOL_WRONG_REPLACE);
     EXPECT_TRUE(sense_erase(2).is_under_way());
+
+    // The copies are revised, also on a disk that comes in now.
+    r.pull(4);
+    let_seconds_pass(2);
+    r.plug(4, r.disk(4));
+    let_seconds_pass(15);
     ASSERT_TRUE(ok(host::stop_or_clear_erase(2)));
 
     r.unload();
