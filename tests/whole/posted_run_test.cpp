@@ -50,8 +50,9 @@ struct posted_volume {
     u32 number;
     bytes identifier;
     raid_level level;
-    disk_set members;
+    disk_set members;       // also those that have been replaced
     disk_set newest;        // those that had its latest data when they were last looked at
+    disk_set posted_for;    // those that served it when its holder was last there
     bool in_doubt = false;  // since then one may have missed something
     std::vector<block_state> blocks{BLOCKS};
     u32 last_version = 0;
@@ -120,7 +121,8 @@ private:
         story_ += " +" + std::to_string(number) + ":" + host::level_name(level) + "@";
         for (unsigned drive : drives)
             story_ += bays_[drive];
-        volumes_.push_back({number, identifier_of(unit), level, disks_in(drives), disks_in(drives)});
+        const disk_set disks = disks_in(drives);
+        volumes_.push_back({number, identifier_of(unit), level, disks, disks, disks});
         if (refusal_.disk != 0)
             volumes_.back().went_down = volumes_.back().in_doubt = true;
         for (u64 block = 0; block < BLOCKS; block += 32)
@@ -254,6 +256,13 @@ private:
             }
     }
 
+    // Its only disk was rebuilt where the module wasn't. To that it has missed the writes which came before the data
+    // there, so a person has to say that it is right.
+    static bool is_left_to_strangers(const posted_volume &volume)
+    {
+        return volume.may_be_dirty && !(volume.newest & volume.posted_for);
+    }
+
     void look_at_volumes()
     {
         sort_out_cut_changes();
@@ -262,7 +271,8 @@ private:
             auto info = find(volume);
             const bool due = !(volume.newest & ~present());
             if (due && info && info->state == VOL_FAILED) {
-                EXPECT_TRUE(volume.went_down || volume.may_be_given_up) << "it is FAILED";
+                EXPECT_TRUE(volume.went_down || volume.may_be_given_up || is_left_to_strangers(volume))
+                    << "it is FAILED";
                 story_ += " accept " + std::to_string(volume.number);
                 EXPECT_NO_THROW(host::accept_media(info->unit));
                 info = find(volume);
@@ -296,6 +306,9 @@ private:
         for (posted_volume &volume : volumes_)
             if (const auto info = find(volume); info && is_served(info->state)) {
                 volume.newest = serving(*info);
+                volume.members |= volume.newest;
+                if (volume.holder == module_)
+                    volume.posted_for = volume.newest;
                 volume.in_doubt = info->state == VOL_NEEDS_REBUILD || info->state == VOL_REBUILDING;
             }
     }
