@@ -461,6 +461,18 @@ bool drive_left_before_data(const void *serial_number, const drive_saves &told, 
            !(known.drives_of_volume[unit] & u64{1} << number);
 }
 
+u32 drives_older_than_data(unsigned unit)
+{
+    interrupts_off lock;
+    owners known;
+    if (!(units_with_own_lines() & unit_bit(unit)) || !read_owners(known) || known.drives_of_volume[unit] == 0)
+        return 0;
+    return drives_where([&](unsigned drive) {
+        const unsigned number = find_drive(known, drive_params[drive].serial_number);
+        return number != UNKNOWN_DRIVE && !(known.drives_of_volume[unit] & u64{1} << number);
+    });
+}
+
 u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &told)
 {
     interrupts_off lock;

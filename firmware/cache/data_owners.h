@@ -49,6 +49,9 @@ u32 drives_used_without_cache();
 // No volume has been written on the drive without the memory, by what a copy of the record tells of it.
 bool was_last_used_here(const void *serial_number, const drive_saves &told);
 
+// These had left the volume before its dirty lines were posted.
+u32 drives_older_than_data(unsigned unit);
+
 // The record has a drive at the index that is away.
 u32 note_absent_drive(unsigned drive, const void *serial_number);
 

@@ -193,7 +193,7 @@ void drop_outdated_lines(unsigned unit)
     interrupts_off lock;
     if (!cache.tables_allocated || !any_line_of(unit_bit(unit), Dirty_ | Stuck_))
         return;
-    sob_alert("U%02u has been used without the write cache: what that holds for it is discarded\n", unit);
+    sob_alert("U%02u: what the write cache holds does not fit the data on its drives, and is discarded\n", unit);
     invalidate_cache_for_volume(static_cast<u8>(unit));
     cache.obsolete_data_discarded = true;
 }

@@ -20,7 +20,8 @@ void invalidate_cache();
 void invalidate_cache_for_volume(u8 unit);
 void invalidate_cache_for_all_failed_volumes();
 
-// The volume has been used without the cache, so what that may hold for it is older than what its drives have.
+// The volume has been used without the cache, or goes on with drives that had left earlier: what the cache may hold for
+// it doesn't belong to the data that they have.
 void drop_outdated_lines(unsigned unit);
 
 // Dirty data of the volume can't be written. Any context.

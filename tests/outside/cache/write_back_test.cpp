@@ -381,6 +381,38 @@ TEST(StuckLinesOfAMirror, WaitForTheHalfThatTheyBelongToAndAreNotWrittenToOneFro
     }
 }
 
+// Of what was written after that half had left, the disks had got a part, and the module has the rest.
+TEST(StuckLinesOfAMirror, AreNotMixedIntoTheOlderHalfThatTheHostAccepts)
+{
+    for (const bool restarted : {false, true}) {
+        SCOPED_TRACE(restarted);
+        rig r({.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE});
+        const filled_volume mirror({.level = raid1, .drives = {0, 1}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        r.pull(0);
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_DEGRADED));
+        ASSERT_TRUE(ok(host::write_blocks(mirror.unit, 200, random_blocks(20, 3))));
+        host::flush_cache();
+        ASSERT_TRUE(ok(host::write_blocks(mirror.unit, 100, random_blocks(20, 2))));
+
+        if (restarted) {
+            r.restart(false);
+            r.pull(1);
+            r.plug(0, r.disk(0));
+            r.load();
+        } else {
+            r.pull(1);
+            ASSERT_TRUE(reaches_state(mirror.unit, VOL_FAILED));
+            r.plug(0, r.disk(0));
+        }
+        ASSERT_TRUE(eventually([&] { return host::sense_unit_status(mirror.unit).media_exchanged != 0; }));
+        host::accept_media(mirror.unit);
+        host::flush_cache();
+        EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+        EXPECT_TRUE(host::status_of(host::sense_cache()).has(CACHE_STATUS_OBSOLETE_DATA_DISCARDED));
+    }
+}
+
 // The cache stays off after a loss of power until the restored lines are written. So the host's repair passes it by.
 TEST(StuckLinesOverABadSector, AreWrittenWithTheWriteThatMendsIt)
 {

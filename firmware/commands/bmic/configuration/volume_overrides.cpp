@@ -37,7 +37,8 @@ void take_drives_as_they_are(unsigned unit)
     keep_outdated_drives_out(unit);
     layout->replaced_marked_ok_map.clear();
     unit_old_cfg(unit)->replaced_marked_ok_map.clear();
-    if (serves({global_ris, unit}, drives_with_data(layout) & drives_used_without_cache()))
+    const u32 out_of_step = drives_used_without_cache() | drives_older_than_data(unit);
+    if (serves({global_ris, unit}, drives_with_data(layout) & out_of_step))
         drop_outdated_lines(unit);
     recompute_state_accepting_replacements(unit);
     if (layout->volume_state == VOL_FAILED)
