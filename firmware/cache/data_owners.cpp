@@ -534,9 +534,10 @@ void discard_outdated_lines(u64 units)
         cache.obsolete_data_discarded = true;
     }
 
-    // Without dirty lines it is an expansion that has left data, and that goes by the record's count.
+    // What an expansion has left goes by the record's count.
     if (!status_area_names_dirty_lines() && !cache.preserved_for_other_drives)
-        cache.preserved_data_obsolete = outdated != 0 || (configuration_sig_match() && missed_a_save());
+        cache.preserved_data_obsolete =
+            outdated != 0 || (cache.bkgnd_using_cache_ram && configuration_sig_match() && missed_a_save());
 }
 
 }  // namespace tarvo

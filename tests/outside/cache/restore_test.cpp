@@ -1014,6 +1014,28 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataThoughOthersOfTheirArrayWer
 }
 
 // One half has been written alone, and the power cuts a save after the other has been rebuilt from it.
+// The power goes when backup power is on for the first write, and the module has nothing of that yet.
+TEST(DisksOnAVisitToAnotherServer, FindNothingDiscardedOfAnEmptyModule)
+{
+    travelling_disks disks;
+    disks.start("a", HOME);
+    filled_volume volume({.drives = {0}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    ASSERT_TRUE(ok(host::write_blocks(volume.unit, 0, random_blocks(1, 2))));
+    disks->cut_power();
+    const std::span<u8> memory = disks->server().module()->memory();
+    std::ranges::fill(memory.subspan(sizeof(cache_configuration_area), sizeof(status_entry) * memory.size() / 16384),
+                      0);
+
+    disks.start("a", OTHER_NVRAM);
+    volume.refill(3);
+    disks.start("a", HOME);
+    EXPECT_TRUE(disks->logged("dirty cache found!"));
+    EXPECT_FALSE(host::status_of(host::sense_cache()).has(CACHE_STATUS_OBSOLETE_DATA_DISCARDED));
+    EXPECT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
+    EXPECT_TRUE(volume.is_whole());
+}
+
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGotOneAfterTheOther)
 {
     travelling_disks disks;
