@@ -7,6 +7,7 @@
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/cache/data_owners.h"
+#include "firmware/cache/drain.h"
 #include "firmware/cache/lines/status_area.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
@@ -60,6 +61,16 @@ bool remember_given_up_data()
     for (unsigned unit : bits_in(units))
         given_up.add(identity[unit]);
     return given_up.store();
+}
+
+void remember_lines_given_up_with(unsigned unit)
+{
+    if (!volume_has_stuck_lines(unit))
+        return;
+    volume_list given_up;
+    given_up.add(identity_of_volume(unit));
+    // The host wants the volume gone whether or not the NVRAM takes that.
+    (void)given_up.store();
 }
 
 u64 admit_given_up_data()

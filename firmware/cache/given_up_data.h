@@ -8,6 +8,9 @@ namespace tarvo {
 // For the data of others that backed memory is about to lose. Task context; false when the NVRAM doesn't take it.
 [[nodiscard]] bool remember_given_up_data();
 
+// For a volume that the host deletes or replaces, but that may come back with drives which are away. Task context.
+void remember_lines_given_up_with(unsigned unit);
+
 // Before the volumes are served: those that have lost data so fail now. One that is still incomplete waits for the rest
 // of its drives. Returns those that are back, which the record has to tell before they are forgotten.
 [[nodiscard]] u64 admit_given_up_data();

@@ -342,6 +342,19 @@ TEST_F(StuckLines, AreNotDroppedWhereTheirDiskWouldNotHearOfIt)
     EXPECT_TRUE(volume.is_whole());
 }
 
+// They were given up with it, but the disk that is away never hears of that.
+TEST_F(StuckLines, AreReportedAsLostIfTheirDeletedVolumeComesBack)
+{
+    host::delete_volume(volume.unit);
+    r.restart(false);
+    r.plug(0, r.disk(0));
+    r.load();
+    ASSERT_EQ(host::list_volumes().size(), 2u);
+    EXPECT_EQ(host::find_volume(volume.unit)->state, VOL_FAILED);
+    EXPECT_TRUE(host::sense_unit_status(volume.unit).cache_data_lost);
+    EXPECT_TRUE(well.is_whole());
+}
+
 TEST_F(StuckLines, KeepTheConsoleFromTheDisksButNotTheOtherVolumesFromTheCache)
 {
     ASSERT_TRUE(host::is_on(host::sense_cache()));

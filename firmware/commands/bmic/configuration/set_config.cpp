@@ -417,8 +417,10 @@ bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_g
     if (is_transformation(unit, buffer, geometry))
         return transform(unit, buffer, geometry);
 
-    if (unit_in_use(unit) && !keeps_layout(*unit_cfg(unit), buffer, geometry))
+    if (unit_in_use(unit) && !keeps_layout(*unit_cfg(unit), buffer, geometry)) {
+        remember_lines_given_up_with(unit);
         take_record_from_lost_members(unit, geometry.drive_map | geometry.spare_map);
+    }
 
     // A volume that has failed in the queue doesn't lie in the layout that `cfg` has.
     const bool was_queued = expand_pending(unit);
@@ -548,6 +550,7 @@ bool ris_delete_unit(unsigned unit, u32 new_signature, bool save)
     if (!unit_in_use(unit))
         return false;
 
+    remember_lines_given_up_with(unit);
     RPI_delete_unit(unit);
     expand_abort(unit, EXPAND_ENDED_BY_HOST);
     {
