@@ -1013,7 +1013,6 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataThoughOthersOfTheirArrayWer
     }
 }
 
-// One half has been written alone, and the power cuts a save after the other has been rebuilt from it.
 // The power goes when backup power is on for the first write, and the module has nothing of that yet.
 TEST(DisksOnAVisitToAnotherServer, FindNothingDiscardedOfAnEmptyModule)
 {
@@ -1036,6 +1035,7 @@ TEST(DisksOnAVisitToAnotherServer, FindNothingDiscardedOfAnEmptyModule)
     EXPECT_TRUE(volume.is_whole());
 }
 
+// One half has been written alone, and the power cuts a save after the other has been rebuilt from it.
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGotOneAfterTheOther)
 {
     travelling_disks disks;
