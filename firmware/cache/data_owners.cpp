@@ -36,8 +36,10 @@ namespace {
 using area = cache_configuration_area;
 using owners = cache_area_owners;
 
-// These have been used without the memory. Under the global lock.
+// Under the global lock. The first have been written by a host without the memory. The others have at least been
+// somewhere else, where a rebuild may have brought them up to date.
 u32 strayed_drives;
+u32 travelled_drives;
 
 u32 identity_of_drive(const void *serial_number)
 {
@@ -469,7 +471,8 @@ u32 drives_older_than_data(unsigned unit)
         return 0;
     return drives_where([&](unsigned drive) {
         const unsigned number = find_drive(known, drive_params[drive].serial_number);
-        return number != UNKNOWN_DRIVE && !(known.drives_of_volume[unit] & u64{1} << number);
+        return number != UNKNOWN_DRIVE && !(known.drives_of_volume[unit] & u64{1} << number) &&
+               !(travelled_drives & drive_bit(drive));
     });
 }
 
@@ -477,6 +480,7 @@ u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &tol
 {
     interrupts_off lock;
     strayed_drives &= ~drive_bit(drive);
+    travelled_drives &= ~drive_bit(drive);
     owners known;
     if (!serial_number)
         return strayed_drives;
@@ -488,6 +492,8 @@ u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &tol
     const std::optional<ris_save> last = number != UNKNOWN_DRIVE ? last_save_here(known, number, told)
                                          : missed_a_save()       ? std::nullopt
                                                                  : std::optional(told.latest);
+    if (number == UNKNOWN_DRIVE || last != told.latest)
+        travelled_drives |= drive_bit(drive);
     if (!last)
         return strayed_drives |= drive_bit(drive);
 

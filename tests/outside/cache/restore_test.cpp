@@ -458,6 +458,26 @@ TEST(DataOfAMirror, OutlastsARebuildOfItsOtherHalfOnAnotherServer)
     EXPECT_TRUE(mirror.volume->is_whole());
 }
 
+// To the module that half has missed writes, so a person has to say that it is right.
+TEST(DataOfAMirror, GoesToAHalfThatWasRebuiltOnAnotherServerOnceTheHostAcceptsThat)
+{
+    for (const std::string_view back : {".b", "ab"}) {
+        SCOPED_TRACE(back);
+        halved_mirror mirror;
+        mirror.disks.start("ab", TWIN);
+        ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_OK));
+        mirror.disks.start(".b", HOME);
+        ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_FAILED));
+        if (back == "ab") {
+            mirror.disks->plug(0, mirror.disks['a']);
+            msleep(20000);
+        }
+        host::accept_media(mirror.volume->unit);
+        ASSERT_TRUE(reaches_state(mirror.volume->unit, back == "ab" ? VOL_OK : VOL_DEGRADED));
+        EXPECT_TRUE(volume_holds(mirror.volume->unit, 0, mirror.volume->data));
+    }
+}
+
 // The module has never met the other two copies, so it can't tell that they weren't used without it.
 TEST(DataOfAMirror, OutlastsItsOnlyCopysJoiningAnotherArray)
 {

@@ -30,6 +30,16 @@
 namespace tarvo {
 namespace {
 
+// The drives that serve the volume from now on have newer data than the cache, or had left before it got its data.
+bool leaves_cached_data_behind(unsigned unit)
+{
+    const u32 good = drives_with_data(unit_cfg(unit));
+    const u32 older = drives_older_than_data(unit);
+    const volume_account account{global_ris, unit};
+    return serves(account, good & drives_used_without_cache()) ||
+           (serves(account, good & older) && !serves(account, good & ~older));
+}
+
 // Whatever the drives hold is the volume's data from now on.
 void take_drives_as_they_are(unsigned unit)
 {
@@ -37,8 +47,7 @@ void take_drives_as_they_are(unsigned unit)
     keep_outdated_drives_out(unit);
     layout->replaced_marked_ok_map.clear();
     unit_old_cfg(unit)->replaced_marked_ok_map.clear();
-    const u32 out_of_step = drives_used_without_cache() | drives_older_than_data(unit);
-    if (serves({global_ris, unit}, drives_with_data(layout) & out_of_step))
+    if (leaves_cached_data_behind(unit))
         drop_outdated_lines(unit);
     recompute_state_accepting_replacements(unit);
     if (layout->volume_state == VOL_FAILED)
