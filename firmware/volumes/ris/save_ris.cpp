@@ -552,8 +552,11 @@ void save_erase_words()
     if (global_ris && IoPathVars.abnormal_volume_state && become_saver()) {
         interrupts_on unlocked;
         revise_stored_copies();
+
+        // A disk that has failed meanwhile asks for a pass too, and that waits until the record may be saved.
         while (another_pass_needed())
-            write_pass();
+            if (!IoPathVars.abnormal_volume_state)
+                write_pass();
     }
     save_ris_and_wait();
 }

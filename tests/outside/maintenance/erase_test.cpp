@@ -10,6 +10,7 @@
 #include "machine/microcode.h"
 #include "tests/support/diagnostic_calls.h"
 #include "tests/support/health_queries.h"
+#include "tests/support/stored_record.h"
 
 namespace tarvo::test {
 namespace {
@@ -280,6 +281,16 @@ TEST(Erase, RefusesMembersSparesInUseAndMalformedRequestsAndSpoilsNoIdleSparesRe
     EXPECT_EQ(sense_erase(idle).state(), none) << "its metadata area was kept";
 }
 
+// Instead of the failed one.
+void replace_good_disk(rig &r)
+{
+    r.unload();
+    r.pull(3);
+    r.pull(5);
+    r.plug(3, r.new_disk());
+    r.load();
+}
+
 TEST(Erase, ThatIsStoppedInAnAbnormalStateStaysStopped)
 {
     erase_rig r({.disks = 6});
@@ -288,12 +299,7 @@ TEST(Erase, ThatIsStoppedInAnAbnormalStateStaysStopped)
     ASSERT_TRUE(ok(host::start_erase(2)));
     ASSERT_TRUE(passes_percent(2, 5));
 
-    // A good disk is replaced instead of the failed one.
-    r.unload();
-    r.pull(3);
-    r.pull(5);
-    r.plug(3, r.new_disk());
-    r.load();
+    replace_good_disk(r);
     ASSERT_EQ(host::find_volume(parity.unit)->state, VOL_WRONG_REPLACE);
     EXPECT_TRUE(sense_erase(2).is_under_way());
 
@@ -312,6 +318,28 @@ TEST(Erase, ThatIsStoppedInAnAbnormalStateStaysStopped)
     let_seconds_pass(10);
     EXPECT_EQ(sense_erase(2).state(), aborted);
     EXPECT_EQ(r.disk(2).peek(r.disk(2).blocks() - 1)[0], 0x5A);
+}
+
+// That asks for a save, which has to wait.
+TEST(Erase, ThatIsStoppedInAnAbnormalStateSavesNothingElseThoughADiskFailsThen)
+{
+    erase_rig r({.disks = 6});
+    const filled_volume parity({.level = host::raid_level::raid5, .drives = {3, 4, 5}});
+    turn_drive_caches_on(r, 6);
+    host::fail_drive(5);
+    ASSERT_TRUE(ok(host::start_erase(2)));
+    replace_good_disk(r);
+    ASSERT_EQ(host::find_volume(parity.unit)->state, VOL_WRONG_REPLACE);
+
+    const auto saves = [&] { return stored_record(r.disk(4)).get(stored_record::SAVE_COUNT, 4); };
+    const u64 before = saves();
+    r.disk(1).on_command([](const machine::ata_command &command) {
+        const bool flushes = command.opcode == machine::ata::FLUSH_CACHE_EXT;
+        return machine::fault{flushes ? machine::fault::abort : machine::fault::none};
+    });
+    ASSERT_TRUE(ok(host::stop_or_clear_erase(2)));
+    EXPECT_TRUE(r.logged("Fail device: D001"));
+    EXPECT_EQ(saves(), before);
 }
 
 TEST(Erase, NeitherTouchesAnotherDiskThatTakesTheBayNorCallsItErased)
