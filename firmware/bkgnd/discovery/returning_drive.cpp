@@ -35,6 +35,13 @@ data_age age_in(unsigned unit, unsigned drive, const logical_data &own)
     return age == AGE_LATEST && own.replaced_marked_ok_map.has(drive) ? AGE_DOUBTFUL : age;
 }
 
+// What the disk had of a layout under its index belongs to another place than the drive's.
+bool is_out_of_place(const logical_data &own, unsigned index, const logical_data &live, unsigned drive)
+{
+    const unsigned part = part_of_data(own, index);
+    return part != ANY_DRIVE && part != part_of_data(live, drive);
+}
+
 bool read_record(unsigned drive, ris *copy, preq_struct *preq, logical_request *lreq)
 {
     return status_succeeded(metadata_read_wait(drive, METADATA_RIS, sizeof *copy, copy, preq, lreq)) &&
@@ -72,10 +79,17 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
 
 bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigned index)
 {
-    // A layout that waits for its expansion tells nothing of another.
+    // A layout that waits for its expansion tells nothing of one that doesn't.
     const volume_account own = find_volume(copy, *unit_cfg(unit));
-    if (!own || queued_for_expansion(own.copy, own.unit) || !(good_indexes(own) & drive_bit(index)) ||
-        part_of_data(own.layout(), index) == part_of_data(*unit_cfg(unit), drive))
+    const bool is_queued = queued_for_expansion(global_ris, unit);
+    if (!own || queued_for_expansion(own.copy, own.unit) != is_queued || !(good_indexes(own) & drive_bit(index)))
+        return false;
+
+    // All data is in the old layout until the expansion starts.
+    const ris_array &array = copy->array_config;
+    const bool is_moved = !is_queued || (array.expand_stuff.in_progress && array.expand_stuff.queue[0] == own.unit);
+    if (!(is_moved && is_out_of_place(own.layout(), index, *unit_cfg(unit), drive)) &&
+        !(is_queued && is_out_of_place(array.logical[own.unit].old_cfg, index, *unit_old_cfg(unit), drive)))
         return false;
     const data_age age = age_of_data(own.layout(), *unit_cfg(unit));
     return age == AGE_LATEST || age == AGE_LATER;

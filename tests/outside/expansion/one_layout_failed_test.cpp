@@ -193,6 +193,35 @@ TEST(OneLayoutFailed, ABlankDiskInTheOldLayoutIsNotServedAfterOneOfTheNewLayoutH
         r.check_every_block();
 }
 
+// That has been rebuilt for a mirror.
+TEST(OneLayoutFailed, ADiskOfTheOldLayoutInAnotherBayIsNotGivenUpForTheOneInItsOwn)
+{
+    moving_rig r(1, 5);
+    r.add_volume({.drives = {0}, .blocks = 4096});
+    host::create_volume({.level = raid1, .drives = {0, 1}, .blocks = 1024});
+    host::change_volume(0, {.level = raid1, .drives = drives{2, 3}, .blocks = 4096});
+    r.cut_power();
+    r.pull(0);
+    r.plug(0, r.new_disk());
+    r.boot();
+    ASSERT_TRUE(reaches_state(1, VOL_OK));
+
+    r.cut_power();
+    r.pull(4);
+    r.plug(4, r.disk(0));
+    r.boot();
+    EXPECT_FALSE(is_served(0));
+    EXPECT_THROW(host::accept_media(0), host::management_error);
+
+    r.cut_power();
+    r.pull(4);
+    r.pull(0);
+    r.plug(0, r.disk(0));
+    r.boot();
+    host::accept_media(0);
+    r.check_every_block();
+}
+
 // It comes back with a record from the middle of the move.
 TEST(OneLayoutFailed, ADiskThatWasLostInAMoveKeepsNoOtherVolumeFromServing)
 {

@@ -163,7 +163,9 @@ void mark_outdated_members(unsigned unit)
 bool drives_are_known_to_suffice(unsigned unit)
 {
     assert_interrupts_off();
-    return can_be_served_from(*unit_cfg(unit), drives_known_to_be_current(unit));
+    const logical_data *before = unit_old_cfg(unit);
+    return can_be_served_from(*unit_cfg(unit), drives_known_to_be_current(unit)) &&
+           (!expand_pending(unit) || can_be_served_from(*before, drives_with_data(before)));
 }
 
 void keep_outdated_drives_out(unsigned unit)
