@@ -109,18 +109,28 @@ u64 failed_units_that_can_admit_loss()
 }
 
 // The drives learn of the loss before it happens, or after a power cut the volume could come back as if nothing had.
-void admit_loss(u64 units)
+// False if some have left before they could: then it may not happen.
+bool admit_loss(u64 units)
 {
-    bool changed = false;
+    unit_bitmap &lost = global_ris->ctlr.lost_cache_volume_map;
+    u64 admitted = 0;
     for (unsigned unit : bits_in(units)) {
-        if (!any_line_of(unit_bit(unit), Dirty_ | Stuck_))
+        if (lost.has(unit) || !any_line_of(unit_bit(unit), Dirty_ | Stuck_))
             continue;
-        sob_alert("U%02u has failed: its data in the write cache is dropped\n", unit);
-        global_ris->ctlr.lost_cache_volume_map.add(unit);
-        changed = true;
+        sob_alert("U%02u has failed: its data in the write cache is given up\n", unit);
+        lost.add(unit);
+        admitted |= unit_bit(unit);
     }
-    if (changed)
-        save_ris_and_wait();
+    if (admitted == 0)
+        return true;
+
+    save_ris_and_wait();
+    if ((admitted & ~failed_units_that_can_admit_loss()) == 0)
+        return true;
+    for (unsigned unit : bits_in(admitted))
+        lost.remove(unit);
+    save_ris_needed = true;
+    return false;
 }
 
 }  // namespace
@@ -156,9 +166,8 @@ bool invalidate_cache_pre_config()
 
     // The command is refused for the lines of any other volume, and then must not have cost these theirs.
     const u64 units = failed_units_that_can_admit_loss();
-    if (any_line_of(~units, Dirty_ | Stuck_))
+    if (any_line_of(~units, Dirty_ | Stuck_) || !admit_loss(units))
         return false;
-    admit_loss(units);
     invalidate_lines_of(units);
     return cease_cache_activity(true);
 }

@@ -516,6 +516,33 @@ TEST(StuckLinesOfAStripedVolume, WhenTheyHaveToBeDroppedTheVolumeSaysSo)
     EXPECT_FALSE(host::sense_unit_status(well.unit).cache_data_lost);
 }
 
+// It is pulled as it gets the record that would say so, and then nobody knows.
+TEST(StuckLinesOfAStripedVolume, AreNotDroppedWhenTheLastDiskLeavesBeforeItHearsOfThat)
+{
+    rig r{{.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE}};
+    filled_volume volume({.drives = {0, 1}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    post(volume, 2);
+    r.pull(0);
+    ASSERT_TRUE(reaches_state(volume.unit, VOL_FAILED));
+    msleep(1000);  // that is saved too
+
+    r.disk(1).on_command([&](const machine::ata_command &command) {
+        if (!command.is_write())
+            return machine::fault{};
+        r.pull(1);
+        return machine::fault{.kind = machine::fault::lost, .only_blocks = 0};
+    });
+    EXPECT_THROW(host::set_cache(), host::management_error);
+    r.disk(1).on_command({});
+    for (const unsigned bay : {0, 1})
+        r.plug(bay, r.disk(bay));
+    r.restart();
+    EXPECT_FALSE(host::sense_unit_status(volume.unit).cache_data_lost);
+    host::accept_media(volume.unit);
+    EXPECT_TRUE(volume.is_whole());
+}
+
 TEST(StuckLinesOfAStripedVolume, OutlastACommandThatIsRefused)
 {
     struct refusal {
