@@ -79,17 +79,21 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
 
 bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigned index)
 {
-    // A layout that waits for its expansion tells nothing of one that doesn't.
     const volume_account own = find_volume(copy, *unit_cfg(unit));
-    const bool is_queued = queued_for_expansion(global_ris, unit);
-    if (!own || queued_for_expansion(own.copy, own.unit) != is_queued || !(good_indexes(own) & drive_bit(index)))
+    if (!own || !(good_indexes(own) & drive_bit(index)))
+        return false;
+
+    // A layout that waits for its expansion tells nothing of one that doesn't.
+    const ris_array &array = copy->array_config;
+    const bool was_queued = queued_for_expansion(copy, own.unit), is_queued = queued_for_expansion(global_ris, unit);
+    if (was_queued && !is_queued)
         return false;
 
     // All data is in the old layout until the expansion starts.
-    const ris_array &array = copy->array_config;
-    const bool is_moved = !is_queued || (array.expand_stuff.in_progress && array.expand_stuff.queue[0] == own.unit);
-    if (!(is_moved && is_out_of_place(own.layout(), index, *unit_cfg(unit), drive)) &&
-        !(is_queued && is_out_of_place(array.logical[own.unit].old_cfg, index, *unit_old_cfg(unit), drive)))
+    const bool half_moved = was_queued && array.expand_stuff.in_progress && array.expand_stuff.queue[0] == own.unit;
+    const logical_data &old_layout = was_queued ? array.logical[own.unit].old_cfg : own.layout();
+    if (!is_out_of_place(old_layout, index, is_queued ? *unit_old_cfg(unit) : *unit_cfg(unit), drive) &&
+        !(half_moved && is_out_of_place(own.layout(), index, *unit_cfg(unit), drive)))
         return false;
     const data_age age = age_of_data(own.layout(), *unit_cfg(unit));
     return age == AGE_LATEST || age == AGE_LATER;

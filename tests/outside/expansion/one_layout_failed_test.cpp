@@ -1,6 +1,7 @@
 // A volume in the queue has two layouts, and a lost drive fails only one of them.
 #include "host/repair.h"
 #include "tests/support/moving_volume.h"
+#include "tests/support/stored_record.h"
 
 namespace tarvo::test {
 namespace {
@@ -196,30 +197,40 @@ TEST(OneLayoutFailed, ABlankDiskInTheOldLayoutIsNotServedAfterOneOfTheNewLayoutH
 // That has been rebuilt for a mirror.
 TEST(OneLayoutFailed, ADiskOfTheOldLayoutInAnotherBayIsNotGivenUpForTheOneInItsOwn)
 {
-    moving_rig r(1, 5);
-    r.add_volume({.drives = {0}, .blocks = 4096});
-    host::create_volume({.level = raid1, .drives = {0, 1}, .blocks = 1024});
-    host::change_volume(0, {.level = raid1, .drives = drives{2, 3}, .blocks = 4096});
-    r.cut_power();
-    r.pull(0);
-    r.plug(0, r.new_disk());
-    r.boot();
-    ASSERT_TRUE(reaches_state(1, VOL_OK));
+    for (const bool knows_of_the_move : {true, false}) {
+        SCOPED_TRACE(knows_of_the_move);
+        moving_rig r(1, 5);
+        r.add_volume({.drives = {0}, .blocks = 4096});
+        host::create_volume({.level = raid1, .drives = {0, 1}, .blocks = 1024});
+        r.disk(0).on_command([&](const machine::ata_command &command) {
+            const bool now = !knows_of_the_move && command.is_write() && command.blocks() >= stored_record::BLOCKS;
+            return now ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
+        });
+        ASSERT_TRUE(r.run_until_power_cut([&r] {
+            host::change_volume(0, {.level = raid1, .drives = drives{2, 3}, .blocks = 4096});
+            r.cut_power();
+        }));
+        r.disk(0).on_command({});
+        r.pull(0);
+        r.plug(0, r.new_disk());
+        r.boot();
+        ASSERT_TRUE(reaches_state(1, VOL_OK));
 
-    r.cut_power();
-    r.pull(4);
-    r.plug(4, r.disk(0));
-    r.boot();
-    EXPECT_FALSE(is_served(0));
-    EXPECT_THROW(host::accept_media(0), host::management_error);
+        r.cut_power();
+        r.pull(4);
+        r.plug(4, r.disk(0));
+        r.boot();
+        EXPECT_FALSE(is_served(0));
+        EXPECT_THROW(host::accept_media(0), host::management_error);
 
-    r.cut_power();
-    r.pull(4);
-    r.pull(0);
-    r.plug(0, r.disk(0));
-    r.boot();
-    host::accept_media(0);
-    r.check_every_block();
+        r.cut_power();
+        r.pull(4);
+        r.pull(0);
+        r.plug(0, r.disk(0));
+        r.boot();
+        host::accept_media(0);
+        r.check_every_block();
+    }
 }
 
 // It comes back with a record from the middle of the move.
