@@ -335,7 +335,7 @@ data_age age_on_drive(const load_state &load, unsigned unit, unsigned drive)
     const logical_data &layout = own.layout();
     if (part_of_data(layout, entry.drive_id) != part_of_data(*unit_cfg(unit), drive))
         return AGE_UNKNOWN;
-    if (good_indexes(own) & drive_bit(entry.drive_id))
+    if (layout.drive_state[entry.drive_id] == MEMBER_OK)
         return age_of_data(layout, *unit_cfg(unit));
 
     // An old image has got a new record at an earlier start: see make_dormant().
@@ -404,7 +404,8 @@ void mark_replaced_drive(load_state &load, unsigned drive, u64 units)
 
     for (unsigned unit : bits_in(units)) {
         if (drive_in_unit(drive, unit) || spare_for_unit(drive, unit)) {
-            unit_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
+            if (!is_on_offer(unit, drive))
+                unit_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
             load.touched_units |= unit_bit(unit);
         }
     }
@@ -544,12 +545,14 @@ void reconcile_drives(load_state &load)
     for (unsigned unit : units_in_use()) {
         logical_data *layout = unit_cfg(unit);
         layout->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
-        if (get_logical_data(unit)->volume_state == VOL_FAILED)
-            reconsider_failed_unit(load, unit);
-        else
-            let_unit_lie_dormant_if_short_of_drives(load, unit);
-        if (layout->volume_state == VOL_FAILED)
+        recall_drives_taken_for_good(unit);
+        if (get_logical_data(unit)->volume_state == VOL_FAILED) {
             note_data_on_drives(load, unit);
+            offer_drives_with_latest_data(unit);
+            reconsider_failed_unit(load, unit);
+        } else {
+            let_unit_lie_dormant_if_short_of_drives(load, unit);
+        }
 
         const bool has_given_up_members =
             calls_itself_whole(*layout) && count_drives_in_state(layout, MEMBER_REBUILD) != 0;

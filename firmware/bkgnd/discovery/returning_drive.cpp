@@ -31,8 +31,7 @@ data_age age_in(unsigned unit, unsigned drive, const logical_data &own)
     if (memcmp(own.page_83_data, live.page_83_data, sizeof own.page_83_data) != 0 ||
         own.drive_state[drive] != MEMBER_OK || !drive_in_unit(drive, unit))
         return AGE_UNKNOWN;
-    const data_age age = age_of_data(own, live);
-    return age == AGE_LATEST && own.replaced_marked_ok_map.has(drive) ? AGE_DOUBTFUL : age;
+    return age_of_data(own, live);
 }
 
 // What the disk had of a layout under its index belongs to another place than the drive's.

@@ -359,6 +359,7 @@ snapshot take_snapshot()
     renew_arrivals();
     copy_shared(save_ris_buffer, global_ris.get());
     store_drives_behind(save_ris_buffer);
+    store_drives_on_offer(save_ris_buffer);
     const u32 withheld = restore_dormant_volumes(save_ris_buffer);
 
     snapshot taken{drives_where(takes_record) & ~withheld,

@@ -742,6 +742,34 @@ TEST(ForgottenDisks, AcceptingAVolumeThatFailedUnderLoadBelievesOnlyThoseThatLef
     }
 }
 
+// 'c' left last. It was back at the first start, and away at the next.
+TEST(ForgottenDisks, OneThatWaitsForTheHostIsStillKnownAfterAnotherAbsence)
+{
+    for (const auto &[level, members] : {std::pair{raid5, std::vector{0u, 1u, 2u}}, {raid1, {0, 1, 2, 3}}}) {
+        for (const auto &[last_start, state] : {std::pair{"abcd", VOL_OK}, {".bcd", VOL_DEGRADED}}) {
+            for (const bool beside_another : {false, true}) {
+                SCOPED_TRACE(testing::Message() << int(level) << " " << last_start << " " << beside_another);
+                travelling_disks disks;
+                disks.start("abcd");
+                filled_volume volume({.level = level, .drives = members});
+                if (beside_another)
+                    host::create_volume({.level = raid1, .drives = {1, 2}});
+                pull_and_wait(disks, 0);
+                volume.refill(2);
+                pull_and_wait(disks, 2);
+
+                for (const char *bays : {"abcd", "ab.d", last_start}) {
+                    disks.start(bays);
+                    EXPECT_EQ(state_of(0), VOL_FAILED);
+                }
+                accept_media(0);
+                EXPECT_TRUE(reaches_state(0, state));
+                EXPECT_TRUE(volume.is_whole(state));
+            }
+        }
+    }
+}
+
 // The one in the first bay has missed writes.
 TEST(ForgottenDisks, AcceptingAMirrorWhoseHalvesWereBothPluggedInAfterTheStartBelievesTheLaterOne)
 {

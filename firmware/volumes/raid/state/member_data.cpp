@@ -185,6 +185,25 @@ void keep_outdated_drives_out(unsigned unit)
     }
 }
 
+bool is_on_offer(unsigned unit, unsigned drive)
+{
+    const logical_data *volume = unit_cfg(unit);
+    return volume->volume_state == VOL_FAILED && volume->drive_state[drive] == MEMBER_OK &&
+           volume->replaced_marked_ok_map.has(drive) && age_held(unit, drive) <= AGE_LATEST;
+}
+
+void offer_drives_with_latest_data(unsigned unit)
+{
+    interrupts_off lock;
+    logical_data *volume = unit_cfg(unit);
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+        const auto held = static_cast<data_age>(sldd[unit].held[drive].get());
+        if (drive_in_layout(volume, drive) && volume->drive_state[drive] != MEMBER_OK &&
+            (held == AGE_LATEST || held == AGE_LATER))
+            volume->set_member_state(drive, state_on_return(unit, drive, false, held));
+    }
+}
+
 void store_drives_behind(ris *image)
 {
     assert_interrupts_off();
@@ -225,6 +244,30 @@ void recall_drives_that_left_last(unsigned unit)
                                                            !drive_params[spare].drive_present &&
                                                            volume->drive_state[spare] != MEMBER_REBUILD)
             sldd[unit].left_last |= drive_bit(spare);
+}
+
+void store_drives_on_offer(ris *image)
+{
+    assert_interrupts_off();
+    for (unsigned unit : units_in_use()) {
+        logical_data &stored = image->array_config.logical[unit].cfg;
+        if (stored.volume_state != VOL_FAILED || expand_pending(unit))
+            continue;
+        for (unsigned drive : bits_in(good_members(&stored) & stored.replaced_marked_ok_map.mask()))
+            if (!is_on_offer(unit, drive))
+                stored.set_member_state(drive, MEMBER_REBUILD);
+    }
+}
+
+void recall_drives_taken_for_good(unsigned unit)
+{
+    interrupts_off lock;
+    logical_data *volume = unit_cfg(unit);
+    if (volume->volume_state != VOL_FAILED)
+        return;
+    for (unsigned drive : bits_in(volume->replaced_marked_ok_map.mask()))
+        if (volume->drive_state[drive] == MEMBER_REBUILD)
+            volume->set_member_state(drive, MEMBER_OK);
 }
 
 void note_lost_writes(unsigned drive)

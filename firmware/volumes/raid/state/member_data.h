@@ -36,6 +36,13 @@ bool drives_are_known_to_suffice(unsigned unit);
 // enough.
 void keep_outdated_drives_out(unsigned unit);
 
+// Whether the drive has come back to a failed unit with the latest of its data, and waits for the host to accept it.
+bool is_on_offer(unsigned unit, unsigned drive);
+
+// The start has found a failed unit. What its drives tell of themselves counts as when they are plugged in later. Takes
+// the lock.
+void offer_drives_with_latest_data(unsigned unit);
+
 // The start has found a failed unit. Beside members that have to be rebuilt, those that the host may accept are the
 // ones that left last. Takes the lock.
 void recall_drives_that_left_last(unsigned unit);
@@ -47,5 +54,13 @@ void store_drives_behind(ris *image);
 
 // The start has found the record. `unchanged` are the drives that are there and hold it. Takes the lock.
 void recall_drives_behind(unsigned unit, u32 unchanged);
+
+// ---- A failed unit's drive that is MEMBER_OK with its bit in `replaced_marked_ok_map` may also be blank. In the
+// stored record it is MEMBER_REBUILD then, so that each drive's own copy tells whether it has the latest data.
+
+void store_drives_on_offer(ris *image);
+
+// The start has found the record. Takes the lock.
+void recall_drives_taken_for_good(unsigned unit);
 
 }  // namespace tarvo
