@@ -461,13 +461,17 @@ TEST(DataOfAMirror, OutlastsARebuildOfItsOtherHalfOnAnotherServer)
 // To the module that half has missed writes, so a person has to say that it is right.
 TEST(DataOfAMirror, GoesToAHalfThatWasRebuiltOnAnotherServerOnceTheHostAcceptsThat)
 {
-    for (const std::string_view back : {".b", "ab"}) {
+    for (const auto &[back, restarted] :
+         {std::pair<std::string_view, bool>{".b", false}, {".b", true}, {"ab", false}, {"ab", true}}) {
         SCOPED_TRACE(back);
+        SCOPED_TRACE(restarted);
         halved_mirror mirror;
         mirror.disks.start("ab", TWIN);
         ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_OK));
         mirror.disks.start(".b", HOME);
         ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_FAILED));
+        if (restarted)
+            mirror.disks->restart();
         if (back == "ab") {
             mirror.disks->plug(0, mirror.disks['a']);
             msleep(20000);
