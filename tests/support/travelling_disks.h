@@ -51,6 +51,23 @@ public:
 
     void stop() { rig_.reset(); }
 
+    // Until the power fails in the write of a record that comes after `writes` others, when the disk has taken so many
+    // of its blocks. False when none does.
+    bool run_until_cut_save(int writes, const std::function<void()> &work, u32 blocks_taken = 0)
+    {
+        std::atomic writes_left = writes;
+        for (machine::disk &disk : disks_)
+            disk.on_command([&, blocks_taken](const machine::ata_command &command) {
+                const bool now = command.is_write() && command.blocks() >= stored_record::BLOCKS && writes_left-- == 0;
+                return now ? machine::fault{.only_blocks = blocks_taken, .after = [this] { rig_->cut_power(); }}
+                           : machine::fault{};
+            });
+        const bool cut = rig_->run_until_power_cut(work);
+        for (machine::disk &disk : disks_)
+            disk.on_command({});
+        return cut;
+    }
+
     // Needs both machines stopped.
     void exchange_cache_modules(machine_choice first, machine_choice second)
     {

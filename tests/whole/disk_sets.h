@@ -16,10 +16,27 @@ inline disk_set set_of(std::string_view bays)
     return disks;
 }
 
+inline disk_set disks_in(const std::vector<unsigned> &drives, std::string_view bays)
+{
+    disk_set disks = 0;
+    for (unsigned drive : drives)
+        if (drive < bays.size())
+            disks |= set_of(bays.substr(drive, 1));
+    return disks;
+}
+
 inline bytes identifier_of(unsigned unit)
 {
     const identify_unit_reply reply = host::identify_unit(unit);
     return {std::begin(reply.inquiry_vpd_page_83_id), std::end(reply.inquiry_vpd_page_83_id)};
+}
+
+inline std::optional<host::volume_info> find_volume_by(const bytes &identifier)
+{
+    for (const host::volume_info &info : host::list_volumes())
+        if (identifier_of(info.unit) == identifier)
+            return info;
+    return std::nullopt;
 }
 
 inline bool is_served(volume_state_code state)

@@ -87,14 +87,7 @@ private:
     u64 pick(u64 count) { return dice_() % count; }
     bool one_in(u64 odds) { return pick(odds) == 0; }
 
-    disk_set disks_in(const std::vector<unsigned> &drives) const
-    {
-        disk_set disks = 0;
-        for (unsigned drive : drives)
-            if (drive < BAYS && bays_[drive] != '.')
-                disks |= 1u << (bays_[drive] - 'a');
-        return disks;
-    }
+    disk_set disks_in(const std::vector<unsigned> &drives) const { return test::disks_in(drives, bays_); }
 
     disk_set serving(const host::volume_info &info) const
     {
@@ -105,10 +98,7 @@ private:
 
     std::optional<host::volume_info> find(const posted_volume &volume) const
     {
-        for (const host::volume_info &info : host::list_volumes())
-            if (identifier_of(info.unit) == volume.identifier)
-                return info;
-        return std::nullopt;
+        return find_volume_by(volume.identifier);
     }
 
     // ---- The volumes.

@@ -134,22 +134,9 @@ private:
         create(raid_level::raid0, info.members, {}, 256 * (volumes_.size() - 1));
     }
 
-    std::optional<host::volume_info> find(const modelled_volume &volume)
-    {
-        for (const host::volume_info &info : host::list_volumes())
-            if (identifier_of(info.unit) == volume.identifier)
-                return info;
-        return std::nullopt;
-    }
+    std::optional<host::volume_info> find(const modelled_volume &volume) { return find_volume_by(volume.identifier); }
 
-    disk_set disks_in(const std::vector<unsigned> &drives)
-    {
-        disk_set disks = 0;
-        for (unsigned drive : drives)
-            if (drive < bays_.size())
-                disks |= set_of(bays_.substr(drive, 1));
-        return disks;
-    }
+    disk_set disks_in(const std::vector<unsigned> &drives) { return test::disks_in(drives, bays_); }
 
     disk_set serving(const host::volume_info &info)
     {
@@ -309,18 +296,9 @@ private:
         return is_fair(set_of(dealt)) ? dealt : deal_disks(bays);
     }
 
-    // Until the power fails in the write of a record that comes after `writes` others. False when none does.
-    bool run_until_cut_save(rig &r, int writes, const std::function<void()> &work)
+    bool run_until_cut_save(int writes, const std::function<void()> &work)
     {
-        std::atomic<int> writes_left = writes;
-        for (char name = 'a'; name < char('a' + DISKS); name++)
-            disks_[name].on_command([&](const machine::ata_command &command) {
-                const bool now = command.is_write() && command.blocks() >= stored_record::BLOCKS && writes_left-- == 0;
-                return now ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
-            });
-        const bool cut = r.run_until_power_cut(work);
-        for (char name = 'a'; name < char('a' + DISKS); name++)
-            disks_[name].on_command({});
+        const bool cut = disks_.run_until_cut_save(writes, work);
         story_ += cut ? " cut" : " not cut";
         return cut;
     }
@@ -357,7 +335,7 @@ private:
         const bool is_visit = has_module_ && !choice.cache_module;
         choice.load = false;
         rig &r = disks_.start(bays_, choice);
-        if (run_until_cut_save(r, int(pick(5)), [&] { r.load(); }) || is_visit)
+        if (run_until_cut_save(int(pick(5)), [&] { r.load(); }) || is_visit)
             note_cut_save();
         else
             settle();
@@ -483,7 +461,7 @@ private:
             return;
         story_ += std::string(" pull ") + bays_[bay];
         bays_[bay] = '.';
-        if (run_until_cut_save(*disks_.operator->(), int(pick(8)), [&] {
+        if (run_until_cut_save(int(pick(8)), [&] {
                 disks_->pull(bay);
                 msleep(10'000);
             }))
@@ -551,7 +529,7 @@ private:
                 drives.push_back(bay);
         if (!created)
             volumes_.erase(volumes_.begin() + number);
-        a_change_was_cut_ = run_until_cut_save(*disks_.operator->(), int(pick(12)), [&] {
+        a_change_was_cut_ = run_until_cut_save(int(pick(12)), [&] {
             if (created)
                 host::create_volume({.drives = drives, .strip_blocks = 16, .blocks = BLOCKS, .offset = 768});
             else
