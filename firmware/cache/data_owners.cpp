@@ -4,9 +4,10 @@
 // the memory identifies each volume by itself, and knows it again under any signature and any unit number.
 //
 // It also has for each drive the last save of the record that it got here. A drive that brings another one has been
-// used elsewhere, and what the memory holds for its volumes is older than what they have. Each volume is judged by its
-// own drives: a save that went only to others says nothing of its data. While a save is under way its drives may come
-// back with the last one or with this one.
+// used elsewhere, and what the memory holds for its volumes is older than what they have; unless it brings the last
+// save of the volume's other drives, from which it has been rebuilt. Each volume is judged by its own drives: a save
+// that went only to others says nothing of its data. While a save is under way its drives may come back with the last
+// one or with this one.
 //
 // A drive may also be older than the dirty lines: it had left the volume before they were posted. So the memory has for
 // each volume the drives with which it last ran.
@@ -160,6 +161,35 @@ std::optional<ris_save> last_save_here(const owners &known, unsigned number, con
         if (was_saved_here(known, number, save))
             return save;
     return std::nullopt;
+}
+
+// Elsewhere it has been rebuilt from drives that are still as they were here.
+bool is_copy_of_drives(const owners &known, u64 numbers, ris_save last)
+{
+    for (unsigned number : bits_in(numbers))
+        if (last.save_count < known.drives[number].save_count || !was_saved_here(known, number, last))
+            return false;
+    return numbers != 0;
+}
+
+bool has_joined_unchanged_volume(const owners &known, unsigned drive, ris_save last)
+{
+    for (unsigned unit : units_in_use())
+        if (drive_in_unit(drive, unit) && cache_has_followed(unit) &&
+            is_copy_of_drives(known, known.drives_of_volume[unit], last))
+            return true;
+    return false;
+}
+
+// By the record. A drive that has given them up may have gone its own way, and just have been saved as often.
+bool unit_counts_on(const owners &known, u64 numbers, unsigned unit)
+{
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (drive_in_layout(unit_cfg(unit), drive) && unit_cfg(unit)->drive_state[drive] == MEMBER_OK)
+            if (const unsigned number = find_drive(known, global_ris->disk.device[drive].identity);
+                number != UNKNOWN_DRIVE)
+                numbers &= ~(u64{1} << number);
+    return numbers == 0;
 }
 
 ris_save present_save()
@@ -458,9 +488,12 @@ bool drive_left_before_data(const void *serial_number, const drive_saves &told, 
     owners known;
     if (!cache_has_followed(unit) || !read_owners(known))
         return false;
+    const u64 numbers = known.drives_of_volume[unit];
     const unsigned number = find_drive(known, serial_number);
-    return number != UNKNOWN_DRIVE && last_save_here(known, number, told) &&
-           !(known.drives_of_volume[unit] & u64{1} << number);
+    if (number == UNKNOWN_DRIVE || (numbers & u64{1} << number))
+        return false;
+    return last_save_here(known, number, told) ||
+           (is_copy_of_drives(known, numbers, told.in_service) && !unit_counts_on(known, numbers, unit));
 }
 
 u32 drives_older_than_data(unsigned unit)
@@ -495,7 +528,7 @@ u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &tol
     if (number == UNKNOWN_DRIVE || last != told.latest)
         travelled_drives |= drive_bit(drive);
     if (!last)
-        return strayed_drives |= drive_bit(drive);
+        return strayed_drives |= has_joined_unchanged_volume(known, drive, told.in_service) ? 0 : drive_bit(drive);
 
     // That is what it goes on telling until a volume is written.
     enter_save(known, find_or_add_drive(known, serial_number, *last), told.in_service);

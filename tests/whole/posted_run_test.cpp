@@ -96,6 +96,9 @@ private:
 
     disk_set present() const { return set_of(bays_); }
 
+    // All that it needs is here.
+    bool is_due(const posted_volume &volume) const { return !(volume.newest & ~present()); }
+
     std::optional<host::volume_info> find(const posted_volume &volume) const
     {
         return find_volume_by(volume.identifier);
@@ -246,8 +249,8 @@ private:
             }
     }
 
-    // Its only disk was rebuilt where the module wasn't. To that it has missed the writes which came before the data
-    // there, so a person has to say that it is right.
+    // It was rebuilt where the module wasn't, and then lost the disks with which that knows it. So the module can't
+    // tell that it hasn't gone its own way, and a person has to.
     static bool is_left_to_strangers(const posted_volume &volume)
     {
         return volume.may_be_dirty && !(volume.newest & volume.posted_for);
@@ -259,7 +262,7 @@ private:
         for (posted_volume &volume : volumes_) {
             SCOPED_TRACE(testing::Message() << "volume " << volume.number);
             auto info = find(volume);
-            const bool due = !(volume.newest & ~present());
+            const bool due = is_due(volume);
             if (due && info && info->state == VOL_FAILED) {
                 EXPECT_TRUE(volume.went_down || volume.may_be_given_up || is_left_to_strangers(volume))
                     << "it is FAILED";
@@ -388,7 +391,7 @@ private:
         bays_before_mishap_ = bays_;
         const disk_set disk = 1u << (name - 'a');
         for (posted_volume &volume : volumes_) {
-            volume.went_down |= (volume.newest & disk) && volume.level == raid_level::raid0;
+            volume.went_down |= (volume.newest & disk) && (volume.level == raid_level::raid0 || volume.newest == disk);
             volume.in_doubt |= (volume.members & disk) != 0;
         }
     }
@@ -488,7 +491,12 @@ private:
 
     // ---- The starts.
 
-    bool some_went_down() const { return std::ranges::any_of(volumes_, &posted_volume::went_down); }
+    // Their disks stay where they are until the host has accepted them.
+    bool some_went_down() const
+    {
+        return std::ranges::any_of(volumes_,
+                                   [this](const posted_volume &volume) { return volume.went_down && is_due(volume); });
+    }
 
     // No copy of a mirror may run without the other, and then the other without it.
     bool is_fair(disk_set dealt) const

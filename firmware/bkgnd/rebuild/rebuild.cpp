@@ -38,8 +38,10 @@
 #include "firmware/volumes/raid/common/raid_api.h"
 #include "firmware/volumes/raid/recovery/mark_bad.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
+#include "firmware/volumes/ris/arrivals.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -438,6 +440,8 @@ void take_drive_into_service()
         surface_reinitialize(volume);
     else if (parity_fits_everywhere(volume))
         volume->surface.control &= ~SURFACE_RESCAN_REQUESTED;
+
+    take_over_arrival(drive, *bits_in(drives_with_data(volume)));
 
     // The layout that the unit is queued for holds nothing yet, so there is nothing to rebuild in it. Its parity has
     // counted as initialised since the member was lost, and no rebuild has made that true.

@@ -28,6 +28,11 @@ bool nothing_written;
 // A save that tells them may be the drives' last. Every write reads it.
 shared<bool> told_on_drives;
 
+u8 *arrival_of(unsigned drive)
+{
+    return global_ris->array_config.reserved_2376 + offsetof(arrivals, came_with) + drive * sizeof(stored_save);
+}
+
 u32 crc_of(const arrivals &told)
 {
     return crc32(&told.save_count, sizeof told - offsetof(arrivals, save_count));
@@ -68,9 +73,15 @@ void renew_arrivals()
 void forget_arrival(unsigned drive)
 {
     interrupts_off lock;
-    constexpr size_t FIRST = offsetof(arrivals, came_with);
     if (nothing_written)
-        memset(global_ris->array_config.reserved_2376 + FIRST + drive * sizeof(stored_save), 0, sizeof(stored_save));
+        memset(arrival_of(drive), 0, sizeof(stored_save));
+}
+
+void take_over_arrival(unsigned drive, unsigned source)
+{
+    interrupts_off lock;
+    if (nothing_written)
+        memcpy(arrival_of(drive), arrival_of(source), sizeof(stored_save));
 }
 
 void end_arrivals()

@@ -24,6 +24,9 @@ void renew_arrivals();
 // Another disk may be at the index now.
 void forget_arrival(unsigned drive);
 
+// The drive has been rebuilt, and is as late as the other from now on.
+void take_over_arrival(unsigned drive, unsigned source);
+
 // Before any write to a volume, also one that is posted: waits until the drives have a save that doesn't tell them.
 void end_arrivals();
 

@@ -450,15 +450,18 @@ TEST(DataOfAMirror, IsNotWrittenToAHalfThatWasAwayAllTheTime)
 
 TEST(DataOfAMirror, OutlastsARebuildOfItsOtherHalfOnAnotherServer)
 {
-    halved_mirror mirror;
-    mirror.disks.start("ab", TWIN);
-    ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_OK));
-    mirror.disks.start("ab", HOME);
-    ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_OK));
-    EXPECT_TRUE(mirror.volume->is_whole());
+    for (const auto &[back, state] : {std::pair{"ab", VOL_OK}, {".b", VOL_DEGRADED}}) {
+        halved_mirror mirror;
+        mirror.disks.start("ab", TWIN);
+        ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_OK));
+        mirror.disks.start(back, HOME);
+        ASSERT_TRUE(reaches_state(mirror.volume->unit, state));
+        EXPECT_TRUE(mirror.volume->is_whole(state));
+    }
 }
 
-// To the module that half has missed writes, so a person has to say that it is right.
+// That half has been alone there, and to the module it may have gone its own way. So a person has to say that it is
+// right.
 TEST(DataOfAMirror, GoesToAHalfThatWasRebuiltOnAnotherServerOnceTheHostAcceptsThat)
 {
     for (const auto &[back, restarted] :
@@ -468,6 +471,7 @@ TEST(DataOfAMirror, GoesToAHalfThatWasRebuiltOnAnotherServerOnceTheHostAcceptsTh
         halved_mirror mirror;
         mirror.disks.start("ab", TWIN);
         ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_OK));
+        mirror.disks.start(".b", TWIN);
         mirror.disks.start(".b", HOME);
         ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_FAILED));
         if (restarted)
@@ -1078,6 +1082,25 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGotOneAfterTheOther)
 
     disks.start("ab", HOME);
     EXPECT_TRUE(mirror.is_whole());
+}
+
+// One half has been written alone. The other has got that in a rebuild, after which nothing was written.
+TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereInARebuild)
+{
+    travelling_disks disks;
+    disks.start("ab", HOME);
+    filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    mirror.refill(2);
+    disks->cut_power();
+
+    disks.start("a", OTHER_NVRAM);
+    mirror.refill(3);
+    disks.start("ab", OTHER_NVRAM);
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+
+    disks.start(".b", HOME);
+    EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
 }
 
 // The other server has a module too, and knows the last save as its own.
