@@ -24,6 +24,7 @@ constexpr unsigned BAYS = 10;
 constexpr unsigned STARTS = 16;
 constexpr u64 BLOCKS = 160;
 constexpr u64 PHYSICAL_BLOCKS = 8;  // of the larger sectors
+constexpr u64 LINE_BLOCKS = 32;     // of the cache
 
 struct stamp {
     u32 volume;
@@ -180,7 +181,8 @@ private:
         return written;
     }
 
-    // Where the power has met a disk in the midst of a sector, the host writes again what was there.
+    // Where the power has met a disk in the midst of a sector, the host writes again what was there. The module writes
+    // whole lines if it can, and may be elsewhere now.
     bytes read(posted_volume &volume, unsigned unit)
     {
         bytes data(BLOCKS * machine::SECTOR_BYTES), sector(PHYSICAL_BLOCKS * machine::SECTOR_BYTES);
@@ -189,8 +191,8 @@ private:
         for (u64 first = 0; first < BLOCKS; first += PHYSICAL_BLOCKS) {
             if (host::read_blocks(unit, first, sector))
                 continue;
-            const std::span<const block_state> blocks(&volume.blocks[first], PHYSICAL_BLOCKS);
-            EXPECT_TRUE(std::ranges::any_of(blocks, [](const block_state &block) { return block.on_disk.size() > 1; }))
+            const std::span<const block_state> line(&volume.blocks[first - first % LINE_BLOCKS], LINE_BLOCKS);
+            EXPECT_TRUE(std::ranges::any_of(line, [](const block_state &block) { return block.on_disk.size() > 1; }))
                 << "unreadable block " << first;
             EXPECT_TRUE(write(volume, unit, first, PHYSICAL_BLOCKS));
         }
