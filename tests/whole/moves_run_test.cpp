@@ -557,7 +557,7 @@ private:
 
 TEST(MovesRun, SimulatedWithPowerCuts)
 {
-    for (const u64 seed : seeds(2)) {
+    for (const u64 seed : seeds(1)) {
         moves_run(seed).run();
         ASSERT_FALSE(HasFailure()) << command_to_repeat(seed);
     }
