@@ -3,6 +3,7 @@
 #include "firmware/protocol/failure_reason.h"
 #include "tests/support/filled_volume.h"
 #include "tests/support/guarded_volume.h"
+#include "tests/support/volume_model.h"
 
 namespace tarvo::test {
 namespace {
@@ -468,6 +469,25 @@ TEST(BadSectorRepair, ThatIsOvertakenByAnExchangeOfTheDiskLeavesTheNextOneAlone)
         EXPECT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {u8(striped.unit)})));
         EXPECT_TRUE(striped.is_whole());
     }
+}
+
+// No host ever writes there, so the row would have no parity for good.
+TEST(BadSectorBehindTheEndOfAVolume, DoesNotKeepItsLastRowFromGettingParityAgain)
+{
+    rig r({.disks = 3, .data_blocks = 1024});
+    filled_volume volume({.level = host::raid_level::raid5, .drives = {0, 1, 2}, .blocks = 3 * 32 + 16 + 3});
+    const host::volume_info info = host::find_volume(volume.unit).value();
+    const auto damage = [&, block = info.offset + 3 * info.strip_blocks + 5](unsigned slot) {
+        r.disk(info.members[slot]).damage(block);
+    };
+    damage(parity_slot_of(info, 3));
+    damage(data_slot_of(info, 3, 1));
+    volume.refill(2);
+    EXPECT_TRUE(volume.is_whole());
+
+    r.pull(info.members[data_slot_of(info, 3, 0)]);
+    ASSERT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
+    EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
 }
 
 // The new parity needs the block from the strip beside the written one, and the write starts over after each repair.

@@ -313,6 +313,25 @@ bool members_keep_new_data(const logical_data *ld, u64 block, const preq_struct 
     return true;
 }
 
+// In the last row. No host ever writes there, so a block that can't be read would keep the row without parity for good.
+// False if there are none.
+bool clear_blocks_behind_the_end(const logical_data *ld, u8 group, u64 block)
+{
+    const u32 parity_index = get_parity_drive_index(ld, (block - ld->offset_to_data) >> strip_shift(ld));
+    const u64 first = map_physical_block_to_stripe_logical_block(block, ld) + u64{group} * ld->blocks_per_row +
+                      (block - ld->offset_to_data) % ld->distribution_factor;
+    bool cleared = false;
+    for (u32 position = 0; position < ld->primary_drive_count; position++) {
+        const u8 drive =
+            source_of_blocks(ld, group_member(ld, group, data_drive_index(ld, position, parity_index)), block, 1);
+        if (first + u64{position} * ld->distribution_factor < ld->blocks_on_volume || drive == NO_READABLE_DRIVE)
+            continue;
+        clear_recovery_buffer(1);
+        cleared |= !status_failed(regen_write_sector(drive, block));
+    }
+    return cleared;
+}
+
 // False when data of the host's is now kept nowhere.
 [[nodiscard]] bool rewrite_parity_sector(const preq_struct *parity_write, logical_data *ld, u64 block)
 {
@@ -320,8 +339,10 @@ bool members_keep_new_data(const logical_data *ld, u64 block, const preq_struct 
     const u8 group = parity_write->parity_group_number;
     preq_struct *data_writes = parity_write->sequence;
 
-    const bool have_sector = !status_failed(regen_sector_parity(member, block, group, ld, data_writes)) ||
-                             !status_failed(regenerate_parity_sector_using_bow(member, block, group, ld, data_writes));
+    const auto regenerate = [=] { return !status_failed(regen_sector_parity(member, block, group, ld, data_writes)); };
+    const bool have_sector =
+        regenerate() || !status_failed(regenerate_parity_sector_using_bow(member, block, group, ld, data_writes)) ||
+        (ld->volume_state != VOL_FAILED && clear_blocks_behind_the_end(ld, group, block) && regenerate());
     if (ld->volume_state == VOL_FAILED)
         return false;
 
