@@ -292,11 +292,18 @@ void volume_ledger::forget_mended_rows(const disk_finder &disk_of)
     if (is_being_moved() || std::ranges::none_of(blocks_, &block_state::torn))
         return;
 
+    // The cut may have spoiled a sector of the parity, also beside the blocks that were being written.
+    const auto is_readable = [&](u64 row) {
+        return std::ranges::none_of(volume.members, [&](unsigned member) {
+            return disk_of(member)->is_damaged(volume.offset + row * volume.strip_blocks, volume.strip_blocks);
+        });
+    };
+
     // A repair that a disk has only in its cache can be lost once more.
     const member_images now(volume, disk_of, &machine::disk::peek);
     const member_images flushed(volume, disk_of, &machine::disk::peek_what_is_flushed);
     for (u64 row = 0; !row_of(volume, row).empty(); row++)
-        if (now.agree(row, 0, volume.strip_blocks) && flushed.agree(row, 0, volume.strip_blocks))
+        if (is_readable(row) && now.agree(row, 0, volume.strip_blocks) && flushed.agree(row, 0, volume.strip_blocks))
             for (block_state &state : row_of(volume, row))
                 state.torn = false;
 }

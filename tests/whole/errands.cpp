@@ -166,7 +166,7 @@ constexpr errand ERRANDS[] = {
     {"a tool looks around", look_around},
     {"a bay stands out", make_a_bay_stand_out},
     {"the surface scan hurries", hurry_the_surface_scan},
-    {"something is reset", reset_something},
+    {"something is reset", reset_something, false, true},
     {"links and memory are tested", test_links_and_memory},
     {"the cache's memory is tested", test_cache_memory, true},
     {"the management processor reads and writes", use_the_second_door},

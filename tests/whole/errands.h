@@ -25,6 +25,7 @@ struct errand {
     const char *what;
     void (*run)(errand_scene &);
     bool takes_cache_memory = false;  // so that writes go past it meanwhile
+    bool resets_disks = false;
 };
 
 const errand &any_errand(std::mt19937_64 &dice);

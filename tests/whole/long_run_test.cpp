@@ -428,7 +428,8 @@ private:
     // What was meant for the old disk may still be under way.
     void exchange(drive_group &group)
     {
-        const bool back_at_once = one_in(2);
+        // One that loses its power in the very millisecond of its reset isn't missed, nor is what it had in its cache.
+        const bool back_at_once = !(drive_caches_on_ && disks_are_reset_) && one_in(2);
         back_at_once ? pull(group) : pull_and_wait(group);
         sleep_ns(below(NS_PER_SECOND >> below(12)));
         plug(group, !back_at_once && one_in(2));
@@ -558,6 +559,7 @@ private:
             doomed_.splice(doomed_.end(), group.volumes, std::prev(group.volumes.end()));
         std::vector<const errand *> errands(below(3));
         std::ranges::generate(errands, [&] { return &any_errand(dice_); });
+        disks_are_reset_ = std::ranges::any_of(errands, &errand::resets_disks);
 
         // The group that is hurt gets half of the load, and then one of its volumes half of all.
         std::vector<volume_ledger *> volumes = all_volumes();
@@ -766,6 +768,7 @@ private:
     const run_plan plan_;
     std::mt19937_64 dice_;
     const bool drive_caches_on_ = one_in(2);
+    bool disks_are_reset_ = false;
     const bool has_module_;
     const bool lends_memory_;
     const bool uses_cache_;

@@ -97,19 +97,10 @@ private:
 
     static std::optional<host::volume_info> find(const moved_volume &volume)
     {
-        for (const host::volume_info &info : host::list_volumes())
-            if (identifier_of(info.unit) == volume.identifier)
-                return info;
-        return std::nullopt;
+        return find_volume_by(volume.identifier);
     }
 
-    disk_set disks_in(const std::vector<unsigned> &drives) const
-    {
-        disk_set disks = 0;
-        for (unsigned drive : drives)
-            disks |= set_of(bays_.substr(drive, 1));
-        return disks;
-    }
+    disk_set disks_in(const std::vector<unsigned> &drives) const { return test::disks_in(drives, bays_); }
 
     host::volume_request any_layout(const moved_volume &volume)
     {
