@@ -31,6 +31,13 @@ std::vector<u64> seeds(unsigned count)
     return all;
 }
 
+std::vector<u64> share_of_seeds(unsigned count, unsigned share, unsigned shares)
+{
+    std::vector<u64> some = seeds(count);
+    std::erase_if(some, [=](u64 seed) { return seed % shares != share; });
+    return some;
+}
+
 scheduler_mode default_mode()
 {
     return getenv("TARVO_REAL") ? scheduler_mode::real : scheduler_mode::simulated;

@@ -798,15 +798,12 @@ void run_seeds(const run_plan &plan, const std::vector<u64> &seeds)
     }
 }
 
-// In shares, so that a test runner can spread the seeds over its processors.
 constexpr unsigned SHARES = 8;
 using LongRun = testing::TestWithParam<unsigned>;
 
 TEST_P(LongRun, SimulatedWithPowerCuts)
 {
-    std::vector<u64> share = seeds(4 * SHARES);
-    std::erase_if(share, [](u64 seed) { return seed % SHARES != GetParam(); });
-    run_seeds({scheduler_mode::simulated, 10, 6, 12, true}, share);
+    run_seeds({scheduler_mode::simulated, 10, 6, 12, true}, share_of_seeds(4 * SHARES, GetParam(), SHARES));
 }
 
 INSTANTIATE_TEST_SUITE_P(Shares, LongRun, testing::Range(0u, SHARES));

@@ -580,27 +580,34 @@ private:
     const bool saves_are_cut_;
 };
 
-void run_seeds(bool saves_are_cut)
+constexpr unsigned SHARES = 3;
+
+void run_seeds(unsigned share, bool saves_are_cut)
 {
     unsigned served = 0;
-    for (const u64 seed : seeds(6)) {
+    const std::vector<u64> seeds = share_of_seeds(2 * SHARES, share, SHARES);
+    for (const u64 seed : seeds) {
         restart_run run(seed, saves_are_cut);
         run.run();
         ASSERT_FALSE(testing::Test::HasFailure()) << command_to_repeat(seed);
         served += run.served;
     }
-    EXPECT_GT(served, 0u);
+    EXPECT_TRUE(seeds.empty() || served != 0);
 }
 
-TEST(RestartRun, SimulatedWithPowerCuts)
+using RestartRun = testing::TestWithParam<unsigned>;
+
+TEST_P(RestartRun, SimulatedWithPowerCuts)
 {
-    run_seeds(false);
+    run_seeds(GetParam(), false);
 }
 
-TEST(RestartRun, SimulatedWithPowerCutsUnderWay)
+TEST_P(RestartRun, SimulatedWithPowerCutsUnderWay)
 {
-    run_seeds(true);
+    run_seeds(GetParam(), true);
 }
+
+INSTANTIATE_TEST_SUITE_P(Shares, RestartRun, testing::Range(0u, SHARES));
 
 }  // namespace
 }  // namespace tarvo::test
