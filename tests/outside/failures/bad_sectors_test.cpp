@@ -474,20 +474,29 @@ TEST(BadSectorRepair, ThatIsOvertakenByAnExchangeOfTheDiskLeavesTheNextOneAlone)
 // No host ever writes there, so the row would have no parity for good.
 TEST(BadSectorBehindTheEndOfAVolume, DoesNotKeepItsLastRowFromGettingParityAgain)
 {
-    rig r({.disks = 3, .data_blocks = 1024});
-    filled_volume volume({.level = host::raid_level::raid5, .drives = {0, 1, 2}, .blocks = 3 * 32 + 16 + 3});
-    const host::volume_info info = host::find_volume(volume.unit).value();
-    const auto damage = [&, block = info.offset + 3 * info.strip_blocks + 5](unsigned slot) {
-        r.disk(info.members[slot]).damage(block);
-    };
-    damage(parity_slot_of(info, 3));
-    damage(data_slot_of(info, 3, 1));
-    volume.refill(2);
-    EXPECT_TRUE(volume.is_whole());
+    for (const bool is_missing : {false, true}) {
+        SCOPED_TRACE(is_missing);
+        rig r({.disks = 3, .data_blocks = 1024});
+        filled_volume volume({.level = host::raid_level::raid5, .drives = {0, 1, 2}, .blocks = 3 * 32 + 16 + 3});
+        const host::volume_info info = host::find_volume(volume.unit).value();
+        const unsigned parity = info.members[parity_slot_of(info, 3)], unused = info.members[data_slot_of(info, 3, 1)];
+        const u64 block = info.offset + 3 * info.strip_blocks + 5;
+        r.disk(parity).damage(block);
+        if (is_missing) {
+            r.pull(unused);
+            ASSERT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
+        } else {
+            r.disk(unused).damage(block);
+        }
+        volume.refill(2);
+        if (is_missing)
+            r.plug(unused, r.new_disk());
+        ASSERT_TRUE(reaches_state(volume.unit, VOL_OK));
 
-    r.pull(info.members[data_slot_of(info, 3, 0)]);
-    ASSERT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
-    EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+        r.pull(info.members[data_slot_of(info, 3, 0)]);
+        ASSERT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
+        EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+    }
 }
 
 // The new parity needs the block from the strip beside the written one, and the write starts over after each repair.

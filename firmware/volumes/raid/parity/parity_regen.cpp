@@ -249,6 +249,26 @@ void note_unreadable_source(const preq_struct *failed, const logical_data *ld)
     return STATUS_FAILED;
 }
 
+// Leaves in the recovery buffer what the others have, or are getting.
+[[nodiscard]] request_status xor_members(const logical_data *ld, u8 group, u32 left_out, u64 block,
+                                         const preq_struct *write_sequence)
+{
+    clear_recovery_buffer(1);
+    request_status status = STATUS_GOOD;
+    for (u32 index = 0; index <= ld->primary_drive_count && !status_failed(status); index++) {
+        const u8 member = group_member(ld, group, index);
+        if (left_out & drive_bit(member))
+            continue;
+
+        u64 new_data;
+        if (write_sequence && is_block_in_write_sequence(member, block, write_sequence, &new_data))
+            status = xor_new_sector(new_data, write_sequence);
+        else
+            status = read_member_sector(ld, member, block, READ_WITH_XOR);
+    }
+    return status;
+}
+
 [[nodiscard]] request_status back_out_sector(u32 parity_member, u64 block, const logical_data *ld,
                                              const preq_struct *write_sequence)
 {
@@ -313,23 +333,32 @@ bool members_keep_new_data(const logical_data *ld, u64 block, const preq_struct 
     return true;
 }
 
-// In the last row. No host ever writes there, so a block that can't be read would keep the row without parity for good.
-// False if there are none.
-bool clear_blocks_behind_the_end(const logical_data *ld, u8 group, u64 block)
+// The members whose block lies behind the end of the volume, in the last row.
+u32 members_without_data(const logical_data *ld, u8 group, u64 block)
 {
     const u32 parity_index = get_parity_drive_index(ld, (block - ld->offset_to_data) >> strip_shift(ld));
     const u64 first = map_physical_block_to_stripe_logical_block(block, ld) + u64{group} * ld->blocks_per_row +
                       (block - ld->offset_to_data) % ld->distribution_factor;
-    bool cleared = false;
-    for (u32 position = 0; position < ld->primary_drive_count; position++) {
-        const u8 drive =
-            source_of_blocks(ld, group_member(ld, group, data_drive_index(ld, position, parity_index)), block, 1);
-        if (first + u64{position} * ld->distribution_factor < ld->blocks_on_volume || drive == NO_READABLE_DRIVE)
-            continue;
+    u32 members = 0;
+    for (u32 position = 0; position < ld->primary_drive_count; position++)
+        if (first + u64{position} * ld->distribution_factor >= ld->blocks_on_volume)
+            members |= drive_bit(group_member(ld, group, data_drive_index(ld, position, parity_index)));
+    return members;
+}
+
+// No host ever writes their blocks. So if one is missing or can't be read, the row would have no parity for good. They
+// become zeros, and a missing one gets that when it is rebuilt.
+[[nodiscard]] bool make_parity_without(u32 unused, const preq_struct *parity_write, const logical_data *ld, u64 block)
+{
+    for (unsigned member : bits_in(unused)) {
+        const u8 drive = source_of_blocks(ld, member, block, 1);
         clear_recovery_buffer(1);
-        cleared |= !status_failed(regen_write_sector(drive, block));
+        if (drive != NO_READABLE_DRIVE && status_failed(regen_write_sector(drive, block)))
+            return false;
     }
-    return cleared;
+    return unused != 0 &&
+           !status_failed(xor_members(ld, parity_write->parity_group_number, unused | drive_bit(parity_write->drive),
+                                      block, parity_write->sequence));
 }
 
 // False when data of the host's is now kept nowhere.
@@ -339,10 +368,10 @@ bool clear_blocks_behind_the_end(const logical_data *ld, u8 group, u64 block)
     const u8 group = parity_write->parity_group_number;
     preq_struct *data_writes = parity_write->sequence;
 
-    const auto regenerate = [=] { return !status_failed(regen_sector_parity(member, block, group, ld, data_writes)); };
     const bool have_sector =
-        regenerate() || !status_failed(regenerate_parity_sector_using_bow(member, block, group, ld, data_writes)) ||
-        (ld->volume_state != VOL_FAILED && clear_blocks_behind_the_end(ld, group, block) && regenerate());
+        !status_failed(regen_sector_parity(member, block, group, ld, data_writes)) ||
+        !status_failed(regenerate_parity_sector_using_bow(member, block, group, ld, data_writes)) ||
+        make_parity_without(members_without_data(ld, group, block), parity_write, ld, block);
     if (ld->volume_state == VOL_FAILED)
         return false;
 
@@ -381,21 +410,7 @@ request_status regen_sector_parity(u32 drive, u64 block, u8 parity_group, logica
             return status;
     }
 
-    clear_recovery_buffer(1);
-    request_status status = STATUS_GOOD;
-    for (u32 index = 0, count = 0; count < ld->primary_drive_count && !status_failed(status); index++) {
-        const u8 member = group_member(ld, parity_group, index);
-        if (member == wanted)
-            continue;
-
-        u64 new_data;
-        if (write_sequence && is_block_in_write_sequence(member, block, write_sequence, &new_data))
-            status = xor_new_sector(new_data, write_sequence);
-        else
-            status = read_member_sector(ld, member, block, READ_WITH_XOR);
-        count++;
-    }
-    return status;
+    return xor_members(ld, parity_group, drive_bit(wanted), block, write_sequence);
 }
 
 void regen_parity_strip(preq_struct *parity_write)
