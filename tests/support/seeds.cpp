@@ -31,11 +31,11 @@ std::vector<u64> seeds(unsigned count)
     return all;
 }
 
-std::vector<u64> share_of_seeds(unsigned count, unsigned share, unsigned shares)
+std::vector<u64> share_of_seeds(unsigned size, unsigned share, unsigned shares)
 {
-    std::vector<u64> some = seeds(count);
-    std::erase_if(some, [=](u64 seed) { return seed % shares != share; });
-    return some;
+    const std::vector<u64> all = seeds(size * shares);
+    const size_t part = all.size() / shares;
+    return all.size() == 1 ? all : std::vector(all.begin() + share * part, all.begin() + (share + 1) * part);
 }
 
 scheduler_mode default_mode()

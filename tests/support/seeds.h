@@ -10,8 +10,8 @@ namespace tarvo::test {
 // Seeds 1 to `count`. TARVO_SEEDS=10 runs ten times as many; TARVO_SEED=7 runs that one alone.
 std::vector<u64> seeds(unsigned count);
 
-// One of the shares of these, so that a test runner can spread them over its processors.
-std::vector<u64> share_of_seeds(unsigned count, unsigned share, unsigned shares);
+// As many for each of some tests, so that a test runner can spread them over its processors.
+std::vector<u64> share_of_seeds(unsigned size, unsigned share, unsigned shares);
 
 // Simulated, unless TARVO_REAL is set.
 scheduler_mode default_mode();

@@ -803,7 +803,7 @@ using LongRun = testing::TestWithParam<unsigned>;
 
 TEST_P(LongRun, SimulatedWithPowerCuts)
 {
-    run_seeds({scheduler_mode::simulated, 10, 6, 12, true}, share_of_seeds(4 * SHARES, GetParam(), SHARES));
+    run_seeds({scheduler_mode::simulated, 10, 6, 12, true}, share_of_seeds(4, GetParam(), SHARES));
 }
 
 INSTANTIATE_TEST_SUITE_P(Shares, LongRun, testing::Range(0u, SHARES));

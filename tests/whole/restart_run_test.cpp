@@ -585,14 +585,13 @@ constexpr unsigned SHARES = 3;
 void run_seeds(unsigned share, bool saves_are_cut)
 {
     unsigned served = 0;
-    const std::vector<u64> seeds = share_of_seeds(2 * SHARES, share, SHARES);
-    for (const u64 seed : seeds) {
+    for (const u64 seed : share_of_seeds(2, share, SHARES)) {
         restart_run run(seed, saves_are_cut);
         run.run();
         ASSERT_FALSE(testing::Test::HasFailure()) << command_to_repeat(seed);
         served += run.served;
     }
-    EXPECT_TRUE(seeds.empty() || served != 0);
+    EXPECT_GT(served, 0u);
 }
 
 using RestartRun = testing::TestWithParam<unsigned>;
