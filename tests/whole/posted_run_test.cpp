@@ -304,7 +304,8 @@ private:
                 volume.members |= volume.newest;
                 if (volume.holder == module_)
                     volume.posted_for = volume.newest;
-                volume.in_doubt = info->state == VOL_NEEDS_REBUILD || info->state == VOL_REBUILDING;
+                volume.in_doubt = info->state == VOL_NEEDS_REBUILD || info->state == VOL_REBUILDING ||
+                                  (refusal_.disk && (volume.members & 1u << (refusal_.disk - 'a')));
             }
     }
 
