@@ -209,7 +209,7 @@ private:
                 continue;
             const disk_set places = disks_in(info->members) | disks_in(info->spares);
             if (is_served(info->state)) {
-                disks |= places;
+                disks |= places & ~disks_in(info->failed_drives);
             } else {
                 disks |= volume.given_away ? 0 : places & volume.newest;
                 misplaced |= volume.newest & set_of(bays_) & ~places;
