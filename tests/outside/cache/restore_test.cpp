@@ -1063,44 +1063,31 @@ TEST(DisksOnAVisitToAnotherServer, FindNothingDiscardedOfAnEmptyModule)
     EXPECT_TRUE(volume.is_whole());
 }
 
-// One half has been written alone, and the power cuts a save after the other has been rebuilt from it.
+// One half has been written alone, and the other has got that in a rebuild. It comes home alone, or both do after a
+// save that the power has cut.
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGotOneAfterTheOther)
 {
-    travelling_disks disks;
-    disks.start("ab", HOME);
-    filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
-    host::set_cache(HOLDING_DIRTY_LINES);
-    mirror.refill(2);
-    disks->cut_power();
+    for (const bool is_cut : {false, true}) {
+        SCOPED_TRACE(is_cut);
+        travelling_disks disks;
+        disks.start("ab", HOME);
+        filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
+        host::set_cache(HOLDING_DIRTY_LINES);
+        mirror.refill(2);
+        disks->cut_power();
 
-    disks.start("a", OTHER_NVRAM);
-    mirror.refill(3);
-    disks.start("ab", OTHER_NVRAM);
-    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
-    msleep(2000);
-    cut_half_way_through_save(disks, [&] { save_record(mirror.unit); });
+        disks.start("a", OTHER_NVRAM);
+        mirror.refill(3);
+        disks.start("ab", OTHER_NVRAM);
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+        if (is_cut) {
+            msleep(2000);
+            cut_half_way_through_save(disks, [&] { save_record(mirror.unit); });
+        }
 
-    disks.start("ab", HOME);
-    EXPECT_TRUE(mirror.is_whole());
-}
-
-// One half has been written alone. The other has got that in a rebuild, after which nothing was written.
-TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereInARebuild)
-{
-    travelling_disks disks;
-    disks.start("ab", HOME);
-    filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
-    host::set_cache(HOLDING_DIRTY_LINES);
-    mirror.refill(2);
-    disks->cut_power();
-
-    disks.start("a", OTHER_NVRAM);
-    mirror.refill(3);
-    disks.start("ab", OTHER_NVRAM);
-    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
-
-    disks.start(".b", HOME);
-    EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+        disks.start(is_cut ? "ab" : ".b", HOME);
+        EXPECT_TRUE(mirror.is_whole(is_cut ? VOL_OK : VOL_DEGRADED));
+    }
 }
 
 // The other server has a module too, and knows the last save as its own.
