@@ -371,7 +371,8 @@ u32 members_without_data(const logical_data *ld, u8 group, u64 block)
     const bool have_sector =
         !status_failed(regen_sector_parity(member, block, group, ld, data_writes)) ||
         !status_failed(regenerate_parity_sector_using_bow(member, block, group, ld, data_writes)) ||
-        make_parity_without(members_without_data(ld, group, block), parity_write, ld, block);
+        (ld->volume_state != VOL_FAILED &&
+         make_parity_without(members_without_data(ld, group, block), parity_write, ld, block));
     if (ld->volume_state == VOL_FAILED)
         return false;
 
