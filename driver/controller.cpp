@@ -51,11 +51,6 @@ void wait_for_firmware_accesses()
         msleep(1);
 }
 
-bool firmware_can_answer()
-{
-    return OS_started && g_num_threads_running > 0;
-}
-
 ctlr_info *alloc_hba_structure(pci_dev *pdev)
 {
     const u32 board_id = make_board_id(pdev->subsystem_vendor, pdev->subsystem_device);

@@ -108,9 +108,6 @@ private:
 // After raid_shutting_down has been set.
 void wait_for_firmware_accesses();
 
-// False when no command can come back any more: after a lock-up, or when the tasks have left.
-bool firmware_can_answer();
-
 // Null, after a message, for a function that the driver doesn't serve, and without memory.
 ctlr_info *alloc_hba_structure(pci_dev *pdev);
 void free_hba_structure(ctlr_info *h);

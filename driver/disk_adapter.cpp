@@ -47,7 +47,7 @@ constexpr scsi_host_template tarvo_driver_template = {
 
 // The firmware's globals are good for one start in each load.
 enum class firmware_state { not_started, running, stopped, left_running };
-firmware_state firmware;
+shared<firmware_state> firmware;  // callers of any kind ask whether it can answer
 
 // ---- Start
 
@@ -215,6 +215,11 @@ void unregister_scsi_driver(ctlr_info *h)
 bool firmware_left_running()
 {
     return firmware == firmware_state::left_running;
+}
+
+bool firmware_can_answer()
+{
+    return OS_started && g_num_threads_running > 0 && !firmware_left_running();
 }
 
 }  // namespace tarvo

@@ -18,4 +18,7 @@ void unregister_scsi_driver(ctlr_info *h);
 // The stop has found tasks that would not leave, and has freed nothing under them.
 bool firmware_left_running();
 
+// False when no command can come back any more: after a lock-up, or when the tasks have left or been left.
+bool firmware_can_answer();
+
 }  // namespace tarvo

@@ -1,6 +1,7 @@
 // What the mid-layer's error handler calls for a command that is overdue.
 #include "driver/error_handling.h"
 
+#include "driver/disk_adapter.h"
 #include "driver/internal_commands.h"
 #include "driver/scan.h"
 #include "driver/scsi_path.h"

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "driver/disk_adapter.h"
 #include "driver/scsi_path.h"
 #include "firmware/entry_points.h"
 #include "platform/log.h"

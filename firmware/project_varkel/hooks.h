@@ -9,7 +9,10 @@ namespace tarvo {
 // The task's first act.
 void Init_Task();
 
-// ---- The host's flush command may ask for the stop.
+// ---- The host's flush command may ask for the stop, and its reset of the controller needs one.
+
+// Flushes the cache, pauses the background task and disables the adapter.
+void stop_background_ios();
 
 // What the host's flush command asks for beyond the flush. Unknown actions do nothing.
 // True when the action has disabled the adapter, so that no drive answers any more.

@@ -3,8 +3,8 @@
 
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/halapi/controller_memory.h"
-#include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/ports/pal/pal_api.h"
+#include "firmware/records/requests/host_transport.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
 
@@ -19,9 +19,6 @@ constexpr u32 RESET_POLL_TICKS = 10;
 void reset_controller(u8 type, bool keep_adapters)
 {
     assert_task_context();
-    // Nobody will take another command, so the host must not wait for one.
-    ciss_close_intake();
-
     controller_pre_reset();
     if (!keep_adapters)
         PAL_API_ShutdownAdapter(0);

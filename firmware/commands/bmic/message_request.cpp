@@ -11,19 +11,18 @@
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/commands/scsi_targets/volume_commands.h"
-#include "firmware/drives/core/stripe_lock.h"
 #include "firmware/drives/core/timeouts.h"
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/monitor_data.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/task_management.h"
+#include "firmware/project_varkel/hooks.h"
 #include "firmware/protocol/lun_reports.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/drive_address.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/drive_statistics.h"
-#include "firmware/records/events/event_notifier.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/host_transport.h"
 #include "firmware/records/requests/physical_request.h"
@@ -473,18 +472,10 @@ handler_result bmic_MessageRequest(logical_request *lreq)
 handler_result bmic_reset_command(logical_request *lreq)
 {
     reset_command_pending = 1;
-    background_suspend();
+    wait_for_other_host_requests(lreq);
 
-    // With the host and the background held back, the last stripe lock goes when its drive requests end.
-    wait_without_limit([=] {
-        wait_for_other_host_requests(lreq);
-        return locked_stripes == 0;
-    });
-
-    // A tool that waits for an event gets its command back.
-    if (async_event_timeout != 0)
-        _log_event(EVENT_CONTROLLER_RESET);
-
+    // A task that still needed a drive after the reset would wait for it for ever, and the unload for that task.
+    stop_background_ios();
     ciss_close_intake();
     if (!(lreq->request_type & RT_TASK_WAITS))
         host_transport_notify_completion(&lreq->host);

@@ -11,6 +11,7 @@
 #include "firmware/commands/parse/ciss_parse.h"
 #include "firmware/entry_points.h"
 #include "firmware/protocol/devices/scsi.h"
+#include "firmware/records/events/event_notifier.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/sampling_state.h"
@@ -214,6 +215,7 @@ void ciss_close_intake()
         record->error_info = {.CommandStatus = CMD_CONNECTION_LOST};
         HAL_API_CISS_ReturnCompletion(record);
     }
+    _log_event(EVENT_CONTROLLER_RESET);
 }
 
 // ---- Out

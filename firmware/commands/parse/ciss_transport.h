@@ -27,7 +27,7 @@ transport_status host_transport_initialize(host_transport_type type);
 void HAL_CO_CISS_NewCommand(listbuff *record);
 
 // Task context, when the firmware can serve no further command. Those that wait for the Parse task, and all later ones,
-// go back with CMD_CONNECTION_LOST.
+// go back with CMD_CONNECTION_LOST, and a tool that waits for an event gets one.
 void ciss_close_intake();
 
 // Any context. Hands the command back as it is.

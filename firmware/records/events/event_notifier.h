@@ -35,6 +35,6 @@ void event_hold_request(logical_request *lreq, u32 options);
 void event_release_request();
 
 // The ticks left until a held request times out; 0 when none is running down.
-extern shared<u32> async_event_timeout;  // bmic_reset_command reads it without the global lock
+extern shared<u32> async_event_timeout;
 
 }  // namespace tarvo

@@ -7,6 +7,7 @@
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
+#include "tests/inside/in_task.h"
 #include "tests/inside/sas_rig.h"
 #include "tests/support/filled_volume.h"
 
@@ -70,6 +71,29 @@ TEST(BackgroundTask, ASecondHoldOfHotPlugEventsDoesNotForgetWhatTheFirstHasDropp
 
         ASSERT_TRUE(ok(resume_background_work()));
         EXPECT_TRUE(host::identify_drive(1));
+    });
+}
+
+TEST(BackgroundTask, WhenItNeverLeavesTheUnloadAndAWaitingToolComeBackAllTheSame)
+{
+    in_own_process([] {
+        rig r({.disks = 0, .mode = scheduler_mode::simulated});
+        r.allow_debug_assertions();
+        std::atomic<bool> unloaded{false};
+        run_in_background_task([&] {
+            while (!unloaded)
+                msleep(1000);
+        });
+        thread tool("tool", [] { EXPECT_FALSE(host::bmic_read(BMIC_NOTIFY_ON_EVENT, 512)); });
+        msleep(1000);
+
+        // Without memory there is no final flush, which would have answered the tool.
+        set_failure_hook([](std::string_view call) { return call.ends_with("malloc"); });
+        EXPECT_NE(unload_module(), "");
+        tool.join();
+        unloaded = true;
+        EXPECT_TRUE(r.logged("leaving their memory allocated"));
+        EXPECT_EQ(take_kernel_faults().size(), 1u);
     });
 }
 

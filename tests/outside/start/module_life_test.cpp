@@ -165,9 +165,14 @@ TEST(ModuleLife, AnUnloadWithoutMemoryStillDrainsTheCacheAndStopsTheFirmware)
     EXPECT_TRUE(logged_in_order(r, {"Controller flush failed", "cache flush succeeded", "free_os_resources: exiting"}));
 }
 
-TEST(ModuleLife, TheUnloadLetsAHotPlugOrARecoveryComeToItsEnd)
+bool reset_controller()
 {
-    for (const u64 seed : seeds(8)) {
+    return bool(host::ciss(host::CONTROLLER_LUN, {{CISS_BMIC_WRITE, 0, 0, 0, 0, 0, BMIC_RESET_CONTROLLER}}));
+}
+
+TEST(ModuleLife, AStopLetsAHotPlugOrARecoveryComeToItsEnd)
+{
+    for (const u64 seed : seeds(16)) {
         rig r({.disks = 2, .seed = seed});
         const unsigned unit = visible_volume({.level = host::raid_level::raid1, .drives = {0, 1}});
         const bytes data = random_blocks(64, seed);
@@ -176,13 +181,16 @@ TEST(ModuleLife, TheUnloadLetsAHotPlugOrARecoveryComeToItsEnd)
         r.disk(0).damage(host::find_volume(unit)->offset, 32);
         r.disk(1).damage(host::find_volume(unit)->offset + 32, 32);
         r.disk(0).answer_late(20 * NS_PER_MS);
+        const bool resets_first = seed % 4 < 2;  // which would wait for the read
         thread reader("reader", [&] {
-            (void)host::ciss(host::volume_lun(unit), {cdb_10(SCSI_READ_10, 0, 64), 64 * 512});
+            if (!resets_first)
+                (void)host::ciss(host::volume_lun(unit), {cdb_10(SCSI_READ_10, 0, 64), 64 * 512});
         });
         machine::disk &arriving = r.new_disk();
         arriving.answer_late(20 * NS_PER_MS);
         r.plug(2, arriving);
         msleep(random_below(seed % 2 ? 100 : 1500));
+        EXPECT_TRUE(!resets_first || reset_controller());
         r.unload();
 
         reader.join();
@@ -275,9 +283,7 @@ TEST(ModuleLife, RefusesCommandsAndUnloadsCleanlyAfterAToolHasStoppedTheControll
 {
     constexpr u8 STOP_DRIVES_ONLY = 2, POWER_OFF = 6;
     const std::function<bool()> ways[] = {
-        [] {
-            return bool(host::ciss(host::CONTROLLER_LUN, {{CISS_BMIC_WRITE, 0, 0, 0, 0, 0, BMIC_RESET_CONTROLLER}}));
-        },
+        reset_controller,
         [] {
             return send_message(host::CONTROLLER_LUN, {CISS_MSG_RESET, CISS_RESET_CONTROLLER}).CommandStatus == 0;
         },
@@ -302,11 +308,16 @@ TEST(ModuleLife, RefusesCommandsAndUnloadsCleanlyAfterAToolHasStoppedTheControll
                 while (host::ciss(host::volume_lun(unit), read))
                     msleep(1);
             });
+            thread listener("listener", [] {
+                while (host::bmic_read(BMIC_NOTIFY_ON_EVENT, 512))
+                    continue;
+            });
             const u64 start = clock_ns();
             EXPECT_TRUE(stop());
             reader.join();
             tool.join();
             EXPECT_LT(clock_ns() - start, 20 * NS_PER_SECOND) << "it was a time-out that ended them";
+            EXPECT_TRUE(eventually([&] { return listener.finished(); }, 5));
 
             EXPECT_EQ(host::scsi(unit, read).host_byte, DID_NO_CONNECT);
             EXPECT_EQ(host::bmic_read(BMIC_ID_CTLR, 512).call_error, -ENODEV);
