@@ -150,24 +150,47 @@ TEST(Window, ACommandRunsOnceWhateverTheHostDoesMeanwhile)
     }
 }
 
-TEST(Window, ACommandWithoutAPlaceForItsReplyRunsOnceForEachTimeThatItIsHandedOver)
+TEST(Window, ACommandWhoseReplyDoesNotGiveItBackRunsOnceForEachTimeThatItIsHandedOver)
 {
     rig r({.disks = 0, .server = polled_server()});
     machine::management_processor &processor = r.server().management();
-    CommandList_struct silent = window_command(r, {}, numbered(0));
-    silent.ErrorInfoLength = 0;
+    CommandList_struct unanswered = window_command(r, {}, numbered(0));
+    unanswered.ErrorInfoLength = 0;
+    CommandList_struct answered_elsewhere = window_command(r, {}, numbered(1));
+    answered_elsewhere.ErrorInfoAddress = answered_elsewhere.ErrorInfoAddress + 64;
     for (unsigned times = 1; times < 3; times++) {
-        processor.take_back();
-        msleep(100);
-        processor.hand_over(silent);
-        EXPECT_FALSE(processor.await(2));
-        EXPECT_EQ(times_run(r, 0), times);
+        for (const u32 number : {0, 1}) {
+            processor.take_back();
+            msleep(100);
+            processor.hand_over(number == 0 ? unanswered : answered_elsewhere);
+            EXPECT_FALSE(processor.await(2));
+            EXPECT_EQ(times_run(r, number), times);
+        }
     }
 
     // Another may follow at once.
-    through_window(r, numbered(1));
-    EXPECT_EQ(times_run(r, 0), 2u);
-    EXPECT_EQ(times_run(r, 1), 1u);
+    through_window(r, numbered(2));
+    EXPECT_EQ(times_run(r, 1), 2u);
+    EXPECT_EQ(times_run(r, 2), 1u);
+}
+
+TEST(Window, ACommandThatWasGivenUpLeavesItsAnswerToNoOther)
+{
+    guarded_volume v(RAID1, {.server = polled_server()});
+    machine::management_processor &processor = v.server().management();
+    const host::command read = {{SCSI_READ_10, 0, 0, 0, 0, 16, 0, 0, 1, 0}, 512};
+    for (const unsigned rest_ms : {0, 100, 5000}) {
+        v.disk(0).answer_late(2 * NS_PER_SECOND);
+        v.disk(1).answer_late(2 * NS_PER_SECOND);
+        processor.hand_over(window_command(v, host::volume_lun(0), read));
+        EXPECT_FALSE(processor.await(1));
+        v.disk(0).answer_late(0);
+        v.disk(1).answer_late(0);
+        processor.take_back();
+        msleep(rest_ms);
+        through_window(v, numbered(rest_ms));
+        EXPECT_EQ(times_run(v, rest_ms), 1u);
+    }
 }
 
 TEST(Window, NothingOutsideTheWindowIsTouched)
@@ -195,6 +218,7 @@ TEST(Window, NothingOutsideTheWindowIsTouched)
         {false, [](list &it) { it.ErrorInfoAddress = START - 8; }},
         {false, [](list &it) { it.ErrorInfoAddress = END - 16, it.Cdb[2] = 0x7F; }},  // its sense data would not fit
         {false, [](list &it) { it.ErrorInfoLength = 0; }},
+        {false, [](list &it) { it.ErrorInfoLength = 4, it.Cdb[2] = 0x7F; }},  // nor here
     };
 
     machine::server_options server = polled_server();

@@ -157,8 +157,8 @@ void poll_ownership()
     restart_timer_unless_running();
 }
 
-// The window is still the controller's, because the command has left no place for its reply. Run again, a write would
-// undo what the host has written since.
+// The window is still the controller's, because the command has had its reply sent elsewhere or nowhere. Run again, a
+// write would undo what the host has written since.
 bool has_run_already(const CommandList_struct &command)
 {
     return ps.command_has_run && memcmp(&obel_cmd, &command, WINDOW_COMMAND_BYTES) == 0;
@@ -199,25 +199,44 @@ u32 reply_bytes(const listbuff *record)
     return lies_in_window(record->command->ErrorInfoAddress, bytes) ? bytes : 0;
 }
 
-// Once the ownership word is written the window is no longer the controller's, so that comes last.
-void write_reply(u8 *to, ErrorInfo &reply, u32 bytes)
+u32 returned_ownership()
+{
+    return std::rotl(ps.ownership, 16);
+}
+
+// While the command ran, the management processor may have taken the window back, and may have left its next command
+// there. Neither must get this one's reply.
+bool is_given_up()
+{
+    return window_owner(ownership_word()) == window_owner(returned_ownership()) ||
+           memcmp(ps.obel_host_virt_addr + WINDOW_COMMAND_OFFSET, &obel_cmd, WINDOW_COMMAND_BYTES) != 0;
+}
+
+// Once the ownership word is written the window is no longer the controller's, so that comes last. False when the reply
+// doesn't reach that word, and the window stays.
+bool write_reply(u8 *to, ErrorInfo &reply, u32 bytes)
 {
     constexpr u32 word_start = offsetof(ErrorInfo, MoreErrorInfo);
     constexpr u32 word_end = word_start + sizeof(u32);
-    const u32 returned = std::rotl(ps.ownership, 16);
-    store_le32(reply.MoreErrorInfo.bytes, returned);
+    store_le32(reply.MoreErrorInfo.bytes, returned_ownership());
 
     if (bytes < word_end || address_of(to) + word_start != ps.ownership_address) {
         memcpy(to, &reply, bytes);
-        return;
+        return false;
     }
     memcpy(to, &reply, word_start);
     memcpy(to + word_end, reinterpret_cast<u8 *>(&reply) + word_end, bytes - word_end);
-    ownership_word() = returned;
+    ownership_word() = returned_ownership();
+    return true;
 }
 
 void return_window(listbuff *record)
 {
+    if (is_given_up()) {
+        ps.is_owner = false;
+        return;
+    }
+
     const u64 address = record->command->ErrorInfoAddress;
     const u32 room = record->command->ErrorInfoLength;
     const u8 opcode = record->command->Cdb[6];
@@ -241,8 +260,7 @@ void return_window(listbuff *record)
                    "XferLen=%u, cmd=0x%X\n",
                    ps.failed_returns, upper_half(address), lower_half(address), room, opcode);
     ps.failed_returns = 0;
-    ps.is_owner = false;
-    write_reply(bytes_at(address), record->error_info, bytes);
+    ps.is_owner = !write_reply(bytes_at(address), record->error_info, bytes);
 }
 
 }  // namespace
