@@ -7,8 +7,13 @@
 
 namespace tarvo {
 
-// The console shows these numbers.
-enum class fetch_stage : u32 { idle = 0, owner = 2, running = 3 };
+// Whose the window is, and what has become of the command in it.
+enum class window_state : u8 {
+    theirs,         // the management processor's
+    command_waits,  // the next poll fetches it
+    command_runs,
+    command_has_run,  // and has sent its reply elsewhere or nowhere, so the window is still the controller's
+};
 
 // Under the global lock. Times are in ticks.
 struct periodic_sampling_state {
@@ -28,7 +33,7 @@ struct periodic_sampling_state {
     shared<u32> bkgnd_sampling_control;       // all that has been asked for since they last did
     shared<u32> obel_command_fetch_interval;  // 0 is off
 
-    fetch_stage obel_command_fetch_stage;
+    window_state window;
     u32 ownership_start_time;
     u32 last_obel_command_fetch_time;  // the next poll is timed from it
     u32 last_flush_command_time;
@@ -42,10 +47,12 @@ struct periodic_sampling_state {
     bool debug_is_owner_timeout;
     bool own_hold_reported;
 
-    bool is_owner;
-    bool command_has_run;  // since the window was handed over
-    bool obel_command_outstanding;
     bool flush_command_outstanding;
+
+    // What the console shows of `window`.
+    u32 obel_command_fetch_stage;
+    bool is_owner;
+    bool obel_command_outstanding;
 };
 extern periodic_sampling_state ps;
 

@@ -1,9 +1,11 @@
 // Commands from the server's management processor.
 //
-// One command is under way at a time, in three stages. A poll that finds the controller's slot in the ownership word
-// makes it `owner`. The next copies the command out of the window and queues it for the Parse task like one of the
-// host's: `running`. Its completion writes the reply, which gives the window back: `idle`. Nothing else moves the
-// stage, so a new interval, a pause or a flush can delay a command, but can neither lose it nor run it twice.
+// One command is under way at a time, and `ps.window` tells how far it is. A poll that finds the controller's slot in
+// the ownership word makes it `command_waits`. The next copies the command out of the window and queues it for the
+// Parse task like one of the host's: `command_runs`. Its completion writes the reply, which gives the window back:
+// `theirs`. A reply that goes elsewhere or nowhere leaves it at `command_has_run`, until a poll finds the window taken
+// back or another command in it. Nothing else moves the state, so a new interval, a pause or a flush can delay a
+// command, but can neither lose it nor run it twice.
 //
 // The management processor is not trusted with addresses: its data and its reply must lie in the window.
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"
@@ -30,6 +32,7 @@ constexpr u32 NO_REPLY_WANTED = 0xFFFFFFFF;
 
 listbuff obel_record;
 CommandList_struct obel_cmd;
+CommandList_struct command_in_window;  // as it was handed over: a handler may change its own copy
 
 u32 upper_half(u64 address)
 {
@@ -63,6 +66,25 @@ bool held_too_long(u32 since)
     return OS_time_get() - since >= LONG_HOLD_TICKS;
 }
 
+// Only this changes the state.
+void enter(window_state state)
+{
+    constexpr u32 STAGE_IDLE = 0, STAGE_OWNER = 2, STAGE_RUNNING = 3;
+
+    assert_interrupts_off();
+    ps.window = state;
+    ps.is_owner = state != window_state::theirs;
+    ps.obel_command_outstanding = state == window_state::command_runs;
+    ps.obel_command_fetch_stage = state == window_state::command_waits  ? STAGE_OWNER
+                                  : state == window_state::command_runs ? STAGE_RUNNING
+                                                                        : STAGE_IDLE;
+}
+
+bool window_holds_last_command()
+{
+    return memcmp(ps.obel_host_virt_addr + WINDOW_COMMAND_OFFSET, &command_in_window, WINDOW_COMMAND_BYTES) == 0;
+}
+
 // ---- The interval
 
 u32 interval_ticks(u32 control)
@@ -74,7 +96,7 @@ u32 interval_ticks(u32 control)
 void restart_timer_unless_running()
 {
     assert_interrupts_off();
-    if (!ps.obel_command_outstanding)
+    if (ps.window != window_state::command_runs)
         ps.last_obel_command_fetch_time = OS_time_get();
 }
 
@@ -129,20 +151,17 @@ void watch_owner(u32 owner, bool ours)
     ps.debug_prev_sample_interval = ps.obel_command_fetch_interval;
 }
 
-// The controller is still the owner from the last time when it had nowhere to put the reply.
-void take_ownership()
+// A command that has run is still there when its reply hasn't given the window back. Run again, a write would undo what
+// the host has written since.
+void watch_command_that_has_run()
 {
-    if (!ps.is_owner) {
-        ps.is_owner = true;
-        ps.command_has_run = false;
-        ps.own_hold_reported = false;
-        ps.ownership_start_time = OS_time_get();
-    } else if (held_too_long(ps.ownership_start_time) && !ps.own_hold_reported) {
+    if (held_too_long(ps.ownership_start_time) && !ps.own_hold_reported) {
         ps.own_hold_reported = true;
         UART_Print(0, "Ownership of shared memory with Obel has been held for %u sec by this controller\n",
                    seconds_since(ps.ownership_start_time));
     }
-    ps.obel_command_fetch_stage = fetch_stage::owner;
+    if (!window_holds_last_command())
+        enter(window_state::command_waits);
 }
 
 void poll_ownership()
@@ -151,17 +170,16 @@ void poll_ownership()
     const u32 owner = window_owner(ps.ownership);
     const bool ours = owner == local_nvram_contents.pci.slot;
     watch_owner(owner, ours);
-    if (ours)
-        return take_ownership();
-    ps.is_owner = false;
-    restart_timer_unless_running();
-}
-
-// The window is still the controller's, because the command has had its reply sent elsewhere or nowhere. Run again, a
-// write would undo what the host has written since.
-bool has_run_already(const CommandList_struct &command)
-{
-    return ps.command_has_run && memcmp(&obel_cmd, &command, WINDOW_COMMAND_BYTES) == 0;
+    if (!ours) {
+        enter(window_state::theirs);
+        restart_timer_unless_running();
+    } else if (ps.window == window_state::theirs) {
+        ps.own_hold_reported = false;
+        ps.ownership_start_time = OS_time_get();
+        enter(window_state::command_waits);
+    } else {
+        watch_command_that_has_run();
+    }
 }
 
 void fetch_command()
@@ -171,15 +189,12 @@ void fetch_command()
 
     // The management processor may have given up since the last poll, before which there may have been a pause. It may
     // then have been writing its next command just now, so this is asked last.
-    if (ownership_word() != ps.ownership || has_run_already(command)) {
-        ps.obel_command_fetch_stage = fetch_stage::idle;
-        return;
-    }
-    obel_cmd = command;
+    if (ownership_word() != ps.ownership)
+        return enter(window_state::theirs);
+
+    obel_cmd = command_in_window = command;
     obel_record = {.command = &obel_cmd, .host_address = ps.host_address};
-    ps.obel_command_fetch_stage = fetch_stage::running;
-    ps.obel_command_outstanding = true;
-    ps.command_has_run = true;
+    enter(window_state::command_runs);
 
     spin_guard guard(IoPathVars.inbound_lock);
     HAL_CO_CISS_NewCommand(&obel_record);
@@ -208,8 +223,7 @@ u32 returned_ownership()
 // there. Neither must get this one's reply.
 bool is_given_up()
 {
-    return window_owner(ownership_word()) == window_owner(returned_ownership()) ||
-           memcmp(ps.obel_host_virt_addr + WINDOW_COMMAND_OFFSET, &obel_cmd, WINDOW_COMMAND_BYTES) != 0;
+    return window_owner(ownership_word()) == window_owner(returned_ownership()) || !window_holds_last_command();
 }
 
 // Once the ownership word is written the window is no longer the controller's, so that comes last. False when the reply
@@ -230,12 +244,11 @@ bool write_reply(u8 *to, ErrorInfo &reply, u32 bytes)
     return true;
 }
 
-void return_window(listbuff *record)
+// Returns what becomes of the window.
+window_state reply_to(listbuff *record)
 {
-    if (is_given_up()) {
-        ps.is_owner = false;
-        return;
-    }
+    if (is_given_up())
+        return window_state::theirs;
 
     const u64 address = record->command->ErrorInfoAddress;
     const u32 room = record->command->ErrorInfoLength;
@@ -247,7 +260,7 @@ void return_window(listbuff *record)
                        "Problem returning shared memory ownership to Obel, host address=0x%X%08X, XferLen=%u, "
                        "cmd=0x%X\n",
                        upper_half(address), lower_half(address), room, opcode);
-        return;
+        return window_state::command_has_run;
     }
 
     ps.last_completion_time = OS_time_get();
@@ -260,7 +273,8 @@ void return_window(listbuff *record)
                    "XferLen=%u, cmd=0x%X\n",
                    ps.failed_returns, upper_half(address), lower_half(address), room, opcode);
     ps.failed_returns = 0;
-    ps.is_owner = !write_reply(bytes_at(address), record->error_info, bytes);
+    return write_reply(bytes_at(address), record->error_info, bytes) ? window_state::theirs
+                                                                     : window_state::command_has_run;
 }
 
 }  // namespace
@@ -338,10 +352,9 @@ void check_for_obel_command()
     if (interval == 0 || host_background_paused || reset_command_pending || ps.flush_command_outstanding)
         return;
 
-    if (ps.obel_command_fetch_stage == fetch_stage::owner)
+    if (ps.window == window_state::command_waits)
         fetch_command();
-    else if (ps.obel_command_fetch_stage == fetch_stage::idle &&
-             OS_time_get() - ps.last_obel_command_fetch_time >= interval)
+    else if (ps.window != window_state::command_runs && OS_time_get() - ps.last_obel_command_fetch_time >= interval)
         poll_ownership();
 }
 
@@ -361,9 +374,7 @@ void period_sampling_command_complete(listbuff *command)
     update_ciss_req_error_data(&host);
 
     interrupts_off lock;
-    return_window(command);
-    ps.obel_command_fetch_stage = fetch_stage::idle;
-    ps.obel_command_outstanding = false;
+    enter(reply_to(command));
 }
 
 }  // namespace tarvo
