@@ -1,10 +1,20 @@
 // The folder in which a machine keeps its NVRAMs, its kernel log and, unless others are named, its disks.
 #pragma once
 #include <cstdio>
+#include <map>
 #include <string>
 #include <string_view>
 
 namespace tarvo::host {
+
+// What a bay holds, or held until its disk was pulled.
+struct kept_bay {
+    std::string image;
+    bool pulled = false;
+};
+using kept_bays = std::map<unsigned, kept_bay>;
+
+constexpr char BAYS_FILE[] = "bays";
 
 // What can't be done is thrown as a user_error.
 class machine_folder {
@@ -16,6 +26,12 @@ public:
 
     const std::string &path() const { return path_; }
     std::string file(const std::string &name) const;
+
+    // The bays that don't simply hold the folder's image of their number. They are kept whole, whenever the program is
+    // killed or the power goes. An image in the folder moves with it, and any other is found from wherever the program
+    // is started.
+    kept_bays load_bays() const;
+    void save_bays(const kept_bays &bays) const;
 
     // When standard error is a terminal, the log goes to a file from now on, and a line says so.
     void divert_log_from_terminal();

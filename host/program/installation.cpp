@@ -1,6 +1,8 @@
 #include "host/program/installation.h"
 
+#include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <syslog.h>
 
 #include "firmware/base/limits.h"
@@ -15,7 +17,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr unsigned DEFAULT_DISKS = 4;
+constexpr unsigned FIRST_DISKS = 4;
+constexpr u64 USUAL_IMAGE_BYTES = 1 * GiB;
 constexpr u64 SMALLEST_IMAGE_BYTES = u64{METADATA_BLOCKS} * BLOCK_BYTES + 1 * MiB;
 
 void check_image_size(const std::string &what, u64 bytes)
@@ -24,6 +27,8 @@ void check_image_size(const std::string &what, u64 bytes)
         throw user_error(what + " is too small: a disk needs at least " + std::to_string(SMALLEST_IMAGE_BYTES / MiB) +
                          " MiB, of which the controller keeps " + std::to_string(METADATA_BLOCKS * BLOCK_BYTES / MiB));
 }
+
+constexpr char SIZE_IGNORED[] = "--size is for new images, and none is made: the disks are as large as they were.\n";
 
 std::string image_name(unsigned bay)
 {
@@ -74,32 +79,77 @@ void installation::insert_first_disks(const installation_options &options)
     if (options.disks.size() > bays_.size())
         throw user_error("this board takes at most " + std::to_string(bays_.size()) + " disks");
     for (unsigned bay = 0; bay < options.disks.size(); bay++)
-        insert(bay, options.disks[bay], 0);
+        insert(bay, options.disks[bay]);
     if (options.disks.empty())
-        insert_images_of_folder(options.new_image_bytes);
+        insert_disks_of_folder(options.new_image_bytes);
+    else if (options.new_image_bytes)
+        fputs(SIZE_IGNORED, stderr);
 }
 
-// A blank image in the place of one that has gone missing would be taken for a replacement, and rebuilt onto.
-void installation::insert_images_of_folder(u64 new_image_bytes)
+void installation::insert_disks_of_folder(std::optional<u64> new_image_bytes)
 {
-    check_image_size("the size", new_image_bytes);
-    unsigned bays_in_use = 0;
+    kept_bays_ = folder_.load_bays();
+    if (!make_first_images(new_image_bytes.value_or(USUAL_IMAGE_BYTES)) && new_image_bytes)
+        fputs(SIZE_IGNORED, stderr);
+
+    // What was plugged in by name goes first: it may be the folder's own image for another bay.
+    unsigned bays_in_use = FIRST_DISKS;
     for (unsigned bay = 0; bay < MAX_DRIVES; bay++) {
+        if (kept_bays_->contains(bay))
+            insert_if_there(bay, kept_bays_->at(bay));
         if (fs::exists(folder_.file(image_name(bay))))
-            bays_in_use = bay + 1;
+            bays_in_use = std::max(bays_in_use, bay + 1);
+    }
+    for (unsigned bay = 0; bay < bays_in_use; bay++) {
+        if (!kept_bays_->contains(bay))
+            insert_if_there(bay, {folder_.file(image_name(bay))});
+    }
+}
+
+// Only for a folder without any disk. A blank image in the place of one that has gone missing would be taken for a
+// replacement, and rebuilt onto.
+bool installation::make_first_images(u64 image_bytes)
+{
+    check_image_size("the size", image_bytes);
+    const std::string unfinished = folder_.file("unfinished");
+    bool has_disks = false;
+    for (unsigned bay = 0; bay < MAX_DRIVES; bay++)
+        has_disks |=
+            fs::exists(folder_.file(image_name(bay))) || (kept_bays_->contains(bay) && !kept_bays_->at(bay).pulled);
+
+    // A program that is killed here leaves this file, and the next one goes on.
+    if (has_disks && !fs::exists(unfinished))
+        return false;
+    if (!std::ofstream(unfinished))
+        throw user_error(unfinished + ": " + strerror(errno));
+    for (unsigned bay = 0; bay < FIRST_DISKS; bay++) {
+        const std::string path = folder_.file(image_name(bay));
+        if (std::error_code missing; fs::file_size(path, missing) == 0)
+            fs::remove(path);
+        disk_for(path, image_bytes);
+    }
+    folder_.save_bays(*kept_bays_ = {});
+    fs::remove(unfinished);
+    return true;
+}
+
+void installation::insert_if_there(unsigned bay, const kept_bay &kept)
+{
+    const std::string image = kept.image, name = drive_name(bay);
+    const bool exists = fs::exists(image);
+    if (bay >= bays_.size()) {
+        if (exists)
+            fprintf(stderr, "%s is left out: this board has no %s.\n", image.c_str(), name.c_str());
+        return;
     }
 
-    for (unsigned bay = 0; bay < std::min<size_t>(std::max(bays_in_use, DEFAULT_DISKS), bays_.size()); bay++) {
-        const std::string path = last_paths_[bay] = folder_.file(image_name(bay));
-        if (bays_in_use == 0 || fs::exists(path))
-            insert(bay, path, bays_in_use == 0 ? new_image_bytes : 0);
-        else
-            fprintf(stderr, "%s is missing: %s is an empty bay.\n", path.c_str(), drive_name(bay).c_str());
-    }
-    for (unsigned bay = bays_.size(); bay < bays_in_use; bay++) {
-        if (const std::string path = folder_.file(image_name(bay)); fs::exists(path))
-            fprintf(stderr, "%s is left out: this board has no %s.\n", path.c_str(), drive_name(bay).c_str());
-    }
+    last_paths_[bay] = image;
+    const auto holds_it = [&](const machine::disk *it) { return it && it->image().is_file(image); };
+    if (kept.pulled || !exists)
+        fprintf(stderr, "%s %s: %s is an empty bay.\n", image.c_str(), kept.pulled ? "was pulled" : "is missing",
+                name.c_str());
+    else if (std::ranges::none_of(bays_, holds_it))
+        insert(bay, image);
 }
 
 // An image stays open once it has been in the machine, and is the same disk when it comes back.
@@ -118,9 +168,9 @@ machine::disk &installation::disk_for(const std::string &path, u64 bytes_if_miss
     return disks_.emplace_back(std::move(*image));
 }
 
-void installation::insert(unsigned bay, const std::string &path, u64 bytes_if_missing)
+void installation::insert(unsigned bay, const std::string &path)
 {
-    machine::disk &disk = disk_for(path, bytes_if_missing);
+    machine::disk &disk = disk_for(path, 0);
     for (unsigned other = 0; other < bays_.size(); other++) {
         if (bays_[other] == &disk)
             throw user_error(path + " is named twice: it is " + drive_name(other) + " already");
@@ -165,9 +215,24 @@ machine::disk &installation::disk_in(unsigned bay)
     return *bays_[bay];
 }
 
+// Before the disk comes or goes, so that the next start never finds one that had been replaced.
+void installation::keep_bay(unsigned bay, bool pulled)
+{
+    if (!kept_bays_)
+        return;
+    std::error_code missing;
+    kept_bays bays = *kept_bays_;
+    bays.erase(bay);
+    if (pulled || !fs::equivalent(last_paths_[bay], folder_.file(image_name(bay)), missing))
+        bays[bay] = {last_paths_[bay], pulled};
+    folder_.save_bays(bays);
+    kept_bays_ = bays;
+}
+
 void installation::pull(unsigned bay)
 {
     disk_in(bay);
+    keep_bay(bay, true);
     server_->pull(bay);
     bays_[bay] = nullptr;
 }
@@ -180,7 +245,13 @@ void installation::plug(unsigned bay, std::string path)
     if (path.empty() && (path = last_paths_[bay]).empty())
         throw user_error("no disk has been in " + drive_name(bay) + ": name an image");
 
-    insert(bay, path, 0);
+    insert(bay, path);
+    try {
+        keep_bay(bay, false);
+    } catch (const user_error &) {
+        bays_[bay] = nullptr;
+        throw;
+    }
     server_->plug(bay, *bays_[bay]);
 }
 
@@ -200,7 +271,7 @@ bool installation::holds_file(const std::string &path) const
     std::error_code ignored;
     const fs::path file = fs::canonical(path, ignored);
     const bool has_our_name = file.extension() == ".img" || file.extension() == ".nvram" ||
-                              file.filename() == machine::MODULE_MEMORY_FILE ||
+                              file.filename() == BAYS_FILE || file.filename() == machine::MODULE_MEMORY_FILE ||
                               file.filename() == machine::MODULE_STATE_FILE;
     return (has_our_name && fs::equivalent(file.parent_path(), folder_.path(), ignored)) ||
            std::ranges::any_of(disks_, [&](const machine::disk &it) { return it.image().is_file(path); });

@@ -12,10 +12,10 @@ namespace tarvo::host {
 
 struct installation_options {
     machine::board board = machine::board::split_6_4;
-    std::vector<std::string> disks;  // when there are none, the images in the folder
+    std::vector<std::string> disks;  // when there are none, those that the folder keeps
     std::string folder = "disks";
     bool fit_cache_module = false;  // one that lies in the folder stays fitted anyway
-    u64 new_image_bytes = 1 * GiB;
+    std::optional<u64> new_image_bytes;
 };
 
 // What can't be done is thrown as a user_error.
@@ -38,6 +38,8 @@ public:
     machine::server &server() { return *server_; }
     machine::disk &disk_in(unsigned bay);
     const std::string &image_in(unsigned bay) const { return last_paths_.at(bay); }
+
+    // Unless the disks were named at the start, the next start finds the bays as these leave them.
     void pull(unsigned bay);
     void plug(unsigned bay, std::string path);  // an empty path: the image that was there last
 
@@ -51,9 +53,12 @@ public:
 private:
     void check_bay(unsigned bay) const;
     machine::disk &disk_for(const std::string &path, u64 bytes_if_missing);
-    void insert(unsigned bay, const std::string &path, u64 bytes_if_missing);
+    void insert(unsigned bay, const std::string &path);
     void insert_first_disks(const installation_options &options);
-    void insert_images_of_folder(u64 new_image_bytes);
+    void insert_disks_of_folder(std::optional<u64> new_image_bytes);
+    bool make_first_images(u64 image_bytes);
+    void insert_if_there(unsigned bay, const kept_bay &kept);
+    void keep_bay(unsigned bay, bool pulled);
 
     scheduler scheduler_{scheduler_mode::real};
     machine_folder folder_;
@@ -61,6 +66,7 @@ private:
     std::optional<machine::server> server_;
     std::vector<machine::disk *> bays_;
     std::vector<std::string> last_paths_;
+    std::optional<kept_bays> kept_bays_;  // nothing when the disks were named at the start
     std::set<const machine::disk *> errors_told_;
     std::atomic<bool> locked_up_{false};
 };

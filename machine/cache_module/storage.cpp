@@ -62,8 +62,11 @@ void module_storage::open_files(const std::string &folder)
     const int state = state_file_.number = open(state_path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     require(state >= 0, state_path);
     require(flock(state, LOCK_EX | LOCK_NB) == 0, state_path + " is in use by another tarvo");
+
+    // The state file's lock is for both. One on the memory would outlast a killed program, for as long as anybody still
+    // looks at its mappings.
     const int memory = memory_file_.number = open(memory_path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    require(memory >= 0 && flock(memory, LOCK_EX | LOCK_NB) == 0, memory_path);
+    require(memory >= 0, memory_path);
 
     const off_t state_bytes = lseek(state, 0, SEEK_END);
     const off_t memory_bytes = lseek(memory, 0, SEEK_END);

@@ -158,6 +158,43 @@ TEST_F(Program, ABadCallIsRefusedWithItsReasonAndHarmsNoImage)
     EXPECT_EQ(fs::file_size(folder / "disks/0.img"), 40 * MiB);
 }
 
+// Both disks of the mirror are replaced, and the program is killed as soon as it has answered. While the module is
+// unloaded, no disk takes time to settle.
+TEST_F(Program, TheNextStartFindsEveryDiskInTheBayWhereTheLastOneLeftIt)
+{
+    const shell_result result = shell(R"(
+        head -c 1M /dev/urandom >old && head -c 1M /dev/urandom >new && mkdir apart && truncate -s 40M apart/{a,b}.img
+        ./run --size 40M 'create 1 0 1' 'write U00 0 old' || exit 2
+        cd apart
+        coproc { exec ../run --dir ../disks; }
+        for command in 'pull 0' unload 'plug 0 a.img' load 'wait U00 OK' 'pull 1' unload 'plug 1 b.img' load \
+                       'wait U00 OK' 'write U00 0 ../new' unload 'pull 3' 'pull 2' 'plug 2 ../disks/3.img'; do
+            echo "$command" >&${COPROC[1]}
+            until [ "$line" = ok ]; do read -r line <&${COPROC[0]} && [[ $line != error* ]] || exit 3; done
+            line=
+        done
+        kill -KILL $COPROC_PID
+        wait $COPROC_PID
+        cd ..
+        ./run 'read U00 0 2048 back' 'detail 2' 'detail 3'; cmp new back || exit 4
+        ./run --disk disks/0.img --disk disks/1.img 'read U00 0 2048 back' && cmp old back || exit 5
+        mv apart/a.img . && ./run devices unload 'plug 0 a.img' 'plug 3 disks/2.img' && ./run 'detail 0' 'detail 3')");
+    EXPECT_EQ(result.status, 0) << result.err;
+    EXPECT_TRUE(matches(result.out, "image +disks/3.img\n" + LINES + "error: there is no disk in D003\n" + LINES +
+                                        "U00 .* DEGRADED .*failed=D000\n" + LINES + "image .*/a.img\n" + LINES +
+                                        "image +disks/2.img\n"));
+    EXPECT_TRUE(matches(result.err, "a.img is missing: D000 is an empty bay"));
+}
+
+// What a program leaves that is killed while it makes them.
+TEST_F(Program, TheFirstImagesAreMadeToTheEnd)
+{
+    EXPECT_EQ(shell("mkdir disks && touch disks/unfinished disks/1.img && truncate -s 40M disks/0.img && "
+                    "./run --size 40M 'create 5 0 1 2 3' && rm disks/3.img && ./run 'wait U00 DEGRADED'")
+                  .status,
+              0);
+}
+
 TEST_F(Program, ClosedStandardStreamsHarmNoImageAndEndTheInput)
 {
     const shell_result result = shell(R"(seq 9 >numbers && ./run --size 40M 'create 0 0' 'write U00 0 numbers' || exit 9
@@ -231,7 +268,8 @@ TEST_F(Program, ASignalUnloadsTheModuleInOrderAndAKillLosesNothingThatWasWritten
     EXPECT_EQ(result.out, "ok\nok\nTERM.log:1\nKILL.log:0\n") << result.err;
 }
 
-// The settings have the cache hold its dirty lines, so the kill finds the data nowhere else.
+// The settings have the cache hold its dirty lines, so the kill finds the data nowhere else. Whoever still looks at the
+// killed program's memory keeps the lock of that file.
 TEST_F(Program, AKillLosesNothingThatOnlyTheCacheModuleHad)
 {
     const shell_result result = shell(R"(
@@ -246,7 +284,7 @@ TEST_F(Program, AKillLosesNothingThatOnlyTheCacheModuleHad)
         kill -KILL $COPROC_PID
         wait $COPROC_PID
         cmp -s -n 512 data disks/0.img && exit 3
-        ./run 'read U00 0 600 back' && cmp data back && cmp -n 307200 data disks/0.img && cmp -n 307200 data disks/1.img)");
+        flock disks/cache-module.memory ./run 'read U00 0 600 back' && cmp data back && cmp -n 307200 data disks/0.img && cmp -n 307200 data disks/1.img)");
     EXPECT_EQ(result.status, 0) << result.out;
 }
 
