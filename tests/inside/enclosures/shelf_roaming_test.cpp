@@ -1,9 +1,7 @@
 // Shelves that are exchanged, missing or replaced between two starts.
 #include <fstream>
 
-#include "firmware/base/bit_set.h"
 #include "firmware/drives/drive/metadata.h"
-#include "firmware/volumes/raid/recovery/chkblk.h"
 #include "host/repair.h"
 #include "tests/inside/enclosures/shelf_rig.h"
 #include "tests/support/scratch_folder.h"
@@ -157,8 +155,7 @@ TEST(ShelfRoaming, AMissingShelfsNumbersAreKeptForIt)
                        [&](shelf_rig &r) {
                            EXPECT_TRUE(r.logged("  Box 03: 1I[01] D010 - D014\n"));
                            EXPECT_EQ(r.index_of(room.b.disks[0]), 15u);
-                           EXPECT_EQ(drives_where([=](unsigned drive) { return known_bad_block(drive, bad); }),
-                                     drive_bit(17));
+                           EXPECT_NE(r.console("show chkblk").find("\n D017 "), std::string::npos);
                            EXPECT_EQ(r.box_of(room.b), 4u);
                            EXPECT_EQ(host::place_of(13).port, "1I");
                            EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);

@@ -437,9 +437,9 @@ TEST(MediaErrorList, TrustsABlockAgainAfterAWriteOfAnyForm)
         constexpr u64 WRITTEN = 3, OTHER = 30;
         rig r({.disks = 1});
         drive_bench bench;
-        log_bad_block(0, OTHER, OTHER, 1, MEF_INFO_VALID | MEF_KNOWN_BAD);
+        log_bad_block(0, OTHER, OTHER, 1, MEF_INFO_VALID | MEF_MARKED_BAD);
         for (const u8 opcode : {SCSI_WRITE_10, SCSI_WRITE_VERIFY_10, SCSI_WRITE_16, SCSI_WRITE_VERIFY_16}) {
-            log_bad_block(0, WRITTEN, WRITTEN, 1, MEF_INFO_VALID | MEF_KNOWN_BAD);
+            log_bad_block(0, WRITTEN, WRITTEN, 1, MEF_INFO_VALID | MEF_MARKED_BAD);
             bench.run(0, block_cdb(opcode, WRITTEN, 1), 0, bytes(BLOCK_BYTES));
             EXPECT_FALSE(known_bad_block(0, WRITTEN)) << scsi_opcode_to_ascii(opcode);
             EXPECT_TRUE(known_bad_block(0, OTHER));

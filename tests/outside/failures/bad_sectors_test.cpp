@@ -178,6 +178,32 @@ TEST(BadSectorsWithoutRedundancy, FailAWriteThatNoDiskCanKeep)
     }
 }
 
+// While one of the row's sectors can't be read, nothing can be made of the missing strip, nor the parity for a write
+// beside it. When the disk manages to read the sector after all, that parity is an old one.
+TEST(BadSectorsWithoutRedundancy, ThatCanBeReadAgainGiveNoOldParity)
+{
+    for (unsigned beside = 1; beside < RAID5.drives; beside++) {
+        SCOPED_TRACE(beside);
+        guarded_volume v(RAID5);
+        const u64 block = 100, row = block / (3 * guarded_volume::STRIP) * 3 * guarded_volume::STRIP;
+        const auto missing = v.places_of(block).at(0);
+        v.pull(missing.bay);
+        ASSERT_TRUE(v.reaches(VOL_DEGRADED));
+        std::atomic<bool> unreadable = true;
+        v.on_data_command(v.in_bay((missing.bay + beside) % v.shape.drives), [&](const ata_command &command, unsigned) {
+            return unreadable && command.is_read() && command.touches(missing.block) ? fault{fault::unreadable}
+                                                                                     : fault{};
+        });
+
+        EXPECT_EQ(v.sense_key_of_reading(block), MEDIUM_ERROR_SENSE_KEY);
+        for (u64 other = row + block % guarded_volume::STRIP; other < row + 48; other += guarded_volume::STRIP)
+            EXPECT_TRUE(other == block || v.write(other));
+        unreadable = false;
+        v.reload();
+        EXPECT_TRUE(v.reads_back(block) || v.sense_key_of_reading(block) == MEDIUM_ERROR_SENSE_KEY);
+    }
+}
+
 TEST_P(BadSectors, TakeTheirWholePhysicalBlockWithThemOnADiskWithLargeOnes)
 {
     guarded_volume v(GetParam(), {.traits = {.physical_sector_exponent = 3}});
@@ -319,20 +345,25 @@ TEST(BadSectorRepair, IsFinishedAtTheNextStartWhereverThePowerFails)
     }
 }
 
-TEST(BadSectorRepair, ThatTheDiskRefusesFailsTheDiskAndNotTheRead)
+TEST(BadSectorRepair, ThatTheDiskRefusesFailsTheDiskAndNoRequest)
 {
-    guarded_volume v(RAID5);
-    const auto place = v.places_of(50).at(0);
-    v.in_bay(place.bay).damage(place.block);
-    v.in_bay(place.bay).on_command([&](const ata_command &command) {
-        const bool repairs = command.is_write() || command.opcode == machine::ata::WRITE_UNCORRECTABLE_EXT;
-        return repairs && command.lba == place.block ? fault{fault::abort} : fault{};
-    });
+    for (const bool blames_right_block : {true, false}) {
+        for (const bool write_beside : {false, true}) {
+            SCOPED_TRACE(testing::Message() << blames_right_block << write_beside);
+            guarded_volume v(RAID5, {.traits = {.blames_right_block = blames_right_block}});
+            const auto place = v.places_of(50).at(0);
+            v.in_bay(place.bay).damage(place.block);
+            v.in_bay(place.bay).on_command([&](const ata_command &command) {
+                const bool repairs = command.is_write() || command.opcode == machine::ata::WRITE_UNCORRECTABLE_EXT;
+                return repairs && command.lba == place.block ? fault{fault::abort} : fault{};
+            });
 
-    EXPECT_TRUE(v.reads_back(50));
-    EXPECT_EQ(v.info().state, VOL_DEGRADED);
-    EXPECT_EQ(v.failure_reason(place.bay), FAIL_REMAP);
-    EXPECT_TRUE(v.reads_back());
+            EXPECT_TRUE(write_beside ? v.write(50 + guarded_volume::STRIP) : v.reads_back(50));
+            EXPECT_EQ(v.info().state, VOL_DEGRADED);
+            EXPECT_EQ(v.failure_reason(place.bay), FAIL_REMAP);
+            EXPECT_TRUE(v.reads_back());
+        }
+    }
 }
 
 TEST(BadSectorRepair, OfALongRunOnASlowDiskDoesNotKeepTheHostWaiting)

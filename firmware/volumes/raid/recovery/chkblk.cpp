@@ -202,7 +202,7 @@ void log_media_error(const preq_struct *failed)
     const bool read_alone = range.count == 1 && drive_params[drive].disable_read_ahead;
     if (unreadable && (read_alone || pal_device(drive).DeviceType == PAL_DEV_SAS))
         flags |= MEF_KNOWN_BAD;
-    log_bad_block(drive, range.first, sense.information, range.count, flags);
+    log_bad_block(drive, range.first, read_alone ? range.first : sense.information, range.count, flags);
 }
 
 void log_bad_block(unsigned drive, u64 block, u64 info, u32 count, u8 flags)
@@ -223,7 +223,7 @@ void log_bad_block(unsigned drive, u64 block, u64 info, u32 count, u8 flags)
                names_block(entry, drive, info);
     });
     if (known) {
-        if (flags & ~known->flags & (MEF_UNREADABLE | MEF_KNOWN_BAD))
+        if (flags & ~known->flags & (MEF_UNREADABLE | MEF_KNOWN_BAD | MEF_MARKED_BAD))
             *known = fresh;
     } else if (media_error *entry = make_room()) {
         *entry = fresh;
@@ -239,8 +239,8 @@ void log_bad_block(unsigned drive, u64 block, u64 info, u32 count, u8 flags)
 bool known_bad_block(unsigned drive, u64 block)
 {
     interrupts_off lock;
-    const media_error *found = find_entry([&](const media_error &entry) { return names_block(entry, drive, block); });
-    return found && (found->flags & MEF_KNOWN_BAD);
+    return find_entry(
+        [&](const media_error &entry) { return names_block(entry, drive, block) && (entry.flags & MEF_MARKED_BAD); });
 }
 
 void mark_media_error_unfixable(unsigned drive, u64 block)

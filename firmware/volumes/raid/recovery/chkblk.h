@@ -34,6 +34,8 @@ void chkblk_restart();
 
 void log_bad_block(unsigned drive, u64 block, u64 info, u32 count, u8 flags);
 
+// Whether the controller itself has made the block unreadable. One that the drive has merely failed to read may still
+// hold its old data, and give that some day.
 bool known_bad_block(unsigned drive, u64 block);
 void mark_media_error_unfixable(unsigned drive, u64 block);
 

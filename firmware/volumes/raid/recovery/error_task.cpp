@@ -446,8 +446,8 @@ void settle_failure(recovery &r)
     if (r.try_again) {
         const bool unreadable =
             (recover_status & RECOVER_MET_UNREADABLE_BLOCK) || get_sense_info(r.failed).key == SENSE_MEDIUM_ERROR;
-        r.failed->driver_status =
-            STATUS_FAILED | STATUS_RETRY | (unreadable && !r.block_repaired ? STATUS_ONE_RETRY : STATUS_GOOD);
+        const bool will_be_met_again = unreadable && !r.block_repaired && !r.drive_has_left();
+        r.failed->driver_status = STATUS_FAILED | STATUS_RETRY | (will_be_met_again ? STATUS_ONE_RETRY : STATUS_GOOD);
         if (!(r.logical->request_type & RT_BACKGROUND))
             r.logical->recovery_repeats = 0;
     } else if (r.volume) {
