@@ -200,7 +200,10 @@ void start_scan(unsigned unit, u32 now)
     sa.last_unit = unit;
 
     scan_entry &scan = sa.unit[unit];
-    scan.selected = 1;
+
+    // A pass that the last start left unfinished goes on from there. The rows before it may have been torn by a power
+    // cut since, so the unit stays due for a pass that begins at its beginning.
+    scan.selected = volume->surface.position <= volume->offset_to_data;
     scan.select_time = now;
     scan.pass_start_time = OS_time_get();
     scan.read_error_sum = read_errors_of_members(unit);

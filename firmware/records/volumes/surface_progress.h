@@ -15,7 +15,7 @@ constexpr u32 MAX_REPORTED_INCONSISTENCIES = 10;
 // chooses and runs an iteration, and by the levels' scans and their completions.
 struct scan_entry {
     shared<u8> scanning;
-    shared<u8> selected;  // at least once since the restart
+    shared<u8> selected;  // at least once since the restart, for a whole pass
 
     // The volume blocks being compared, and whether the cache has flushed into them meanwhile.
     shared<u8> new_dirt;

@@ -66,10 +66,69 @@ TEST_P(SurfaceScan, RepairsUnreadableSectorsThatNobodyHasAskedFor)
 
     EXPECT_FALSE(v.in_bay(0).is_damaged(0, v.blocks_per_drive));
     EXPECT_FALSE(scan_status().status[0] & SURFACE_INCONSISTENT.bits);
+    EXPECT_EQ(v.count_events(EVENT_SURFACE_UNREADABLE), 0u);
     EXPECT_TRUE(v.is_redundant());
     EXPECT_TRUE(v.reads_back());
     EXPECT_EQ(v.info().state, VOL_OK);
     EXPECT_GE(scan_status().blocks_reassigned[0], 2 * v.shape.drives);
+}
+
+// A disk may blame the block behind the one that it was asked for.
+TEST_P(SurfaceScan, ReportsWhatNobodyCanReadAsUnreadableAndNothingElse)
+{
+    for (const bool blames_right_block : {true, false}) {
+        SCOPED_TRACE(blames_right_block);
+        guarded_volume v(GetParam(), {.scans = true, .traits = {.blames_right_block = blames_right_block}});
+        ASSERT_TRUE(passes_reach(1));
+        const u64 lost = 100;
+        for (unsigned bay = 0; bay < v.shape.drives; bay++)
+            v.in_bay(bay).damage(lost);
+        scan_again(v);
+
+        EXPECT_TRUE(scan_status().status[0] & SURFACE_UNREADABLE_BLOCKS.bits);
+        EXPECT_FALSE(scan_status().status[0] & SURFACE_INCONSISTENT.bits);
+        EXPECT_NE(v.count_events(EVENT_SURFACE_UNREADABLE), 0u);
+        EXPECT_EQ(v.info().state, VOL_OK);
+        for (u64 block = 0; block < v.blocks(); block++)
+            EXPECT_TRUE(v.reads_back(block) || v.places_of(block).at(0).block == lost) << block;
+    }
+}
+
+TEST_P(SurfaceScan, TakesTheLossOfADiskForNoDifference)
+{
+    guarded_volume v(GetParam(), {.scans = true});
+    ASSERT_TRUE(passes_reach(1));
+    v.in_bay(1).damage(100);
+    v.on_data_command(v.in_bay(1), [&, reads = 0u](const machine::ata_command &command, unsigned) mutable {
+        // The first read doesn't wait, the next is repaired, and the volume is degraded during the one after that.
+        const bool leaves = command.is_read() && command.touches(100) && command.blocks() > 1 && ++reads == 3;
+        return leaves ? machine::fault{.after = [&] { v.pull(1); }} : machine::fault{};
+    });
+    v.reload();
+    EXPECT_TRUE(v.reaches(VOL_DEGRADED));
+    EXPECT_FALSE(scan_status().status[0] & SURFACE_INCONSISTENT.bits);
+}
+
+// A power cut can tear a row that the pass has already left behind.
+TEST(SurfaceScanThatAStartHasInterrupted, IsFinishedAndFollowedByAWholeOne)
+{
+    guarded_volume v(RAID5, {.scans = true});
+    ASSERT_TRUE(passes_reach(1));
+    std::atomic<bool> half_way = false;
+    v.on_data_command(v.in_bay(0), [&](const machine::ata_command &command, unsigned) {
+        half_way = half_way || command.lba >= v.blocks_per_drive / 2;
+        return machine::fault{.delay_ns = 100 * NS_PER_MS};
+    });
+    v.reload();
+    ASSERT_TRUE(eventually([&] { return half_way.load(); }));
+    v.set_surface_delay(0);
+    v.restart();
+    ASSERT_EQ(scan_status().pass_count[0], 1u);
+
+    v.in_bay(0).poke(0, random_blocks(1, 1));
+    v.set_surface_delay(AT_ONCE);
+    EXPECT_TRUE(passes_reach(3));
+    EXPECT_TRUE(v.is_redundant());
 }
 
 TEST(SurfaceScanOfAPlainMirror, TakesNoLongerForAStripOfNoSize)

@@ -44,6 +44,13 @@ background_result run_background_io(const member_range &range, source_finder fin
 // result is BKGND_IO_IMPOSSIBLE.
 background_result start_surface_io(const member_range &range, source_finder find_sources, u32 mode);
 
+// Whether a scan's failure means that a block is lost. Recovery mends only a few bad blocks of one read, and the others
+// get their turn when the range is gone through singly.
+constexpr bool tells_of_lost_block(background_result result, u32 count)
+{
+    return count == 1 && (result & (BKGND_IO_SOURCE_READ_ERROR | BKGND_IO_TARGET_READ_ERROR));
+}
+
 // For the levels: these volume blocks could not be read, nor regenerated.
 void surface_note_unreadable(unsigned unit, u64 block, u32 count);
 

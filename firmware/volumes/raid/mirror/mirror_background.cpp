@@ -261,13 +261,8 @@ background_result verify_position(mirror_scan &scan)
     }
 
     const background_result result = scan_and_fix_way(scan, BKGND_MODE_FIND_MISMATCH);
-    if (!scan.blocking || result == BKGND_IO_OK || entry.new_dirt ||
+    if (!scan.blocking || result != BKGND_IO_INCONSISTENT || entry.new_dirt ||
         check_inconsistency_expected_due_to_new_dirt(scan.unit, entry.window_start, entry.window_blocks))
-        return result;
-
-    // Recovery mends only a few bad blocks of one read. The others get their turn when the range is gone through
-    // singly.
-    if (scan.count > 1 && (result & (BKGND_IO_SOURCE_READ_ERROR | BKGND_IO_TARGET_READ_ERROR)))
         return result;
     report_inconsistency(scan, lba);
     return BKGND_IO_OK;
@@ -366,7 +361,8 @@ surface_iteration_result surface_iteration_raid1(u8 unit, u64 block, u32 count, 
         const background_result result = initialised ? verify_position(scan) : initialise_position(scan);
         if (result != BKGND_IO_OK)
             outcome = SURFACE_ITERATION_FAILED;
-        if (blocking && result == BKGND_IO_SOURCE_READ_ERROR && (!initialised || count == 1))
+
+        if (blocking && tells_of_lost_block(result, count))
             surface_note_unreadable(unit, row_start, volume->blocks_per_row);
     }
     return outcome;

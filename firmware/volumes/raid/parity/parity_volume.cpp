@@ -150,12 +150,6 @@ background_result scan_blocking(const member_range &range, u64 lba)
     return result;
 }
 
-void note_scan_failure(const member_range &range, u64 stripe_lba, background_result result)
-{
-    if (result & (BKGND_IO_SOURCE_READ_ERROR | BKGND_IO_TARGET_READ_ERROR))
-        surface_note_unreadable(range.unit, stripe_lba, group_count(range.ld) * range.ld->blocks_per_row);
-}
-
 // A non-blocking operation reports its own end to the scan. `*reported` counts those that were started, so that the
 // caller can report the rest.
 surface_iteration_result scan_groups(member_range range, bool blocking, u32 *reported)
@@ -177,7 +171,8 @@ surface_iteration_result scan_groups(member_range range, bool blocking, u32 *rep
         const background_result result =
             blocking ? scan_blocking(range, lba) : generate_or_check_parity_non_blocking(range, scan_mode(range));
         if (result != BKGND_IO_OK) {
-            note_scan_failure(range, stripe_lba, result);
+            if (tells_of_lost_block(result, range.count))
+                surface_note_unreadable(range.unit, stripe_lba, group_count(ld) * ld->blocks_per_row);
             return SURFACE_ITERATION_FAILED;
         }
     }
