@@ -589,8 +589,8 @@ void apply_controller_settings()
     IoPathVars.misc_cfg_flags = ctlr.misc_cfg_flags.get();
     max_drive_queue_depth = ctlr.max_drive_queue_depth.get();
     PALMGR.DevPathSelMethod = ctlr.device_path_selection_method;
-    update_elevator(ctlr.fls_setting);
     IoPathVars.step_elevator_size = ctlr.elevator_trend_count;
+    update_elevator(ctlr.fls_setting);
 
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         configure_drive_cache(drive, nullptr);

@@ -258,10 +258,9 @@ handler_result bmic_set_controller_parameters(logical_request *lreq)
     }
     log_changes(old, wanted, has_record);
 
-    // This also puts the trend count back to its default, so it comes first.
+    set_variables(wanted);
     if (has_record && wanted.elevator_latency_setting != old.elevator_latency_setting)
         update_elevator(wanted.elevator_latency_setting);
-    set_variables(wanted);
     if (has_record)
         set_in_record(wanted);
     set_in_nvrams(wanted);

@@ -226,6 +226,18 @@ named_bytes bytes_named_by(const logical_request *lreq)
     return is_scsi_command(lreq->request_type) ? bytes_for_target(lreq->cdb) : bytes_of_management_command(lreq);
 }
 
+// Asked of a command that takes no data.
+bool returns_data(const logical_request *lreq)
+{
+    if (bmic_command_is_read_or_write(lreq->command))
+        return true;
+    if (!(lreq->request_type & RT_PHYSICAL_DEVICE) && !is_scsi_command(lreq->request_type))
+        return bmic_get_data_direction(lreq->command) == BMIC_TO_HOST;
+    if (lreq->cdb[0] == SCSI_ATA_PASS_THROUGH_12 || lreq->cdb[0] == SCSI_ATA_PASS_THROUGH_16)
+        return lreq->cdb[2] & ATA_PASS_THROUGH_LENGTH_MASK;
+    return scsi_opcode_to_data_direction(lreq->cdb[0]) == SCSI_DIRECTION_IN;
+}
+
 bool refuse(logical_request *lreq, const char *why, size_t offset, u8 width, u32 value)
 {
     BuildInvalidCISSCmdInfo(why, lreq->host.parent, static_cast<u8>(offset), width, value);
@@ -236,9 +248,9 @@ bool refuse(logical_request *lreq, const char *why, size_t offset, u8 width, u32
 
 bool host_data_is_sound(logical_request *lreq)
 {
-    // A read that claims to write would change memory that was only lent for reading.
+    // A command that returns data and claims to take some would change memory that was only lent for reading.
     const named_bytes named = bytes_named_by(lreq);
-    const u8 needed = named ? CISS_XFER_WRITE : lreq->command == BMIC_READ ? CISS_XFER_READ : CISS_XFER_NONE;
+    const u8 needed = named ? CISS_XFER_WRITE : returns_data(lreq) ? CISS_XFER_READ : CISS_XFER_NONE;
     const u8 direction = ciss_direction_of(lreq->host.parent->command->TypeAttrDir);
     if (lreq->sg_count != 0 && (direction & needed) != needed)
         return refuse(lreq, "Invalid data direction", offsetof(CommandList_struct, TypeAttrDir), 1, direction);

@@ -216,9 +216,9 @@ void update_elevator(u32 setting)
 
     const latency_setting &chosen = latency_settings[setting];
     latency_boundry = chosen.cutoff_ticks;
-    IoPathVars.step_elevator_size = STEP_ELEVATOR_SIZE;
     UART_Print(0, "Setting %u: %s\n", setting, chosen.description);
-    UART_Print(0, "Step elevator size = %u\nLatency Cutoff = %u\n", STEP_ELEVATOR_SIZE, chosen.cutoff_ticks);
+    UART_Print(0, "Step elevator size = %u\nLatency Cutoff = %u\n", IoPathVars.step_elevator_size.get(),
+               chosen.cutoff_ticks);
 }
 
 void queue_elevator_request(preq_struct *preq, bool at_front)

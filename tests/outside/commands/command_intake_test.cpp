@@ -112,7 +112,7 @@ TEST(CommandIntake, RefusalsHaveTheStatusTheSenseAndTheFieldThatAHostExpects)
         SCOPED_TRACE(it.what);
         bytes data(it.bytes_of_data, 0x5A);
         const passthru_error_info answer =
-            pass_through(command_for(it.lun, it.cdb, data.empty() ? CISS_XFER_NONE : CISS_XFER_WRITE, it.type), data);
+            pass_through(command_for(it.lun, it.cdb, data.empty() ? CISS_XFER_NONE : CISS_XFER_BOTH, it.type), data);
         EXPECT_EQ(answer.CommandStatus, it.status);
 
         // One command record serves them all, and must keep nothing of the last.
@@ -132,7 +132,7 @@ TEST(CommandIntake, RefusalsHaveTheStatusTheSenseAndTheFieldThatAHostExpects)
     EXPECT_EQ(host::scsi(unit, {transfer_cdb(SCSI_READ_10, 9, 1), 512}).sense_code(), 0x031100u);
 }
 
-TEST(CommandIntake, AReadOrWriteThatLiesAboutItsDirectionMovesNothing)
+TEST(CommandIntake, OneThatLiesAboutItsDirectionMovesNothing)
 {
     rig r({.disks = 2});
     const unsigned unit = visible_volume({.drives = {0}});
@@ -145,6 +145,9 @@ TEST(CommandIntake, AReadOrWriteThatLiesAboutItsDirectionMovesNothing)
         command_for(volume_lun(unit), write, CISS_XFER_READ),
         command_for(volume_lun(unit), write, CISS_XFER_NONE),
         command_for(volume_lun(unit), read, CISS_XFER_WRITE),
+        command_for(host::drive_lun(1), read, CISS_XFER_WRITE),
+        command_for(volume_lun(unit), {SCSI_INQUIRY, 0, 0, 0, 96, 0}, CISS_XFER_WRITE),
+        command_for({}, bmic_cdb(CISS_BMIC_READ, BMIC_ID_CTLR, 0, 0, 512), CISS_XFER_WRITE),
         command_for({}, bmic_cdb(CISS_BMIC_READ, BMIC_WRITE, unit, 0, 1), CISS_XFER_READ),
         command_for(host::drive_lun(1), write, CISS_XFER_READ),
     };

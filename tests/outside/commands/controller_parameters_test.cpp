@@ -81,6 +81,8 @@ TEST(ControllerParameters, ReadBackAsSetAndAreKept)
     host::create_volume({.drives = {0}});
     const bytes wanted = change_parameters(change_everything);
     EXPECT_TRUE(same_blocks(sensed(), wanted));
+    r.console("set fls_setting 4");
+    EXPECT_TRUE(same_blocks(sensed(), wanted));
     health_reader reader;
     const std::vector<std::string> changes = logged_changes(reader);
     ASSERT_EQ(changes.size(), 9u);
