@@ -222,12 +222,17 @@ void companion::finish()
     state_.interrupt_pending = true;
 }
 
+void companion::update_interrupt()
+{
+    set_interrupt(state_.interrupt_pending && state_.interrupt_enabled && !interrupts_lost_);
+}
+
 void companion::finish_late_commands()
 {
     for (std::unique_lock guard(lock_); !ending_; guard.lock()) {
         if (state_.running && clock_ns() >= state_.due_ns) {
             finish();
-            set_interrupt(state_.interrupt_enabled);
+            update_interrupt();
         }
         const u64 due_ns = state_.running ? state_.due_ns : NO_DEADLINE;
         guard.unlock();
@@ -348,7 +353,7 @@ void companion::write(unsigned bar, u32 offset, unsigned width, u32 value)
     if (!powered_)
         return;
     const i2c_device *written = write_register(offset, value);
-    set_interrupt(state_.interrupt_pending && state_.interrupt_enabled);
+    update_interrupt();
     if (!written || !page_hook_)
         return;
 

@@ -1,5 +1,6 @@
 // The board's controller function: an I2C master with the NVRAMs on its bus, and the outputs that reset the buses.
 #pragma once
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -69,6 +70,9 @@ public:
     // that is held `for_good` stays low through a reset too. 0 pulses let go of it.
     void hold_data_line(unsigned pulses, u8 bus = 0, bool for_good = false);
 
+    // No interrupt reaches the processor any more, though the registers show it.
+    void lose_interrupts() { interrupts_lost_ = true; }
+
 private:
     // What the end of a command brings.
     struct outcome {
@@ -104,6 +108,7 @@ private:
     outcome carry_out(u8 command, u8 byte);
     void run(u8 command, u8 byte);
     void finish();
+    void update_interrupt();
     void finish_late_commands();
     void abandon();
     i2c_device *stop();
@@ -120,6 +125,7 @@ private:
     unsigned held_pulses_ = 0;
     u8 held_bus_ = 0;
     bool held_for_good_ = false;
+    std::atomic<bool> interrupts_lost_ = false;
     std::function<void(i2c_place)> page_hook_;
 
     // Runs only once a device has been told to be slow.

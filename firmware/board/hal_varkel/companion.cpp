@@ -35,11 +35,14 @@ constexpr u32 GPIO_RESET_MUX = 0x8;
 constexpr u32 GPIO_SETTLE_MS = 5;
 
 constexpr u8 MUX_NO_CHANNEL = 0;
-constexpr u32 COMMAND_TIMEOUT_TICKS = 500;
 
-// A backplane is given up much sooner than a device of the board itself: while its transfer hangs, so does every write
-// of the NVRAM, and with that every change of the configuration. SMBus lets a device hold the clock for 35 ms.
-constexpr u32 BACKPLANE_TIMEOUT_TICKS = 10;
+// While a transfer hangs, so does every write of the NVRAM, and with that every change of the configuration. SMBus lets
+// a device hold the clock for 35 ms.
+constexpr u32 COMMAND_TIMEOUT_TICKS = 10;
+
+// The interrupt of a command that has ended may be this late on a busy host.
+constexpr u32 INTERRUPT_TIMEOUT_TICKS = 500;
+constexpr u32 POLL_US = 10;
 
 // Under the engine mutex.
 u8 selected_bus = I2C_BUS_MAIN;
@@ -207,11 +210,26 @@ bool wait_for_interrupt(u32 limit_ticks)
     return command_interrupted;
 }
 
-// False when the command has ended and only its interrupt is late, as it may be on a busy host.
+bool status_shows_end()
+{
+    return OS_ReadRegisterUlong(gen_hal_reg.host_int_status) & KZT_KZR_I2C_INT;
+}
+
+bool poll_for_end(u32 limit_ticks)
+{
+    const u32 start = OS_time_get();
+    while (!status_shows_end()) {
+        if (OS_time_get() - start > limit_ticks)
+            return false;
+        OS_StallExecution(POLL_US);
+    }
+    return true;
+}
+
+// False when the command has ended and only its interrupt is missing.
 bool give_up_running_command()
 {
-    if ((OS_ReadRegisterUlong(gen_hal_reg.host_int_status) & KZT_KZR_I2C_INT) ||
-        OS_ReadRegisterUlong(gen_hal_reg.host_int_enable) == KZT_KZR_INTERRUPT_DISABLE)
+    if (status_shows_end() || OS_ReadRegisterUlong(gen_hal_reg.host_int_enable) == KZT_KZR_INTERRUPT_DISABLE)
         return false;
     OS_WriteRegisterUlong(gen_hal_reg.host_int_enable, KZT_KZR_INTERRUPT_DISABLE);
     return true;
@@ -308,15 +326,23 @@ void hal_i2c_update_topology()
 
 os_status hal_i2c_event_get()
 {
+    if (gen_hal_reg.flags & HAL_FLAG_NO_INTERRUPTS)
+        return poll_for_end(COMMAND_TIMEOUT_TICKS) ? OS_SUCCESS : OS_TIMED_OUT;
+
     command_interrupted = false;
     call(gen_hal_reg.enable_interrupts);
-    const bool impatient = hal_i2c_backplane_selected();
-    bool finished = impatient && wait_for_interrupt(BACKPLANE_TIMEOUT_TICKS);
-    if (impatient && !finished && give_up_running_command())
-        return OS_TIMED_OUT;
-    finished = finished || wait_for_interrupt(COMMAND_TIMEOUT_TICKS);
+    if (!wait_for_interrupt(COMMAND_TIMEOUT_TICKS)) {
+        if (give_up_running_command())
+            return OS_TIMED_OUT;
+        if (!wait_for_interrupt(INTERRUPT_TIMEOUT_TICKS)) {
+            UART_Print(0, "The I2C engine's interrupts don't come. Polling it from now on.\n");
+            OS_WriteRegisterUlong(gen_hal_reg.host_int_enable, KZT_KZR_INTERRUPT_DISABLE);
+            gen_hal_reg.flags |= HAL_FLAG_NO_INTERRUPTS;
+            return OS_SUCCESS;
+        }
+    }
     call(gen_hal_reg.disable_interrupts);
-    return finished ? OS_SUCCESS : OS_TIMED_OUT;
+    return OS_SUCCESS;
 }
 
 bool hal_i2c_backplane_selected()

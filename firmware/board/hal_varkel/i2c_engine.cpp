@@ -429,10 +429,10 @@ bool detect_fenn_i2c_device_api(u8 address)
         // The recovery takes many seconds, for which the NVRAMs could not be reached. Leaving the bus is enough.
         if (hal_i2c_backplane_selected())
             break;
-        if (attempt == 0)
-            i2c_reset_engine(e, address);
-        else
+        if (attempt != 0)
             test_engine(e, address);
+        else if (!i2c_reset_engine(e, address))
+            break;
     }
     return false;
 }

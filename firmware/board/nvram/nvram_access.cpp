@@ -148,20 +148,34 @@ u32 read_local_nvram(void *image)
     return valid ? LOCAL_BYTES : 0;
 }
 
-// The device's settings take the place of an image that began empty. Only what this run has saved is newer, and the
-// flags were for one start.
+// What an image that began empty can have been given since. Each ends where the next field begins.
+constexpr struct {
+    u32 first, end;
+} SETTINGS[] = {
+    {offsetof(local_nvram_image, more_nvram_flags), offsetof(local_nvram_image, reserved_16)},
+    {offsetof(local_nvram_image, tdp_level), offsetof(local_nvram_image, reserved_31)},
+    {offsetof(local_nvram_image, global_config_sig), offsetof(local_nvram_image, incarnation_number)},
+    {offsetof(local_nvram_image, primary_boot_unit_id), offsetof(local_nvram_image, secondary_boot_unit_id)},
+    {offsetof(local_nvram_image, secondary_boot_unit_id), offsetof(local_nvram_image, ram_drive_mb_bak)},
+    {offsetof(local_nvram_image, service_flags), offsetof(local_nvram_image, bridge_revision)},
+    {offsetof(local_nvram_image, access_id), offsetof(local_nvram_image, host_serial_number)},
+    {offsetof(local_nvram_image, host_serial_number), offsetof(local_nvram_image, pci)},
+    {offsetof(local_nvram_image, ctrlr_mode), offsetof(local_nvram_image, reserved_1581)},
+    {offsetof(local_nvram_image, io_logging_flags), offsetof(local_nvram_image, factory_mark)},
+};
+
+// The device's settings take the place of those that an image which began empty still lacks. Its flags for one start
+// have had theirs.
 void recover_settings(u8 *image)
 {
     sob_alert("The local NVRAM answers again, and its settings hold\n");
     interrupts_off lock;
-    const auto *current = reinterpret_cast<const local_nvram_image *>(image);
-    auto *stored = reinterpret_cast<local_nvram_image *>(local_nvram.bytes);
-    stored->nvram_flags.clear();
-    if (current->global_config_sig != 0) {
-        stored->global_config_sig = current->global_config_sig;
-        std::ranges::copy(current->config_sigs, stored->config_sigs);
-    }
-    memcpy(image, local_nvram.bytes, LOCAL_BYTES);
+    u8 *stored = local_nvram.bytes;
+    stored[offsetof(local_nvram_image, nvram_flags)] = image[offsetof(local_nvram_image, nvram_flags)];
+    for (const auto &it : SETTINGS)
+        if (!is_buffer_zero(image + it.first, it.end - it.first))
+            std::copy(image + it.first, image + it.end, stored + it.first);
+    memcpy(image, stored, LOCAL_BYTES);
 }
 
 // The reader's sum takes in the last byte and the checksum doesn't, so that byte must be 0.

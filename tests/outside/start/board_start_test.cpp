@@ -100,16 +100,43 @@ TEST(BoardStart, GoesOnWithoutNvramsThatAnswerAndForgetsNoSetting)
     EXPECT_TRUE(r.logged("I2C_Init: Local NVRAM not accessible!!!"));
     EXPECT_TRUE(ok(host::ciss(host::CONTROLLER_LUN, {{SCSI_TEST_UNIT_READY, 0, 0, 0, 0, 0}})));
 
-    // The image that was begun without them is written as soon as the device takes it.
+    // The image that was begun without them is written as soon as the device takes it, with what was set meanwhile.
     host::create_volume({.drives = {0}});
+    r.console("local_nvram set_tdp_level 5");
     board_of(r).misbehave(LOCAL_NVRAM, {});
     msleep(200'000);
     const bytes device = board_of(r).contents(LOCAL_NVRAM);
     EXPECT_TRUE(checksums_hold(device));
     EXPECT_NE(load_le32(&device[offsetof(local_nvram_image, global_config_sig)]), 0u);
-    EXPECT_TRUE(has(r.console("local_nvram sec_boot_vol_id"), boot_id));
-    r.reload();
-    EXPECT_TRUE(has(r.console("local_nvram sec_boot_vol_id"), boot_id));
+    for (int start = 0; start < 2; start++, r.reload()) {
+        EXPECT_TRUE(has(r.console("local_nvram sec_boot_vol_id"), boot_id));
+        EXPECT_TRUE(has(r.console("local_nvram show_tdp_level"), "level 5"));
+    }
+}
+
+TEST(BoardStart, AnI2cBusThatHangsDelaysStartAndCommandsBySeconds)
+{
+    static constexpr machine::i2c_fault HOLDS_CLOCK = {.delay_ns = 6 * NS_PER_SECOND};
+    static const struct {
+        const char *name;
+        void (*spoil)(machine::companion &board);
+    } cases[] = {
+        {"a device holds the clock", [](auto &board) { board.misbehave(LOCAL_NVRAM, HOLDS_CLOCK); }},
+        {"the multiplexer holds the clock", [](auto &board) { board.misbehave(machine::MULTIPLEXER, HOLDS_CLOCK); }},
+        {"no interrupt comes", [](auto &board) { board.lose_interrupts(); }},
+    };
+    for (const auto &it : cases) {
+        SCOPED_TRACE(it.name);
+        rig r({.disks = 1, .load = false});
+        r.allow_debug_assertions();
+        it.spoil(board_of(r));
+        const u64 start_ns = clock_ns();
+        r.load();
+        const u64 loaded_ns = clock_ns();
+        EXPECT_LT(loaded_ns - start_ns, 20 * NS_PER_SECOND);
+        host::create_volume({.drives = {0}});
+        EXPECT_LT(clock_ns() - loaded_ns, 2 * NS_PER_SECOND);
+    }
 }
 
 TEST(LocalNvram, SettingsLastInTheBoardsFiles)
