@@ -53,7 +53,7 @@ bool can_be_spared_by_its_volumes(unsigned drive)
 // The LED invites the operator to pull the drive. Only a carrier can say "but not now" beside it.
 bool shows_predicted_failure(unsigned drive)
 {
-    if (IoPathVars.abnormal_volume_state || mp_get(drive, MP_SMART_ERRORS, true) == 0)
+    if (IoPathVars.abnormal_volume_state || mp_failure_predictions(drive, true) == 0)
         return false;
     return drive_params[drive].authentic_qv_vexal_carrier == CARRIER_AUTHENTIC || can_be_spared_by_its_volumes(drive);
 }

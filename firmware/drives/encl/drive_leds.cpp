@@ -62,6 +62,7 @@ void rewrite_lost_leds(u32 box)
 {
     if (sas_enclosure[box].leds_lost)
         rewrite_box_leds(box);
+    led_update_needed = 1;
 }
 
 void update_locate_leds()

@@ -22,7 +22,8 @@ extern shared<u8> led_update_needed;
 // Marks every drive that is present.
 void update_drive_leds_in_background();
 
-// Marks every bay of the box, the empty ones too. The second does so only if the box has `leds_lost`.
+// Marks every bay of the box, the empty ones too. The second does so only if the box has `leds_lost`; otherwise the
+// bays get another try whose carrier was silent when its LEDs were last to be written.
 void rewrite_box_leds(u32 box);
 void rewrite_lost_leds(u32 box);
 

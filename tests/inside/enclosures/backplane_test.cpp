@@ -65,7 +65,11 @@ TEST(Backplane, ADiskWithoutALinkIsReportedOnceAndShowsFaultUntilItIsPulled)
 TEST(Backplane, WarnsOfAFailureOnlyWhereTheDiskMayBePulledAndRaisesTheAlarmForAHotOne)
 {
     in_own_process([] {
-        rig r({.disks = 4, .data_blocks = 2048});
+        rig r({.disks = 4, .data_blocks = 2048, .load = false});
+        r.disk(0).on_command([](const machine::ata_command &command) {
+            return machine::fault{command.opcode == machine::ata::SMART ? machine::fault::abort : machine::fault::none};
+        });
+        r.load();
         const filled_volume mirror({.level = raid_level::raid1, .drives = {0, 1}});
         const filled_volume striped({.drives = {2, 3}});
         r.disk(1).predict_failure(true);

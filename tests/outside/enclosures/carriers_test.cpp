@@ -101,6 +101,36 @@ TEST(Carriers, ThatAreFalseOrSilentAreToldApartAndGetNoWriteButTheirDisksServe)
         EXPECT_EQ(r.carrier(disk).tray_writes + r.carrier(disk).register_writes, 0u) << disk;
 }
 
+TEST(Carriers, AnswerTheirChallengesTogether)
+{
+    // Each takes four seconds.
+    carrier_rig r(std::vector<machine::carrier_traits>(8, {.type = 1, .version = 3}));
+    const u64 start_ns = clock_ns();
+    EXPECT_TRUE(ok(host::rescan()));
+    EXPECT_LT(clock_ns() - start_ns, 8 * NS_PER_SECOND);
+    for (const unsigned drive : {0, 7})
+        EXPECT_EQ(verdict_on(drive), AUTHENTIC);
+}
+
+TEST(Carriers, ShowFaultEvenIfTheyMissedItAndNeverADeadDiskAsOnline)
+{
+    carrier_rig r(genuine_carriers(2));
+    const filled_volume volume({.level = raid1, .drives = {0, 1}});
+    r.buses().misbehave(machine::carrier_place(1), {.ignores = machine::i2c_fault::ALWAYS});
+    host::fail_drive(1);
+    msleep(2000);
+    r.buses().misbehave(machine::carrier_place(1), {});
+    EXPECT_TRUE(bays_come_to_show(r, {NEEDED, FAULT}, 0, 130));
+
+    r.cut_power();
+    r.pull(1);
+    r.server().plug_dead_disk(1);
+    r.restart();
+    host::set_clock();
+    EXPECT_EQ(watch_bay(r, 1, [&] { return r.server().leds(1) == FAULT; }), (std::vector<int>{DARK}));
+    EXPECT_EQ(r.server().leds(1), FAULT);
+}
+
 TEST(TrayRecords, TellWhyADiskFailedAndKeepThatInAnotherBayAndOverARestart)
 {
     carrier_rig r(genuine_carriers(6));

@@ -18,9 +18,9 @@ constexpr u32 SLOW_ANSWER_TICKS = 400;
 
 authentication_values authentication_data;
 
-// How far an exchange got.
-enum class exchange_end {
-    answered,
+// Where an exchange broke off.
+enum class exchange_fault {
+    none,
     challenge_unsent,
     challenge_unread,
     challenge_changed,
@@ -28,12 +28,11 @@ enum class exchange_end {
     key_unread,
     response_unread
 };
-using enum exchange_end;
+using enum exchange_fault;
 
 struct exchange {
-    exchange_end end;
+    exchange_fault fault;
     u32 unsent_byte;
-    carrier_text response;
 };
 
 u32 read_text(u32 handle, carrier_register window, carrier_text &text)
@@ -58,7 +57,8 @@ bool key_register_answers(u32 handle)
     return false;
 }
 
-exchange challenge_carrier(u32 handle, const authentication_values &values, bool slow)
+// Without a fault the carrier computes its response now.
+exchange send_challenge(u32 handle, const authentication_values &values)
 {
     interrupts_on unlocked;
     for (u32 i = 0; i < values.challenge.size(); i++)
@@ -74,13 +74,55 @@ exchange challenge_carrier(u32 handle, const authentication_values &values, bool
     // A carrier that has missed part of the key gives no response, and must not be called false for that.
     if (!send_key(handle, values.key_index))
         return {key_unsent};
-    if (!key_register_answers(handle))
-        return {key_unread};
+    return {key_register_answers(handle) ? none : key_unread};
+}
 
-    OS_sleep(slow ? SLOW_ANSWER_TICKS : QUICK_ANSWER_TICKS);
+void wait_for_answer(u32 ticks)
+{
+    interrupts_on unlocked;
+    OS_sleep(ticks);
+}
+
+std::optional<carrier_text> read_response(u32 handle)
+{
+    carrier_text text;
     if (read_text(handle, VC_RESPONSE_WINDOW, text) != sizeof text)
-        return {response_unread};
-    return {answered, 0, text};
+        return std::nullopt;
+    return text;
+}
+
+// CARRIER_AUTHENTIC stands for a carrier that has yet to answer.
+carrier_state challenge_vexal_carrier(u32 handle, u32 &answer_ticks)
+{
+    constexpr const char *CALLER = "authenticate_vexal_carrier";
+    if (!is_carrier_handle(handle)) {
+        UART_Print(0, "%s: bad handle.. handle = %u\n", CALLER, handle);
+        return CARRIER_NOT_ANSWERING;
+    }
+    const std::optional<u8> version = read_backplane_register(handle, VC_VERSION_REG);
+    const std::optional<u8> type = version ? read_backplane_register(handle, VC_TYPE_REG) : std::nullopt;
+    if (!type)
+        return CARRIER_NOT_ANSWERING;
+
+    const bool slow = type == CARRIER_TYPE_1 && version < FIRST_QUICK_VERSION;
+    const exchange result = send_challenge(handle, authentication_data);
+    switch (result.fault) {
+    case none:
+        answer_ticks = std::max(answer_ticks, slow ? SLOW_ANSWER_TICKS : QUICK_ANSWER_TICKS);
+        return CARRIER_AUTHENTIC;
+    case challenge_changed:
+        UART_Print(0, "%s: error validating challenge value.\n", CALLER);
+        return CARRIER_NOT_AUTHENTIC;
+    case challenge_unsent:
+        UART_Print(0, "%s: error sending challenge value i = %u\n", CALLER, result.unsent_byte);
+        break;
+    case challenge_unread:
+        UART_Print(0, "%s: error reading challenge values the second time\n", CALLER);
+        break;
+    default:
+        UART_Print(0, "%s: error reading VC_CONTROL_REG_2. handle = %u status = 0x%08X\n", CALLER, handle, 0);
+    }
+    return CARRIER_NOT_ANSWERING;
 }
 
 // ---- For the diagnostics.
@@ -96,10 +138,14 @@ std::optional<carrier_text> response_for_host(u32 handle, const authentication_v
                                              "sending key_index ",
                                              "reading VC_CONTROL_REG_2.",
                                              "reading respone value."};
-    const exchange result = challenge_carrier(handle, values, slow);
-    if (result.end == answered)
-        return result.response;
-    UART_Print(0, "%s: error %s\n", DIAGNOSTIC, errors[code_of(result.end)]);
+    exchange_fault fault = send_challenge(handle, values).fault;
+    if (fault == none) {
+        wait_for_answer(slow ? SLOW_ANSWER_TICKS : QUICK_ANSWER_TICKS);
+        if (const auto response = read_response(handle))
+            return response;
+        fault = response_unread;
+    }
+    UART_Print(0, "%s: error %s\n", DIAGNOSTIC, errors[code_of(fault)]);
     return std::nullopt;
 }
 
@@ -160,39 +206,22 @@ void set_default_authen_data()
     std::iota(authentication_data.response.begin(), authentication_data.response.end(), 'a');
 }
 
-carrier_state authenticate_vexal_carrier(u32 handle)
+void authenticate_vexal_carriers(std::span<carrier_verdict> carriers)
 {
-    if (!is_carrier_handle(handle)) {
-        UART_Print(0, "%s: bad handle.. handle = %u\n", __func__, handle);
-        return CARRIER_NOT_ANSWERING;
-    }
-    const std::optional<u8> version = read_backplane_register(handle, VC_VERSION_REG);
-    const std::optional<u8> type = version ? read_backplane_register(handle, VC_TYPE_REG) : std::nullopt;
-    if (!type)
-        return CARRIER_NOT_ANSWERING;
+    u32 answer_ticks = 0;
+    for (carrier_verdict &it : carriers)
+        it.state = challenge_vexal_carrier(it.handle, answer_ticks);
+    if (answer_ticks != 0)
+        wait_for_answer(answer_ticks);
 
-    const bool slow = type == CARRIER_TYPE_1 && version < FIRST_QUICK_VERSION;
-    const exchange result = challenge_carrier(handle, authentication_data, slow);
-    switch (result.end) {
-    case answered:
-        return result.response == authentication_data.response ? CARRIER_AUTHENTIC : CARRIER_NOT_AUTHENTIC;
-    case challenge_changed:
-        UART_Print(0, "%s: error validating challenge value.\n", __func__);
-        return CARRIER_NOT_AUTHENTIC;
-    case challenge_unsent:
-        UART_Print(0, "%s: error sending challenge value i = %u\n", __func__, result.unsent_byte);
-        break;
-    case challenge_unread:
-        UART_Print(0, "%s: error reading challenge values the second time\n", __func__);
-        break;
-    case key_unsent:
-    case key_unread:
-        UART_Print(0, "%s: error reading VC_CONTROL_REG_2. handle = %u status = 0x%08X\n", __func__, handle, 0);
-        break;
-    case response_unread:
-        break;
+    for (carrier_verdict &it : carriers) {
+        if (it.state != CARRIER_AUTHENTIC)
+            continue;
+        const std::optional<carrier_text> response = read_response(it.handle);
+        it.state = !response                                  ? CARRIER_NOT_ANSWERING
+                   : response == authentication_data.response ? CARRIER_AUTHENTIC
+                                                              : CARRIER_NOT_AUTHENTIC;
     }
-    return CARRIER_NOT_ANSWERING;
 }
 
 void generate_authentication_response(u32 drive, authentication_values *values)

@@ -1,6 +1,8 @@
 // Telling a genuine carrier from a copy. The answer decides about its LEDs and its tray record, never about its disk.
 // Task context; an exchange takes half a second or more, without the global lock.
 #pragma once
+#include <span>
+
 #include "firmware/protocol/devices/carrier.h"
 #include "firmware/records/drives/drive_parms.h"
 
@@ -18,8 +20,14 @@ static_assert(sizeof(authentication_values) == 33);
 void set_authen_data(u8 key_index, const u8 *challenge, const u8 *response);
 void set_default_authen_data();
 
-// CARRIER_NOT_ANSWERING when the exchange broke off, and there is no answer to judge.
-[[nodiscard]] carrier_state authenticate_vexal_carrier(u32 handle);
+struct carrier_verdict {
+    u32 drive;
+    u32 handle;
+    carrier_state state;  // CARRIER_NOT_ANSWERING when the exchange broke off, and there is no answer to judge
+};
+
+// An old carrier needs four seconds for its answer, so all are challenged before the one wait.
+void authenticate_vexal_carriers(std::span<carrier_verdict> carriers);
 
 // For the host's diagnostics: fills in what the drive's carrier answers, or for a drive that isn't there what a shelf's
 // does. Without a sure answer the response equals the challenge.

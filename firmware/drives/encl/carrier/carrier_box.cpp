@@ -6,6 +6,7 @@
 #include "firmware/drives/encl/carrier/tray_save.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/drives/encl/i2c_backplane/backplane.h"
+#include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -28,6 +29,13 @@ u8 handle_of(u32 drive)
 u64 bay_bit(u32 drive)
 {
     return u64{1} << drive % BAYS_PER_GROUP;
+}
+
+// Null when its backplane has no carriers, or can't be believed.
+const box_record *carrier_box_of(u32 drive)
+{
+    const box_record *box = backplane_of_drive(drive);
+    return box && box->protocol == BOX_I2C_CARRIERS && bp_data_cache[group_of(drive)].valid ? box : nullptr;
 }
 
 bool carrier_answers(u32 handle)
@@ -68,25 +76,31 @@ void forget_carrier(u32 drive, carrier_state state)
 }
 
 // Only an authentic carrier gets a handle, and so only such a one is ever written to.
-bool adopt_carrier(u32 drive, u32 handle)
+void adopt_carrier(const carrier_verdict &verdict)
 {
-    const carrier_state verdict = authenticate_vexal_carrier(handle);
+    const u32 drive = verdict.drive;
+    const bool authentic = verdict.state == CARRIER_AUTHENTIC;
     carrier_registers registers;
-    const bool identified =
-        verdict == CARRIER_AUTHENTIC && get_vexal_carrier_registers(carrier_at_handle(handle), &registers);
+    const bool identified = authentic && get_vexal_carrier_registers(carrier_at_handle(verdict.handle), &registers);
 
     interrupts_off lock;
     drive_parms &params = drive_params[drive];
-    forget_carrier(drive, verdict);
-    if (verdict == CARRIER_AUTHENTIC)
-        params.i2c_device_id = static_cast<u8>(handle);
+    forget_carrier(drive, verdict.state);
+    if (authentic)
+        params.i2c_device_id = static_cast<u8>(verdict.handle);
     if (identified) {
         params.vc_fw_version = registers.application_version;
         params.vc_bootloader_fw_version = registers.bootloader_version;
         params.vc_type = registers.type;
         take_box_number(drive, registers);
     }
-    return verdict == CARRIER_AUTHENTIC;
+}
+
+void authenticate_carrier(u32 drive, u32 handle)
+{
+    carrier_verdict verdict = {drive, handle};
+    authenticate_vexal_carriers({&verdict, 1});
+    adopt_carrier(verdict);
 }
 
 // A carrier that has just been pushed in may have jammed its bus, or not have started.
@@ -117,7 +131,7 @@ void carrier_arrives(u32 drive, box_record &box)
     drive_params[drive].drive_installed = arriving_carrier_answers(drive);
     if (drive_params[drive].drive_installed) {
         box.drive_installed_map |= bay_bit(drive);
-        adopt_carrier(drive, handle_of(drive));
+        authenticate_carrier(drive, handle_of(drive));
         place_drive(drive);
     }
     update_drive_leds(ALL_DRIVE_LEDS);
@@ -165,10 +179,23 @@ void init_vc_enclosure(u32 first_drive, u32 group, u32 index)
         box.drive_installed_map |= bay_bit(drive);
         if (disk_has_link(drive))
             box.drive_present_map |= bay_bit(drive);
-        adopt_carrier(drive, handle_of(drive));
     }
-    for (u32 drive = first_drive; drive < end; drive++)
-        place_drive(drive);
+}
+
+void authenticate_seated_carriers()
+{
+    carrier_verdict verdicts[MAX_I2C_SIGNAL_GROUPS * BAYS_PER_GROUP];
+    unsigned seated = 0;
+    for (u32 drive = 0; drive < PALMGR.MaxDirectAttachDevices; drive++)
+        if (const box_record *box = carrier_box_of(drive); box && box->drive_installed_map & bay_bit(drive))
+            verdicts[seated++] = {drive, handle_of(drive)};
+
+    authenticate_vexal_carriers({verdicts, seated});
+    for (unsigned i = 0; i < seated; i++)
+        adopt_carrier(verdicts[i]);
+    for (u32 drive = 0; drive < PALMGR.MaxDirectAttachDevices; drive++)
+        if (carrier_box_of(drive))
+            place_drive(drive);
 }
 
 void vc_update_enclosure_drive_presentmap(u32 drive, u32 change)
@@ -192,17 +219,21 @@ bool vexal_carrier_set_led_state(u32 drive, bay_leds leds)
     const carrier_route carrier = carrier_of_drive(drive);
     if (carrier.kind != carrier_route::BY_I2C || drive_params[drive].init_failure_reason == FAIL_HOT_REMOVED)
         return true;
+    if (!drive_params[drive].drive_installed)
+        leds = {};
 
     const u32 start = OS_time_get();
     if (write_vexal_carrier_register(carrier, VC_LED_REG, leds.bits))
         return true;
+    drive_params[drive].led.update_needed = 1;  // the next pass tries again
     sob_alert("attempt to set led state (0x%X) for D%03u failed\n", leds.bits, drive);
     return OS_time_get() - start < HANGING_TICKS;
 }
 
 bool vc_authenticate_without_drive(u32 drive, u32 handle)
 {
-    if (!adopt_carrier(drive, handle))
+    authenticate_carrier(drive, handle);
+    if (drive_params[drive].authentic_qv_vexal_carrier != CARRIER_AUTHENTIC)
         return false;
     place_drive(drive);
     return true;

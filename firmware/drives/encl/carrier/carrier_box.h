@@ -8,8 +8,11 @@ namespace tarvo {
 // A carrier can count boxes only up to 4; the next two are told by a strap. 0 when it doesn't know.
 u8 get_vc_box_number(const carrier_registers &registers, u32 bay);
 
-// Gives the drives of a box that has just been described their bays, and authenticates their carriers.
+// Looks which bays of a box that has just been described have a carrier.
 void init_vc_enclosure(u32 first_drive, u32 group, u32 box);
+
+// After that, for all boxes together: authenticates these carriers, and gives the drives their bays.
+void authenticate_seated_carriers();
 
 // `change` is an enclosure_change.
 void vc_update_enclosure_drive_presentmap(u32 drive, u32 change);

@@ -13,6 +13,7 @@
 #include "firmware/drives/encl/carrier/carrier_box.h"
 #include "firmware/drives/encl/i2c_backplane/tully.h"
 #include "firmware/drives/encl/led_state.h"
+#include "firmware/ports/pal/links/phy_settings.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -134,13 +135,12 @@ void describe_box(u32 group, bool has_controller)
 {
     box_record &box = sas_enclosure[group];
     const u32 first_drive = group * BAYS_PER_GROUP;
-    const u8 allowed_rate = PALMGR.PhyMaxAllowedLinkRate[board_logical_to_physical_phy(first_drive)];
 
     interrupts_off lock;
     name_connector(box, group);
     box.first_bay_index = static_cast<u8>(first_drive);
     box.bay_count = static_cast<u8>(bays_that_fit(group, believable_bay_count(group)));
-    box.i2c_box_phy_rate = allowed_rate != 0 ? allowed_rate : board_get_max_sas_link_rate();
+    box.i2c_box_phy_rate = phy_max_allowed_rate(board_logical_to_physical_phy(first_drive));
     box.protocol = has_controller ? BOX_I2C_BACKPLANE_CONTROLLER : BOX_I2C_CARRIERS;
     box.i2c_drive_bp_id = bp_data_cache[group].image.BP_ID;
     box.num_seps = 1;
@@ -242,6 +242,7 @@ void init_i2c_enclosure()
     for (u32 group = 0; group < MAX_I2C_SIGNAL_GROUPS; group++)
         if (signal_group_is_present(group))
             build_box(group);
+    authenticate_seated_carriers();
     drive_params[I2C_BOX_SEP_INDEX].box_index = NO_BOX;
     drive_params[I2C_BOX_SEP_INDEX].phys_bay_in_box = 0;
 }

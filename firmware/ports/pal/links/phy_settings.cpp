@@ -329,18 +329,24 @@ bool phy_rates_are_not_max()
     return phy_rates_are_under_limit(board_get_max_sas_link_rate());
 }
 
+u8 phy_max_allowed_rate(u32 phy)
+{
+    const u8 rate = PALMGR.PhyMaxAllowedLinkRate[phy];
+    return rate != 0 ? rate : board_get_max_sas_link_rate();
+}
+
 bool phy_rates_throttled()
 {
     return sum_over_phys([](u32 phy) {
         const u8 rate = PALMGR.PhyNegLinkRate[phy];
-        return link_is_up(rate) && rate != PALMGR.PhyMaxAllowedLinkRate[phy];
+        return link_is_up(rate) && rate != phy_max_allowed_rate(phy);
     });
 }
 
 bool phy_rates_throttled_possible()
 {
     return sum_over_phys([](u32 phy) {
-        const u8 allowed = PALMGR.PhyMaxAllowedLinkRate[phy];
+        const u8 allowed = phy_max_allowed_rate(phy);
         return link_is_up(allowed) && allowed > board_get_min_sas_link_rate();
     });
 }

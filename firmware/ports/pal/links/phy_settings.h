@@ -39,6 +39,9 @@ void phy_bandwidth_show();
 // The rate of an expander's link to its parent; 0, after a message, when there is none.
 u8 phy_rate_get_max_upstream_for_expander(u16 expander);
 
+// The board's best until another has been set.
+u8 phy_max_allowed_rate(u32 phy);
+
 bool phy_rates_are_under_limit(u8 rate);
 bool phy_rates_are_not_max();
 bool phy_rates_throttled();
