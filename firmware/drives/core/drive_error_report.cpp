@@ -35,6 +35,16 @@ bool checked(const preq_struct *preq)
     return preq->iop_scsi_status == SCSI_STATUS_CHECK_CONDITION;
 }
 
+void printPhysReqFailure(const preq_struct *preq, const sense_info &sense)
+{
+    const bool recovered = preq->iop_error == IOP_SCSI_STATUS && sense.key == SENSE_RECOVERED_ERROR;
+    const u32 age = OS_LP_Timer() - preq->start_time;
+    UART_Print(0, "%s PR=0x%08x D%03u Op=%02x PLErr=%02x IopErr=%02x S=%02x (age=%u.%05u s, tttmo=%u s)\n",
+               recovered ? "Recovered" : "Fatal", static_cast<u32>(address_of(preq)), preq->actual_drive, preq->cdb[0],
+               preq->PALPhyReq.PLErr, preq->iop_error, preq->iop_scsi_status, age / LP_TIMER_PER_SECOND,
+               age % LP_TIMER_PER_SECOND, preq->timeout_value);
+}
+
 bool is_from_host(const preq_struct *preq)
 {
     return logical_type_of(preq).has(RT_HOST);
@@ -85,7 +95,7 @@ bool is_unanswered_question(const preq_struct *preq, const sense_info &sense)
                 (cdb[2] == VPD_BLOCK_CHARACTERISTICS || (vendor_page && sense.asc == ASC_INVALID_FIELD_IN_CDB)));
     }
     case SCSI_TEST_UNIT_READY:
-        return preq->sense.iop_sense_key == SENSE_NOT_READY ||
+        return sense.key == SENSE_NOT_READY ||
                (is_host_command_to_other_device(preq) && sense.asc == ASC_MEDIUM_NOT_PRESENT);
     case SCSI_MODE_SENSE_6:
         return true;
@@ -146,15 +156,13 @@ struct hex_line {
 
 void print_drive_error(const preq_struct *preq)
 {
-    if (preq->originator_code == ORIG_PASS_THROUGH) {
-        printPhysReqFailure(preq, preq->actual_drive);
-        return;
-    }
-
     const sense_info sense = get_sense_info(preq);
+    if (preq->originator_code == ORIG_PASS_THROUGH)
+        return printPhysReqFailure(preq, sense);
+
     if (concerns_sanitize(preq, sense))
         return;
-    if (checked(preq) && preq->sense.iop_sense_key != SENSE_NOT_READY && !is_host_command_to_other_device(preq))
+    if (checked(preq) && sense.key != SENSE_NOT_READY && !is_host_command_to_other_device(preq))
         print_sense_data(preq);
 
     const bool reserved_by_another =
@@ -163,7 +171,7 @@ void print_drive_error(const preq_struct *preq)
         is_suppressed_full_queue(preq))
         return;
 
-    printPhysReqFailure(preq, preq->actual_drive);
+    printPhysReqFailure(preq, sense);
     if (!checked(preq)) {
         UART_Print(0, "\n");
         return;

@@ -223,6 +223,7 @@ void arm_timeout(preq_struct *preq, lreq_type type)
         // The drive has a command with a long time-out, and may make this one wait for it.
         seconds = LONG_TIMEOUT_S;
     }
+    preq->timeout_value = seconds;
     set_timeout_callback(preq, seconds, timeout_handler_stage1_abort);
 }
 

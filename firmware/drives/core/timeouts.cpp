@@ -99,7 +99,7 @@ timeout_line describe(const preq_struct *preq)
              address_of(preq), preq->actual_drive, device.DeviceType.get(), device.DevState.get().bits,
              preq->request_type, logical_type_of(preq).bits, cdb[0], block,
              pdd[preq->actual_drive].pdd_outstanding.get(), preq->retry_count, preq->reset_count,
-             age / LP_TIMER_PER_SECOND, age % LP_TIMER_PER_SECOND, preq->timeout_expiry);
+             age / LP_TIMER_PER_SECOND, age % LP_TIMER_PER_SECOND, preq->timeout_value);
     return line;
 }
 

@@ -281,15 +281,36 @@ void begin_packet_command(AhciCmdSlot &slot, const u8 (&cdb)[SCSI_MAX_CDB_BYTES]
     slot.header_flags |= HEADER_ATAPI;
 }
 
+// The adapter moves no odd number of bytes, and many a page has one. Such an answer comes by way of the command table.
+bool has_odd_answer(const preq_struct *preq)
+{
+    const transfer_description &transfer = preq->physical_transfer;
+    return transfer.sg_count == 1 && transfer.sg[0].length % 2 != 0 && !data_goes_to_device(preq) &&
+           transfer.sg[0].length <= sizeof(ahci_command_table::buffer);
+}
+
 bool SubmitATAPIRequest(preq_struct *preq, AhciCmdSlot &slot)
 {
     const transfer_description &transfer = preq->physical_transfer;
     begin_packet_command(slot, preq->cdb, transfer.sg_count ? transfer.bytes_to_transfer : 0);
+    if (has_odd_answer(preq)) {
+        memset(slot.pAhciCmd->buffer, 0, sizeof(slot.pAhciCmd->buffer));
+        receive_into_table(slot);
+        return true;
+    }
     if (transfer.sg_count == 0 || SetPRDT(slot, preq, data_goes_to_device(preq)))
         return true;
 
     UART_Print(0, "%s:  Rejecting BAD ATAPI request 0x%x.\n", PAL_DRIVER_NAME, preq->cdb[0]);
     return set_invalid_request(preq);
+}
+
+void CompleteATAPIRequest(const AhciCmdSlot &slot)
+{
+    const preq_struct *preq = slot.pOriginalCmd;
+    const sg_element &element = preq->physical_transfer.sg[0];
+    if (has_odd_answer(preq))
+        memcpy(bytes_at(element.address), slot.pAhciCmd->buffer, element.length);
 }
 
 void CompleteATAPISense(const AhciCmdSlot &slot)
@@ -359,7 +380,7 @@ void AhciCompleteRequest(AhciPortInfo &port, AhciCmdSlot &slot)
     if (slot.fetching_sense)
         return CompleteATAPISense(slot);
     if (slot.header_flags & HEADER_ATAPI)
-        return;
+        return CompleteATAPIRequest(slot);
 
     if (slot.pAhciCmd->CFIS.command == ATA_DOWNLOAD_MICROCODE)
         port.device.has_new_microcode = port.device.identified;

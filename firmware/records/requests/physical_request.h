@@ -217,7 +217,7 @@ struct preq_struct {
     u8 recover_retry_count;
     iop_code iop_error;
     u32 iop_residual;
-    u32 timeout_value;  // in seconds, where the originator sets its own
+    u32 timeout_value;  // in seconds; set by an originator that has its own, else as it is sent
     preq_sense sense;
 
     // The lists that it can be on.

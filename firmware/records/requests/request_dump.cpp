@@ -407,15 +407,4 @@ void show_physical_request_pool()
     UART_Print(0, "Allocated: %u\nFree: %u\n", allocated, free);
 }
 
-void printPhysReqFailure(const preq_struct *preq, unsigned drive)
-{
-    const bool recovered =
-        preq->iop_error == IOP_SCSI_STATUS && (preq->sense.iop_sense_key & SENSE_KEY_MASK) == SENSE_RECOVERED_ERROR;
-    const u32 age = OS_LP_Timer() - preq->start_time;
-    UART_Print(0, "%s PR=0x%08x D%03u Op=%02x PLErr=%02x IopErr=%02x S=%02x (age=%u.%05u s, tttmo=%u s)\n",
-               recovered ? "Recovered" : "Fatal", static_cast<u32>(address_of(preq)), drive, preq->cdb[0],
-               preq->PALPhyReq.PLErr, preq->iop_error, preq->iop_scsi_status, age / LP_TIMER_PER_SECOND,
-               age % LP_TIMER_PER_SECOND, preq->timeout_expiry);
-}
-
 }  // namespace tarvo

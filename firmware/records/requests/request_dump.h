@@ -9,8 +9,6 @@ void print_physical(const char *title, const preq_struct *preq);
 void print_physical_at(const char *title, u64 address, const preq_struct &preq);  // a copy of the one at `address`
 void print_raw(const char *title, const u8 *bytes, unsigned count);
 
-void printPhysReqFailure(const preq_struct *preq, unsigned drive);
-
 // 0 when the list's lengths add up to the request's blocks, else -1 after printing the request.
 [[nodiscard]] bool check_sg_data(const logical_request *lreq);
 

@@ -38,6 +38,14 @@ ob_ring sob = {.valid = true,
                .buffer = sob_buffer,
                .readers = &sob_reader};
 
+// A line that is cut still ends.
+PRINTF_LIKE(3, 0) void format_line(char *text, size_t room, const char *format, va_list arguments)
+{
+    const int length = vsnprintf(text, room, format, arguments);
+    if (length >= static_cast<int>(room) && room >= 2 && format[strlen(format) - 1] == '\n')
+        text[room - 2] = '\n';
+}
+
 // Newlines at the start of the format come before the time stamp, which belongs to the line that they begin.
 PRINTF_LIKE(2, 0) void format_message(char (&text)[MESSAGE_BYTES], const char *format, va_list arguments)
 {
@@ -50,7 +58,7 @@ PRINTF_LIKE(2, 0) void format_message(char (&text)[MESSAGE_BYTES], const char *f
         generate_timestamp(text + length, MESSAGE_BYTES - length);
         length = strlen(text);
     }
-    vsnprintf(text + length, MESSAGE_BYTES - length, format, arguments);
+    format_line(text + length, MESSAGE_BYTES - length, format, arguments);
 }
 
 PRINTF_LIKE(2, 0) void print_message(bool to_kernel_log, const char *format, va_list arguments)
@@ -78,7 +86,7 @@ PRINTF_LIKE(3, 0) void prefix_printf(const char *prefix, u8 *count, const char *
 {
     char text[MESSAGE_BYTES];
     const int length = snprintf(text, sizeof(text), "%s: ", prefix);
-    vsnprintf(text + length, sizeof(text) - length, format, arguments);
+    format_line(text + length, sizeof(text) - length, format, arguments);
     UART_Print(0, "%s", text);
 
     spin_guard guard(uart_spinlock);

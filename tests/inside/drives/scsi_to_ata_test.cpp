@@ -226,7 +226,11 @@ TEST(ScsiToAta, APacketDeviceGetsItsCommandsAsTheyAreAndADiskCanFollowIt)
         r.load();
         drive_bench bench;
 
-        EXPECT_EQ(bench.run(1, {SCSI_INQUIRY, 0, 0, 0, 36, 0}, 36).data()[0], SCSI_TYPE_OPTICAL);
+        // The adapter can't move an odd number of bytes.
+        const bytes identity = bench.run(1, {SCSI_INQUIRY, 0, 0, 0, 36, 0}, 36).data();
+        EXPECT_EQ(identity[0], SCSI_TYPE_OPTICAL);
+        EXPECT_EQ(bench.run(1, {SCSI_INQUIRY, 0, 0, 0, 35, 0}, 35).data(),
+                  (bytes{identity.begin(), identity.end() - 1}));
         EXPECT_EQ(bench.run(1, bytes(6)).ended, ending(IOP_SCSI_STATUS, SENSE_NOT_READY, ASC_MEDIUM_NOT_PRESENT));
 
         machine::disk &disk = r.new_disk();

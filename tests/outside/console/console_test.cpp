@@ -17,6 +17,7 @@ TEST(Console, AnswersLines)
         {"!show version", "Firmware version          = 3.02"},
         {"show", " show xrram_pool : Show xrram pool\n"},
         {"show no such", "Unrecognized command such\nAvailable Commands:\n"},
+        {"show no " + std::string(240, 'x'), "x\nAvailable Commands:\n"},
         {"hw board", "hw board Commands:\n start : "},
         {"nonsense", "Unknown CLI command, nonsense\n"},
         {"\"Two Words\" more", "Unknown CLI command, \"Two Words\"\n"},

@@ -24,6 +24,7 @@ TEST(DriveConsole, RecordsAreShownAndIndexesOutsideTheTablesRefused)
         {"show attached_device_info device=0xFFFE phy=1", "attached device is D001"},
         {"show attached_device_info device=0xFFFE phy=4000", "attached device not found"},
         {"show attached_device_info device=40", "Usage:"},
+        {"phy throttled", "Phy rates are not throttled"},
         {"phy test_error 32 0", "Invalid expander and/or phy"},
         {"phy test_error 1 0", "invalid expander index"},
     };
@@ -52,17 +53,21 @@ TEST(DriveConsole, TheErrorLogKeepsTheLast64ErrorsInOrderUntilItIsCleared)
     EXPECT_PRED2(contains, r.console("drive show_errlog 0"), "Errors logged    = 0\n");
 }
 
-TEST(DriveConsole, SenseDataReachesTheKernelLogOnlyOnRequest)
+// A disk beyond 2 TiB sends its sense data in the other format.
+TEST(DriveConsole, AnUnreadableBlockIsReportedAsFatalAndItsSenseDataOnlyOnRequest)
 {
-    rig r({.disks = 1, .data_blocks = 1024});
-    const filled_volume volume({.drives = {0}});
     for (const bool verbose : {false, true}) {
+        rig r({.disks = 1, .data_blocks = verbose ? u64{5} << 30 : 1024});
+        const filled_volume volume({.drives = {0}});
         r.console("set verbose_failure " + std::to_string(verbose));
         r.clear_log();
         const u64 block = verbose ? 0 : 300;
         r.disk(0).damage(block);
         EXPECT_FALSE(volume_holds(0, block, std::span(volume.data).subspan(block * 512, 512)));
         EXPECT_EQ(r.logged("CC Sense Data--"), verbose);
+        EXPECT_TRUE(r.logged("Fatal PR="));
+        EXPECT_FALSE(r.logged("Recovered PR="));
+        EXPECT_TRUE(r.logged("tttmo=20 s"));
     }
 }
 
