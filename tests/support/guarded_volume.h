@@ -72,7 +72,7 @@ public:
     void stop_load();
 
     // From now on requests may fail, but a read that succeeds must still be right.
-    void allow_errors() { errors_allowed_ = true; }
+    void allow_errors(bool allowed = true) { errors_allowed_ = allowed; }
 
     // After a power cut: boots, and writes again what was not answered, as a file system would.
     void boot();

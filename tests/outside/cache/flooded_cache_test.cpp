@@ -78,6 +78,7 @@ TEST(FloodedCache, AVolumeThatFailsHoldsUpNoWriteAndHasAllThatWasAnsweredWhenItI
                 EXPECT_TRUE(eventually([] { return host::identify_drive(0).has_value(); }));
                 EXPECT_TRUE(eventually([] { return host::sense_unit_status(0).media_exchanged; }));
                 EXPECT_NO_THROW(host::accept_media(0));
+                volume.allow_errors(false);
                 EXPECT_TRUE(volume.reads_back());
                 host::flush_cache();
                 EXPECT_TRUE(volume.reads_back());
@@ -91,6 +92,7 @@ TEST(FloodedCache, AVolumeThatFailsHoldsUpNoWriteAndHasAllThatWasAnsweredWhenItI
             EXPECT_NO_THROW(host::accept_media(0));
         }
         EXPECT_EQ(volume.info().state, VOL_OK);
+        volume.allow_errors(false);
         EXPECT_TRUE(volume.reads_back());
         EXPECT_TRUE(bystander.is_whole());
     }

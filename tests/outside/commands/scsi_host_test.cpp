@@ -3,11 +3,13 @@
 #include <optional>
 #include <set>
 
+#include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "host/block_queue.h"
 #include "host/dma_buffer.h"
 #include "machine/atapi_drive.h"
 #include "tests/support/driver_calls.h"
+#include "tests/support/filled_volume.h"
 
 namespace tarvo::test {
 namespace {
@@ -66,9 +68,13 @@ TEST(ScsiHost, ItsDevicesFollowTheConfigurationAndEachStaysBoundToItsVolume)
     EXPECT_EQ(attribute_of(*last, "unique_id"), id);
     EXPECT_TRUE(volume_holds(2, 0, data));
 
-    // Replaced between two updates.
-    host::delete_volume(1);
+    // Replaced between two updates: a tool that has deleted a volume need not ask for one.
+    const std::string old_id = attribute_of(*scsi_find_device(0, 0, 1), "unique_id");
+    config_buffer nothing{.configuration_signature = 1};
+    nothing.describe_layout();
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_SET_CONFIG, bytes_of(nothing), {1})));
     visible_volume({.drives = {1, 2}, .unit = 1});
+    EXPECT_NE(attribute_of(*scsi_find_device(0, 0, 1), "unique_id"), old_id);
     EXPECT_EQ(device_list(), "0:1 RAID 0\n0:2 RAID 5\n");
 
     r.reload();

@@ -214,22 +214,24 @@ TEST(Configuration, ChangedParametersKeepDataIdentityAndAnActiveSpare)
 TEST(Configuration, ASpareGivenToADegradedVolumeIsRebuiltAlsoWhenItsParametersChangeMeanwhile)
 {
     rig r({.disks = 3, .data_blocks = 16384});
-    const filled_volume mirror({.level = raid1, .drives = {0, 1}, .blocks = 16384});
-    host::fail_drive(0);
-    r.disk(2).answer_late(400'000'000);
+    const filled_volume mirror({.level = raid1, .drives = {1, 2}, .blocks = 16384});
+    host::fail_drive(1);
+    r.disk(0).answer_late(400'000'000);
 
     config_buffer buffer = host::sense_configuration(0);
     buffer.configuration_flags |= CONFIG_ALLOW_ABSENT_DRIVES;
     buffer.controller_physical_drive_count = 3;
-    buffer.extended_spare_assignment_map = 1 << 2;
+    buffer.extended_spare_assignment_map = 1 << 0;
     host::set_configuration(0, buffer);
     ASSERT_TRUE(eventually([] { return host::find_volume(0)->rebuild_percent.value_or(0) > 0; }));
 
     buffer.operating_system = 1;
     host::set_configuration(0, buffer);
-    r.disk(2).answer_late(0);
+    EXPECT_NE(host::find_volume(0)->state, VOL_OK) << "the change has come too late";
+    r.disk(0).answer_late(0);
     ASSERT_TRUE(reaches_state(0, VOL_OK));
-    EXPECT_TRUE(same_blocks(r.disk(2).peek(0, 16384), mirror.data));
+    EXPECT_EQ(host::sense_unit_status(0).spare_replaces[0], 1);
+    EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 16384), mirror.data));
 }
 
 TEST(Configuration, ChangesWhileTheHostUsesAnotherVolumeOnTheSameDrives)

@@ -112,6 +112,29 @@ TEST(Expansion, AVolumeShowsItsNewSizeAtTheEndWithTheLastBlocksCleared)
     r.check_every_block();
 }
 
+TEST(Expansion, AWriteThatBeginsAtTheLastBlockOfTheMovingChunkIsKept)
+{
+    moving_rig r;
+    volume_ledger &volume = r.add_volume({.level = raid1, .drives = {0, 1}});
+
+    // A command that writes a chunk, or part of one, to its new place: mirrors have a block where the volume has it.
+    std::atomic<u64> last_block = 0;
+    r.on_data_command([&](const machine::ata_command &command, unsigned bay) {
+        if (bay != 2 || !command.is_write() || command.blocks() == 1)
+            return machine::fault{};
+        last_block = command.lba + command.blocks() - 1;
+        return machine::fault{.delay_ns = NS_PER_SECOND};
+    });
+    host::change_volume(0, {.drives = drives{2, 3}});
+    for (int writes = 0; writes < 6; writes++) {
+        ASSERT_TRUE(eventually([&] { return last_block != 0; }));
+        volume.write(last_block.exchange(0), 1);
+        EXPECT_TRUE(is_being_transformed(0)) << "the write has come too late";
+    }
+    r.finish_moves();
+    r.check_every_block();
+}
+
 TEST(Expansion, ZonesThatWereNeverUsedAreNotMovedButAWriteIntoOneIsKept)
 {
     for (u64 seed : seeds(3)) {

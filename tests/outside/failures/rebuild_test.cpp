@@ -4,6 +4,7 @@
 #include "host/cache.h"
 #include "tests/support/filled_volume.h"
 #include "tests/support/guarded_volume.h"
+#include "tests/support/management_calls.h"
 #include "tests/support/stored_record.h"
 
 namespace tarvo::test {
@@ -386,31 +387,36 @@ TEST_P(Rebuild, ThatLosesItsLastSourceFailsTheVolumeInsteadOfServingHalfADisk)
 
 TEST_P(Rebuild, LeavesOutUnusedZonesAndStillProtectsWhatIsWrittenToThemMeanwhile)
 {
+    constexpr u64 USED_AGAIN = 5 * ITERATION_BLOCKS;
     guarded_volume v(GetParam(), {.spares = 1, .blocks_per_drive = 8 * ITERATION_BLOCKS, .filled = false});
     const unsigned member = 1;
     for (unsigned bay = 0; bay <= v.shape.drives; bay++)
-        v.in_bay(bay).poke(2 * ITERATION_BLOCKS, random_blocks(64, bay));
+        v.in_bay(bay).poke(2 * ITERATION_BLOCKS, random_blocks(512, bay));
     ASSERT_TRUE(v.write(0, 100));
-    ASSERT_TRUE(v.write(v.blocks() - 100, 100));
+    for (u64 on_disk = USED_AGAIN; on_disk < v.blocks_per_drive; on_disk += ITERATION_BLOCKS)
+        ASSERT_TRUE(v.write(on_disk * v.shape.data_drives, 100));
 
     std::atomic<unsigned> iterations{0};
-    std::atomic<bool> at_last_zone{false};
+    std::atomic<bool> has_passed{false};
     for (unsigned bay = 0; bay <= v.shape.drives; bay++) {
         v.on_data_command(v.in_bay(bay), [&](const ata_command &command, unsigned) -> fault {
             if (!is_rebuild_command(command))
                 return {};
             iterations += command.is_write();
-            at_last_zone = at_last_zone || command.touches(v.blocks_per_drive - 1);
-            return {.delay_ns = at_last_zone ? NS_PER_SECOND : 0};
+            has_passed = has_passed || command.lba >= USED_AGAIN;
+            return {.delay_ns = has_passed ? NS_PER_SECOND : 0};
         });
     }
     v.pull(member);
-    ASSERT_TRUE(eventually([&] { return at_last_zone.load(); }));
+    ASSERT_TRUE(eventually([&] { return has_passed.load(); }));
+
+    // One in a row: the next would put its parity right.
     const u64 skipped = 2 * ITERATION_BLOCKS * v.shape.data_drives;
-    for (u64 block = skipped; block < skipped + 64 * v.shape.data_drives; block += 23)
+    for (u64 block = skipped; block < skipped + 512 * v.shape.data_drives; block += 53)
         ASSERT_TRUE(v.write(block));
+    EXPECT_EQ(v.info().state, VOL_REBUILDING) << "the writes have come too late";
     ASSERT_TRUE(v.reaches_state_with_spare());
-    EXPECT_LE(iterations, 4u);
+    EXPECT_LE(iterations, 5u);
 
     // No later rebuild may leave it out.
     v.plug(member, v.new_disk());
@@ -674,17 +680,20 @@ TEST(DisksOfMoreThanTwoTebibytes, AreRepairedAndRebuiltAcrossTheLimit)
         SCOPED_TRACE(shape.name);
         const unsigned spare = shape.drives;
         rig r({.disks = spare + 1, .data_blocks = LIMIT + SIDE});
-        host::volume_request request{
-            .level = shape.level, .blocks = 2 * SIDE * shape.data_drives, .spares = {spare}, .offset = LIMIT - SIDE};
+        host::volume_request request{.level = shape.level,
+                                     .blocks = 2 * SIDE * shape.data_drives,
+                                     .spares = {spare},
+                                     .offset = LIMIT - SIDE,
+                                     .alter = never_scan};
         for (unsigned drive = 0; drive < shape.drives; drive++)
             request.drives.push_back(drive);
         const filled_volume volume(request);
 
         r.disk(1).damage(LIMIT - 2, 4);
         r.disk(0).damage(LIMIT + 40);
-        EXPECT_TRUE(volume.is_whole());
-        ASSERT_TRUE(
-            eventually([&] { return !r.disk(0).is_damaged(0, 2 * LIMIT) && !r.disk(1).is_damaged(0, 2 * LIMIT); }));
+        for (int reads = 0; reads < 4; reads++)  // each mends only a few blocks
+            EXPECT_TRUE(volume.is_whole());
+        ASSERT_FALSE(r.disk(0).is_damaged(0, 2 * LIMIT) || r.disk(1).is_damaged(0, 2 * LIMIT));
 
         const bytes contents = r.disk(0).peek(LIMIT - SIDE, 2 * SIDE);
         r.disk(1).damage(LIMIT + SIDE - 1);

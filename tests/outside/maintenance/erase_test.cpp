@@ -164,7 +164,7 @@ TEST(Erase, LetsVolumesBeScannedMeanwhile)
 TEST(Erase, WritesAgainWhatTheCacheMayHaveLostInAReset)
 {
     erase_rig r;
-    constexpr u64 UNFLUSHED = 1536;  // the next write is in the same percent
+    constexpr u64 UNFLUSHED = 2048;  // the next write is in the same percent
     std::atomic<bool> lost = false;
     r.disk(2).on_command([&](const machine::ata_command &command) {
         const bool hangs = command.is_write() && command.touches(UNFLUSHED + 256) && !lost.exchange(true);
