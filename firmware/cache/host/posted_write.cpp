@@ -17,6 +17,7 @@
 #include "firmware/cache/lines/request_lines.h"
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/cache/status/preservation.h"
+#include "firmware/drives/drive/drive_cache.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/volumes/ris.h"
@@ -48,7 +49,8 @@ bool state_allows_posting(volume_state_code state)
 bool has_to_reach_media(const logical_request *lreq)
 {
     return lreq->request_type.has(RT_FORCED_TO_MEDIA) &&
-           (global_ris->ctlr.drive_cfg_flags.has(DRIVE_CFG_HONOUR_FUA) || allow_caching_despite_fbwc_state());
+           (global_ris->ctlr.drive_cfg_flags.has(DRIVE_CFG_HONOUR_FUA) || allow_caching_despite_fbwc_state() ||
+            unit_has_drive_caches_on(lreq->unit));
 }
 
 // It may have a torn row to mend, or be counted among the writes in flight until it comes back from the drives.

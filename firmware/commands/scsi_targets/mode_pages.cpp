@@ -5,7 +5,9 @@
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/scsi_targets/replies.h"
 #include "firmware/drives/core/sg.h"
+#include "firmware/drives/drive/drive_cache.h"
 #include "firmware/records/cache_state.h"
+#include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
 
 #include <algorithm>
@@ -114,7 +116,7 @@ constexpr u8 READ_CACHE_DISABLED = 0x01;
 constexpr u8 WRITE_CACHE_ENABLED = 0x04;
 
 // A write is acknowledged only once it is safe, so the host is told of a write cache that it should flush only when
-// it has allowed write-back without backup power.
+// it has allowed write-back without backup power, or a drive of the volume has its own cache on.
 struct caching_page {
     u8 code = MODE_PAGE_CACHING;
     u8 length = sizeof(caching_page) - PAGE_HEADER_BYTES;
@@ -128,51 +130,53 @@ struct caching_page {
 };
 static_assert(sizeof(format_device_page) == 24 && sizeof(disk_geometry_page) == 24 && sizeof(caching_page) == 20);
 
-void build_mode_page1(mode_reply &reply, const logical_data *volume)
+void build_mode_page1(mode_reply &reply, unsigned unit)
 {
     reply.append(mode_page_1);
 }
 
-void build_mode_page3(mode_reply &reply, const logical_data *volume)
+void build_mode_page3(mode_reply &reply, unsigned unit)
 {
-    reply.append(format_device_page{.sectors_per_track = volume->drive_parameter_table.sectors_per_track});
+    reply.append(
+        format_device_page{.sectors_per_track = get_logical_data(unit)->drive_parameter_table.sectors_per_track});
 }
 
-void build_mode_page4(mode_reply &reply, const logical_data *volume)
+void build_mode_page4(mode_reply &reply, unsigned unit)
 {
-    const u32 cylinders = volume->drive_parameter_table.cylinders_shuffled;
+    const auto &geometry = get_logical_data(unit)->drive_parameter_table;
+    const u32 cylinders = geometry.cylinders_shuffled;
     reply.append(disk_geometry_page{.cylinders = cylinders,
-                                    .heads = volume->drive_parameter_table.heads,
+                                    .heads = geometry.heads,
                                     .precompensation_cylinder = cylinders,
                                     .reduced_current_cylinder = cylinders});
 }
 
-void build_mode_page8(mode_reply &reply, const logical_data *volume)
+void build_mode_page8(mode_reply &reply, unsigned unit)
 {
     caching_page page{.flags = cache.enabled ? u8{0} : READ_CACHE_DISABLED};
-    if (cache_board_present() && allow_caching_despite_fbwc_state())
+    if ((cache_board_present() && allow_caching_despite_fbwc_state()) || unit_has_drive_caches_on(unit))
         page.flags |= WRITE_CACHE_ENABLED;
     reply.append(page);
 }
 
-void build_mode_pageA(mode_reply &reply, const logical_data *volume)
+void build_mode_pageA(mode_reply &reply, unsigned unit)
 {
     reply.append(mode_page_a);
 }
 
-void build_mode_page19h(mode_reply &reply, const logical_data *volume)
+void build_mode_page19h(mode_reply &reply, unsigned unit)
 {
     reply.append(mode_page_19h_1);
 }
 
-void build_mode_page1Ch(mode_reply &reply, const logical_data *volume)
+void build_mode_page1Ch(mode_reply &reply, unsigned unit)
 {
     reply.append(mode_page_1ch);
 }
 
 struct mode_page {
     u8 code;
-    void (*build)(mode_reply &reply, const logical_data *volume);
+    void (*build)(mode_reply &reply, unsigned unit);
     bool is_subpage;  // and so not among "all pages"
 };
 
@@ -187,14 +191,14 @@ constexpr mode_page mode_pages[] = {
 };
 
 // False when the code names no page.
-bool append_pages(mode_reply &reply, const logical_data *volume, u8 code, bool changeable_values)
+bool append_pages(mode_reply &reply, unsigned unit, u8 code, bool changeable_values)
 {
     const u32 start = reply.length;
     for (const mode_page &page : mode_pages) {
         if (code != page.code && (code != MODE_PAGE_ALL || page.is_subpage))
             continue;
         const u32 values = reply.length + PAGE_HEADER_BYTES;
-        page.build(reply, volume);
+        page.build(reply, unit);
         if (changeable_values)
             memset(reply.bytes + values, 0, reply.length - values);
     }
@@ -234,7 +238,7 @@ handler_result scsi_ModeSense(logical_request *lreq)
     const bool long_lba = long_form && cdb[1] & LONG_LBA_ACCEPTED;
     mode_reply reply = {.length = long_form ? u32{sizeof(mode_header_10)} : u32{sizeof(mode_header_6)}};
     const u8 descriptor_length = cdb[1] & DISABLE_BLOCK_DESCRIPTORS ? 0 : append_block_descriptor(reply, long_lba);
-    if (!append_pages(reply, volume, cdb[2] & MODE_PAGE_CODE_MASK, values == MODE_VALUES_CHANGEABLE))
+    if (!append_pages(reply, lreq->unit, cdb[2] & MODE_PAGE_CODE_MASK, values == MODE_VALUES_CHANGEABLE))
         return scsi_check_condition(lreq, SENSE_ILLEGAL_REQUEST, ASC_INVALID_FIELD_IN_CDB);
 
     const u8 device_flags = volume->surface.control & SURFACE_WRITES_REFUSED ? WRITE_PROTECTED : 0;

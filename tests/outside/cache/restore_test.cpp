@@ -2,6 +2,7 @@
 #include "firmware/protocol/cache_areas.h"
 #include "firmware/records/volumes/ris.h"
 #include "host/repair.h"
+#include "tests/support/backed_volume.h"
 #include "tests/support/cache_traffic.h"
 #include "tests/support/driver_calls.h"
 #include "tests/support/guarded_volume.h"
@@ -128,26 +129,40 @@ TEST_P(Restore, AMemberThatFailsDuringItLosesNothingEvenAfterAnotherCut)
     EXPECT_TRUE(volume.is_redundant());
 }
 
+// By the host's choice, or because the drives refuse to switch them off.
 TEST(DrivesCachesOn, WhatSynchronizeCacheOrFuaHasAnsweredOutlivesThePower)
 {
-    rig r({.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE});
-    filled_volume volume({.drives = {0, 1}});
-    host::set_cache();
-    turn_drive_caches_on(r, 2);
-    ASSERT_TRUE(r.disk(0).write_cache_enabled());
+    constexpr u8 DISABLE_WRITE_CACHE = 0x82;
+    for (const bool by_choice : {true, false}) {
+        SCOPED_TRACE(by_choice);
+        rig r({.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE, .load = false});
+        for (unsigned disk : {0, 1})
+            r.disk(disk).on_command([=](const machine::ata_command &command) {
+                const bool refused = !by_choice && command.opcode == machine::ata::SET_FEATURES &&
+                                     command.features == DISABLE_WRITE_CACHE;
+                return machine::fault{.kind = refused ? machine::fault::abort : machine::fault::none};
+            });
+        r.load();
+        filled_volume volume({.drives = {0, 1}});
+        host::set_cache();
+        if (by_choice)
+            turn_drive_caches_on(r, 2);
+        ASSERT_TRUE(r.disk(0).write_cache_enabled());
+        EXPECT_EQ(caching_page_flags(), PAGE_8_WRITE_CACHE_ENABLED);
 
-    // Given time, the Flush task would move the data into the drives' caches and forget it.
-    for (unsigned disk : {0, 1})
-        r.disk(disk).answer_late(5 * NS_PER_MS);
-    volume.refill(2);
-    host::command forced{cdb_10(SCSI_WRITE_10, 0, 20), 0, random_blocks(20, 3)};
-    forced.cdb[1] = 0x08;
-    ASSERT_TRUE(ok(host::scsi(volume.unit, forced)));
-    std::ranges::copy(forced.out, volume.data.begin());
-    msleep(3000);
+        // Given time, the Flush task would move the data into the drives' caches and forget it.
+        for (unsigned disk : {0, 1})
+            r.disk(disk).answer_late(5 * NS_PER_MS);
+        volume.refill(2);
+        host::command forced{cdb_10(SCSI_WRITE_10, 0, 20), 0, random_blocks(20, 3)};
+        forced.cdb[1] = 0x08;
+        ASSERT_TRUE(ok(host::scsi(volume.unit, forced)));
+        std::ranges::copy(forced.out, volume.data.begin());
+        msleep(3000);
 
-    r.restart();
-    EXPECT_TRUE(volume.is_whole());
+        r.restart();
+        EXPECT_TRUE(volume.is_whole());
+    }
 }
 
 TEST(DrivesCachesOn, SynchronizeCacheSucceedsBesideStuckLinesOfAnotherVolume)
