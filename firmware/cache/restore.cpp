@@ -61,8 +61,11 @@ u32 load_cache_status(u64 units)
         if (found.dirty_bits == 0 || (found.unit() < MAX_UNITS && !(units & unit_bit(found.unit()))))
             continue;
 
-        // Without backup power the next start won't meet the entry again.
+        // The next start must not meet the entry again. Backup power stays on if the memory also holds data of volumes
+        // that are not here, and that data stays with it.
         if (!can_be_right(found)) {
+            clear_status_entry(line);
+            clear_status_of_units(units);
             turn_batteries_off();
             LOCKUP(HAL_BOGUS_DATA_AT_RESET, 0, nullptr);
             return 0;

@@ -1209,6 +1209,15 @@ protected:
                 512};
     }
 
+    status_entry &add_data_of_absent_volume()
+    {
+        constexpr unsigned ABSENT_UNIT = 5;
+        auto &area = *reinterpret_cast<cache_configuration_area *>(r.server().module()->memory().data());
+        area.config_signature = area.config_signature + 1;
+        area.volume_identity[ABSENT_UNIT] = 0x12345678;
+        return status_area().back() = {u64{ABSENT_UNIT} << LINE_KEY_UNIT_SHIFT, 0xF};
+    }
+
     rig r{{.disks = 1, .data_blocks = 1024, .server = SMALL_MODULE}};
     filled_volume volume{{.drives = {0}}};
     const bytes posted = random_blocks(384, 7);
@@ -1235,13 +1244,7 @@ TEST_F(PreservedData, WaitsForItsDisksAndIsNeverWrittenToOthers)
 
 TEST_F(PreservedData, IsRestoredBesideDataOfAVolumeThatIsNotHere)
 {
-    constexpr unsigned ABSENT_UNIT = 5;
-    auto &area = *reinterpret_cast<cache_configuration_area *>(r.server().module()->memory().data());
-    area.config_signature = area.config_signature + 1;
-    area.volume_identity[ABSENT_UNIT] = 0x12345678;
-    status_entry &theirs = status_area().back();
-    theirs = {u64{ABSENT_UNIT} << LINE_KEY_UNIT_SHIFT, 0xF};
-
+    const status_entry &theirs = add_data_of_absent_volume();
     for (const bool orderly : {true, false}) {
         r.load();
         EXPECT_TRUE(volume_holds(volume.unit, 0, posted));
@@ -1323,19 +1326,21 @@ TEST_F(PreservedData, OutlastsAStartThatHasNoMemoryForTheLineTables)
     EXPECT_TRUE(volume_holds(volume.unit, 0, posted));
 }
 
-using BadStatusEntry = testing::WithParamInterface<std::tuple<u64, u32, const char *>>;
+using BadStatusEntry = testing::WithParamInterface<std::tuple<u64, u32, const char *, bool>>;
 class Corrupted : public PreservedData, public BadStatusEntry {};
 INSTANTIATE_TEST_SUITE_P(Entries, Corrupted,
-                         testing::Values(std::tuple{u64{64} << LINE_KEY_UNIT_SHIFT, 1u, "invalid status"},
-                                         std::tuple{u64{1} << LINE_KEY_UNIT_SHIFT, 1u, "invalid status"},
-                                         std::tuple{u64{384 / 32}, 0x80000000u, "invalid status"},
-                                         std::tuple{u64{3}, 1u, "duplicate tag"}),
+                         testing::Values(std::tuple{u64{64} << LINE_KEY_UNIT_SHIFT, 1u, "invalid status", false},
+                                         std::tuple{u64{64} << LINE_KEY_UNIT_SHIFT, 1u, "invalid status", true},
+                                         std::tuple{u64{1} << LINE_KEY_UNIT_SHIFT, 1u, "invalid status", false},
+                                         std::tuple{u64{384 / 32}, 0x80000000u, "invalid status", false},
+                                         std::tuple{u64{3}, 1u, "duplicate tag", true}),
                          [](const auto &param_info) { return std::to_string(param_info.index); });
 
-TEST_P(Corrupted, AStatusEntryStopsTheControllerBeforeAnyLineIsWritten)
+TEST_P(Corrupted, AStatusEntryStopsOneStartBeforeAnyLineIsWritten)
 {
-    const auto &[key, dirty_bits, message] = GetParam();
-    status_area().back() = {key, dirty_bits};
+    const auto &[key, dirty_bits, message, beside_others] = GetParam();
+    const status_entry *theirs = beside_others ? &add_data_of_absent_volume() : nullptr;
+    status_area()[500] = {key, dirty_bits};
     r.expect_lockup();
     ASSERT_TRUE(r.run_until_power_cut([&] {
         const thread loader("loader", [&] { (void)load_module_under_test({}); });
@@ -1344,7 +1349,10 @@ TEST_P(Corrupted, AStatusEntryStopsTheControllerBeforeAnyLineIsWritten)
         r.cut_power();
     }));
     EXPECT_TRUE(r.logged("Lockup") || r.logged("LOCKUP"));
-    EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), volume.data));
+
+    r.restart();
+    EXPECT_TRUE(volume.is_whole());
+    EXPECT_TRUE(!theirs || theirs->dirty_bits == 0xFu);
 }
 
 }  // namespace
