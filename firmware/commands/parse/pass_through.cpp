@@ -153,14 +153,48 @@ bool is_kept_for_erase(u32 device)
     return drive_params[device].offline == OFFLINE_FOR_ERASE;
 }
 
+bool is_ata_pass_through(const u8 *cdb)
+{
+    return cdb[0] == SCSI_ATA_PASS_THROUGH_12 || cdb[0] == SCSI_ATA_PASS_THROUGH_16;
+}
+
+// Neither its medium nor its settings. A SMART log can carry commands of its own, which write blocks or switch caches.
+bool ata_command_only_asks(const u8 *cdb)
+{
+    constexpr u8 SMART_WRITE_LOG = 0xD6;
+    const bool is_short = cdb[0] == SCSI_ATA_PASS_THROUGH_12;
+    const u8 features = cdb[is_short ? 3 : 4];
+    switch (cdb[is_short ? 9 : 14]) {
+    case ATA_READ_LOG_EXT:
+    case ATA_CHECK_POWER_MODE:
+    case ATA_IDENTIFY_DEVICE:
+        return true;
+    case ATA_SMART:
+        return features != SMART_WRITE_LOG;
+    default:
+        return false;
+    }
+}
+
 // An ATA command can damage blocks without any data, or name a direction that isn't its own, so it is judged itself.
 bool leaves_medium_alone(const u8 *cdb)
 {
-    constexpr u8 ATA_COMMANDS[] = {ATA_READ_LOG_EXT, ATA_SMART, ATA_CHECK_POWER_MODE, ATA_IDENTIFY_DEVICE};
-    if (cdb[0] == SCSI_ATA_PASS_THROUGH_12 || cdb[0] == SCSI_ATA_PASS_THROUGH_16)
-        return std::ranges::count(ATA_COMMANDS, cdb[cdb[0] == SCSI_ATA_PASS_THROUGH_12 ? 9 : 14]) != 0;
+    if (is_ata_pass_through(cdb))
+        return ata_command_only_asks(cdb);
     const u8 direction = scsi_opcode_to_data_direction(cdb[0]);
     return direction == SCSI_DIRECTION_IN || direction == SCSI_DIRECTION_NONE;
+}
+
+bool may_switch_write_cache_on(const u8 *cdb)
+{
+    return cdb[0] == SCSI_MODE_SELECT_6 || cdb[0] == SCSI_MODE_SELECT_10 ||
+           (is_ata_pass_through(cdb) && !ata_command_only_asks(cdb));
+}
+
+// A flush skips a drive whose cache counts as off.
+void count_write_cache_as_on(logical_request *, void *drive)
+{
+    static_cast<drive_parms *>(drive)->write_cache_is_enabled = 1;
 }
 
 // Decides whether the device may have this command, and on which path.
@@ -338,9 +372,14 @@ handler_result bmic_CissScsiMapper(logical_request *lreq)
         describe_data(preq);
     }
 
-    // This may switch the drive's cache on, and a flush skips a drive whose cache counts as off.
-    if (command.cdb[0] == SCSI_MODE_SELECT_6 || command.cdb[0] == SCSI_MODE_SELECT_10)
-        drive_params[command.device].write_cache_is_enabled = 1;
+    // The cache may come on at any moment from now on. Until the command has ended, the controller may ask the drive
+    // for its settings and still find it off.
+    if (may_switch_write_cache_on(command.cdb)) {
+        drive_parms *drive = &drive_params[command.device];
+        count_write_cache_as_on(lreq, drive);
+        lreq->second_callback = count_write_cache_as_on;
+        lreq->user_data = drive;
+    }
     return send_to_device(preq);
 }
 

@@ -93,15 +93,28 @@ TEST(PassThrough, BlocksMoveBothWaysAndAnErrorOfTheDiskComesBackAsItsOwn)
 
 TEST(PassThrough, AMemberWhoseCacheTheHostHasSwitchedOnIsFlushedWithItsVolume)
 {
-    rig r({.disks = 4, .data_blocks = 1024});
-    filled_volume volume({.drives = {3}});
-    bytes caching = ask({SCSI_MODE_SENSE_6, 0, MODE_PAGE_CACHING, 0, 32, 0}, 32).data;
-    caching.at(0) = 0;
-    caching.at(14) = 0x04;
-    EXPECT_TRUE(ok(host::ciss(host::drive_lun(3), {.cdb = {SCSI_MODE_SELECT_6, 0x10, 0, 0, 32, 0}, .out = caching})));
-    EXPECT_TRUE(r.disk(3).write_cache_enabled());
-    volume.refill(2);
-    EXPECT_TRUE(same_blocks(r.disk(3).peek_what_is_flushed(0, 384), volume.data));
+    constexpr u8 PIO_IN = 0x08, ENABLE_WRITE_CACHE = 0x02, SET_FEATURES = machine::ata::SET_FEATURES;
+    const host::command ways[] = {
+        {{SCSI_MODE_SELECT_6, 0x10, 0, 0, 32, 0}},
+        {{SCSI_ATA_PASS_THROUGH_12, PIO_IN, 0x0E, ENABLE_WRITE_CACHE, 1, 0, 0, 0, 0, SET_FEATURES, 0, 0}, 512},
+        {{SCSI_ATA_PASS_THROUGH_16, PIO_IN, 0x0E, 0, ENABLE_WRITE_CACHE, 0, 1, 0, 0, 0, 0, 0, 0, 0, SET_FEATURES, 0},
+         512},
+    };
+    for (host::command way : ways) {
+        SCOPED_TRACE(testing::PrintToString(way.cdb));
+        rig r({.disks = 4, .data_blocks = 1024});
+        filled_volume volume({.drives = {3}});
+        if (way.cdb[0] == SCSI_MODE_SELECT_6) {
+            way.out = ask({SCSI_MODE_SENSE_6, 0, MODE_PAGE_CACHING, 0, 32, 0}, 32).data;
+            way.out.at(0) = 0;
+            way.out.at(14) = 0x04;
+        }
+
+        host::ciss(host::drive_lun(3), way);
+        EXPECT_TRUE(r.disk(3).write_cache_enabled());
+        volume.refill(2);
+        EXPECT_TRUE(same_blocks(r.disk(3).peek_what_is_flushed(0, 384), volume.data));
+    }
 }
 
 TEST(PassThrough, AbsentDrivesForgedAddressesAndBadLengthsAreRefused)
