@@ -85,6 +85,13 @@ TEST(ConsoleCommands, AParameterChangesItsFieldAndNoOther)
     EXPECT_EQ(after_failed_sense.find("Command=0x30"), std::string::npos);
 }
 
+TEST(ConsoleCommands, FailTheDriveThatTheyName)
+{
+    guarded_volume r(RAID1);
+    r.console("bmic fail_drive pdrive=1");
+    EXPECT_EQ(host::sense_unit_status(0).failed_map, 0b10u);
+}
+
 TEST(ConsoleCommands, ReadAndWriteWhatTheCacheHolds)
 {
     rig r({.disks = 2, .data_blocks = 2048, .server = {.cache_module = {{.bytes = 8 * MiB}}}});

@@ -180,8 +180,9 @@ handler_result bmic_accept_media_exchange(logical_request *lreq)
 
 handler_result bmic_fail_physical_drive(logical_request *lreq)
 {
-    const unsigned drive =
-        command_data_bytes(lreq) != 0 ? fetch_command_data<u8>(lreq) : extract_drive_from_block(lreq);
+    // The console names the drive in the parameter, and sends zeros as data with every command.
+    const bool in_data = lreq->request_type.has(RT_HOST) && command_data_bytes(lreq) != 0;
+    const unsigned drive = in_data ? fetch_command_data<u8>(lreq) : extract_drive_from_block(lreq);
     if (drive >= MAX_DRIVES || !drive_params[drive].drive_present)
         return finish_command(lreq, STATUS_INVALID);
 
