@@ -64,9 +64,7 @@ struct unit_status_reply {
     unit_encryption_bits unit_encryption_flags;
     redundant_path_bits redundant_path_flags;
     le32 old_single_path_map;
-    u8 reserved_1032[4];
-    le32 latest_map;    // of a failed unit: by their own records these drives have taken all its writes
-    le32 outdated_map;  // and these have missed some
+    u8 reserved_1032[12];
     le32 fixed_length;
     le16 offset_to_offline_map;
     volume_state_code raw_state;  // without what encryption makes of it
@@ -83,9 +81,14 @@ struct unit_status_reply {
     le32 single_path_map;
     le32 offline_map;
 
+    // Behind `total_length`, and so not sent to a tool that asks for no more. Of a failed unit: by their own records
+    // the first drives have taken all its writes, and the others have missed some.
+    le32 latest_map;
+    le32 outdated_map;
+
     static constexpr u8 EXPAND_FAILED = 0x80;
 };
-static_assert(sizeof(unit_status_reply) == 1240);
+static_assert(offsetof(unit_status_reply, latest_map) == 1240);
 static_assert(offsetof(unit_status_reply, spare_status) == 498 && offsetof(unit_status_reply, old_failed_map) == 539);
 static_assert(offsetof(unit_status_reply, blocks_left_to_recover) == 988);
 static_assert(offsetof(unit_status_reply, total_length) == 1020 && offsetof(unit_status_reply, failed_map) == 1056);

@@ -888,6 +888,10 @@ TEST(ForgottenDisks, OneThatMissedWritesIsNamedBeforeTheHostAcceptsIt)
         ASSERT_TRUE(others.size() == 1 || is_back(others[1]));
         EXPECT_EQ(host::outdated_members(*host::find_volume(volume.unit)), std::vector{0u}) << "level " << int(level);
 
+        // A tool that knows only the usual reply finds its reserved bytes empty.
+        const bytes status = host::bmic_read(BMIC_SENSE_UNIT_STATUS, 1240, {static_cast<u8>(volume.unit)}).data;
+        EXPECT_EQ(bytes(&status.at(1032), &status.at(1044)), bytes(12));
+
         r.pull(0);
         ASSERT_TRUE(eventually([] { return !host::identify_drive(0); }));
         ASSERT_TRUE(is_back(others[0]));

@@ -79,7 +79,7 @@ void describe_layout(unit_status_reply &reply)
     reply.offset_to_single_path_map = offsetof(unit_status_reply, single_path_map);
     reply.offset_to_offline_map = offsetof(unit_status_reply, offline_map);
     reply.drives_covered = MAX_DRIVES;
-    reply.total_length = sizeof reply;
+    reply.total_length = offsetof(unit_status_reply, latest_map);
     reply.fixed_length = offsetof(unit_status_reply, failed_map);
 }
 
