@@ -29,12 +29,7 @@ enum cache_wait_kind : u8 {
 };
 constexpr u32 CACHE_WAIT_KINDS = 4;
 
-// The bits of `task_wait_status`: the Parse task itself waits, or requests are parked.
-constexpr u32 inline_wait_bit(cache_wait_kind kind)
-{
-    return 1u << kind;
-}
-
+// The bits of `task_wait_status`: requests are parked.
 constexpr u32 parked_bit(cache_wait_kind kind)
 {
     return 0x100u << kind;
@@ -184,10 +179,9 @@ struct cache_record {
     u8 retry_volume;  // the next to be offered write lines
     parked_requests cache_ready_q;
     u32 ready_queue_depth;
-    u32 inline_wait_line;
-    u32 inline_wait_total[CACHE_WAIT_KINDS];
 
-    // ---- Only shown: there is no log of the reads of a boot.
+    // ---- Only shown: the Parse task itself waits for no line, and there is no log of the reads of a boot.
+    u32 inline_wait_total[CACHE_WAIT_KINDS];
     bool fastboot_logging_on;
     u32 fastboot_lines_to_read;
     u32 fastboot_log_ptr_current;

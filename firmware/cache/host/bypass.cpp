@@ -2,19 +2,18 @@
 //
 // No line may have a block valid that is older than a write which the host has been answered for. So a write drops its
 // blocks from the lines when it sets out and again when it ends, and marks them in the fills and flushes that are in
-// flight. In between `active_write_thru_count` keeps new fills and flush reads from starting. The write is counted
-// before the global lock is first given up, or the Flush task could read the blocks that it has just dropped.
+// flight. In between `active_write_thru_count` keeps new fills and flush reads from starting. The write is counted in
+// the hold of the global lock in which it drops its blocks, or the Flush task could read them again.
 #include "firmware/cache/host/bypass.h"
 
 #include <bit>
 
 #include "firmware/cache/hooks.h"
-#include "firmware/cache/host/waits.h"
 #include "firmware/cache/lines/line_states.h"
 #include "firmware/cache/lines/request_lines.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/drives/hooks.h"
-#include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 namespace {
@@ -89,30 +88,19 @@ void keep_only_dirty_blocks(u32 line)
 
 }  // namespace
 
-bypass_outcome flush_dirty_blocks(logical_request *lreq, if_dirty choice)
+bypass_outcome flush_dirty_blocks(logical_request *lreq)
 {
     assert_interrupts_off();
-    if (choice == if_dirty::wait) {
-        unlock_cache_lines(lreq);
-        if (is_write(lreq))
-            count_in_flight(lreq);
-    }
-
     for (u32 line; (line = line_in_the_way(lreq)) != NO_LINE;) {
-        if (usage_of(line).has(Stuck_)) {
-            if (std::exchange(lreq->cache.stuck_lines_retried, true))
-                return bypass_outcome::stuck;
-            if (is_write(lreq) && !leaves_data_out(lreq))
-                add_to_stuck_lines(lreq);
-            reset_flush_errors();
-        } else if (choice == if_dirty::give_up) {
+        if (!usage_of(line).has(Stuck_)) {
             lreq->cache.blocking_line = line;
             return bypass_outcome::must_wait;
-        } else if (threads_should_stop) {
-            return bypass_outcome::stuck;
-        } else {
-            cache_inline_wait(lreq, line);
         }
+        if (std::exchange(lreq->cache.stuck_lines_retried, true))
+            return bypass_outcome::stuck;
+        if (is_write(lreq) && !leaves_data_out(lreq))
+            add_to_stuck_lines(lreq);
+        reset_flush_errors();
     }
     if (!is_write(lreq))
         return bypass_outcome::may_go;
@@ -122,16 +110,6 @@ bypass_outcome flush_dirty_blocks(logical_request *lreq, if_dirty choice)
             drop_blocks(line, blocks_in_line(lreq, index));
     count_in_flight(lreq);
     return bypass_outcome::may_go;
-}
-
-bool invalidate_cache_for_big_request(logical_request *lreq)
-{
-    if (!cache.tables_allocated)
-        return true;
-    interrupts_off lock;
-    fill_lreq_cache_info(lreq);
-    lreq->cache.stuck_lines_retried = false;
-    return flush_dirty_blocks(lreq, if_dirty::wait) == bypass_outcome::may_go;
 }
 
 void cache_write_through_complete(logical_request *lreq)

@@ -29,6 +29,16 @@ bool is_cacheable(const logical_request *lreq)
            lreq->cache.line_count <= MOST_LINES;
 }
 
+void prepare(logical_request *lreq)
+{
+    fill_lreq_cache_info(lreq);
+    lreq->cache.keeps_lines_clean = false;
+    if (!(lreq->request_type & RT_CACHE_RETRY)) {
+        lreq->cache.cache_waits = 0;
+        lreq->cache.stuck_lines_retried = false;
+    }
+}
+
 }  // namespace
 
 cache_op_status cache_process_host_request(logical_request *lreq)
@@ -39,41 +49,45 @@ cache_op_status cache_process_host_request(logical_request *lreq)
     if (!cache.tables_allocated || (!cache.enabled && !cache.cache_holds_data))
         return CACHE_OP_BYPASSED;
 
-    fill_lreq_cache_info(lreq);
-    if (!(lreq->request_type & RT_CACHE_RETRY)) {
-        lreq->cache.cache_waits = 0;
-        lreq->cache.stuck_lines_retried = false;
-    }
+    prepare(lreq);
     lreq->linked_request = nullptr;
 
     interrupts_off lock;
     if (!is_cacheable(lreq))
-        return bypass_after_wait(lreq, CACHE_FAILED_LARGE_REQUEST);
+        return bypass_or_park(lreq, CACHE_FAILED_LARGE_REQUEST);
 
     const cache_op_status result = lreq->command == BMIC_READ ? cache_read(lreq) : cache_write(lreq);
     unlock_cache_lines(lreq);
     return lreq->linked_request ? result | CACHE_OP_USE_LINKED_REQUEST : result;
 }
 
-cache_op_status bypass_or_park(logical_request *lreq, cache_op_status failure)
+cache_op_status invalidate_cache_for_big_request(logical_request *lreq)
 {
-    const bypass_outcome outcome = flush_dirty_blocks(lreq, if_dirty::give_up);
-    if (outcome != bypass_outcome::must_wait)
-        return outcome == bypass_outcome::may_go ? CACHE_OP_BYPASSED : failure;
-    queue_cache_retry(lreq, WAIT_FOR_FLUSH);
-    return CACHE_OP_PARKED;
+    assert_in_task(TASK_PARSE);
+    if (!cache.tables_allocated)
+        return CACHE_OP_BYPASSED;
+    prepare(lreq);
+    interrupts_off lock;
+    return bypass_or_park(lreq, CACHE_FAILED_LARGE_REQUEST);
 }
 
-cache_op_status bypass_after_wait(logical_request *lreq, cache_op_status failure)
+cache_op_status bypass_or_park(logical_request *lreq, cache_op_status failure)
 {
-    return flush_dirty_blocks(lreq, if_dirty::wait) == bypass_outcome::may_go ? CACHE_OP_BYPASSED : failure;
+    const bypass_outcome outcome = flush_dirty_blocks(lreq);
+    if (outcome != bypass_outcome::must_wait)
+        return outcome == bypass_outcome::may_go ? CACHE_OP_BYPASSED : failure;
+
+    // The first wait may end with lines that the host has written again meanwhile.
+    lreq->cache.keeps_lines_clean = lreq->request_type.has(RT_CACHE_RETRY);
+    queue_cache_retry(lreq, WAIT_FOR_FLUSH);
+    return CACHE_OP_PARKED;
 }
 
 cache_op_status bypass_failed_memory(logical_request *lreq, cache_op_status volume_failed, cache_op_status lines_stuck)
 {
     unlock_cache_lines(lreq);
     fail_all_dirty_volumes();
-    return lreq->volume->volume_state == VOL_FAILED ? volume_failed : bypass_after_wait(lreq, lines_stuck);
+    return lreq->volume->volume_state == VOL_FAILED ? volume_failed : bypass_or_park(lreq, lines_stuck);
 }
 
 bool wait_for_read_data(logical_request *lreq)

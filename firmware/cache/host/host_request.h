@@ -27,12 +27,14 @@ constexpr cache_op_status CACHE_FAILED_WRITE_THROUGH{0xF3};
 // may still hold dirty lines, which are newer than the drives' data and would later overwrite it.
 [[nodiscard]] cache_op_status cache_process_host_request(logical_request *lreq);
 
+// Parse task. For another command that reads the volume's drives. CACHE_OP_BYPASSED: they have what the host has
+// written there. CACHE_OP_PARKED: the command will be executed again from its start.
+[[nodiscard]] cache_op_status invalidate_cache_for_big_request(logical_request *lreq);
+
 // ---- For the two halves. Global lock held.
 
-// Past the cache, once the dirty blocks in the request's range are on the drives. The first parks the request until
-// then, and the second waits.
+// Past the cache, once the dirty blocks in the request's range are on the drives. Until then it is parked.
 [[nodiscard]] cache_op_status bypass_or_park(logical_request *lreq, cache_op_status failure);
-[[nodiscard]] cache_op_status bypass_after_wait(logical_request *lreq, cache_op_status failure);
 
 // The request would have been served by a memory that has failed.
 [[nodiscard]] cache_op_status bypass_failed_memory(logical_request *lreq, cache_op_status volume_failed,

@@ -59,11 +59,12 @@ bool has_set_out_before(const logical_request *lreq)
     return lreq->request_type.has(RT_BACKGROUND | RT_COUNTED_WRITE);
 }
 
+// A task that drains the cache would wait for as long as the host goes on filling it.
 bool may_be_posted(const logical_request *lreq, const cache_volume_record &volume)
 {
     return lreq->command == BMIC_WRITE && !has_set_out_before(lreq) && !cache.write_through_reasons &&
-           (!volume.ssd_volume || volume.parity_volume) && state_allows_posting(lreq->volume->volume_state) &&
-           !leaves_data_out(lreq) && !has_to_reach_media(lreq);
+           cache.waiting_for_bufs_to_flush == 0 && (!volume.ssd_volume || volume.parity_volume) &&
+           state_allows_posting(lreq->volume->volume_state) && !leaves_data_out(lreq) && !has_to_reach_media(lreq);
 }
 
 // Tells whether the write is sequential.
@@ -215,13 +216,13 @@ cache_op_status write_back(logical_request *lreq, cache_volume_record &volume, b
 cache_op_status cache_write(logical_request *lreq)
 {
     cache_volume_record &volume = cache.cache_volume[lreq->unit];
-    const bool allowed = may_be_posted(lreq, volume);
+    const bool allowed = may_be_posted(lreq, volume) && !others_keep_lines_clean(lreq);
     const bool sequential = allowed && follow_trend(lreq, volume);
     const bool posted = allowed && worth_posting(lreq, volume, sequential);
     if (!(lreq->request_type & RT_CACHE_RETRY))
         volume.next_write_lba = lreq->block + lreq->block_count;
 
-    return posted ? write_back(lreq, volume, sequential) : bypass_after_wait(lreq, CACHE_FAILED_WRITE_THROUGH);
+    return posted ? write_back(lreq, volume, sequential) : bypass_or_park(lreq, CACHE_FAILED_WRITE_THROUGH);
 }
 
 }  // namespace tarvo

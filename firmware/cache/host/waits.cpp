@@ -109,19 +109,16 @@ void queue_cache_retry(logical_request *lreq, cache_wait_kind kind)
         let_flush_task_run();
 }
 
-void cache_inline_wait(const logical_request *lreq, u32 line)
+bool others_keep_lines_clean(const logical_request *lreq)
 {
-    assert_in_task(TASK_PARSE);
-    if (hurry_flush(lreq, line))
-        wake_flush_task();
-    cache.inline_wait_line = line;
-    cache.inline_wait_total[WAIT_FOR_FLUSH]++;
-    cache.task_wait_status |= inline_wait_bit(WAIT_FOR_FLUSH);
-    line_entry(line).waiters[WAIT_FOR_FLUSH]++;
-
-    // A flush ends when its drives answer or time out.
-    interrupts_on unlocked;
-    OS_event_flags_get(EVENT_CACHE_WAIT);
+    assert_interrupts_off();
+    const u64 first = lreq->cache.cache_line, end = first + lreq->cache.line_count;
+    for (const parked_requests *queue : {&cache.retry_q[WAIT_FOR_FLUSH], &cache.cache_ready_q})
+        for (const logical_request *other : *queue)
+            if (other->cache.keeps_lines_clean && other->unit == lreq->unit && other->cache.cache_line < end &&
+                first < other->cache.cache_line + other->cache.line_count)
+                return true;
+    return false;
 }
 
 void signal_waiting_requests(u32 line, cache_wait_kind kind)
@@ -130,13 +127,6 @@ void signal_waiting_requests(u32 line, cache_wait_kind kind)
     u16 &waiters = line_entry(line).waiters[kind];
     if (waiters == 0)
         return;
-
-    // Events count, so the bit is cleared with the one set that ends the wait.
-    if ((cache.task_wait_status & inline_wait_bit(kind)) && cache.inline_wait_line == line) {
-        cache.task_wait_status &= ~inline_wait_bit(kind);
-        waiters--;
-        OS_event_flags_set(EVENT_CACHE_WAIT);
-    }
 
     parked_requests &queue = cache.retry_q[kind];
     for (logical_request *previous = nullptr; logical_request *lreq = queue.after(previous);) {
@@ -164,7 +154,7 @@ void signal_write_lines_free()
 
 bool cache_has_parked_requests()
 {
-    return cache.task_wait_status >= parked_bit(WAIT_FOR_FLUSH) || cache.ready_queue_depth != 0;
+    return cache.task_wait_status != 0 || cache.ready_queue_depth != 0;
 }
 
 void dispatch_cache_retries()
@@ -188,9 +178,7 @@ void dispatch_cache_retries()
 // Someone may have begun to wait for the flush while it stood behind a stripe lock, where `hurry_flush` missed it.
 void check_flush_prioritization_needed(logical_request *flush)
 {
-    constexpr u32 WAITS_FOR_A_LINE =
-        parked_bit(WAIT_FOR_FLUSH) | parked_bit(WAIT_FOR_FILL) | inline_wait_bit(WAIT_FOR_FLUSH);
-    if (!(cache.task_wait_status & WAITS_FOR_A_LINE))
+    if (!(cache.task_wait_status & (parked_bit(WAIT_FOR_FLUSH) | parked_bit(WAIT_FOR_FILL))))
         return;
 
     interrupts_off lock;

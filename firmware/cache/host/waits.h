@@ -1,4 +1,4 @@
-// Requests that wait for a line: parked until it is released, or with the Parse task standing still.
+// Requests that wait for a line. They are parked until it is released, and the Parse task goes on with others.
 //
 // All of it needs the global lock. A request is looked at and parked in one hold of it, so that no release falls
 // between the two. A release only makes requests ready; the Parse task executes them again from the start.
@@ -11,8 +11,8 @@ namespace tarvo {
 // the lock up afterwards.
 void queue_cache_retry(logical_request *lreq, cache_wait_kind kind);
 
-// Parse task. Hurries the flush of a dirty line that the request needs, and waits for its end without the lock.
-void cache_inline_wait(const logical_request *lreq, u32 line);
+// A parked request needs some of the lines clean, and has found them written again after its first wait.
+bool others_keep_lines_clean(const logical_request *lreq);
 
 // The line's flush or fill has ended.
 void signal_waiting_requests(u32 line, cache_wait_kind kind);

@@ -3,7 +3,7 @@
 
 #include "firmware/bkgnd/expand/host_requests.h"
 #include "firmware/board/halapi/dma.h"
-#include "firmware/cache/host/bypass.h"
+#include "firmware/cache/host/host_request.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/scsi_targets/replies.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
@@ -155,7 +155,10 @@ handler_result scsi_VerifyData(logical_request *lreq)
         return scsi_refuse(lreq, ASC_INVALID_FIELD_IN_CDB);
 
     // It is the drives that are to be verified, so they must have what the host has written.
-    if (!invalidate_cache_for_big_request(lreq))
+    const cache_op_status flushed = invalidate_cache_for_big_request(lreq);
+    if (flushed == CACHE_OP_PARKED)
+        return HANDLER_IN_FLIGHT;
+    if (flushed != CACHE_OP_BYPASSED)
         return scsi_fail(lreq, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_WRITE_ERROR);
 
     logical_request *read = alloc_logical_request();

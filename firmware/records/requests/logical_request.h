@@ -50,6 +50,7 @@ struct cache_part {
     u8 line_offset;
     u8 cache_waits;            // bit n: it has had a wait of kind n
     bool stuck_lines_retried;  // it has given them their one other try
+    bool keeps_lines_clean;    // writes into its lines go past the cache until it goes on
     u32 line_count;
     u32 blocking_line;
     u32 looked_up;  // the entries of `cache_lines` that it holds locked

@@ -192,6 +192,72 @@ TEST(Draining, WhateverNeedsTheDataOnTheDisksGetsItThereWithoutIdleWaiting)
     }
 }
 
+host::outcome write_past_the_cache(unsigned unit, u32 block)
+{
+    constexpr u8 FORCE_UNIT_ACCESS = 0x08;
+    host::command forced{cdb_10(SCSI_WRITE_10, block, 1), 0, random_blocks(1, 3)};
+    forced.cdb[1] = FORCE_UNIT_ACCESS;
+    return host::scsi(unit, forced);
+}
+
+TEST(Draining, EndsHoweverOftenTheHostWritesTheSameBlocksAgain)
+{
+    constexpr u64 BLOCKS = 2560;  // more than a request through the cache may have
+    rig r({.disks = 2, .data_blocks = 4096, .server = SMALL_MODULE});
+    const filled_volume volume({.level = raid1, .drives = {0, 1}, .blocks = BLOCKS, .alter = never_scan});
+    controller_parameter_buffer parameters = host::sense_parameters();
+    parameters.drive_cfg_flags |= DRIVE_CFG_HONOUR_FUA.bits;
+    host::set_parameters(parameters);
+    host::set_cache();
+    for (unsigned disk : {0, 1})
+        r.disk(disk).answer_late(5 * NS_PER_MS);
+
+    std::atomic<bool> over{false};
+    std::deque<thread> writers;
+    for (const u64 block : {5, 6, 40})
+        writers.emplace_back("writer", [&, block] {
+            for (const bytes data = random_blocks(1, block); !over; sleep_ns(NS_PER_MS))
+                EXPECT_TRUE(ok(host::write_blocks(volume.unit, block, data)));
+        });
+
+    const auto read = [&](u64 blocks) {
+        bytes data(blocks * BLOCK_BYTES);
+        EXPECT_TRUE(ok(host::read_blocks(volume.unit, 0, data)));
+    };
+    const std::pair<const char *, std::function<void()>> commands[] = {
+        {"a read", [&] { read(64); }},
+        {"a long read", [&] { read(BLOCKS); }},
+        {"a forced write", [&] { EXPECT_TRUE(ok(write_past_the_cache(volume.unit, 5))); }},
+        {"VERIFY", [&] { EXPECT_TRUE(ok(host::scsi(volume.unit, {cdb_10(SCSI_VERIFY_10, 0, 64)}))); }},
+        {"switching the drives' caches", [&] { r.console("set drive_cfg_flags 1"); }},
+    };
+    for (const auto &[name, command] : commands) {
+        const thread tool("tool", [&] { EXPECT_LT(seconds_of(command), 1.0) << name; });
+        over = !eventually([&] { return tool.finished(); }, 10) || over;
+    }
+    over = true;
+}
+
+TEST(Draining, OfALateDiskHoldsUpNoOtherVolume)
+{
+    rig r({.disks = 2, .data_blocks = 4096, .server = SMALL_MODULE});
+    filled_volume late({.drives = {0}, .blocks = 2560});
+    const filled_volume well({.drives = {1}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    post(late, 2);
+    r.disk(0).answer_late(3 * NS_PER_SECOND);
+
+    // The read is too long for the cache, so the drives must have all of that first.
+    const thread reader("reader", [&] {
+        const host::command read{cdb_10(SCSI_READ_10, 0, 2560), late.data.size()};
+        EXPECT_TRUE(same_blocks(host::ciss(host::volume_lun(late.unit), read).data, late.data));
+    });
+    unsigned reads = 0;
+    for (; !reader.finished(); reads++, msleep(100))
+        EXPECT_LT(seconds_of([&] { EXPECT_TRUE(well.is_whole()); }), 1.0);
+    EXPECT_GT(reads, 50u);
+}
+
 using DirtyLines = layout_test;
 INSTANTIATE_TEST_SUITE_P(Levels, DirtyLines, REDUNDANT_LAYOUTS);
 
