@@ -1,7 +1,8 @@
 // The commands that move data: scsi, ciss, read and write.
 #include <cstring>
 #include <fcntl.h>
-#include <map>
+#include <optional>
+#include <poll.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -17,10 +18,11 @@ namespace {
 
 constexpr size_t BYTES_PER_LINE = 16;
 constexpr size_t LARGEST_COMMAND_BYTES = 16 * MiB;
+constexpr u64 PIECE_BLOCKS = 8 * MiB / BLOCK_BYTES;
 
 class file {
 public:
-    // It doesn't wait for the other end of a pipe, which it couldn't use anyway.
+    // It doesn't wait for somebody at the other end of a pipe.
     file(const std::string &path, int flags)
         : path_(path), descriptor_(open(path.c_str(), flags | O_CLOEXEC | O_NONBLOCK, 0666))
     {
@@ -44,12 +46,8 @@ public:
             return;
         if (flock(descriptor_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
             throw user_error(path_ + ": in use by another tarvo");
-        require(cut_at(0));
-    }
-
-    outcome cut_at(u64 bytes)
-    {
-        return !S_ISREG(status_.st_mode) || ftruncate(descriptor_, bytes) == 0 ? outcome{} : failure();
+        if (ftruncate(descriptor_, 0) != 0)
+            require(failure());
     }
 
     outcome read_at(u64 offset, std::span<u8> room) const
@@ -64,16 +62,19 @@ public:
         return {};
     }
 
-    outcome write_at(u64 offset, std::span<const u8> data)
+    // A pipe takes as much as its reader leaves room for.
+    void append(std::span<const u8> data)
     {
+        constexpr int POLL_MS = 100;
         while (!data.empty()) {
-            const ssize_t done = pwrite(descriptor_, data.data(), data.size(), offset);
-            if (done < 0)
-                return failure();
-            data = data.subspan(done);
-            offset += done;
+            const ssize_t done = ::write(descriptor_, data.data(), data.size());
+            if (done < 0 && errno != EAGAIN)
+                require(failure());
+            data = data.subspan(std::max<ssize_t>(done, 0));
+            pollfd room{descriptor_, POLLOUT, 0};
+            if (done < 0 && poll(&room, 1, POLL_MS) == 0 && stop_requested())
+                throw user_error(INTERRUPTED);
         }
-        return {};
     }
 
 private:
@@ -175,6 +176,59 @@ outcome explained(unsigned unit, const outcome &result)
     return {volume_name(unit) + " is " + volume->state_name() + " (see 'detail " + volume_name(unit) + "')"};
 }
 
+// The ranges of a volume's blocks that can't be read.
+class unreadable_blocks {
+public:
+    void add(u64 block)
+    {
+        if (ranges_.empty() || ranges_.back().second != block)
+            ranges_.emplace_back(block, block);
+        ranges_.back().second = block + 1;
+        count_++;
+    }
+
+    u64 count() const { return count_; }
+
+    std::string text() const
+    {
+        std::string list;
+        for (const auto &[first, end] : ranges_)
+            list += (list.empty() ? "" : ", ") + std::to_string(first) +
+                    (end - first > 1 ? " to " + std::to_string(end - 1) : "");
+        return (count_ == 1 ? "block " : "blocks ") + list;
+    }
+
+private:
+    std::vector<std::pair<u64, u64>> ranges_;
+    u64 count_ = 0;
+};
+
+// Halves what fails, down to the blocks that are at fault. Those stay as they are in `data`.
+outcome read_past_bad_blocks(unsigned unit, u64 first, std::span<u8> data, unreadable_blocks &bad)
+{
+    const u64 count = data.size() / BLOCK_BYTES;
+    if (stop_requested())
+        return {INTERRUPTED};
+    if (count > 1) {
+        if (read_blocks(unit, first, data))
+            return {};
+        const u64 half = count / 2;
+        const outcome front = read_past_bad_blocks(unit, first, data.first(half * BLOCK_BYTES), bad);
+        return front ? read_past_bad_blocks(unit, first + half, data.subspan(half * BLOCK_BYTES), bad) : front;
+    }
+
+    command read_one{bytes(SCSI_MAX_CDB_BYTES), BLOCK_BYTES};
+    read_one.cdb[0] = SCSI_READ_16;
+    store_be64(&read_one.cdb[2], first);
+    store_be32(&read_one.cdb[10], count);
+    const reply answer = scsi(unit, read_one);
+    std::ranges::copy(answer.data, data.begin());
+    if (answer || answer.sense_code() >> 16 != SENSE_MEDIUM_ERROR)
+        return explained(unit, answer);
+    bad.add(first);
+    return {};
+}
+
 outcome show_share(progress_line &progress, u64 done_bytes, u64 blocks)
 {
     return progress.show(std::to_string(done_bytes / BLOCK_BYTES * 100 / blocks) + " %");
@@ -215,27 +269,28 @@ void read_command(call &it)
         throw user_error(path + " is an image of this machine, and would be destroyed");
     check_range(unit, block, count);
 
-    file target(path, O_WRONLY | O_CREAT);
-    target.empty_unless_locked();
+    // The file is touched only once there is something for it.
+    std::optional<file> target;
     progress_line progress;
-    u64 done_bytes = 0;
-    std::map<u64, u64> stored_pieces;  // where each begins, and ends
-    const outcome result = transfer_blocks(unit, block, count, nullptr, [&](u64 offset, std::span<const u8> data) {
-        if (const outcome stored = target.write_at(offset, data); !stored)
-            return stored;
-        stored_pieces[offset] = offset + data.size();
-        return show_share(progress, done_bytes += data.size(), count);
-    });
-    if (result)
-        return;
-
-    // The pieces come in any order, and a hole between them would read as zeros that the volume doesn't hold.
-    u64 whole_bytes = 0;
-    while (stored_pieces.contains(whole_bytes))
-        whole_bytes = stored_pieces[whole_bytes];
-    require(target.cut_at(whole_bytes));
-    throw user_error(explained(unit, result).error + "; " + path + " has the first " +
-                     std::to_string(whole_bytes / BLOCK_BYTES) + " blocks");
+    unreadable_blocks bad;
+    for (u64 done = 0; done < count;) {
+        bytes piece(std::min(count - done, PIECE_BLOCKS) * BLOCK_BYTES);
+        outcome result = read_past_bad_blocks(unit, block + done, piece, bad);
+        if (result && bad.count() == done + piece.size() / BLOCK_BYTES)
+            throw user_error(bad.text() + " can't be read");
+        if (result && !target)
+            target.emplace(path, O_WRONLY | O_CREAT).empty_unless_locked();
+        if (result) {
+            target->append(piece);
+            done += piece.size() / BLOCK_BYTES;
+            result = show_share(progress, done * BLOCK_BYTES, count);
+        }
+        if (!result && done < count)
+            throw user_error(result.error +
+                             (target ? "; " + path + " has the first " + std::to_string(done) + " blocks" : ""));
+    }
+    if (bad.count())
+        throw user_error(bad.text() + " can't be read, and " + path + " has zeros there");
 }
 
 void write_command(call &it)

@@ -236,7 +236,7 @@ TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
         {"pull 7", "error: there is no disk in D007"},
         {"plug 5 disks/0.img", "error: .*named twice.*"},
         {"damage 0 5", "ok"},
-        {"read U00 0 8 data", "error: medium error.*data has the first 0 blocks"},
+        {"read U00 0 8 data", "error: block 5 can't be read, and data has zeros there"},
         {"unload", "ok"},
         {"devices", "error: .*not loaded.*"},
         {"load", "ok"},
@@ -551,14 +551,20 @@ TEST_F(Program, AnImageThatCannotBeWrittenIsNamedWithTheReason)
     EXPECT_TRUE(matches(result.out, "\nerror: the configuration could not be saved on D000"));
 }
 
-TEST_F(Program, AFailedReadLeavesOnlyBlocksThatWereRead)
+TEST_F(Program, AReadGetsPastBadBlocksAndNamesThem)
 {
     const shell_result result = shell(R"(
-        head -c 12M /dev/urandom >data
-        ./run --size 48M 'create 0 0' 'write U00 0 data' 'damage 0 12000' 'read U00 0 24576 back' && exit 2
-        size=$(stat -c %s back)
-        [ $size -gt 0 ] && [ $size -le $((12000 * 512)) ] && cmp -n $size data back)");
-    EXPECT_EQ(result.status, 0) << result.out;
+        head -c 40M /dev/urandom >data
+        ./run --size 80M 'create 0 0' 'write U00 0 data' 'damage 0 5' 'damage 0 70000 3' || exit 2
+        ./run 'read U00 0 81920 back' && exit 3
+        ./run 'read U00 0 81920 /dev/fd/7' 7>&1 >/dev/null | cmp - back || exit 4
+        dd if=/dev/zero of=data seek=5 count=1 conv=notrunc && dd if=/dev/zero of=data seek=70000 count=3 conv=notrunc
+        cmp data back || exit 5
+        ./run 'read U00 5 1 back'; cmp data back)");
+    EXPECT_EQ(result.status, 0) << result.err;
+    EXPECT_EQ(result.out, "U00\nok\nok\nok\nok\n"
+                          "error: blocks 5, 70000 to 70002 can't be read, and back has zeros there\n"
+                          "error: block 5 can't be read\n");
 }
 
 TEST_F(Program, AVolumeThatWasMadeByATypedCommandCanBeUsedAtOnce)
