@@ -26,13 +26,29 @@ constexpr char RETURN_FROM_ABOVE[] = "\n\0338\033D";
 // The cursor stands behind the prompt or the progress.
 std::atomic<bool> line_in_use;
 
-// Readable from the first signal on, since nobody ever reads it.
+// Readable from the first signal on. Only interrupts are ever read, and only at the prompt.
 int stop_signals = -1;
+int interrupts = -1;
+std::atomic<unsigned> forgotten;
+
+bool is_signalled(int signals)
+{
+    pollfd source{signals, POLLIN, 0};
+    return poll(&source, 1, 0) > 0;
+}
+
+bool forget_interrupt()
+{
+    signalfd_siginfo signal;
+    const bool interrupted = read(interrupts, &signal, sizeof signal) == sizeof signal;
+    forgotten += interrupted;
+    return interrupted;
+}
 
 std::string unread_input;
 bool input_ended;
 
-// False when the program is asked to stop.
+// False when a signal has come instead.
 bool read_more_input()
 {
     pollfd sources[] = {{stop_signals, POLLIN, 0}, {STDIN_FILENO, POLLIN, 0}};
@@ -92,6 +108,9 @@ void catch_stop_signals()
         sigaddset(&signals, number);
     sigprocmask(SIG_BLOCK, &signals, nullptr);
     stop_signals = signalfd(-1, &signals, SFD_CLOEXEC);
+    for (const int number : {SIGTERM, SIGHUP})
+        sigdelset(&signals, number);
+    interrupts = signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
 
     // A reader that has gone, or a file that may not grow, must not end the program before the unload.
     signal(SIGPIPE, SIG_IGN);
@@ -100,22 +119,29 @@ void catch_stop_signals()
 
 bool stop_requested()
 {
-    pollfd source{stop_signals, POLLIN, 0};
-    return poll(&source, 1, 0) > 0;
+    return is_signalled(stop_signals);
+}
+
+unsigned interrupts_forgotten()
+{
+    return forgotten;
 }
 
 std::optional<std::string> read_command_line()
 {
     const bool prompted = isatty(STDIN_FILENO) && isatty(STDOUT_FILENO);
-    line_in_use = prompted;
-    if (prompted) {
-        fputs("tarvo> ", stdout);
-        fflush(stdout);
-    }
-
-    while (unread_input.find('\n') == std::string::npos && !input_ended && read_more_input()) {
-    }
-    line_in_use = false;
+    do {
+        if (prompted && forget_interrupt())
+            unread_input.clear();
+        line_in_use = prompted;
+        if (prompted) {
+            fputs("tarvo> ", stdout);
+            fflush(stdout);
+        }
+        while (unread_input.find('\n') == std::string::npos && !input_ended && read_more_input()) {
+        }
+        line_in_use = false;
+    } while (prompted && is_signalled(interrupts) && puts("") >= 0);
     if (unread_input.empty() || stop_requested()) {
         if (prompted)
             puts("");
@@ -167,7 +193,7 @@ outcome progress_line::show(const std::string &text)
         line_in_use = true;
         fprintf(stderr, "%s%s", ERASE_LINE, (shown_ = text).c_str());
     }
-    return {stop_requested() ? INTERRUPTED : ""};
+    return {stop_requested() || interrupts_forgotten() != begun_after_ ? INTERRUPTED : ""};
 }
 
 }  // namespace tarvo::host

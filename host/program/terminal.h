@@ -11,7 +11,8 @@ namespace tarvo::host {
 // number, and if that is a disk's image, the log would be written over its blocks.
 void occupy_closed_streams();
 
-// Before any thread is started. From then on SIGINT, SIGTERM and SIGHUP only ask the program to stop.
+// Before any thread is started. From then on SIGINT, SIGTERM and SIGHUP only ask the program to stop. At the prompt
+// SIGINT is forgotten again when it has ended the command or the line.
 void catch_stop_signals();
 bool stop_requested();
 constexpr char INTERRUPTED[] = "interrupted";
@@ -26,6 +27,9 @@ void print_log_line(std::string_view line);
 // Once nobody logs any more: waits until the reader has taken all, or pauses although the program is asked to stop.
 void finish_log();
 
+// Tells a command that has been left behind that it was interrupted, although the next one may run.
+unsigned interrupts_forgotten();
+
 // One line that a long command rewrites, on a terminal only.
 class progress_line {
 public:
@@ -36,6 +40,7 @@ public:
 
 private:
     std::string shown_;
+    const unsigned begun_after_ = interrupts_forgotten();
 };
 
 }  // namespace tarvo::host

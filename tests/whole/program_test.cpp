@@ -393,6 +393,29 @@ TEST_F(Program, ASignalEndsACommandThatWaitsForAnEvent)
     EXPECT_TRUE(matches(result.err, "Controller cache flushed"));
 }
 
+// The keys go through a terminal, which makes signals of them, and drops what has been typed ahead. So each waits for
+// what shows that the last has been taken.
+TEST_F(Program, AtThePromptAnInterruptEndsTheLineOrTheCommandAndNotTheProgram)
+{
+    const shell_result result = shell(R"(
+        ./run --size 40M 'create 0 0' || exit 2
+        coproc { exec script -qec ./run /dev/null; }
+        program=$COPROC_PID
+        await() {
+            local seen=
+            until [[ $seen = *"$1" ]]; do IFS= read -r -N 1 key <&${COPROC[0]} || exit 3; seen+=$key; done
+        }
+        await 'tarvo> '; printf 'half a line\x03' >&${COPROC[1]}
+        await 'tarvo> '; echo 'wait U00 FAILED' >&${COPROC[1]}
+        await 'U00 is OK'; printf '\x03' >&${COPROC[1]}
+        await 'error: interrupted'; await 'tarvo> '; echo 'wait U00 OK' >&${COPROC[1]}
+        await $'\nok'; await 'tarvo> '; printf '\x04' >&${COPROC[1]}
+        cat <&${COPROC[0]} >/dev/null
+        wait $program)");
+    EXPECT_EQ(result.status, 1) << result.out;
+    EXPECT_TRUE(matches(text_of(folder / "disks/kernel.log"), "free_os_resources: exiting"));
+}
+
 TEST_F(Program, PlugEndsWhenTheVolumeHasTakenTheDiskBack)
 {
     const shell_result result =
