@@ -3,6 +3,7 @@
 
 #include "firmware/protocol/bmic/identify_physical_drive_reply.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/protocol/event_fields.h"
 #include "host/drive_firmware.h"
 #include "host/health.h"
 #include "host/program/commands.h"
@@ -82,6 +83,34 @@ std::string replacement_advice(unsigned drive)
            "', and plug in another disk.";
 }
 
+// The controller has the clock that the program gives it at every start.
+std::string time_text(const event_notify_record &event)
+{
+    constexpr u32 MINUTE = 60, HOUR = 60 * MINUTE;
+    const u32 date = event.rtc_ymd, time = event.rtc_hms;
+    char text[40] = "during a start     ";
+    if (date == 0)
+        return text;
+    snprintf(text, sizeof(text), "%04u-%02u-%02u %02u:%02u:%02u", date >> 16, date >> 8 & 0xFF, date & 0xFF,
+             time / HOUR, time % HOUR / MINUTE, time % MINUTE);
+    return text;
+}
+
+// The controller's text names a disk by its bay, a volume by its bare number and a reason by its code.
+std::string device_text(const event_notify_record &event)
+{
+    const u16 index = load_le16(event.fields);
+    if (event.event_class == EVENT_CLASS_VOLUME)
+        return " (" + volume_name(index) + ")";
+    if (event.id() == EVENT_DRIVE_FAILED)
+        return " (" + drive_name(index) + ": " +
+               failure_text(failure_reason{reinterpret_cast<const drive_state_fields *>(event.fields)->reason}) + ")";
+    const bool names_drive = event.event_class == EVENT_CLASS_DRIVE && event.id() != EVENT_DRIVE_FIRMWARE_TOO_OLD;
+    return names_drive || event.id() == EVENT_DRIVE_INSERTED || event.id() == EVENT_DRIVE_REMOVED
+               ? " (" + drive_name(index) + ")"
+               : "";
+}
+
 }  // namespace
 
 void describe_health(device_report &report, unsigned drive)
@@ -111,7 +140,8 @@ void events_command(call &it)
 {
     it.arguments.expect_end();
     for (const event_notify_record &event : kept_events())
-        it.answer += std::string(event.text, strnlen(event.text, sizeof(event.text))) + "\n";
+        it.answer += time_text(event) + "  " + std::string(event.text, strnlen(event.text, sizeof(event.text))) +
+                     device_text(event) + "\n";
 }
 
 }  // namespace tarvo::host

@@ -629,7 +629,8 @@ TEST_F(Program, ShowsAFailingDiskAndWalksThroughAnEraseAndAFlash)
     EXPECT_EQ(later.status, 0);
     for (const char *line :
          {"D002 .* ERASED", "temperature +31 C.*\nhours +42\nprediction +it expects to fail\nerrors +none",
-          "new firmware +TV07 flashed, in place of TV01", "Drive failure imminent", "state +free\nimage .*2.img"})
+          "new firmware +TV07 flashed, in place of TV01",
+          "\n20\\d\\d-\\d\\d-\\d\\d [\\d:]{8}  Drive failure imminent.* .D001.\n", "state +free\nimage .*2.img"})
         EXPECT_TRUE(matches(later.out, line));
     EXPECT_TRUE(matches(later.out.substr(later.out.rfind("state ")), "firmware TV07"));
 }
