@@ -2,6 +2,7 @@
 #include "host/program/cache_report.h"
 
 #include "host/cache.h"
+#include "host/program/commands.h"
 #include "host/program/wording.h"
 #include "host/program/words.h"
 
@@ -41,6 +42,13 @@ const char *reason_text(u16 code)
     }
 }
 
+// SET_CACHE makes the controller try again. Otherwise it remembers these over every start.
+bool can_be_switched_on(const cache_status_reply &cache)
+{
+    return !is_on(cache) && !cache.settings.disable_flag && !holds_foreign_data(cache) &&
+           (cache.disable_code == DISABLE_BACKUP_FAILED || cache.disable_code == DISABLE_RESTORE_FAILED);
+}
+
 std::string state_text(const cache_status_reply &cache)
 {
     if (holds_foreign_data(cache))
@@ -49,7 +57,7 @@ std::string state_text(const cache_status_reply &cache)
         return "off: it is not configured";
     if (!is_on(cache))
         return std::string("off: ") + reason_text(cache.disable_code) + " (code " + std::to_string(cache.disable_code) +
-               ")";
+               ")" + (can_be_switched_on(cache) ? ", until 'cache on'" : "");
     if (cache.settings.mbytes_for_write_cache == 0)
         return "on for reads; write-back is off: there is no cache module";
     return "on with write-back";
@@ -85,6 +93,24 @@ void configure_cache_for_new_volume(bool forced)
     const bool is_first = cache.settings.disable_flag && cache.total_memory_size != 0 && is_only_volume;
     if (holds_foreign_data(cache) ? forced : is_first)
         set_cache();
+}
+
+void cache_command(call &it)
+{
+    if (!it.arguments.take_if("on"))
+        throw user_error("there is only 'cache on'");
+    it.arguments.expect_end();
+
+    const cache_status_reply before = sense_cache();
+    if (is_on(before))
+        throw user_error("the cache is on");
+    if (!can_be_switched_on(before))
+        throw user_error("the cache is " + state_text(before));
+    set_cache({.uncached_units = before.extended_cache_disabled_unit_map,
+               .cache_cfg_flags = before.settings.cache_cfg_flags,
+               .more_cache_cfg_flags = before.settings.more_cache_cfg_flags});
+    if (const cache_status_reply after = sense_cache(); !is_on(after))
+        throw user_error("the cache is still " + state_text(after));
 }
 
 std::string cache_note()

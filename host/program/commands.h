@@ -20,6 +20,8 @@ struct command_row {
     bool works_after_lockup = false;
 };
 
+constexpr unsigned USUAL_WAIT_SECONDS = 600;
+
 // Throws when there is none of that name.
 const command_row &find_command(const std::string &name);
 
@@ -53,5 +55,6 @@ void erase_command(call &);
 void flash_command(call &);
 void bays_command(call &);
 void locate_command(call &);
+void cache_command(call &);
 
 }  // namespace tarvo::host

@@ -6,6 +6,7 @@
 #include "firmware/base/bit_set.h"
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/bmic/surface_status_reply.h"
+#include "host/program/cache_report.h"
 #include "host/program/commands.h"
 #include "host/program/wording.h"
 #include "host/repair.h"
@@ -33,9 +34,12 @@ void describe_controller(device_report &report)
     report.add("volumes", std::to_string(controller.volume_count));
     report.add("disks", std::to_string(controller.drives.size()) + " in service");
 
-    std::istringstream notes(import_note());
-    for (std::string note; std::getline(notes, note);)
-        report.add("found", note);
+    const std::pair<const char *, std::string> notes[] = {{"found", import_note()}, {"cache", cache_note()}};
+    for (const auto &[label, text] : notes) {
+        std::istringstream lines(text);
+        for (std::string line; std::getline(lines, line);)
+            report.add(label, line);
+    }
 }
 
 // ---- A volume.

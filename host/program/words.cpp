@@ -51,6 +51,14 @@ void words::skip_blanks()
         at_++;
 }
 
+bool words::take_if(const std::string &word)
+{
+    const bool follows = !empty() && peek() == word;
+    if (follows)
+        take(word);
+    return follows;
+}
+
 std::string words::take(const std::string &what)
 {
     if (empty())

@@ -23,6 +23,9 @@ public:
     bool empty() const { return at_ == line_.size(); }
     std::string peek() const { return words(*this).take("a word"); }
 
+    // Whether this is the next word, which is taken then.
+    bool take_if(const std::string &word);
+
     // `what` names the missing word in the complaint.
     std::string take(const std::string &what);
     u64 take_number(const std::string &what);

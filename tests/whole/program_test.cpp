@@ -325,10 +325,13 @@ TEST_F(Program, AModuleFileThatIsCutShortOrWasLeftByACrashedHostIsAFailedBackup)
     for (const char *mishap : {"truncate -s 200M disks/cache-module.memory",
                                "printf x | dd of=disks/cache-module.state conv=notrunc status=none"}) {
         const shell_result result = shell("rm -rf disks" + std::string(KILL_WITH_DIRTY_LINES) + mishap + R"(
-            ./run devices 'read U00 3 586 back' unload load devices | grep cache && cmp -n 300000 old back)");
+            ./run devices 'read U00 3 586 back' unload load devices 'cache on' devices | grep cache &&
+                cmp -n 300000 old back)");
         EXPECT_EQ(result.status, 0);
-        EXPECT_TRUE(matches(result.out, "^.* 304 KiB are dirty.\n.*a backup has failed .code 27.*\n"
-                                        "Writes that the cache held at the last stop are lost.\n.*code 27.*\n$"));
+        EXPECT_TRUE(matches(result.out,
+                            "^.* 304 KiB are dirty.\n.*a backup has failed .code 27.*\n"
+                            "Writes that the cache held at the last stop are lost.\n.*code 27.*'cache on'.*\n"
+                            "The cache .* is on with write-back.*\n$"));
     }
 }
 
