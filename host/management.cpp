@@ -197,6 +197,11 @@ bool is_down(const volume_info &volume)
            volume.state == VOL_NOT_AVAILABLE;
 }
 
+bool is_being_moved(const volume_info &volume)
+{
+    return volume.state == VOL_EXPANDING || volume.state == VOL_NEEDS_EXPAND;
+}
+
 controller_info identify_controller()
 {
     const auto answer = sense<identify_controller_reply>(BMIC_ID_CTLR, "the controller's identity");
@@ -290,6 +295,20 @@ unit_status_reply sense_unit_status(unsigned unit)
 config_buffer sense_configuration(unsigned unit)
 {
     return sense<config_buffer>(BMIC_SENSE_CONFIG, "a volume's configuration", address_of_unit(unit));
+}
+
+std::vector<unsigned> mirrors_of(unsigned drive, const volume_info &volume)
+{
+    const bool triple = volume.level == raid_level::raid1_triple;
+    if (volume.level != raid_level::raid1 && !triple)
+        return {};
+    const auto pairs =
+        sense<mirror_pairs_reply>(BMIC_SENSE_MIRROR_PAIRS, "who mirrors whom", {.unit = u8(volume.unit)});
+    std::vector<unsigned> mirrors = volume.members;
+    std::erase_if(mirrors, [&](unsigned other) {
+        return other == drive || pairs.partner[other] != (triple ? pairs.partner[drive].get() : drive);
+    });
+    return mirrors;
 }
 
 config_buffer describe_volume(const volume_request &request)

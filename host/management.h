@@ -75,6 +75,9 @@ struct volume_info {
 // It serves no data.
 bool is_down(const volume_info &volume);
 
+// It is moving to another layout, or waits for that.
+bool is_being_moved(const volume_info &volume);
+
 struct volume_request {
     raid_level level = raid_level::raid0;
     std::vector<unsigned> drives;  // in the order of the layout
@@ -103,6 +106,9 @@ std::vector<volume_info> list_volumes();
 identify_unit_reply identify_unit(unsigned unit);
 unit_status_reply sense_unit_status(unsigned unit);
 config_buffer sense_configuration(unsigned unit);
+
+// The other members that hold the same blocks.
+std::vector<unsigned> mirrors_of(unsigned drive, const volume_info &volume);
 
 // The buffer that would make this volume.
 config_buffer describe_volume(const volume_request &request);

@@ -6,8 +6,8 @@
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/event_fields.h"
-#include "firmware/protocol/events.h"
 #include "firmware/protocol/record_signature.h"
+#include "host/health.h"
 #include "host/transport.h"
 
 namespace tarvo::host {
@@ -17,23 +17,6 @@ void expect(const outcome &result, const std::string &what)
 {
     if (!result)
         throw management_error(what + ": " + result.error);
-}
-
-// Oldest first. Reading them takes nothing from the queue of events that another tool may be waiting on.
-std::vector<event_notify_record> kept_events()
-{
-    std::vector<event_notify_record> events;
-    for (;;) {
-        command read{{SCSI_BMIC_DATA_IN, 0, 0, 0, 0, 0, BMIC_NOTIFY_ON_EVENT, 0, 0, 0}, sizeof(event_notify_record)};
-        store_be32(&read.cdb[2], NOTIFY_READ_LOG | (events.empty() ? NOTIFY_READ_LOG_FROM_OLDEST : 0));
-        store_be16(&read.cdb[7], read.in_bytes);
-
-        const reply answer = ciss(CONTROLLER_LUN, read);
-        expect(answer, "can't read the controller's event log");
-        if (answer.as<event_notify_record>().id() == EVENT_NONE)
-            return events;
-        events.push_back(answer.as<event_notify_record>());
-    }
 }
 
 // A volume's past, told one event after the other.
@@ -93,6 +76,20 @@ struct volume_history {
     }
 };
 
+volume_history history_of(const volume_info &volume)
+{
+    volume_history history{volume.unit, to_mask(volume.members)};
+    for (const event_notify_record &event : kept_events())
+        history.take(event);
+    return history;
+}
+
+bool has_record_signature(const bytes &record)
+{
+    return record.size() >= BLOCK_BYTES &&
+           memcmp(&record[RIS_SIGNATURE_OFFSET], ris_signature, strlen(ris_signature)) == 0;
+}
+
 }  // namespace
 
 identify_physical_drive_reply sense_drive(unsigned index)
@@ -115,22 +112,41 @@ bool carries_configuration(unsigned drive)
     store_be64(&read.cdb[2], sense_drive(drive).record_block);
     store_be32(&read.cdb[10], 1);
 
-    const bytes block = ciss(drive_lun(drive), read).data;
-    return block.size() == BLOCK_BYTES &&
-           memcmp(&block[RIS_SIGNATURE_OFFSET], ris_signature, strlen(ris_signature)) == 0;
+    return has_record_signature(ciss(drive_lun(drive), read).data);
+}
+
+// It lies as far from the end as on every other disk, and has the identifiers of its volumes.
+bool carries_other_configuration(const std::vector<volume_info> &known, u64 disk_blocks, const block_reader &read)
+{
+    const std::vector<unsigned> served = identify_controller().drives;
+    if (served.empty())
+        return false;
+    const identify_physical_drive_reply drive = sense_drive(served.front());
+    const bytes record = read(disk_blocks - (drive.total_blocks - drive.record_block), drive.record_blocks);
+    return has_record_signature(record) && std::ranges::none_of(known, [&](const volume_info &volume) {
+               const auto &identifier = identify_unit(volume.unit).inquiry_vpd_page_83_id;
+               return !std::ranges::search(record, identifier).empty();
+           });
 }
 
 std::vector<unsigned> outdated_members(const volume_info &volume)
 {
-    volume_history history{volume.unit, to_mask(volume.members)};
-    for (const event_notify_record &event : kept_events())
-        history.take(event);
+    const volume_history history = history_of(volume);
 
     // A member that was lost once and has been rebuilt since is in neither map.
     const unit_status_reply status = sense_unit_status(volume.unit);
     const u32 come_back = (status.replaced_marked_ok_map | status.rebuilding_map) & ~status.failed_map;
     const u32 by_log = history.current ? history.members & ~history.current : history.outdated;
     return to_list(come_back & (status.outdated_map | (history.failed ? by_log & ~status.latest_map : 0)));
+}
+
+missing_members members_to_bring_back(const volume_info &volume)
+{
+    const volume_history history = history_of(volume);
+    const u32 missing = to_mask(volume.failed_drives) & history.members;
+    if (!history.failed)
+        return {};
+    return {to_list(missing & (history.current ? history.current : ~history.outdated)), history.current == 0};
 }
 
 void accept_media(unsigned unit)

@@ -40,8 +40,8 @@ const command_row COMMANDS[] = {
     {"devices", "", "the controller, its volumes and its drives", devices_command},
     {"detail", "DEVICE", "all about one of them, and what to do", detail_command},
     {"events", "", "the controller's log of what has happened", events_command},
-    {"create", "LEVEL DRIVE... [strip=KIB] [blocks=N] [spare=DRIVE] [force]", "a new volume; LEVEL is 0, 1, 1-3 or 5",
-     create_command},
+    {"create", "LEVEL DRIVE... [strip=KIB] [blocks=N] [spare=DRIVE] [force]",
+     "a new volume; LEVEL is 0, 1 (1+0 on four disks or more), 1-3 or 5", create_command},
     {"delete", "VOLUME", "removes a volume", delete_command},
     {"expand", "VOLUME [LEVEL] [+DRIVE...] [strip=KIB] [blocks=N] [force]",
      "gives it more room or another layout, with its data", expand_command},
@@ -52,7 +52,7 @@ const command_row COMMANDS[] = {
     {"scsi", "DEVICE CDB [in BYTES|out FILE]", "one SCSI command, the CDB as hex bytes", scsi_command},
     {"ciss", "LUN CDB [in BYTES|out FILE]", "the same to a LUN address of 16 hex digits", ciss_command},
     {"pull", "DRIVE", "takes a disk out", pull_command},
-    {"plug", "DRIVE [FILE]", "puts it back, or another one in", plug_command},
+    {"plug", "DRIVE [FILE] [force]", "puts it back, or another one in", plug_command},
     {"bays", "", "what the LEDs of the bays show", bays_command, true},
     {"locate", "DRIVE [SECONDS]", "lights its bay", locate_command},
     {"damage", "DRIVE BLOCK [COUNT]|failing", "makes blocks unreadable, or a disk predict its failure", damage_command,
@@ -103,7 +103,9 @@ std::string command_help()
         text += call + (fits ? "" : "\n") + std::string(PURPOSE_COLUMN - (fits ? call.size() : 0), ' ') + row.purpose +
                 "\n";
     }
-    return text + "DEVICE is controller, a volume (U00) or a drive (D003); DRIVE is 3 or D003.\n";
+    return text + "DEVICE is controller, a volume (U00) or a drive (D003); DRIVE is 3 or D003. There can be " +
+           std::to_string(MAX_CONFIGURED_UNITS) + " volumes.\n'wait' gives up after SECONDS, or " +
+           std::to_string(USUAL_WAIT_SECONDS) + ". At the prompt Ctrl-C ends a command, and Ctrl-D the program.\n";
 }
 
 }  // namespace tarvo::host

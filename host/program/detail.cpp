@@ -63,25 +63,37 @@ std::string member_state(installation &machine, const volume_info &volume, const
         return "missing";
     if (failed) {
         const std::string state = disk_state(drive, {volume});
-        return state == "settling" || state == "stale" ? state : state + ": " + failure_text(last_failure_of(drive));
+        return state == "settling" || state == "foreign" ? state : state + ": " + failure_text(last_failure_of(drive));
     }
     if (stale)
-        return "to be rebuilt";
+        return "stale: to be rebuilt";
     return volume.state == VOL_FAILED && (status.replaced_marked_ok_map & drive_bit(drive)) ? "back, not accepted"
                                                                                             : "OK";
+}
+
+// Of a spare that does nothing for this volume: it may be doing so for another.
+std::string idle_spare_state(unsigned drive)
+{
+    for (const volume_info &volume : list_volumes())
+        if (has(volume.active_spares, drive))
+            return "in use by " + volume_name(volume.unit);
+    return "ready";
 }
 
 void describe_members(device_report &report, const volume_info &volume)
 {
     const unit_status_reply status = sense_unit_status(volume.unit);
-    for (const unsigned drive : volume.members)
-        report.add("member", drive_name(drive) + " " + member_state(report.machine, volume, status, drive));
+    for (const unsigned drive : volume.members) {
+        const std::vector<unsigned> mirrors = mirrors_of(drive, volume);
+        report.add("member", drive_name(drive) + " " + member_state(report.machine, volume, status, drive) +
+                                 (mirrors.empty() ? "" : ", mirrored by " + drive_list(mirrors)));
+    }
 
     for (const unsigned drive : volume.spares) {
-        const bool active = has(volume.active_spares, drive);
+        const bool active = status.active_spare_map & drive_bit(drive);
         const bool idle = !active && !has(volume.failed_drives, drive);
         report.add("spare", drive_name(drive) + " " +
-                                (idle ? "ready" : member_state(report.machine, volume, status, drive)) +
+                                (idle ? idle_spare_state(drive) : member_state(report.machine, volume, status, drive)) +
                                 (active ? ", in place of " + drive_name(status.spare_replaces[drive]) : ""));
     }
     if (volume.spares.empty() && volume.level != raid_level::raid0)
@@ -151,11 +163,15 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
 {
     const std::string name = volume_name(volume.unit);
     if (const std::vector<unsigned> left_alone = disks_left_alone(volume.failed_drives); !left_alone.empty())
-        report.advise("If the disk in " + drive_list(left_alone) +
-                      " belongs to another volume, move it to a bay that " +
-                      "none needs, and start again. Plugged in here once more, it would be overwritten.");
-    report.advise("Plug the disk that left last back into its bay (pull it first if it is still there), then 'accept " +
-                  name + "'. If that disk is lost, so is the data: 'delete " + name + "'.");
+        report.advise("If the disk in " + drive_list(left_alone) + " belongs to another volume, 'unload', move it to " +
+                      "a bay that none needs, and 'load'.");
+
+    const missing_members missing = members_to_bring_back(volume);
+    const std::string disks = missing.drives.empty() ? "the disk that left last" : drive_list(missing.drives);
+    report.advise((missing.only_absent
+                       ? "'unload', put " + disks + " back, and 'load': nothing is lost."
+                       : "Put " + disks + " back (pull it first if it is still there), then 'accept " + name + "'.") +
+                  " If that can't be done, the data is lost: 'delete " + name + "'.");
 }
 
 void advise_on_failed_volume(device_report &report, const volume_info &volume)
@@ -188,12 +204,24 @@ std::string advice_on_unavailable_volume()
 void advise_on_lost_members(device_report &report, const volume_info &volume, const std::vector<unsigned> &lost)
 {
     const std::vector<unsigned> left_alone = disks_left_alone(lost);
-    if (left_alone.empty())
+    if (is_being_moved(volume))
+        report.advise("Plug a working disk into " + drive_list(lost) + ": it is rebuilt when the move has ended.");
+    else if (left_alone.empty())
         report.advise("Plug a working disk into " + drive_list(lost) + ", or name one with 'spare " +
                       volume_name(volume.unit) + " DRIVE': the rebuild starts by itself.");
     else
         report.advise("If nothing on the disk in " + drive_list(left_alone) +
-                      " is needed any more, pull it and plug it in again: then it is rebuilt.");
+                      " is needed any more, pull it, and plug it in again with 'force': then it is rebuilt.");
+}
+
+void advise_on_wrong_members(device_report &report, const std::vector<unsigned> &wrong)
+{
+    const std::string disks = drive_list(wrong);
+    if (!wrong.empty())
+        report.advise("If " + disks + " was replaced instead of the failed disk, put the old one back. If two halves " +
+                      "of a mirror have been used apart, pull the one that you don't want. If the volume had been " +
+                      "deleted, pull " + disks + ", and delete it once more after the next step.");
+    report.advise("'unload' and 'load': the controller looks at the disks again only when it starts.");
 }
 
 void advise_on_state(device_report &report, const volume_info &volume)
@@ -201,11 +229,7 @@ void advise_on_state(device_report &report, const volume_info &volume)
     if (volume.state == VOL_FAILED)
         advise_on_failed_volume(report, volume);
     else if (volume.state == VOL_WRONG_REPLACE)
-        report.advise("If " + drive_list(wrong_members(volume)) +
-                      " was replaced instead of the failed disk, put the old one back. If two halves of a mirror "
-                      "have been used apart, take out the one that you don't want. Then start again. If the volume had "
-                      "been deleted, start without " +
-                      drive_list(wrong_members(volume)) + ", and delete it once more.");
+        advise_on_wrong_members(report, wrong_members(volume));
     else if (volume.state == VOL_NOT_AVAILABLE)
         report.advise(advice_on_unavailable_volume());
     else if (const std::vector<unsigned> lost = lost_members(volume); !lost.empty())
@@ -246,8 +270,10 @@ void describe_trouble(device_report &report, unsigned drive)
         report.add("why", failure_text(last_failure_of(drive)));
         report.advise("'pull " + drive_name(drive) + "', and plug in another disk, or this one when it is mended.");
     } else if (state == "foreign") {
-        report.advise("It holds a configuration that the controller has not taken. Start again with all disks of its "
-                      "volumes in their bays, or give it up with 'create ... force'.");
+        report.advise("It holds a configuration that the controller has not taken. 'unload', put all disks of its "
+                      "volumes into bays that no other volume needs, and 'load'. Or give it up: " +
+                      (role_in(drive, list_volumes()) ? "pull it, and plug it in again with 'force'."
+                                                      : std::string("'create ... force'.")));
     }
 }
 

@@ -55,4 +55,8 @@ const char *erase_state_name(unsigned drive);
 // What `wait` is still waiting for; empty once the disk is erased. Throws when it never will be.
 std::string erase_pending(unsigned drive);
 
+// The same for new firmware, which is looked for only when the controller starts.
+std::string flash_pending(unsigned drive);
+bool waits_for_load(unsigned drive);
+
 }  // namespace tarvo::host

@@ -1,11 +1,13 @@
 // `erase` and `flash`, and what `devices` and `detail` say of them.
 #include <fstream>
 
+#include "firmware/protocol/devices/scsi.h"
 #include "host/drive_firmware.h"
 #include "host/erase.h"
 #include "host/program/commands.h"
 #include "host/program/detail.h"
 #include "host/program/wording.h"
+#include "host/status_text.h"
 #include "machine/microcode.h"
 
 namespace tarvo::host {
@@ -43,6 +45,14 @@ bytes read_image(const std::string &path)
     return image;
 }
 
+std::string flash_failure_text(const package_failure &failure)
+{
+    const u32 sense_code = failure.sense_key << 16 | failure.asc << 8 | failure.ascq;
+    return sense_code ? "the disk goes on with its old one: " +
+                            describe_scsi_status(SCSI_WRITE_BUFFER, SCSI_STATUS_CHECK_CONDITION, sense_code)
+                      : "it was interrupted, or is meant for another disk";
+}
+
 std::string package_text(const package_status_reply &package)
 {
     switch (package.status.state) {
@@ -54,7 +64,7 @@ std::string package_text(const package_status_reply &package)
     case PACKAGE_COMPLETED:
         return "flashed, in place of " + without_padding(package.status.revision_before);
     case PACKAGE_FAILED:
-        return "failed";
+        return "failed: " + flash_failure_text(package.status.failure);
     case PACKAGE_CANCELLED:
         return "cancelled";
     default:
@@ -67,9 +77,7 @@ std::string package_text(const package_status_reply &package)
 void erase_command(call &it)
 {
     const unsigned drive = it.arguments.take_drive();
-    const bool clear = !it.arguments.empty() && it.arguments.peek() == "clear";
-    if (clear)
-        it.arguments.take("clear");
+    const bool clear = it.arguments.take_if("clear");
     it.arguments.expect_end();
     if (clear)
         return require(stop_or_clear_erase(drive));
@@ -82,6 +90,25 @@ void erase_command(call &it)
     require(start_erase(drive));
     it.answer = "'wait " + drive_name(drive) + " ERASED' follows it, and 'erase " + drive_name(drive) +
                 " clear' stops it or frees the disk afterwards\n";
+}
+
+bool waits_for_load(unsigned drive)
+{
+    const std::optional<package_status_reply> package = sense_package(drive);
+    return package && package->status.state == PACKAGE_SCHEDULED && !(package->status.summary & PACKAGES_FLASHING_NOW);
+}
+
+std::string flash_pending(unsigned drive)
+{
+    const std::optional<package_status_reply> package = sense_package(drive);
+    if (!package)
+        throw user_error(drive_name(drive) + " has no new firmware");
+    if (package->status.state == PACKAGE_COMPLETED)
+        return "";
+    const std::string remark = "new firmware of " + drive_name(drive) + ": " + package_text(*package);
+    if (package->status.state != PACKAGE_FLASHING && !(package->status.summary & PACKAGES_FLASHING_NOW))
+        throw user_error(remark);
+    return remark;
 }
 
 std::string erase_pending(unsigned drive)
@@ -141,8 +168,8 @@ void flash_command(call &it)
     contents.descriptor.flags = PACKAGE_MAY_BE_OLDER | PACKAGE_MAY_BE_SAME;
     require(write_package(drive, lay_out(contents)));
     require(set_package_state(drive, PACKAGE_SCHEDULED));
-    it.answer = "scheduled: 'unload', 'load', and leave the volumes alone until 'detail " + drive_name(drive) +
-                "' says that it is flashed\n";
+    it.answer =
+        "scheduled: 'unload', 'load', and leave the volumes alone during 'wait " + drive_name(drive) + " FLASHED'\n";
 }
 
 void describe_new_firmware(device_report &report, unsigned drive)

@@ -237,15 +237,19 @@ void installation::pull(unsigned bay)
     bays_[bay] = nullptr;
 }
 
-void installation::plug(unsigned bay, std::string path)
+std::string installation::image_for(unsigned bay, const std::string &path) const
 {
     check_bay(bay);
     if (bays_[bay])
         throw user_error("there is a disk in " + drive_name(bay) + " already");
-    if (path.empty() && (path = last_paths_[bay]).empty())
+    if (path.empty() && last_paths_[bay].empty())
         throw user_error("no disk has been in " + drive_name(bay) + ": name an image");
+    return path.empty() ? last_paths_[bay] : path;
+}
 
-    insert(bay, path);
+void installation::plug(unsigned bay, const std::string &path)
+{
+    insert(bay, image_for(bay, path));
     try {
         keep_bay(bay, false);
     } catch (const user_error &) {

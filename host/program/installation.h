@@ -39,9 +39,14 @@ public:
     machine::disk &disk_in(unsigned bay);
     const std::string &image_in(unsigned bay) const { return last_paths_.at(bay); }
 
-    // Unless the disks were named at the start, the next start finds the bays as these leave them.
+    // Unless the disks were named at the start, the next start finds the bays as these leave them. An empty path stands
+    // for the image that was there last.
     void pull(unsigned bay);
-    void plug(unsigned bay, std::string path);  // an empty path: the image that was there last
+    void plug(unsigned bay, const std::string &path);
+    const machine::disk &disk_to_plug(unsigned bay, const std::string &path)
+    {
+        return disk_for(image_for(bay, path), 0);
+    }
 
     // A line for each image that has failed a write, once. The controller only sees a disk that is broken.
     std::string take_image_errors();
@@ -52,6 +57,7 @@ public:
 
 private:
     void check_bay(unsigned bay) const;
+    std::string image_for(unsigned bay, const std::string &path) const;
     machine::disk &disk_for(const std::string &path, u64 bytes_if_missing);
     void insert(unsigned bay, const std::string &path);
     void insert_first_disks(const installation_options &options);

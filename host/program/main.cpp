@@ -12,9 +12,9 @@ namespace {
 
 constexpr char USAGE[] =
     "usage: tarvo [--board 6-4|8|ahci6] [--disk FILE]... [--dir DIR] [--size SIZE] [--cache-module] [COMMAND]...\n"
-    "Disk n is drive n. Without --disk the images DIR/0.img... are used; in a folder that has none,\n"
-    "four are made (1G each, in ./disks). The first COMMAND that fails is the last. Without any,\n"
-    "commands come from standard input.\n"
+    "Disk n is drive n. Without --disk the machine in DIR (./disks) is used, with the disks that the last start\n"
+    "has left in its bays. In a folder that has none, four are made, of SIZE (1G) each. The first COMMAND that\n"
+    "fails is the last. Without any, commands come from standard input.\n"
     "--cache-module fits 256M of backed memory for write-back. It lives in DIR and stays fitted.\n";
 constexpr char LOCKED_UP[] = "the controller has locked up: only its console answers, and 'unload' resets the machine";
 constexpr u64 POLL_TICKS = HZ / 10;

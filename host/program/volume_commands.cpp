@@ -15,9 +15,9 @@
 namespace tarvo::host {
 namespace {
 
-constexpr u64 DEFAULT_WAIT_SECONDS = 600;
 constexpr u64 HOT_PLUG_SECONDS = 60;
 constexpr u64 TAKE_BACK_SECONDS = 3;
+constexpr u64 START_SECONDS = 5;
 constexpr unsigned POLL_MS = 20;
 
 void apply_setting(volume_request &request, const std::string &name, const std::string &value)
@@ -92,6 +92,15 @@ outcome await(u64 seconds, const std::function<std::string()> &pending)
         require(progress.show(state));
     }
     return {};
+}
+
+// A member is missing, and neither a spare nor a rebuild is at work or about to be.
+bool stays_degraded(installation &machine, const volume_info &volume)
+{
+    const auto may_help = [](unsigned spare) { return role_in(spare, list_volumes()) == std::string_view("spare"); };
+    const auto is_out = [&](unsigned drive) { return !machine.has_disk_in(drive); };
+    return volume.state == VOL_DEGRADED && std::ranges::any_of(volume.failed_drives, is_out) &&
+           std::ranges::none_of(volume.spares, may_help);
 }
 
 bool is_listed(unsigned drive)
@@ -246,10 +255,16 @@ void wait_command(call &it)
 {
     const std::string device = it.arguments.take("DEVICE");
     const std::string state_name = it.arguments.take("STATE");
-    const u64 seconds = it.arguments.empty() ? DEFAULT_WAIT_SECONDS : it.arguments.take_number("SECONDS");
+    const u64 seconds = it.arguments.empty() ? USUAL_WAIT_SECONDS : it.arguments.take_number("SECONDS");
     it.arguments.expect_end();
     if (state_name == "ERASED" || state_name == "erased")
         return require(await(seconds, [drive = parse_drive(device)] { return erase_pending(drive); }));
+    if (state_name == "FLASHED" || state_name == "flashed") {
+        // A controller that has just started has yet to look for it.
+        const unsigned drive = parse_drive(device);
+        std::ignore = await(START_SECONDS, [=] { return waits_for_load(drive) ? "the disks are looked at" : ""; });
+        return require(await(seconds, [=] { return flash_pending(drive); }));
+    }
 
     const unsigned unit = parse_volume(device);
     const std::optional<volume_state_code> state = parse_volume_state(state_name);
@@ -262,6 +277,8 @@ void wait_command(call &it)
         const std::string now = volume_name(unit) + " is " + volume.state_name();
         if (volume.state == VOL_FAILED && *state != VOL_FAILED)
             throw user_error(now + "; see 'detail " + volume_name(unit) + "'");
+        if (*state != VOL_DEGRADED && *state != VOL_FAILED && stays_degraded(it.machine, volume))
+            throw user_error(now + " until a disk is plugged in; see 'detail " + volume_name(unit) + "'");
         return volume.state == *state ? "" : progress.empty() ? now : now + " " + progress;
     }));
 }
@@ -277,11 +294,28 @@ void pull_command(call &it)
         }));
 }
 
+// The controller would take the disk for a member's replacement, and rebuild onto it at once.
+void protect_other_array(installation &machine, unsigned drive, const std::string &path)
+{
+    const std::vector<volume_info> volumes = list_volumes();
+    const machine::disk &disk = machine.disk_to_plug(drive, path);
+    if (role_in(drive, volumes) && carries_other_configuration(volumes, disk.blocks(), [&](u64 block, u64 count) {
+            return disk.peek(block, count);
+        }))
+        throw user_error("the disk holds another array's configuration, and " + drive_name(drive) +
+                         " is a volume's bay: it would be overwritten; add 'force' to give it up");
+}
+
 void plug_command(call &it)
 {
     const unsigned drive = it.arguments.take_drive();
+    bool forced = it.arguments.take_if("force");
     const std::string path = it.arguments.empty() ? "" : it.arguments.take("FILE");
+    forced |= it.arguments.take_if("force");
     it.arguments.expect_end();
+    if (module_loaded() && !forced)
+        protect_other_array(it.machine, drive, path);
+
     const log_listener listener;
     it.machine.plug(drive, path);
     if (!module_loaded())
@@ -309,8 +343,7 @@ void plug_command(call &it)
 void damage_command(call &it)
 {
     machine::disk &disk = it.machine.disk_in(it.arguments.take_drive());
-    if (!it.arguments.empty() && it.arguments.peek() == "failing") {
-        it.arguments.take("failing");
+    if (it.arguments.take_if("failing")) {
         it.arguments.expect_end();
         return disk.predict_failure(true);
     }

@@ -19,7 +19,7 @@ struct failure_row {
 
 const failure_row FAILURES[] = {
     {{FAIL_HOT_REMOVED}, "it was pulled"},
-    {{FAIL_HOST_REQUEST}, "a command from the host failed it"},
+    {{FAIL_HOST_REQUEST, FAIL_WITHOUT_SELF_TEST}, "a command from the host failed it"},
     {{FAIL_RIS_WRITE, FAIL_RIS_ERASE, FAIL_NOT_READY_FOR_SAVE}, "the configuration could not be written to it"},
     {{FAIL_REMAP, FAIL_REMAP_AT_START, FAIL_WRITE_AFTER_REMAP}, "a bad block on it could not be repaired"},
     {{FAIL_TIMEOUT, FAIL_RESET_RECOVERY}, "it stopped answering"},
@@ -31,7 +31,7 @@ const failure_row FAILURES[] = {
     {{FAIL_WRITE_PROTECTED}, "it is write-protected"},
     {{FAIL_REBUILD_WRITE, FAIL_WRITE_RETRY, FAIL_MEDIA_RETEST_WRITE}, "a write to it failed"},
     {{FAIL_ADAPTER}, "its adapter failed"},
-    {{FAIL_PREDICTED, FAIL_WITHOUT_SELF_TEST}, "it predicted its own failure"},
+    {{FAIL_PREDICTED}, "it predicted its own failure"},
     {{FAIL_BACKGROUND_TEST}, "it failed a test"},
     {{FAIL_NO_LINK}, "its link never came up"},
     {{OFFLINE_FOR_ERASE, FAIL_AFTER_ERASE}, "it was taken out of service to be erased"},
@@ -77,6 +77,7 @@ const std::pair<const char *, const char *> REFUSALS[] = {
     {"too many blocks", "there is not that much room on these disks"},
     {"zero size volume", "that is less than one row of strips"},
     {"Drives of one volume have", "the disks of a volume have each gone on without the others"},
+    {"Set Config not available", "the volume is being moved"},
 };
 
 // Empty for a remark that isn't known.
@@ -151,9 +152,9 @@ std::string disk_state(unsigned drive, const std::vector<volume_info> &volumes)
             return erase;
         const char *role = role_in(drive, volumes);
 
-        // A volume goes on counting a member as failed that has come back with old data.
+        // The controller leaves a disk alone that has come with an array of its own, and the member is still missing.
         if (role && role == std::string_view("failed"))
-            return "stale";
+            return "foreign";
         if (role)
             return role;
         return !disks_are_being_flashed() && carries_configuration(drive) ? "foreign" : "free";

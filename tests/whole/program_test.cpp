@@ -479,8 +479,10 @@ TEST_F(Program, AFailedVolumeComesBackWithoutTheDiskThatLeftFirst)
                                             {"detail U00", "state +DEGRADED\n" + LINES + "member +D001 missing\n" +
                                                                LINES + "to do +Plug .* D001.*\nok"},
                                             {"write U00 0 new", "ok"},
+                                            {"wait U00 OK", "error: U00 is DEGRADED until a disk is plugged in.*"},
                                             {"pull 2", "ok"},
                                             {"wait U00 OK", "error: U00 is FAILED.*"},
+                                            {"detail U00", LINES + "to do +Put D002 back .*'accept U00'.*\nok"},
                                             {"write U00 0 old", "error: U00 is FAILED.*"},
                                             {"accept U00", "error: too few disks.*"},
                                             {"plug 1", "ok"},
@@ -533,8 +535,9 @@ TEST_F(Program, NobodyIsToldToOverwriteAnArrayThatStandsInTheBaysOfAnother)
         ./run 'detail U00' && mv disks/0.img disks/4.img && mv disks/1.img disks/5.img && mv own/* disks || exit
         ./run 'wait U00 OK' 'read U02 0 2048 back' && cmp data back)");
     EXPECT_EQ(result.status, 0);
-    EXPECT_TRUE(
-        matches(result.out, "\nto do +If the disk in D000,D001 belongs to another volume, move it .*\nto do +Plug"));
+    EXPECT_TRUE(matches(
+        result.out,
+        "\nto do +If the disk in D000,D001 belongs to another volume, .* move it .*\nto do +.*put D000,D001 back"));
 }
 
 TEST_F(Program, NothingIsChangedBesideHalvesOfAMirrorThatWereUsedApart)
@@ -542,11 +545,61 @@ TEST_F(Program, NothingIsChangedBesideHalvesOfAMirrorThatWereUsedApart)
     const shell_result result = shell(R"(
         ./run --size 40M 'create 1 0 1' && mv disks/1.img one && ./run proc && mv disks/0.img zero || exit 2
         mv one disks/1.img && ./run proc && mv zero disks/0.img || exit 2
-        ./run 'detail U00' 'create 0 2'; ./run 'delete U00'; ./run 'erase 2' 'wait 2 ERASED 1')");
-    EXPECT_TRUE(matches(result.out,
-                        "\nto do +.*halves of a mirror.*\nok\nerror: U00 is WRONG_REPLACE.*\n"
-                        "error: the controller refused: .* gone on without the others\n"
-                        "'wait D002 ERASED'.*\nok\nerror: .*D002 is ERASING .*because U00 is WRONG_REPLACE\n$"));
+        ./run 'detail U00' 'create 0 2'; ./run 'delete U00'; ./run 'erase 2' 'wait 2 ERASED 1'
+        ./run 'pull 1' 'detail U00' unload load 'detail U00')");
+    EXPECT_TRUE(
+        matches(result.out, "\nto do +.*halves of a mirror.*\nto do .*\nok\nerror: U00 is WRONG_REPLACE.*\n"
+                            "error: the controller refused: .* gone on without the others\n"
+                            "'wait D002 ERASED'.*\nok\nerror: .*D002 is ERASING .*because U00 is WRONG_REPLACE\n" +
+                                LINES + "to do +'unload' and 'load'.*\nok\nok\nok\nstate +DEGRADED\n"));
+}
+
+TEST_F(Program, AVolumeWhoseDisksWereOnlyAbsentIsWholeAgainWhenTheAdviceIsFollowed)
+{
+    ASSERT_EQ(shell("head -c 1M /dev/urandom >data && ./run --size 40M 'create 5 0 1 2' 'write U00 0 data' && "
+                    "mkdir out && mv disks/[12].img out")
+                  .status,
+              0);
+    expect_dialogue("./run", {
+                                 {"detail U00", LINES + "to do +'unload', put D001,D002 back, and 'load': .*\nok"},
+                                 {"unload", "ok"},
+                                 {"plug 1 out/1.img", "ok"},
+                                 {"plug 2 out/2.img", "ok"},
+                                 {"load", "ok"},
+                                 {"wait U00 OK", "ok"},
+                                 {"read U00 0 2048 back", "ok"},
+                             });
+    EXPECT_EQ(shell("cmp data back").status, 0);
+}
+
+TEST_F(Program, DetailTellsWhichDisksOfA10VolumeMayBothBePulled)
+{
+    expect_dialogue(
+        "./run --size 40M",
+        {
+            {"create 1 0 1 2 3", "U00\nok"},
+            {"detail U00",
+             LINES + "member +D000 OK, mirrored by D002\nmember +D001 OK, mirrored by D003\n" + LINES + "ok"},
+            {"pull 0", "ok"},
+            {"pull 3", "ok"},
+            {"wait U00 DEGRADED 0", "ok"},
+            {"pull 2", "ok"},
+            {"wait U00 FAILED 0", "ok"},
+        });
+}
+
+TEST_F(Program, ADiskOfAnotherArrayIsOverwrittenOnlyWithForce)
+{
+    ASSERT_EQ(shell("./run --dir other --size 40M 'create 1 0 1'").status, 0);
+    expect_dialogue("./run --size 40M", {
+                                            {"create 1 0 1 blocks=2048", "U00\nok"},
+                                            {"pull 1", "ok"},
+                                            {"plug 1 other/1.img", "error: .*another array's configuration.*"},
+                                            {"plug 1", "ok"},
+                                            {"pull 1", "ok"},
+                                            {"plug 1 other/1.img force", "ok"},
+                                            {"wait U00 OK", "ok"},
+                                        });
 }
 
 TEST_F(Program, ADeletedVolumeThatComesBackAndBlocksTheOthersCanBeDeletedOnceMore)
@@ -557,8 +610,7 @@ TEST_F(Program, ADeletedVolumeThatComesBackAndBlocksTheOthersCanBeDeletedOnceMor
         ./run 'delete U00' && mv out/1.img disks && ./run 'detail U01' 'detail U00' && mv disks/0.img out || exit
         ./run 'delete U00' && mv out/* disks && ./run 'wait U01 OK' 'wait U02 OK' 'read U01 0 8 back' && cmp data back)");
     EXPECT_EQ(result.status, 0);
-    EXPECT_TRUE(
-        matches(result.out, "state +NOT_AVAILABLE\n" + LINES + "to do .*start without D000, and delete it once"));
+    EXPECT_TRUE(matches(result.out, "state +NOT_AVAILABLE\n" + LINES + "to do .*pull D000, and delete it once more"));
 }
 
 // The limit on the size of files lies below the images' metadata.
@@ -624,9 +676,9 @@ TEST_F(Program, ShowsAFailingDiskAndWalksThroughAnEraseAndAFlash)
     const shell_result later = shell(R"(
         cmp -n 34M disks/2.img /dev/zero || exit 2
         >log
-        (echo devices
-         for i in {1..120}; do echo detail 3; sleep 1; grep -q 'TV07 flashed' log && break; done
-         printf 'devices\ndetail 1\ndetail 3\nevents\nerase 2 clear\ndetail 2\n') | ./run >>log
+        (printf 'devices\nwait 3 FLASHED\n'
+         for i in {1..120}; do echo detail 1; sleep 1; grep -q 'temperature *31' log && break; done
+         printf 'detail 3\nevents\nerase 2 clear\ndetail 2\n') | ./run >>log
         cat log
         ./run 'detail 3')");
     EXPECT_EQ(later.status, 0);
