@@ -198,6 +198,8 @@ named_bytes bytes_of_management_command(const logical_request *lreq)
     // The table of commands can't tell whether these take data.
     case BMIC_RESET_DEVICE:
         return RESET_DEVICE_BYTES;
+    case BMIC_DRV_ERRLOG:
+        return if_it_takes(static_cast<u8>(lreq->block >> 8) == MONITOR_CLEAR, MONITOR_CLEARING_TEXT_BYTES);
     case BMIC_MP_PARAM_CTL:
         return if_it_takes(static_cast<u8>(lreq->block) == MONITOR_CONTROL_WRITE, announced);
     case BMIC_FIRMWARE_DEBUG:
