@@ -408,7 +408,7 @@ TEST(MediaErrorList, AnswersForKnownBadBlocksAndMakesRoomAtTheirExpense)
             reads += command.is_read();
             return fault{};
         });
-        log_bad_block(0, 3, 3, 1, MEF_INFO_VALID | MEF_KNOWN_BAD | MEF_CANNOT_FIX);
+        log_bad_block(0, 3, 3, 1, MEF_INFO_VALID | MEF_READS_REFUSED | MEF_CANNOT_FIX);
         EXPECT_EQ(v.sense_key_of_reading(3), MEDIUM_ERROR_SENSE_KEY);
         EXPECT_EQ(reads, 0u);
 

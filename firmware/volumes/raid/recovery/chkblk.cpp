@@ -23,7 +23,7 @@
 namespace tarvo {
 namespace {
 
-constexpr u8 BAD_MARKS = MEF_CANNOT_FIX | MEF_KNOWN_BAD | MEF_MARKED_BAD;
+constexpr u8 BAD_MARKS = MEF_CANNOT_FIX | MEF_READS_REFUSED | MEF_MARKED_BAD;
 
 // Under the global lock. A drive's media_error_count is the number of its entries.
 media_error media_error_log[MEDIA_ERROR_ENTRIES];
@@ -98,7 +98,7 @@ bool refuse_known_bad_read(preq_struct *preq, block_range wanted)
 {
     interrupts_off lock;
     const media_error *bad = find_entry([&](const media_error &entry) {
-        return names_block(entry, preq->actual_drive, entry.info) && (entry.flags & MEF_KNOWN_BAD) &&
+        return names_block(entry, preq->actual_drive, entry.info) && (entry.flags & MEF_READS_REFUSED) &&
                wanted.overlaps(entry.info, 1);
     });
     if (!bad)
@@ -197,11 +197,11 @@ void log_media_error(const preq_struct *failed)
     scsi_cdb_to_lba(failed->cdb, &range.first, &range.count);
     u8 flags = (sense.valid ? MEF_INFO_VALID : 0) | (unreadable ? MEF_UNREADABLE : 0);
 
-    // MEF_KNOWN_BAD makes later reads fail without asking the drive, so the block must be certain. A drive that is not
-    // SAS may name one that only its read-ahead met, unless it read a single block with read-ahead off.
+    // MEF_READS_REFUSED makes later reads fail without asking the drive, so the block must be certain. A drive that is
+    // not SAS may name one that only its read-ahead met, unless it read a single block with read-ahead off.
     const bool read_alone = range.count == 1 && drive_params[drive].disable_read_ahead;
     if (unreadable && (read_alone || pal_device(drive).DeviceType == PAL_DEV_SAS))
-        flags |= MEF_KNOWN_BAD;
+        flags |= MEF_READS_REFUSED;
     log_bad_block(drive, range.first, read_alone ? range.first : sense.information, range.count, flags);
 }
 
@@ -223,7 +223,7 @@ void log_bad_block(unsigned drive, u64 block, u64 info, u32 count, u8 flags)
                names_block(entry, drive, info);
     });
     if (known) {
-        if (flags & ~known->flags & (MEF_UNREADABLE | MEF_KNOWN_BAD | MEF_MARKED_BAD))
+        if (flags & ~known->flags & (MEF_UNREADABLE | MEF_READS_REFUSED | MEF_MARKED_BAD))
             *known = fresh;
     } else if (media_error *entry = make_room()) {
         *entry = fresh;

@@ -12,10 +12,10 @@ constexpr unsigned MEDIA_ERROR_ENTRIES = 100;
 enum media_error_flag : u8 {
     MEF_UNDER_TEST = 0x01,
     MEF_UNREADABLE = 0x02,
-    MEF_INFO_VALID = 0x04,  // the entry stands for the one block `info`
-    MEF_CANNOT_FIX = 0x08,
-    MEF_KNOWN_BAD = 0x10,
-    MEF_MARKED_BAD = 0x20,
+    MEF_INFO_VALID = 0x04,     // the entry stands for the one block `info`
+    MEF_CANNOT_FIX = 0x08,     // a repair or a test has failed, so it isn't tested again before it is written
+    MEF_READS_REFUSED = 0x10,  // the drive isn't asked for it any more, though it may still have the old data
+    MEF_MARKED_BAD = 0x20,     // the controller has made it unreadable on the drive: the old data is gone
     MEF_FROM_DRIVE_SCAN = 0x40,
 };
 
@@ -34,8 +34,7 @@ void chkblk_restart();
 
 void log_bad_block(unsigned drive, u64 block, u64 info, u32 count, u8 flags);
 
-// Whether the controller itself has made the block unreadable. One that the drive has merely failed to read may still
-// hold its old data, and give that some day.
+// Whether the block is MEF_MARKED_BAD: no read will ever give its old data.
 bool known_bad_block(unsigned drive, u64 block);
 void mark_media_error_unfixable(unsigned drive, u64 block);
 

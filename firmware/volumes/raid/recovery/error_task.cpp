@@ -10,6 +10,7 @@
 #include "firmware/volumes/raid/recovery/error_task.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hal_varkel/hal.h"
@@ -71,6 +72,13 @@ constexpr u32 LEISURE_TICKS = 5 * TICKS_PER_SECOND;
 
 u32 busy_since;
 
+// What becomes of the request if recovery doesn't make it good.
+enum class next_step : u8 {
+    settle_here,  // a write is tried once more, and costs its drive if that fails
+    start_over,   // nothing else can be done here: its logical request may start over
+    come_again,   // its stripe, or the record, is busy: it goes to the end of the queue
+};
+
 // The request under recovery, and what has been done for it so far.
 struct recovery {
     preq_struct *failed;
@@ -81,12 +89,9 @@ struct recovery {
 
     bool stripe_locked;
     u16 lock_id;
-    bool put_back;             // its stripe was busy: it is on the queue again, and no longer ours
-    bool comes_again;          // it is to be put back, because its block can't be repaired now
-    bool done_if_drive_fails;  // a write that the other members have taken
-    bool try_again;            // nothing more can be done for it here; its logical request may start over
-    bool block_repaired;
-    bool beyond_repair;  // nobody has what is unreadable
+    bool done_if_drive_fails;            // a write that the other members have taken
+    std::optional<remap_result> repair;  // of the latest bad block
+    next_step next = next_step::settle_here;
 
     bool succeeded() const { return status_succeeded(failed->driver_status); }
     bool redundant() const { return volume->fault_tolerance_mode != FT_RAID0; }
@@ -140,9 +145,9 @@ bool is_recoverable(const preq_struct *preq)
 
 bool hold_stripe(recovery &r)
 {
-    if (!r.stripe_locked)
-        r.put_back = regen_lock_stripe(r.failed, r.logical->unit, &r.stripe_locked, &r.lock_id);
-    return !r.put_back;
+    if (!r.stripe_locked && regen_lock_stripe(r.failed, r.logical->unit, &r.stripe_locked, &r.lock_id))
+        r.next = next_step::come_again;
+    return r.next != next_step::come_again;
 }
 
 // One of the reads of a parity update has failed for good. The update can go on without it if the parity is made
@@ -185,7 +190,7 @@ void regenerate(recovery &r)
     if (r.failed->iop_error == IOP_NOT_SENT)
         let_parity_write_go_ahead(r);
     else
-        r.try_again = true;
+        r.next = next_step::start_over;
 }
 
 bool is_strict_recovered_error(const recovery &r, const sense_info &sense)
@@ -288,7 +293,7 @@ bool takes_all_but_unreadable(const recovery &r)
 // all of its data, nor a disk that would not help.
 bool may_stay(const recovery &r)
 {
-    return is_write_command(r.failed) && (r.beyond_repair || !can_do_without(r.volume, r.drive)) &&
+    return is_write_command(r.failed) && (r.repair == REMAP_DATA_LOST || !can_do_without(r.volume, r.drive)) &&
            takes_all_but_unreadable(r);
 }
 
@@ -336,9 +341,9 @@ remap_result remap_and_check(const recovery &r, u64 block, u64 first, u64 last)
 bool repair_block(recovery &r, u64 block, u64 first, u64 last)
 {
     const remap_result result = remap_and_check(r, block, first, last);
+    r.repair = result;
     switch (result) {
     case REMAP_DONE:
-        r.block_repaired = true;
         if (is_write_command(r.failed))
             write_repaired_block_again(r);
         count_reallocation(r.failed);
@@ -349,7 +354,6 @@ bool repair_block(recovery &r, u64 block, u64 first, u64 last)
             r.logical->retry_count++;
         break;
     case REMAP_DATA_LOST:
-        r.beyond_repair = true;
         if (drive_params[r.drive].drive_present && !r.succeeded())
             let_parity_write_go_ahead(r);
         break;
@@ -359,7 +363,8 @@ bool repair_block(recovery &r, u64 block, u64 first, u64 last)
         break;
     case REMAP_POSTPONED:
         // A read that has its data from elsewhere needn't wait: the next one comes upon the block again.
-        r.comes_again = !r.succeeded();
+        if (!r.succeeded())
+            r.next = next_step::come_again;
         break;
     }
     return result == REMAP_DONE;
@@ -404,28 +409,34 @@ void recover(recovery &r)
     if (r.volume) {
         const u32 group = map_drive_to_parity_group(r.drive, r.volume).group;
         r.failed->parity_group_number = static_cast<u8>(group);
-        r.try_again = group == NO_PARITY_GROUP;
+        if (group == NO_PARITY_GROUP)
+            r.next = next_step::start_over;
     }
     r.failed->driver_status = STATUS_FAILED;
     if (r.failed->operation_type == RECOVER_OPERATION) {
         regen_parity_strip(r.failed);
         return;
     }
-    if (r.try_again || !is_recoverable(r.failed))
+    if (r.next == next_step::start_over || !is_recoverable(r.failed))
         return;
 
     if (process_errors(r.failed, r.volume, recover_physical) == retry_outcome::succeeded || !r.volume)
         return;
     if (!r.succeeded())
         regenerate(r);
-    if (!r.put_back)
+    if (r.next != next_step::come_again)
         repair_medium(r);
     if (r.stripe_locked)
         unlock_stripe(r.logical->unit, r.lock_id);
-    if (r.comes_again) {
-        r.put_back = true;
-        put_back_for_recovery(r.failed);
-    }
+}
+
+// Sleeps a tick, lest the task spin on this one request.
+void put_back(preq_struct *failed)
+{
+    failed->driver_status = STATUS_FAILED;
+    queue_recovery(failed);
+    interrupts_on unlocked;
+    OS_sleep(1);
 }
 
 void write_or_fail_drive(recovery &r)
@@ -439,15 +450,21 @@ void write_or_fail_drive(recovery &r)
         fail_drive(r.drive, recover_physical, FAIL_WRITE_RETRY);
 }
 
+// Whether the logical request will come upon the same unreadable block if it starts over.
+bool has_changed_nothing(const recovery &r)
+{
+    const bool unreadable =
+        (recover_status & RECOVER_MET_UNREADABLE_BLOCK) || get_sense_info(r.failed).key == SENSE_MEDIUM_ERROR;
+    return unreadable && r.repair != REMAP_DONE && !r.drive_has_left();
+}
+
 // Tells the logical request whether it is worth starting over.
 void settle_failure(recovery &r)
 {
     r.logical->fatal_phys_drive = static_cast<u8>(r.drive);
-    if (r.try_again) {
-        const bool unreadable =
-            (recover_status & RECOVER_MET_UNREADABLE_BLOCK) || get_sense_info(r.failed).key == SENSE_MEDIUM_ERROR;
-        const bool will_be_met_again = unreadable && !r.block_repaired && !r.drive_has_left();
-        r.failed->driver_status = STATUS_FAILED | STATUS_RETRY | (will_be_met_again ? STATUS_ONE_RETRY : STATUS_GOOD);
+    if (r.next == next_step::start_over) {
+        r.failed->driver_status =
+            STATUS_FAILED | STATUS_RETRY | (has_changed_nothing(r) ? STATUS_ONE_RETRY : STATUS_GOOD);
         if (!(r.logical->request_type & RT_BACKGROUND))
             r.logical->recovery_repeats = 0;
     } else if (r.volume) {
@@ -475,8 +492,10 @@ bool recover_request(preq_struct *failed)
     if (r.drive < MAX_DRIVES)
         r.hot_plugs = drive_params[r.drive].hot_plugs;
     recover(r);
-    if (r.put_back)
+    if (r.next == next_step::come_again) {
+        put_back(failed);
         return false;
+    }
     if (!r.succeeded())
         settle_failure(r);
     lreq->recovery_flags &= ~LREQ_IN_RECOVERY;

@@ -181,7 +181,7 @@ request_status mark_bad_permanently(unsigned drive, u64 block, u32 corrupt_bytes
                  .buffer = buffer};
     const request_status status = sata ? mark_sata_block(m) : mark_scsi_block(m);
     if (!status_failed(status) && usual)
-        log_bad_block(drive, block, block, 1, MEF_INFO_VALID | MEF_CANNOT_FIX | MEF_KNOWN_BAD | MEF_MARKED_BAD);
+        log_bad_block(drive, block, block, 1, MEF_INFO_VALID | MEF_CANNOT_FIX | MEF_READS_REFUSED | MEF_MARKED_BAD);
     return status;
 }
 

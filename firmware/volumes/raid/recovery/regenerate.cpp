@@ -33,25 +33,12 @@ u64 address_in_transfer(const preq_struct *write, u32 offset)
 
 }  // namespace
 
-void put_back_for_recovery(preq_struct *failed)
-{
-    failed->driver_status = STATUS_FAILED;
-    queue_recovery(failed);
-    interrupts_on unlocked;
-    OS_sleep(1);
-}
-
-bool regen_lock_stripe(preq_struct *failed, u8 unit, bool *locked, u16 *lock_id)
+bool regen_lock_stripe(const preq_struct *failed, u8 unit, bool *locked, u16 *lock_id)
 {
     logical_request *lreq = failed->logical;
     const logical_request *holder = lock_stripe_unless_held(failed->stripe, failed->stripe_length, unit, lreq, lock_id);
     *locked = !holder;
-    if (!holder || holder == lreq || (lreq->request_type & RT_NO_STRIPE_LOCK))
-        return false;
-
-    // The lock's holder may have a request of its own in the recovery queue, so waiting here could deadlock.
-    put_back_for_recovery(failed);
-    return true;
+    return holder && holder != lreq && !(lreq->request_type & RT_NO_STRIPE_LOCK);
 }
 
 request_status regen_read_sector(unsigned drive, u64 block, u32 offset, u8 xor_option)

@@ -5,12 +5,9 @@
 
 namespace tarvo {
 
-// To the end of the recovery queue. Sleeps a tick, lest the task spin on this one request.
-void put_back_for_recovery(preq_struct *failed);
-
-// Takes the stripe lock of a failed host request unless it needs none. True: somebody else holds the stripe, the
-// request is back on the recovery queue, and the caller must leave it alone.
-[[nodiscard]] bool regen_lock_stripe(preq_struct *failed, u8 unit, bool *locked, u16 *lock_id);
+// Takes the stripe lock of a failed host request unless it needs none. True: somebody else holds the stripe. Don't wait
+// for that: the holder may have a request of its own in the recovery queue.
+[[nodiscard]] bool regen_lock_stripe(const preq_struct *failed, u8 unit, bool *locked, u16 *lock_id);
 
 // One block into recovery_buffer_address + `offset`; a non-zero `xor_option` XORs it into what is there.
 // These return the drive's status: below 4 is success.
