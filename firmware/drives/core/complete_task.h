@@ -12,10 +12,11 @@ namespace tarvo {
 // A drive request has ended. A failed one goes to the Error task when that can help.
 void physical_request_complete(preq_struct *preq);
 
-// Its outcome is final: does its XOR work, frees its buffer, lets its sequence go on, and completes it.
+// A drive request's outcome is final: does its XOR work, frees its buffer, lets its sequence go on, and counts it out
+// of its logical request.
 void to_completion_task(preq_struct *preq);
 
-// Only the last of these steps.
+// Counts a drive request out, here or in the Complete task. The last one completes its logical request.
 void queue_completion(preq_struct *preq);
 
 // A request that the cache serves is freed by this or by `cache_logical_complete_isr`, whichever comes last.

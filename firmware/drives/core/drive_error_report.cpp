@@ -83,7 +83,7 @@ bool follows_from_own_reset(const preq_struct *preq, const sense_info &sense)
            sense.asc == ASC_POWER_ON_OR_RESET;
 }
 
-// These commands ask for things that a healthy device need not have.
+// A failure that needs no report: the command has asked for something that a healthy device need not have.
 bool is_unanswered_question(const preq_struct *preq, const sense_info &sense)
 {
     const u8 *cdb = preq->cdb;

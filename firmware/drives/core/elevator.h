@@ -28,7 +28,7 @@ void update_elevator(u32 setting);
 // Sends a request to its `actual_drive` now or later. It is no longer the caller's.
 void queue_elevator_request(preq_struct *preq, bool at_front);
 
-// Only queues it: somebody must call `elevator_submit` afterwards.
+// Queues a request without sending it: somebody must call `elevator_submit` afterwards.
 void elevator_queue(preq_struct *preq, bool at_front);
 
 // Sends the drive's next request. Returns QDR_ACCEPTED, or why nothing was sent; a refused request stays queued.

@@ -35,7 +35,8 @@ void submit_while_accepted(u32 drive)
     for (;;) {
         const submit_result result = elevator_submit(drive);
 
-        // With nothing at the drive no later completion would ask again.
+        // A rebuild's pause may have ended between the refusal and now. If the drive has nothing outstanding, no
+        // completion will call here again, so submit once more.
         const bool pause_has_ended =
             result == QDR_REFUSED_BUSY && pdd[drive].pdd_outstanding == 0 && !is_disk_io_quiesced_for_rebuild(drive);
         if (result != QDR_ACCEPTED && !pause_has_ended)

@@ -66,14 +66,15 @@ void choose_path(preq_struct *preq)
                                                                             : PAL_REQ_TYPE_SAS;
 }
 
-// Other requests to a device that has been pulled wait until the drive is failed, and then go to recovery.
+// An internal command to a device that has been pulled (DEV_REMOVED) ends at once. A host's request waits until the
+// drive is failed, and then goes to recovery.
 bool can_never_be_sent(const preq_struct *preq, device_state_flags device_state)
 {
     return (device_state & DEV_FAILED) || ((device_state & DEV_REMOVED) && is_internal(preq));
 }
 
-// Whoever has waited long before a write may find that its drive has left. By then another may be arriving in its
-// place, with data of its own.
+// A write may have waited for so long that its drive has left. Another disk may then be arriving in that bay, with data
+// of its own.
 bool would_change_successor(const preq_struct *preq)
 {
     if (drive_params[preq->actual_drive].drive_present || preq->originator_code == ORIG_PASS_THROUGH)
@@ -150,8 +151,8 @@ bool may_take_hours(const preq_struct *preq)
     return may_never_end(preq) && !is_query(preq) && !is_read_command(preq) && !is_write_command(preq);
 }
 
-// While the host erases a disk that no volume uses, the disk can answer nothing else. A query that was sent all the
-// same would time out, and the reset would end the erase. So it is told that the disk is busy.
+// While the host erases a disk that no volume uses, the disk can answer nothing else. A query would time out, and the
+// reset that follows would end the erase. So the firmware's own queries are answered with "busy" instead.
 bool leaves_disk_to_host(const preq_struct *preq)
 {
     return is_internal(preq) && (is_query(preq) || is_ata_pass_through(preq)) && !passes_during_scan(preq) &&
@@ -334,7 +335,8 @@ submit_result queue_drive_request(preq_struct *preq)
         bypass_drive_cache(preq);
     }
 
-    // No device has been at this index since the start, or since the last one left. Nothing would end a wait for one.
+    // The drive's index has had no device since the start, or since the last one left. Nothing would end a wait for
+    // one.
     if (!preq->PALPhyReq.PALRootPtr) {
         sob_alert("FAILED: QDR PALRootPtr is NULL for PR=0x%08lx D%03u p%u\n", address_of(preq), drive, preq->path);
         complete_unsent(preq, IOP_NOT_SENT);

@@ -8,12 +8,12 @@ namespace tarvo {
 enum class [[nodiscard]] submit_result : u8{
     QDR_ACCEPTED = 0,
     QDR_REFUSED_RESET_DELAY = 2,  // the adapter has just been reset
-    QDR_REFUSED_RESET_CHECK = 3,  // the drive has not answered its test since
+    QDR_REFUSED_RESET_CHECK = 3,  // the drive has not answered its test since the reset
     QDR_REFUSED_HALTED = 4,
     QDR_REFUSED_BUSY = 5,  // its queue is full, or host I/O is held back for a rebuild
     QDR_REFUSED_NO_PATH = 6,
 
-    // Only from `elevator_submit`, which has then offered the drive nothing.
+    // Returned by `elevator_submit` alone, when it has sent nothing.
     ELEVATOR_DRIVE_BUSY = 7,
     ELEVATOR_EMPTY = 8,
 };

@@ -12,7 +12,8 @@ namespace tarvo {
 // True when to_completion_task will be called again once that is done.
 [[nodiscard]] bool send_dma_xor_sequence(preq_struct *preq);
 
-// The same for a read whose data belongs XORed into parity_buffer_address.
+// XORs the data of a finished read into its parity_buffer_address. True when to_completion_task will be called again
+// once that is done.
 [[nodiscard]] bool send_dma_rxor_sequence(preq_struct *preq);
 
 }  // namespace tarvo

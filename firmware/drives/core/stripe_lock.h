@@ -30,7 +30,7 @@ constexpr u16 ROW_BUCKETS = 256;
 constexpr u16 CROSSING_BUCKET = ROW_BUCKETS;
 using lock_bucket = double_list<&stripe_lock_record::next, &stripe_lock_record::prev>;
 
-// Only the console looks at these. The first guards the others, and the wait lists in `ldd`.
+// Outside this module only the console looks at these four. `ST_Lock` guards the others, and the wait lists in `ldd`.
 extern OS_SpinLock ST_Lock;
 extern stripe_lock_record stripe_locks[stripe_lock_structures];
 extern list_queue<&stripe_lock_record::next> free_lock_list;
@@ -52,11 +52,11 @@ void stripe_lock_init();
 stripe_lock_record *lock_unlocked_st_internal(u64 lba, u32 count, u8 unit, u32 holds, logical_request *owner,
                                               u16 *lock_id);
 
-// The same with one hold, which may also be one more on a lock that the owner has on the whole range. Returns the owner
-// of the overlapping lock, which is only good for comparing, or null.
+// Takes a lock with one hold, or one more hold on a lock that the owner already has on the whole range. If another lock
+// overlaps, returns its owner, which is only good for comparing; else null.
 const logical_request *lock_stripe_unless_held(u64 lba, u32 count, u8 unit, logical_request *owner, u16 *lock_id);
 
-// The same for a request's own range and `unlock_count`. Without `take` it only looks.
+// As `lock_unlocked_st_internal`, for a request's own range and `unlock_count`. Without `take` it only looks.
 stripe_lock_record *lock_unlocked_stripe(preq_struct *preq, bool take, u16 *lock_id);
 
 // Takes a lock whatever else is held, and returns its id.

@@ -42,7 +42,7 @@ constexpr u32 RESET_LIMIT_SECONDS = 8;
 constexpr u8 RESET_RETRIES = 2;
 constexpr device_state_flags TIMED_STATES = DEV_RESETTING | DEV_ABORTING_TASK_SET | DEV_COMMANDS_LEFT;
 
-// What handle_link_fault is told is about to happen.
+// Tell handle_link_fault which action is about to be taken.
 constexpr u8 LINK_FAULT_ABORT = 2;
 constexpr u8 LINK_FAULT_RESET = 11;
 
@@ -62,7 +62,7 @@ void insert(preq_struct *preq, u32 seconds, physical_routine handler)
     IoPathVars.outstanding_physicals.insert_after(before, preq);
 }
 
-// What these find stays on the list for as long as the caller keeps the global lock.
+// A request that first_expired() or first_to_abort() finds stays on the list while the caller keeps the global lock.
 preq_struct *first_expired()
 {
     spin_guard guard(preq_timeout_Lock);
@@ -163,8 +163,8 @@ bool is_being_timed(const PALDeviceInfo &device)
 
 void timeout_handler_stage5_lockup(preq_struct *preq)
 {
-    // All tries of a reset take longer than the stages. Should none be answered the drive is failed, and its requests
-    // come back with that.
+    // `watch_reset` may still be repeating a reset when the last stage is reached. If none is answered it fails the
+    // drive, which ends this request too, so there is no reason to lock up.
     if (is_being_timed(pal_device(preq->actual_drive)))
         return reschedule_timeout_callback(preq, RESET_LIMIT_SECONDS, timeout_handler_stage5_lockup);
 

@@ -10,7 +10,7 @@ constexpr u32 NO_TIMEOUT_SECONDS = 0x7FFFFFFF;
 // Guards IoPathVars.outstanding_physicals.
 extern OS_SpinLock preq_timeout_Lock;
 
-// Each asks the next heartbeat to look for devices whose state requests that action.
+// Set to have the next heartbeat look for devices whose state asks for this action.
 extern shared<u8> abort_task_set_needed;
 extern shared<u8> it_nexus_reset_needed;
 extern shared<u8> reset_drive;

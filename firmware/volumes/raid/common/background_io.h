@@ -40,8 +40,8 @@ using source_finder = bool (*)(const member_range &range, u32 mode, source_list 
 background_result run_background_io(const member_range &range, source_finder find_sources, u32 mode,
                                     lreq_type request_type);
 
-// Starts the same as surface I/O. Its end is reported to the unit's scan, also when it could not be started and the
-// result is BKGND_IO_IMPOSSIBLE.
+// Starts such an operation for a surface scan, without waiting. Its end is reported to the unit's scan, also when it
+// could not be started and the result is BKGND_IO_IMPOSSIBLE.
 background_result start_surface_io(const member_range &range, source_finder find_sources, u32 mode);
 
 // Whether a scan's failure means that a block is lost. Recovery mends only a few bad blocks of one read, and the others

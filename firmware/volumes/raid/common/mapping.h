@@ -93,7 +93,7 @@ void describe_host_range(preq_struct *preq, u32 host_offset, u32 blocks);
 // Points a drive request at a buffer of the controller.
 void describe_buffer(preq_struct *preq, const void *buffer, u32 blocks);
 
-// The same with a new buffer that goes when the request completes. Task context: waits for memory.
+// Points a drive request at a new buffer, which is freed when the request completes. Task context: waits for memory.
 u8 *give_own_buffer(preq_struct *preq, u32 blocks);
 
 // Schedules a chain in which `holders` requests have themselves as `sequence` if the policy takes a lock.

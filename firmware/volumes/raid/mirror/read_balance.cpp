@@ -19,11 +19,11 @@ constexpr u32 STREAM_LOAD_MARGIN = 5;
 constexpr u32 SOLID_STATE_LOAD_WEIGHT = 8;
 
 struct read_history {
-    shared<bool> r1_last_accessed;   // it took the last round-robin read of its position
-    shared<u64> last_r1_read_block;  // just behind its last read
+    shared<bool> r1_last_accessed;   // the drive took the last round-robin read of its position
+    shared<u64> last_r1_read_block;  // just behind the drive's last read
 
-    // Where its last reads were, each divided by their number so that the sum is the mean. Change under the global
-    // lock.
+    // `lba_list` has the places of the last REMEMBERED_READS reads, each divided by that number, so that their sum
+    // `r1_average_lba` is the mean. Change them under the global lock.
     shared<u32> r1_average_lba;
     u32 lba_list[REMEMBERED_READS];
     u32 cur_idx;

@@ -99,8 +99,9 @@ background_result rebuild_iteration_parity()
     logical_data *ld = rp_logical;
     const bool has_source = rp.source_drive != REBUILD_NO_DRIVE;
     if (has_source) {
-        // Where a power cut has torn the row, what the others give is wrong. So they stand in only for the very blocks
-        // that can't be copied, which the rebuild finds by going through the range singly.
+        // Copy whatever the source can read. In a row that a power cut has torn, the other members would give wrong
+        // data. So they stand in only for the very blocks that can't be copied, which the rebuild finds by going
+        // through the range singly.
         const background_result result = rebuild_by_copy(rp.source_drive);
         if (result != BKGND_IO_SOURCE_READ_ERROR || rp.iteration_block_count > 1)
             return result;

@@ -139,8 +139,9 @@ void take_back(const preq_struct *failed, u64 block, u64 end, u32 deadline)
     }
 }
 
-// Where a power cut has torn the row, what the others give is wrong. So they stand in only for what the drive can't
-// read. By now another drive may have taken its place, and not have the data yet.
+// In a row that a power cut has torn, what is regenerated from the other members is wrong. So it replaces only the
+// blocks that the drive itself can't read, and the rest is read from there, unless another drive has taken its place by
+// now and doesn't have the data yet.
 void take_back_readable_blocks(const preq_struct *failed, const logical_data *ld)
 {
     const sense_info sense = get_sense_info(failed);
@@ -346,8 +347,9 @@ u32 members_without_data(const logical_data *ld, u8 group, u64 block)
     return members;
 }
 
-// No host ever writes their blocks. So if one is missing or can't be read, the row would have no parity for good. They
-// become zeros, and a missing one gets that when it is rebuilt.
+// `unused` are the members whose block lies behind the end of the volume. No host ever writes those blocks, so if one
+// is missing or can't be read, the row would be without parity for good. They are taken as zeros: members that are
+// there get zeros written, and a missing one gets them from the parity when it is rebuilt.
 [[nodiscard]] bool make_parity_without(u32 unused, const preq_struct *parity_write, const logical_data *ld, u64 block)
 {
     for (unsigned member : bits_in(unused)) {
@@ -376,7 +378,7 @@ u32 members_without_data(const logical_data *ld, u8 group, u64 block)
     if (ld->volume_state == VOL_FAILED)
         return false;
 
-    // While one of a member and its spare is being copied onto the other, both must get it.
+    // While a member is being copied onto its spare, or back, both must get the new sector.
     bool stored = store_parity_sector(ld, parity_write->actual_drive, block, have_sector);
     if (member != parity_write->actual_drive)
         stored &= store_parity_sector(ld, member, block, have_sector);

@@ -102,7 +102,8 @@ struct recovery {
         return done_if_drive_fails && !volume_failed() && volume->drive_state[drive] == MEMBER_FAILED;
     }
 
-    // Another may have come in its place, or be arriving, and must not pay for it.
+    // If the drive that failed the request has left, another disk may be in its bay, or arriving there, and must not be
+    // failed in its stead.
     bool drive_has_left() const
     {
         return volume->drive_state[drive] == MEMBER_FAILED || drive_params[drive].hot_plugs != hot_plugs;
@@ -325,7 +326,7 @@ void write_repaired_block_again(recovery &r)
 // read: without the check each repair would count as progress, and the request would start over for ever.
 remap_result remap_and_check(const recovery &r, u64 block, u64 first, u64 last)
 {
-    // Nor may this disturb the save: it would begin again each time, and never end.
+    // A repair changes the record. A save that is under way would begin again with each, and might never end.
     if (has_scsi_command_set(r.drive) && is_read_command(r.failed) && save_ris_busy)
         return REMAP_POSTPONED;
     begin_remap(r.logical->unit, r.volume, r.drive, block);
@@ -337,7 +338,7 @@ remap_result remap_and_check(const recovery &r, u64 block, u64 first, u64 last)
     return REMAP_DATA_LOST;
 }
 
-// With the stripe held. False when the block is as bad as before, or the drive has been failed.
+// Needs the stripe lock. False when the block is as bad as before, or the drive has been failed.
 bool repair_block(recovery &r, u64 block, u64 first, u64 last)
 {
     const remap_result result = remap_and_check(r, block, first, last);

@@ -8,7 +8,7 @@ namespace tarvo {
 constexpr unsigned MARK_BAD_BUFFER_BLOCKS = 2;
 
 // Task context. `buffer` is transfer memory. A `corrupt_bytes` of 0 takes the usual window and also enters the block
-// in the media error list. Returns a status: below 4 is success.
+// in the media error list. The result is for status_failed().
 [[nodiscard]] request_status mark_bad_permanently(unsigned drive, u64 block, u32 corrupt_bytes, u32 first_byte,
                                                   logical_request *lreq, u8 *buffer);
 

@@ -10,7 +10,7 @@ namespace tarvo {
 [[nodiscard]] bool regen_lock_stripe(const preq_struct *failed, u8 unit, bool *locked, u16 *lock_id);
 
 // One block into recovery_buffer_address + `offset`; a non-zero `xor_option` XORs it into what is there.
-// These return the drive's status: below 4 is success.
+// The results are for status_failed().
 [[nodiscard]] request_status regen_read_sector(unsigned drive, u64 block, u32 offset, u8 xor_option);
 [[nodiscard]] request_status regen_write_sector(unsigned drive, u64 block);
 

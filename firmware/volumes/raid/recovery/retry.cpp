@@ -326,7 +326,7 @@ void send_once(const preq_struct *failed, preq_struct *scratch)
     suspend_until_complete();
 }
 
-// For a transfer whose elements are all its own.
+// Cuts a transfer down to a part of its data. All of its elements must lie in `sg` itself.
 void keep_part(transfer_description &transfer, u32 offset, u32 bytes)
 {
     const u64 host_elements = transfer.host_sg_flags;

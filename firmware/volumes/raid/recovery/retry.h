@@ -20,7 +20,7 @@ retry_outcome process_errors(preq_struct *failed, logical_data *volume, preq_str
 // Error task. One retry. Returns its status; its error and sense are left in `failed`.
 [[nodiscard]] request_status retry_request(preq_struct *failed, preq_struct *scratch);
 
-// Error task. The same for some of the blocks of a write. What it says of its error stays in `scratch`.
+// Error task. One retry of some blocks of a write. Its error and sense stay in `scratch`.
 [[nodiscard]] request_status retry_part_of_write(preq_struct *failed, preq_struct *scratch, u64 first, u32 count);
 
 void recover_spin_up_drive(preq_struct *failed, preq_struct *scratch, u8 *buffer);

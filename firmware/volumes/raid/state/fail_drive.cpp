@@ -186,7 +186,8 @@ void close_device(unsigned drive, const preq_struct *failed, failure_reason reas
         return;
     pal_device(drive).DevState |= DEV_FAILED;
 
-    // What was queued since the drive's requests were ended is refused now, instead of waiting for ever.
+    // The drive's requests have been ended, but others may have been queued since. With DEV_FAILED set they are refused
+    // once the queue moves; otherwise they would wait for ever.
     interrupts_on unlocked;
     restart_device(drive);
 }

@@ -17,7 +17,7 @@ extern shared<u32> dst_start_time[MAX_DRIVES];
 // Background task: the drive has predicted its own failure.
 void predictive_fail_drive(unsigned drive);
 
-// No volume depends on the drive any longer.
+// Whether a spare has the drive's data wherever it is a good member.
 bool can_mark_drive_failed(unsigned drive);
 
 // For the events whose parameters are those of a drive's failure.

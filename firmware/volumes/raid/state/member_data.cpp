@@ -39,7 +39,7 @@ u8 age_held(unsigned unit, unsigned drive)
     return sldd[unit].left_last & drive_bit(drive) ? AGE_LATEST : UINT8_MAX;
 }
 
-// Those of a failed unit without which it has taken no write.
+// The drives that have every write of a failed unit: its good members, and those in `left_last`, with which it stopped.
 u32 drives_known_to_be_current(unsigned unit)
 {
     const logical_data *volume = unit_cfg(unit);
@@ -69,7 +69,8 @@ bool others_have_data_of(unsigned unit, unsigned drive)
            can_be_served_from(*volume, drives_with_data(volume) & ~drive_bit(drive));
 }
 
-// Nothing is lost if the drive is rebuilt before another fails.
+// A member has failed a flush, so it may lack blocks that the others have. It is rebuilt at once, and nothing is lost
+// unless another fails before that has ended.
 void catch_up(unsigned unit, unsigned drive)
 {
     sldd[unit].catching_up |= drive_bit(drive);
@@ -238,7 +239,7 @@ void recall_drives_that_left_last(unsigned unit)
     if (in_state(MEMBER_REBUILD) != 0)
         sldd[unit].left_last |= in_state(MEMBER_OK) & volume->replaced_marked_ok_map.mask();
 
-    // Of its spares a failed unit has kept only these.
+    // A failed unit releases its absent spares, except those that it has lost last.
     for (unsigned slot = 0; slot < volume->physical_drive_count; slot++)
         if (const unsigned spare = volume->occupant(slot); spare != volume->drive_map[slot] &&
                                                            !drive_params[spare].drive_present &&

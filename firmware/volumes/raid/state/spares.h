@@ -15,8 +15,8 @@ struct unit_requests {
     shared<u8> data_lost;  // by failed flushes, since the host was last told
 
     // Drives, a bit each.
-    shared<u32> left_last;    // a failed volume has lost them, without a write that they missed
-    shared<u32> catching_up;  // they are rebuilt for nothing else than a failed flush
+    shared<u32> left_last;    // a volume failed by losing these, and has taken no write since
+    shared<u32> catching_up;  // rebuilt only because they have failed a flush
 
     // By drive: what each that is there again holds of the failed volume, as a `data_age`.
     shared<u8> held[MAX_DRIVES];
@@ -27,7 +27,7 @@ extern unit_requests sldd[MAX_UNITS];
 // commands.
 void activate_spare_needed(unsigned unit);
 
-// Each does nothing unless it is its turn.
+// The two steps, for the background and the Parse task. They do nothing unless a unit waits for that step.
 void service_spare_drives_spinup();
 void service_activate_spare();
 
