@@ -297,20 +297,26 @@ u64 end_of_untouched_zones()
     return std::min(std::max(on_grid, position + rp.iteration_block_count), end_of_data(volume));
 }
 
-background_result level_iteration()
+background_result rebuild_blocks(u64 block, u32 count, u32 mode)
 {
-    const background_result status = raid_api[rp_logical->fault_tolerance_mode].rebuild_iteration();
+    const member_range range = {.unit = rp.unit,
+                                .ld = rp_logical,
+                                .target = rp.drive_rebuilding,
+                                .block = block,
+                                .count = count,
+                                .source = rp.source_drive};
+    const background_result status = raid_api[rp_logical->fault_tolerance_mode].rebuild_iteration(range, mode);
     rebuild_quiesce_allow();
     return status;
 }
 
-// The source of the block at `rp.large_current_block` can't be read. The block is marked bad on the target, so that a
-// read fails instead of returning whatever the new drive happens to hold there.
-background_result mark_block_lost()
+// The block's source can't be read. The block is marked bad on the target, so that a read fails instead of returning
+// whatever the new drive happens to hold there.
+background_result mark_block_lost(u64 block)
 {
     const sector_buffer buffer = XRRAM_buffer(MARK_BAD_BUFFER_BLOCKS);
     logical_request *lreq = alloc_logical_request();
-    const request_status status = mark_bad_permanently(rp.drive_rebuilding, rp.large_current_block, 0, 0, lreq, buffer);
+    const request_status status = mark_bad_permanently(rp.drive_rebuilding, block, 0, 0, lreq, buffer);
     free_logical_request(lreq);
     if (status_failed(status))
         return BKGND_IO_SOURCE_READ_ERROR;
@@ -319,7 +325,7 @@ background_result mark_block_lost()
     // No stripe lock was held while the block was marked. If the host wrote it in that time, the mark has destroyed
     // good data on the target, but the write has also made the source readable. So rebuild the block once more; another
     // read error only means that it is still lost.
-    const background_result again = level_iteration();
+    const background_result again = rebuild_blocks(block, 1, BKGND_MODE_GENERATE);
     return again == BKGND_IO_SOURCE_READ_ERROR ? BKGND_IO_OK : again;
 }
 
@@ -328,28 +334,20 @@ background_result mark_block_lost()
 background_result rebuild_block_by_block()
 {
     const volume_range rows = rows_of_iteration();
-    const u64 first = rp.large_current_block;
     const u32 count = rp.iteration_block_count;
-    const u32 mode = rp.compare_mode;
-    rp.iteration_block_count = 1;
-    rp.compare_mode = BKGND_MODE_GENERATE;
-
     background_result status = BKGND_IO_OK;
     bool lost_blocks = false;
     do {
-        rp.large_current_block = first + single_blocks_done;
-        status = level_iteration();
+        const u64 block = rp.large_current_block + single_blocks_done;
+        status = rebuild_blocks(block, 1, BKGND_MODE_GENERATE);
         if (status == BKGND_IO_SOURCE_READ_ERROR && can_go_on()) {
             lost_blocks = true;
-            status = mark_block_lost();
+            status = mark_block_lost(block);
         }
     } while (status == BKGND_IO_OK && ++single_blocks_done < count && !background_task_is_awaited());
     if (lost_blocks)
         _log_event(EVENT_REBUILD_UNREADABLE, rp.unit, rows.first >> 32, static_cast<u32>(rows.first), rows.count);
 
-    rp.large_current_block = first;
-    rp.iteration_block_count = count;
-    rp.compare_mode = mode;
     single_blocks_done %= count;
     return status == BKGND_IO_OK ? BKGND_IO_OK : BKGND_IO_SOURCE_READ_ERROR;
 }
@@ -364,11 +362,11 @@ background_result rebuild_range()
     if (!(rp_logical->surface.control & SURFACE_REBUILD_BY_COPY) && rp.copy_iterations >= COPIES_BEFORE_COMPARING_AGAIN)
         rp.compare_mode = BKGND_MODE_CHECK;
 
-    background_result status = level_iteration();
+    background_result status = rebuild_blocks(rp.large_current_block, rp.iteration_block_count, rp.compare_mode);
     if (rp.compare_mode && (status & (BKGND_IO_TARGET_READ_ERROR | BKGND_IO_INCONSISTENT))) {
         rp.compare_mode = BKGND_MODE_GENERATE;
         rp.copy_iterations = 0;
-        status = level_iteration();
+        status = rebuild_blocks(rp.large_current_block, rp.iteration_block_count, rp.compare_mode);
     }
 
     if (!rp.compare_mode || status == BKGND_IO_SOURCE_READ_ERROR)

@@ -44,7 +44,7 @@ static_assert(offsetof(rebuild_progress_record, compare_mode) == 28);
 static_assert(offsetof(rebuild_progress_record, large_current_block) == 48);
 
 // The running rebuild, or the unit that the search has reached, and the layout it works on. A level's rebuild_init
-// fills in the drives; its rebuild_iteration reads the range.
+// fills in the drives.
 extern rebuild_progress_record rp;
 extern shared<logical_data *> rp_logical;
 

@@ -6,16 +6,6 @@
 
 namespace tarvo {
 
-struct member_range {
-    u8 unit;
-    logical_data *ld;
-    u8 target;         // the drive to write or to check
-    bool second_half;  // of a mirrored parity volume
-    u64 block;         // on the drives
-    u32 count;
-    u8 source;  // of a copy
-};
-
 // The members to read, the drive that serves each, and the volume blocks to lock. A check reads the target too.
 struct source_list {
     u32 group;

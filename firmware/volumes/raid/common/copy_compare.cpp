@@ -35,15 +35,9 @@ background_result copy_or_compare_non_blocking(const member_range &range, u32 mo
     return start_surface_io(range, find_source, mode);
 }
 
-background_result rebuild_by_copy(unsigned source)
+background_result rebuild_by_copy(const member_range &range, u32 mode)
 {
-    return copy_or_compare_drives({.unit = rp.unit,
-                                   .ld = rp_logical,
-                                   .target = rp.drive_rebuilding,
-                                   .block = rp.large_current_block,
-                                   .count = rp.iteration_block_count,
-                                   .source = static_cast<u8>(source)},
-                                  rp.compare_mode, RT_REBUILD);
+    return copy_or_compare_drives(range, mode, RT_REBUILD);
 }
 
 }  // namespace tarvo

@@ -9,7 +9,7 @@ namespace tarvo {
 background_result copy_or_compare_drives(const member_range &range, u32 mode, lreq_type request_type);
 background_result copy_or_compare_non_blocking(const member_range &range, u32 mode);
 
-// One iteration of the running rebuild, from a drive that holds the same data.
-background_result rebuild_by_copy(unsigned source);
+// The `rebuild_iteration` of a level whose members are copied.
+background_result rebuild_by_copy(const member_range &range, u32 mode);
 
 }  // namespace tarvo

@@ -86,11 +86,6 @@ void rebuild_init_raid0(logical_data *ld)
     rp.drive_rebuilding = REBUILD_NO_DRIVE;
 }
 
-background_result rebuild_iteration_raid0()
-{
-    return rebuild_by_copy(rp.source_drive);
-}
-
 bool pba_to_lba_raid0(const logical_data *ld, u32 index, u64 drive_block, u64 *volume_block)
 {
     *volume_block = striped_volume_block(ld, index, drive_block);
@@ -105,7 +100,7 @@ constexpr raid_operations raid_0_api = {
                              bool *) { failed->driver_status = STATUS_FAILED; },
     .regen_sector = [](u32, u64, u8, logical_data *, preq_struct *) { return STATUS_FAILED; },
     .rebuild_init = rebuild_init_raid0,
-    .rebuild_iteration = rebuild_iteration_raid0,
+    .rebuild_iteration = rebuild_by_copy,
     .surface_iteration = [](u8, u64, u32, bool) { return SURFACE_ITERATION_FAILED; },
     .drive_redundancy = [](u32, const logical_data *) { return false; },
     .pba_to_lba = pba_to_lba_raid0,

@@ -25,6 +25,17 @@ struct drive_transfer_counts {
     u32 full_stripe_write;
 };
 
+// What a background operation works on.
+struct member_range {
+    u8 unit;
+    logical_data *ld;
+    u8 target;         // the drive to write or to check
+    bool second_half;  // of a mirrored parity volume
+    u64 block;         // on the drives
+    u32 count;
+    u8 source;  // of a copy
+};
+
 // What a background operation does with the data it has gathered for a drive.
 enum background_mode : u32 {
     BKGND_MODE_GENERATE = 0,       // write it
@@ -72,8 +83,9 @@ struct raid_operations {
     // Chooses the drive to rebuild and its source, and enters them in the rebuild progress record.
     void (*rebuild_init)(logical_data *ld);
 
-    // Rebuilds the range that the progress record names.
-    background_result (*rebuild_iteration)();
+    // Rebuilds a range of the target. `source` is the drive that rebuild_init has chosen to copy from, or
+    // REBUILD_NO_DRIVE. `mode` is a background_mode.
+    background_result (*rebuild_iteration)(const member_range &range, u32 mode);
 
     // Scans one range of drive blocks on all members. Returns SURFACE_ITERATION_OK (also at the end of the volume)
     // or SURFACE_ITERATION_FAILED. When not blocking, `num_surface_operations` completions are reported either way.

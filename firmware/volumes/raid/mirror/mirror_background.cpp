@@ -331,17 +331,18 @@ void rebuild_init_raid1(logical_data *volume)
     rp.drive_rebuilding = REBUILD_NO_DRIVE;
 }
 
-background_result rebuild_iteration_raid1()
+background_result rebuild_iteration_raid1(const member_range &range, u32 mode)
 {
-    background_result result = rebuild_by_copy(rp.source_drive);
-    logical_data *volume = rp_logical;
-    const int index = drive_from_physical_drive(rp.source_drive, volume);
+    background_result result = rebuild_by_copy(range, mode);
+    const int index = drive_from_physical_drive(range.source, range.ld);
     if (result != BKGND_IO_SOURCE_READ_ERROR || index < 0)
         return result;
 
-    offer_sources({volume, raid1_primary_drive(index, volume)}, [&](u8 drive) {
-        if (drive != rp.source_drive)
-            result = rebuild_by_copy(drive);
+    member_range from_other = range;
+    offer_sources({range.ld, raid1_primary_drive(index, range.ld)}, [&](u8 drive) {
+        from_other.source = drive;
+        if (drive != range.source)
+            result = rebuild_by_copy(from_other, mode);
         return result != BKGND_IO_SOURCE_READ_ERROR;
     });
     return result;

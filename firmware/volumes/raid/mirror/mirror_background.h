@@ -13,7 +13,7 @@ volume_state_code unit_state_raid1(logical_data *volume, bool *accepted);
 bool raid1_drive_redundancy(unsigned drive, const logical_data *volume);
 
 void rebuild_init_raid1(logical_data *volume);
-background_result rebuild_iteration_raid1();
+background_result rebuild_iteration_raid1(const member_range &range, u32 mode);
 surface_iteration_result surface_iteration_raid1(u8 unit, u64 block, u32 count, bool blocking);
 
 }  // namespace tarvo

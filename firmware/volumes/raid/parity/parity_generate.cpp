@@ -94,26 +94,23 @@ void rebuild_init_parity(logical_data *ld)
         rp.drive_rebuilding = REBUILD_NO_DRIVE;
 }
 
-background_result rebuild_iteration_parity()
+background_result rebuild_iteration_parity(const member_range &range, u32 mode)
 {
-    logical_data *ld = rp_logical;
-    const bool has_source = rp.source_drive != REBUILD_NO_DRIVE;
+    const bool has_source = range.source != REBUILD_NO_DRIVE;
     if (has_source) {
         // Copy whatever the source can read. In a row that a power cut has torn, the other members would give wrong
         // data. So they stand in only for the very blocks that can't be copied, which the rebuild finds by going
         // through the range singly.
-        const background_result result = rebuild_by_copy(rp.source_drive);
-        if (result != BKGND_IO_SOURCE_READ_ERROR || rp.iteration_block_count > 1)
+        const background_result result = rebuild_by_copy(range, mode);
+        if (result != BKGND_IO_SOURCE_READ_ERROR || range.count > 1)
             return result;
     }
 
-    const background_result result = generate_or_check_parity(
-        {rp.unit, ld, rp.drive_rebuilding, false, rp.large_current_block, rp.iteration_block_count}, rp.compare_mode,
-        RT_REBUILD);
+    const background_result result = generate_or_check_parity(range, mode, RT_REBUILD);
 
-    // The copy from `rp.source_drive` has failed, and the parity can't stand in for it. Report the read error, after
+    // The copy from `range.source` has failed, and the parity can't stand in for it. Report the read error, after
     // which the rebuild goes on, and not BKGND_IO_IMPOSSIBLE, which would end it.
-    if (result == BKGND_IO_IMPOSSIBLE && has_source && ld->volume_state == VOL_REBUILDING)
+    if (result == BKGND_IO_IMPOSSIBLE && has_source && range.ld->volume_state == VOL_REBUILDING)
         return BKGND_IO_SOURCE_READ_ERROR;
     return result;
 }

@@ -15,6 +15,6 @@ background_result generate_or_check_parity_non_blocking(const member_range &rang
 
 // Slots of `raid_operations`.
 void rebuild_init_parity(logical_data *ld);
-background_result rebuild_iteration_parity();
+background_result rebuild_iteration_parity(const member_range &range, u32 mode);
 
 }  // namespace tarvo
