@@ -8,7 +8,7 @@ namespace tarvo {
 bool tarvo_ahci_pci_init(ctlr_info *h);
 bool tarvo_t48ax_adapter_pci_init(ctlr_info *h);
 
-// Lets the function reach memory, or stops it.
+// Lets the function reach memory, or stops it. Nothing calls it.
 void tarvo_pci_set_master(pci_dev *pdev, bool on);
 
 // Gives back whatever is held, and may be called again.

@@ -113,6 +113,7 @@ extern struct raid_resource_inf drvr_raid_resource_inf;
 void drvr_get_raid_resource_info(struct raid_resource_inf *record);
 
 // One view of the whole pages of the range, filled with a pattern, for vunmap to undo. Null after a message.
+// Nothing calls it.
 void *tarvo_map_read_cache(u64 physical, u32 bytes);
 
 }  // namespace tarvo

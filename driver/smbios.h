@@ -12,7 +12,7 @@ struct reserved_range {
 // `name` has four characters: "$XFB" is the transfer buffer and "$RAC" the cache RAM.
 reserved_range tarvo_smbios_get_raid_resources(const char *name);
 
-// Whether the server has a place for a cache module.
+// Whether the server has a place for a cache module. Nothing calls it.
 bool tarvo_smbios_check_cache_module_support();
 
 }  // namespace tarvo

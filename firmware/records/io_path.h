@@ -103,7 +103,6 @@ struct io_path_vars {
 
     // The configuration.
     shared<u8> abnormal_volume_state;  // the record in memory must not be saved, and volume I/O is refused
-    shared<u8> configuration_changing;
     shared<u8> encryption_enabled;
     shared<u8> all_connectors_hba;
     shared<u8> all_connectors_raid;

@@ -6,7 +6,6 @@ namespace tarvo {
 
 // Codes that only recovery looks at.
 constexpr u8 ASC_INCOMPATIBLE_MEDIUM = 0x30;
-constexpr u8 ASC_DATA_PATH_FAILURE = 0x41;
 constexpr u8 ASC_SELF_TEST_FAILURE = 0x42;
 constexpr u8 ASC_SELF_CONFIGURATION_FAILED = 0x4C;
 constexpr u8 ASC_SERVO_FAULT = 0x62;

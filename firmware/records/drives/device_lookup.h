@@ -8,6 +8,7 @@ namespace tarvo {
 u8 PAL_API_GetDevicePath(u32 index);
 
 // The active path's handle. For a free entry PAL_NO_HANDLE, with the result PAL_NO_SUCH_DEVICE.
+// Nothing calls it.
 pal_status PAL_API_GetDeviceHandle(u32 index, pal_handle *handle);
 
 // PAL_NO_DEVICE when no present path has the handle.

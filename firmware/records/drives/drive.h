@@ -33,8 +33,9 @@ size_t leading_blanks(const char *text, size_t length);
 bool drive_direct_attached(unsigned drive);
 unsigned drive_present_count();
 bool drive_is_ssd(unsigned drive);
-bool drive_was_hot_added();
 
+// Nothing calls these two.
+bool drive_was_hot_added();
 // The connector number of the device's active path. False when it has none.
 bool device_get_connector_index(unsigned drive, u8 *connector);
 

@@ -157,7 +157,6 @@ void sanitize_physical(preq_struct *preq)
     preq->next_request = nullptr;
     preq->sequence = nullptr;
     preq->xor_read = 0;
-    preq->xor_tag = 0;
     preq->xor_multiply_count = 0;
 }
 

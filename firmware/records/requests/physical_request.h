@@ -204,7 +204,6 @@ struct preq_struct {
     u64 parity_buffer_address;
     u8 xor_read;  // its data is XORed into parity_buffer_address when it arrives
     u8 xor_rd_count;
-    u32 xor_tag;
     preq_struct *next_xor;
     u16 scsi_lun;
     u8 unrotated_drive_index;

@@ -34,8 +34,7 @@ constexpr lreq_type RT_CALLBACK_BEFORE_WAKE = RT_EXPANSION;  // second_callback 
 constexpr lreq_type RT_REBUILD{0x4000};
 constexpr lreq_type RT_NO_STRIPE_LOCK{0x8000};
 
-constexpr lreq_type RT_TASK_WAITS{0x10000};            // completion wakes wake_id and leaves the request to it
-constexpr lreq_type RT_DIRECT_BUFFER = RT_TASK_WAITS;  // its list holds the firmware's own pointers
+constexpr lreq_type RT_TASK_WAITS{0x10000};  // completion wakes wake_id and leaves the request to it
 
 constexpr lreq_type RT_OLD_LAYOUT{0x20000};  // mapped through the layout that an expansion is replacing
 constexpr lreq_type RT_PRIORITIZED{0x40000};

@@ -12,7 +12,6 @@ enum scsi_direction : u8 {
     SCSI_DIRECTION_NONE = 1,
     SCSI_DIRECTION_IN = 2,  // from the device to the host
     SCSI_DIRECTION_OUT = 4,
-    SCSI_DIRECTION_BOTH = 6,
 };
 
 // What scsi_opcode_to_smgr_flags answers.

@@ -70,7 +70,7 @@ bool overlaps_expanding_volumes(unsigned unit);
 unsigned ris_get_volume_id(unsigned drive, u64 block);
 
 bool is_unit_ssd_only(unsigned unit);
-unit_encryption_bits report_unit_encryption_flags(unsigned unit);
+unit_encryption_bits report_unit_encryption_flags(unsigned unit);  // nothing calls it
 
 // The state as encryption makes it appear.
 volume_state_code encryption_pseudo_unit_state(const logical_data *layout);
