@@ -33,7 +33,7 @@ shared<u32> firmware_accesses;
 
 }  // namespace
 
-// It is counted before the flag is read, so the shutdown either sees it or is seen by it.
+// The access is counted before raid_shutting_down is read, so the shutdown either sees the count or is seen here.
 firmware_access::firmware_access()
 {
     firmware_accesses++;

@@ -74,7 +74,7 @@ public:
     // stopped, -ETIMEDOUT, or -ENOMEM. After a failure the record and its buffers must not be used any more.
     int execute(dma_data_direction direction, u64 deadline_ns = NO_DEADLINE);
 
-    // The same for the shutdown's own command.
+    // Like execute(), but for the shutdown's own command, which is sent although raid_shutting_down is set.
     int execute_during_shutdown(dma_data_direction direction);
 
 private:

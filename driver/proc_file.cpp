@@ -85,7 +85,7 @@ void print_devices(proc_text &text, ctlr_info *h)
     }
 }
 
-// It takes only the controller lock, and so still works after a lock-up.
+// The proc file takes only the controller lock, so it can still be read after a lock-up.
 int tarvo_proc_get_info(char *buffer, char **start, long offset, int length, bool *eof, void *data)
 {
     auto *h = static_cast<ctlr_info *>(data);

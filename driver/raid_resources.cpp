@@ -61,7 +61,7 @@ void add_transfer_buffer(resources &record)
     if (range.address == 0 || range.bytes < MIN_TRANSFER_BUFFER_BYTES)
         range = FIXED_TRANSFER_BUFFER;
 
-    // It is segment 0 even without an address, so that nothing else is ever taken for it.
+    // The transfer buffer is segment 0 even without an address, so that no other segment is ever taken for it.
     if (!add_segment(record, range, SEGMENT_MEMORY)) {
         printk("%s: Invalid address for xfer buffer %lx\n", DRIVER_NAME, range.address);
         record.segments[record.segment_count++] = {.size = range.bytes};

@@ -90,7 +90,7 @@ byte_view find_structure(byte_view table, u8 type)
         if (table[0] == type)
             return table.first(end);
 
-        // Its strings follow, and end with two zeros.
+        // The structure's strings follow it, and end with two zeros.
         while (end + 2 <= table.size() && (table[end] != 0 || table[end + 1] != 0))
             end++;
         if (end + 2 > table.size())

@@ -218,7 +218,7 @@ void start_drive_layer()
 void start_adapters()
 {
     for (u8 chip = 0; chip < chip_count; chip++)
-        // It fails only for a board without a port driver, and get_pal_init has then locked up.
+        // PAL_API_Init fails only for a board without a port driver, and get_pal_init has then locked up.
         (void)PAL_API_Init(chip, chips[chip].bar_virtual[0]);
     if (PALRoot[0].Protocol == PAL_PROTOCOL_SAS)
         assign_board_wwid(PALRoot[0].WWN);
@@ -288,7 +288,7 @@ bool read_local_nvram()
     return I2C_ReadDevice(I2C_DEV_LOCAL_NVRAM, &local_nvram_contents) == sizeof local_nvram_contents;
 }
 
-// They are meant for one run of the firmware.
+// These flags are meant for one run of the firmware, so each start clears them.
 void clear_nvram_flags()
 {
     shared_flags<nvram_flag_set> &flags = local_nvram_contents.nvram_flags;

@@ -76,7 +76,7 @@ struct failed_drive_record {
 static_assert(offsetof(failed_drive_record, errors) == 104 && offsetof(failed_drive_record, controls) == 1812);
 static_assert(sizeof(failed_drive_record) == 2140 && sizeof(FAILED_DRIVE_TAG) == sizeof(failed_drive_record::tag));
 
-// It is stored cut into the parameters of an Application Client log page.
+// A failed_drive_record as a SAS disk keeps it: cut into the parameters of the Application Client log page.
 struct failed_drive_page {
     u8 page;
     u8 subpage;

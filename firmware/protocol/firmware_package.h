@@ -9,7 +9,7 @@ namespace tarvo {
 constexpr u32 PACKAGE_MAGIC = 0x436C4272;
 constexpr u32 PACKAGE_AREA_BLOCKS = 8704;
 
-// All but the image has to lie within these.
+// The package's head and its commands lie within these bytes. Only the image may go on behind them.
 constexpr u32 PACKAGE_HEAD_BYTES = 4096;
 
 enum package_state : u32 {

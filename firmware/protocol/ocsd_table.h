@@ -37,7 +37,7 @@ static_assert(sizeof(ocsd_entry) == 32);
 
 constexpr unsigned OCSD_ENTRIES = 3;
 
-// All but the entries is the host's.
+// The host fills the head of the table, and the controller the entries.
 struct ocsd_table {
     le32 version;
     le16 pci_bus;

@@ -69,7 +69,7 @@ void raise_to(shared<u32> &most, u32 value)
         old = most;
 }
 
-// It would fit into one strip, and lies in two.
+// Whether the request would fit into one strip, but lies in two.
 bool is_unaligned(const logical_request *lreq)
 {
     const u32 strip = unit_cfg(lreq->unit)->distribution_factor;

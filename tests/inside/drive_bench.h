@@ -42,7 +42,7 @@ public:
     // How often the firmware may send each following command again. Without retries the first verdict shows.
     u8 retries = 0;
 
-    // These return at once. A command is sent when `prepare`, if any, has had its say about the request.
+    // These three return at once. `prepare` may change the request before it is sent.
     using preparation = std::function<void(preq_struct &)>;
     drive_command &send(unsigned drive, const bytes &cdb, u32 in_bytes = 0, const bytes &out = {},
                         const preparation &prepare = {});

@@ -89,7 +89,7 @@ Layout data_as(const host_command &it)
     return layout;
 }
 
-// Without it a command that needs data has to be refused, whatever its job.
+// A command that needs data and comes without it has to be refused, whatever its job.
 bool sends_data(const host_command &it)
 {
     return (ciss_direction_of(it.request.TypeAttrDir) & CISS_XFER_WRITE) && !it.data.empty();
@@ -155,7 +155,7 @@ bool leaves_volume_alone(const host_command &it, const meaning &what, protected_
         return !kept.loses_power ||
                !(data_as<controller_parameter_buffer>(it).drive_cfg_flags & DRIVE_CFG_WRITE_CACHE_ON.bits);
     case BMIC_SET_DIAGS_OPTIONS: {
-        // The others have the controller lie to its host, or give up what protects the data.
+        // All other options have the controller lie to its host, or give up what protects the data.
         const diags_flags harmless = DIAGS_NO_SURFACE_ANALYSIS | DIAGS_NO_REMAP_ON_READ | DIAGS_QUEUE_DEPTH |
                                      DIAGS_AUTO_EVENTS | DIAGS_READ_COPY_0 | DIAGS_READ_COPY_1;
         return (data_as<le32>(it) & ~harmless.bits) == 0;
@@ -826,7 +826,7 @@ constexpr const char *POWER_LINES[] = {
     "hal i2c write 7 16 32", "cache show_nvram",      "hal i2c direct_write 0 160 5 3000 9 4",
 };
 
-// They may harm the drives and the units that they name.
+// Lines that may harm the drives and the units that they name.
 
 constexpr const char *HARMFUL_LINES[] = {
     "test fail_drive 4",

@@ -17,11 +17,12 @@ struct health_record {
 
 class health_reader {
 public:
-    // Each takes a command's reply, or asks for it as the host, and tells how long the stream's section was.
+    // `take` reads a reply that has come already, and `read` asks for one as the host. Both return the length of the
+    // stream's section.
     size_t take(const bytes &reply);
     size_t read(size_t buffer_bytes = ROOMY);
 
-    // Until the inventory has passed and nothing is left.
+    // Reads until the inventory has passed and nothing is left.
     void catch_up();
 
     std::vector<health_record> named(const std::string &name) const;

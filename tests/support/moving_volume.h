@@ -71,7 +71,7 @@ public:
             ledger.note_power_cut({.drive_caches_on = drive_caches_on});
     }
 
-    // The same, and the host writes again what the cut has made unreadable.
+    // Boots after a cut, and has the host write again what the cut has made unreadable.
     void boot_as_after_load(bool drive_caches_on)
     {
         const bool spoiled = has_unreadable_block(DATA_BLOCKS);

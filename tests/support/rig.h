@@ -49,7 +49,7 @@ public:
     }
     machine::disk &new_disk(u64 data_blocks, machine::disk_traits traits = {.volatile_write_cache = true});
 
-    // These return at once; the controller takes note in its own time.
+    // Both return at once. The controller notices the change in its own time.
     void pull(unsigned bay) { server_.pull(bay); }
     void plug(unsigned bay, machine::sata_device &device) { server_.plug(bay, device); }
 
@@ -127,7 +127,7 @@ testing::AssertionResult logged_in_order(const rig &r, std::initializer_list<std
 testing::AssertionResult same_blocks(std::span<const u8> actual, std::span<const u8> expected);
 testing::AssertionResult volume_holds(unsigned unit, u64 block, std::span<const u8> expected);
 
-// Each test program has its own: one loads the shared object, the other has the module linked in.
+// Each test program defines this for itself: one loads the shared object, the other has the module linked in.
 std::string load_module_under_test(const module_parameters &parameters);
 
 }  // namespace tarvo::test

@@ -356,7 +356,7 @@ sas_answer sas_disk::sanitize(const sas_command &command)
     return {};
 }
 
-// Only about one service action of SANITIZE.
+// REPORT SUPPORTED OPERATION CODES, which answers only about one service action of SANITIZE.
 sas_answer sas_disk::report_opcode(const bytes &cdb) const
 {
     if (cdb[1] != 0x0C || cdb[2] != 2 || cdb[3] != SCSI_SANITIZE)
@@ -511,7 +511,7 @@ sas_answer sas_expander::execute(const sas_command &command)
     if (names_phy && asked.vacant && !(function == DISCOVER && (request[8] & 1)))
         return refuse(PHY_VACANT);
 
-    // Whoever states no length gets the response of the first generation, which states none either.
+    // A request without a response length gets the response of the first generation, which states no length either.
     const bool long_form = long_responses && request[2] != 0;
     bytes response(4);
     switch (function) {

@@ -102,7 +102,7 @@ class scsi_target : public sas_device {
 public:
     scsi_target(kind what, u8 peripheral, std::string product);
 
-    // Each from its page code on.
+    // The four versions of a page, each from its page code on.
     struct mode_page {
         bytes current, changeable, defaults, saved;
     };
@@ -221,7 +221,8 @@ public:
     };
     std::vector<phy> phys;
 
-    // Those that lead upstream, as one port: from the first on, to as many phys of the controller.
+    // The phys that lead upstream form one port: `uplink_width` phys from `first_uplink` on, to as many of the
+    // controller.
     unsigned first_uplink = 0, uplink_width = 1;
 
     bool long_responses = true;  // false: an expander of the first generation, which refuses lengths in a request

@@ -175,8 +175,8 @@ std::string described(const host_command &it)
     return text + number + " with " + std::to_string(it.data.size()) + " bytes\n";
 }
 
-// Whoever waits for an event, or runs tests until somebody else needs the controller, gets his answer. Each has data,
-// because the controller may have been told to look closely at command lists.
+// Ends the commands that wait for an event, and the self-tests that run until somebody else needs the controller. Each
+// command here has data, because the controller may have been told to look closely at command lists.
 void release()
 {
     for (const u8 opcode :

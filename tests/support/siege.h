@@ -27,7 +27,7 @@ public:
     void expect_write(const host_command &command);
     testing::AssertionResult is_unharmed();
 
-    // With everything flushed and no work left: any one disk can go.
+    // Whether any one disk can go. To be asked when everything is flushed and no work is left.
     using disk_reader = std::function<bytes(unsigned drive, u64 first, u64 count)>;
     testing::AssertionResult is_redundant(const disk_reader &peek);
 
@@ -48,10 +48,11 @@ private:
 
 class siege {
 public:
-    // Without a volume to keep, only the controller has to survive.
+    // `kept` may be null: then only the controller has to survive.
     siege(rig &r, known_volume *kept, command_generator &source) : rig_(r), kept_(kept), source_(source) {}
 
-    // All at once, but for a pause here and there. Fails the test, and cuts the power, when one of them never ends.
+    // Sends the commands side by side, with a pause here and there. Fails the test, and cuts the power, when one of
+    // them never ends.
     void send(const std::vector<host_command> &commands);
 
     void send_bursts(

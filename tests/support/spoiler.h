@@ -20,7 +20,7 @@ public:
         return chance(3) ? dice_() : EXTREMES[pick(std::size(EXTREMES))] - pick(3);
     }
 
-    // One of 1, 2, 4 or 8 bytes, in either byte order, somewhere in there.
+    // Puts an odd number of 1, 2, 4 or 8 bytes, in either byte order, somewhere into the data.
     void spoil_number(std::span<u8> data)
     {
         if (data.empty())

@@ -51,8 +51,8 @@ public:
 
     void stop() { rig_.reset(); }
 
-    // Until the power fails in the write of a record that comes after `writes` others, when the disk has taken so many
-    // of its blocks. False when none does.
+    // Does the work, and cuts the power in the first write of a record that comes after `writes` others, when the disk
+    // has taken `blocks_taken` of its blocks. False when there is no such write.
     bool run_until_cut_save(int writes, const std::function<void()> &work, u32 blocks_taken = 0)
     {
         std::atomic writes_left = writes;

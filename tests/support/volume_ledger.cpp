@@ -269,7 +269,7 @@ bool volume_ledger::is_redundant() const
     return volume.level != raid_level::raid0 && (!old_layout_ || old_layout_->level != raid_level::raid0);
 }
 
-// Only those with parity.
+// The volume's layouts, old or new, that have parity and the drive as a member.
 std::vector<const host::volume_info *> volume_ledger::layouts_on(unsigned drive) const
 {
     std::vector<const host::volume_info *> found;

@@ -145,7 +145,7 @@ bool is_zero(const machine::disk &disk)
     return true;
 }
 
-// It takes some seconds, and so outlasts many a round, and the power.
+// An erase takes some seconds, so it goes on through many a round, and through power cuts.
 void erase_the_loose_disk(errand_scene &scene)
 {
     machine::disk &disk = scene.loose_disk;

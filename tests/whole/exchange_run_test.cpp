@@ -241,8 +241,8 @@ private:
                 write(volume, 0, BLOCKS);
     }
 
-    // That believes a new disk in a member's place, but no member that has missed writes. It is refused when the data
-    // is on a disk in another bay, or a lost member has yet to be replaced.
+    // The controller's `accept` takes a new disk in a member's place, but no member that has missed writes. It refuses
+    // when the data is on a disk in another bay, or when a lost member has yet to be replaced.
     void accept_if_complete(const exchanged_volume &volume, const host::volume_info &info)
     {
         const disk_set in_place = (disks_in(info.members, bays_) | disks_in(info.active_spares, bays_)) &

@@ -37,7 +37,8 @@ public:
     }
 
 private:
-    // Only a drive with a record takes the setting from it.
+    // A drive takes the setting from its configuration record, so every drive gets one from a volume that is deleted
+    // again.
     void turn_all_drive_caches_on()
     {
         const unsigned unit =

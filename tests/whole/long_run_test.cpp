@@ -66,7 +66,7 @@ struct drive_group {
     u64 plugged_ns = 0;  // when the weak drive last got a disk
     u64 rebuilt_ns = 0;  // when the last rebuild ended
 
-    // That which a new one has replaced.
+    // The disk that the weak drive's present one has replaced.
     machine::disk *former_disk = nullptr;
     std::vector<u64> its_bad_blocks;
 
@@ -82,7 +82,7 @@ public:
         for (unsigned bay = 0; bay < bays_; bay++)
             disks_.push_back(&rig_.disk(bay));
 
-        // Otherwise a line would be clean again, and a row whole, before anything could happen to it.
+        // With fast disks a line would be clean again, and a row whole, before anything could happen to it.
         for (machine::disk *disk : disks_)
             disk->answer_late(has_module_ || one_in(2) ? below(NS_PER_MS) : 0);
     }
@@ -317,7 +317,7 @@ private:
         while (std::ranges::count(group.volumes, place, [this](const volume_ledger &it) { return place_of(it); }))
             place++;
 
-        // One that may be moved has room to grow, and fits on fewer drives.
+        // A volume that may be moved needs room to grow, and has to fit on fewer drives.
         const layout made = any_layout(group);
         const unsigned unit =
             host::create_volume({.level = made.level,
@@ -363,7 +363,7 @@ private:
             group.weak_drive = group.drives[below(group.drives.size())];
     }
 
-    // One fault that passes, which the host must not notice even where nobody else has the data.
+    // One command of a disk fails. The host must not notice, not even where no other disk has the data.
     void stumble(drive_group &group)
     {
         using machine::fault;
@@ -418,7 +418,7 @@ private:
         group.pulled = false;
         group.plugged_ns = clock_ns();
 
-        // So that the host writes while it is rebuilt.
+        // A late disk is rebuilt slowly, so that the host writes meanwhile.
         disks_[group.weak_drive]->answer_late(below(20 * NS_PER_MS));
         rig_.plug(group.weak_drive, *disks_[group.weak_drive]);
     }
@@ -428,7 +428,8 @@ private:
     // What was meant for the old disk may still be under way.
     void exchange(drive_group &group)
     {
-        // One that loses its power in the very millisecond of its reset isn't missed, nor is what it had in its cache.
+        // A disk that loses its power in the very millisecond of its reset isn't missed, nor is what it had in its
+        // cache.
         const bool back_at_once = !(drive_caches_on_ && disks_are_reset_) && one_in(2);
         back_at_once ? pull(group) : pull_and_wait(group);
         sleep_ns(below(NS_PER_SECOND >> below(12)));
@@ -485,7 +486,7 @@ private:
         ADD_FAILURE() << problem.what();
     }
 
-    // The other tunings let some writes through.
+    // Two of the cache's settings let some writes go past it.
     bool every_write_is_posted() const
     {
         constexpr cache_cfg_bits SOME_GO_THROUGH = CACHE_CFG_NEVER_WAIT_FOR_LINES | CACHE_CFG_POST_ONLY_STREAMS;
@@ -534,7 +535,7 @@ private:
             sleep_ns(10 * NS_PER_US);
     }
 
-    // Nor would one meet the steps of a move, which may take seconds to begin, or never do.
+    // A cut at any moment would rarely meet the steps of a move, which may take seconds to begin, or never do.
     void await_checkpoints(u64 count)
     {
         constexpr u64 LIMIT_NS = 10 * NS_PER_SECOND;
@@ -647,7 +648,8 @@ private:
                     {drive_caches_on_, all_posted, has_module_ && (group.needs_rebuild || !group.bad_blocks.empty())});
             }
 
-            // Not a new disk: where it never saw the old one go, the controller rightly takes that for a mistake.
+            // The old disk comes back, and not a new one: if the controller never saw the old one go, it rightly takes
+            // a new one for a mistake.
             if (group.pulled && one_in(3))
                 plug(group, false);
             if (group.former_disk && cut_ns - group.plugged_ns < NS_PER_SECOND) {
@@ -662,7 +664,7 @@ private:
         rig_.restart();
         note_cache_drained();
 
-        // One that was being created or deleted may be there or not.
+        // A volume that was being created or deleted may be there or not.
         for (const host::volume_info &volume : host::list_volumes()) {
             if (!known_units.contains(volume.unit))
                 host::delete_volume(volume.unit);
@@ -693,7 +695,7 @@ private:
         });
     }
 
-    // One group's mishap is no other's.
+    // A group whose disks are all there must have all its volumes, whatever has happened to the others.
     void look_at_volumes()
     {
         for (drive_group &group : groups_) {

@@ -213,7 +213,7 @@ private:
         return true;
     }
 
-    // But for what was being written when the power went: a disk may have been in the midst of it.
+    // Blocks that were being written when the power went may be unreadable: a disk may have been in the midst of one.
     static bool is_readable(const moved_volume &volume, unsigned unit)
     {
         if (read(volume, unit, 0, BLOCKS))
@@ -404,7 +404,8 @@ private:
         change_disks();
     }
 
-    // These get every save. When all of them are away, nobody can tell a former member from a current one.
+    // The witnesses are the disks that get every save. When all of them are away, nobody can tell a former member from
+    // a current one.
     void note_witnesses()
     {
         witnesses_ = 0;

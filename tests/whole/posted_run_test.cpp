@@ -251,8 +251,8 @@ private:
             }
     }
 
-    // It was rebuilt where the module wasn't, and then lost the disks with which that knows it. So the module can't
-    // tell that it hasn't gone its own way, and a person has to.
+    // The volume was rebuilt on a server without the module, and has since lost all disks that the module knows it by.
+    // So the module can't tell whether these disks have gone their own way, and a person has to accept them.
     static bool is_left_to_strangers(const posted_volume &volume)
     {
         return volume.may_be_dirty && !(volume.newest & volume.posted_for);
@@ -387,7 +387,7 @@ private:
         }
     }
 
-    // One at a time. The next start then has all disks where they were.
+    // Only one disk has a mishap at a time, and the next start has all disks where they were.
     void note_mishap(char name)
     {
         has_mishap_ = true;
@@ -494,7 +494,7 @@ private:
 
     // ---- The starts.
 
-    // Their disks stay where they are until the host has accepted them.
+    // The disks of a volume that went down stay where they are until the host has accepted it.
     bool some_went_down() const
     {
         return std::ranges::any_of(volumes_,

@@ -307,7 +307,8 @@ constexpr char KILL_WITH_DIRTY_LINES[] = R"(
     wait $COPROC_PID
 )";
 
-// Meanwhile a machine without a cache module has saved the configuration.
+// Between the kill and the last `devices`, a machine without a cache module starts on the disks and saves the
+// configuration.
 TEST_F(Program, DevicesShowsWhatIsDirtyBeforeAndAfterAKill)
 {
     const shell_result result = shell(std::string(KILL_WITH_DIRTY_LINES) + R"(

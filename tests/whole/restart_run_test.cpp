@@ -198,8 +198,9 @@ private:
             }
     }
 
-    // They get every save. When a volume is down, its newest members may have lost their places to other disks, and a
-    // disk that merely stands in such a place gets none. Nor does one of them that stands in another volume's.
+    // The disks that get every save. When a volume is down, its newest members may have lost their places to other
+    // disks, and a disk that merely stands in such a place gets none. Nor does such a member that stands in another
+    // volume's place.
     disk_set configured_disks()
     {
         disk_set disks = 0, misplaced = 0;
@@ -303,7 +304,7 @@ private:
         return cut;
     }
 
-    // It may have reached any of the disks that are there.
+    // A save that was cut may have reached any of the disks that are there.
     void note_cut_save()
     {
         a_save_was_cut_ = true;
@@ -314,7 +315,8 @@ private:
                 (present & volume.witnesses)) {
                 volume.witnesses &= present;
 
-                // Also one that joins only now.
+                // A disk that joins only now has heard nothing before, and counts as one that knew of the newest
+                // members.
                 for (unsigned disk : bits_in(present))
                     if (const disk_set heard = volume.heard[disk] ? volume.heard[disk] : volume.newest; heard & present)
                         volume.heard[disk] = heard & present;
@@ -391,7 +393,7 @@ private:
             SCOPED_TRACE(testing::Message() << "volume " << &volume - volumes_.data());
             auto info = find(volume);
 
-            // One of another configuration is left out while its disks stand where this one lacks a member.
+            // A volume of another configuration is left out while its disks stand where this one lacks a member.
             const bool is_left_out = has_module_ && !info;
             const bool due = !(volume.newest & ~present) && !volume.given_away && !is_left_out;
 
@@ -484,7 +486,7 @@ private:
         EXPECT_TRUE(eventually([&] { return host::identify_drive(bay).has_value(); }));
     }
 
-    // This gives the configuration another signature.
+    // Another parameter gives the configuration another signature.
     void change_a_parameter(const host::volume_info &info)
     {
         config_buffer buffer = host::sense_configuration(info.unit);
@@ -509,8 +511,8 @@ private:
         deleted_.push_back(volume);
     }
 
-    // One volume is deleted, or another created. The rest stay as they are. What there is of this one can come back
-    // with any disk, so the run ends with the next start.
+    // The power is cut while one volume is deleted or created. The other volumes must stay as they are. What is left of
+    // this one can come back with any disk, so the run ends with the next start.
     void cut_a_configuration_change()
     {
         const size_t number = pick(volumes_.size());

@@ -108,7 +108,7 @@ void log_changes(const parameters &old, const parameters &wanted, bool has_recor
     log_change("Cache NVRAM Flags", old.cache_nvram_flags, wanted.cache_nvram_flags);
 }
 
-// What the host doesn't send, and what it may not change, keeps its value.
+// Parameters that the host doesn't send, or may not change, keep their values.
 parameters fetch_wanted(logical_request *lreq, const parameters &old)
 {
     parameters wanted = old;

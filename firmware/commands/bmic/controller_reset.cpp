@@ -22,7 +22,7 @@ void reset_controller(u8 type, bool keep_adapters)
     controller_pre_reset();
     if (!keep_adapters)
         PAL_API_ShutdownAdapter(0);
-    // It refuses, with a message, only while host I/O is outstanding; the reset goes ahead regardless.
+    // The transport refuses, with a message, while host I/O is outstanding. The reset goes ahead regardless.
     (void)host_transport_shutdown();
     HAL_API_ResetController(type != 0);
 

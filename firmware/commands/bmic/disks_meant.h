@@ -9,10 +9,10 @@ struct disks_meant {
     char serial_number[MAX_DRIVES][sizeof drive_parms::serial_number];
 };
 
-// Any context. Before the wait.
+// Any context. To be asked before a wait in which disks may be exchanged.
 disks_meant disks_in_their_bays();
 
-// After it, with a message if another disk is there.
+// To be asked after that wait. False, with a message, if the bay now holds another disk.
 [[nodiscard]] bool is_still_there(const disks_meant &meant, unsigned drive);
 
 }  // namespace tarvo

@@ -239,7 +239,7 @@ u16 reset_device(logical_request *lreq)
 
 // ---- Scans
 
-// Only a controller that has dropped hot-plug events while its background work was suspended has anything to find.
+// A scan can find something new only if hot-plug events were dropped while the host had them held.
 void MsgReq_ScanAll()
 {
     if (!is_device_discovery_complete() || disable_hot_plug_events != HOT_PLUG_EVENTS_MISSED)

@@ -58,7 +58,7 @@ constexpr unsigned CARRIER_PAGE_BYTES = 128;
 // A challenge, or the response to one.
 using carrier_text = std::array<u8, 16>;
 
-// This and then a key index have the carrier answer its challenge. Like the boot loader's key, it is no secret.
+// Written before a key index, this has the carrier answer its challenge. Like the boot loader's key, it is no secret.
 constexpr char CARRIER_AUTHENTICATION_KEY[8] = {'W', 'h', 'o', 'A', 'r', 'e', 'U', '?'};
 
 // The `command` of a relayed CDB.

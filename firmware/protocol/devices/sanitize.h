@@ -23,7 +23,7 @@ struct sanitize_overwrite_list {
     u8 pattern[4] = {};
 };
 
-// What VPD_DRIVE_VENDOR says about it.
+// The part of VPD_DRIVE_VENDOR that tells how the drive can be sanitized.
 struct vpd_sanitize_offer {
     static constexpr u8 OVERWRITE = 0x02, BLOCK_ERASE = 0x04, CRYPTO_ERASE = 0x08;
 

@@ -24,7 +24,8 @@ enum smp_result : u8 {
 
 constexpr u8 SMP_PHY_LINK_RESET = 1;
 
-// Each function sends as much of this as it has use for. The two lengths stay 0 for an expander of the first kind.
+// An SMP function sends only as many of these bytes as it uses. The two lengths stay 0 for an expander of the first
+// generation.
 struct smp_request {
     u8 frame_type = SMP_FRAME_REQUEST;
     u8 function = 0;

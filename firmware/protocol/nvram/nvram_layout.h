@@ -73,7 +73,7 @@ struct nvram_power_mode {
     u8 reserved[9];
 };
 
-// Also the form in which modes are requested.
+// The modes in use. A request for other modes has the same form.
 struct nvram_ctrlr_mode {
     u8 controller_mode;
     u8 connector_mode[MAX_CONNECTORS];

@@ -70,7 +70,7 @@ event_drive_place place_by_box(u64 drive)
     return {drive_params[drive].phys_bay_in_box, index, number_of_box(index), port_of_box(index)};
 }
 
-// They are those that its active path leads through, and a drive that is in no box has neither.
+// The drive's box and port are those that its active path leads through. A drive that is in no box has neither.
 event_drive_place place_by_path(u64 drive)
 {
     const event_drive_place place = place_by_box(drive);

@@ -25,7 +25,7 @@ struct bb_event {
     char text[256];                                    // not terminated
 };
 
-// Until then events are dropped.
+// Once at the start. Events that are logged before it are dropped.
 void init_bb_event_data();
 
 // Any context, with or without the global lock. Of the host's events only those with a code are logged.

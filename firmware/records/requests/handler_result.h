@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-// It says who completes the request. How the command went is in the request's status.
+// Who completes the request. How the command went is in the request's status.
 enum class [[nodiscard]] handler_result{
     HANDLER_IN_FLIGHT,  // the handler sees to it, and the request may be gone already
     HANDLER_FINISHED,   // the caller completes it now

@@ -65,7 +65,8 @@ extern shared<u32> logical_io_start_time;
 // Host commands that have been passed to execution and not completed.
 u32 logical_io_count();
 
-// For a command that may never end: nobody is to wait for it, so it no longer counts. Before it can complete.
+// Takes a command that may never end out of logical_io_count(), so that nobody waits for it. To be called before the
+// command can complete.
 void leave_logical_io_count(host_part *host);
 
 }  // namespace tarvo

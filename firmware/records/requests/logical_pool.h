@@ -17,7 +17,7 @@ extern logical_request *recover_logical;
 extern shared<u32> alloc_logical_stall_count;
 extern shared<u32> lreq_sg_free_count;
 
-// After the physical pool, from which each record takes its partner. False without memory.
+// To be called after the physical pool's, from which each record takes its partner. False without memory.
 [[nodiscard]] bool init_logical_request_pool();
 
 // Task context: waits while the pool is empty, without the global lock.
@@ -29,7 +29,8 @@ logical_request *alloc_logical_request_no_wait();
 // Any context; null is allowed. The request's buffer and lists go with it.
 void free_logical_request(logical_request *lreq);
 
-// The same pair for code that the PAL_EVENT and Error tasks run too, which get their own request instead.
+// Like alloc_logical_request and free_logical_request, for code that the PAL_EVENT and Error tasks run too: these two
+// tasks get their own reserved requests.
 logical_request *get_logical_request();
 void release_logical_request(logical_request *lreq);
 

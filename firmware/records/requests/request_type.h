@@ -85,7 +85,7 @@ constexpr bool has_special_completion(lreq_type type)
     return type.has(RT_READ_FILL | RT_TASK_WAITS | RT_OLD_LAYOUT);
 }
 
-// Its end needs more than an interrupt may do.
+// Completing such a request takes more than an interrupt may do.
 constexpr bool needs_complete_task(lreq_type type)
 {
     return type.has(RT_CACHE_FLUSH) || has_special_completion(type);

@@ -40,13 +40,13 @@ extern expand_progress xp;
 // The unit is in the queue, and so still lies in its old_cfg. MAX_UNITS: any unit.
 bool expand_pending(unsigned unit);
 
-// Some of its data, or all of it, has yet to leave old_cfg.
+// Some of the unit's data, or all of it, still lies in old_cfg.
 bool lies_in_old_layout(unsigned unit);
 
 // The drive is a member or spare of the unit that is being moved.
 bool drive_is_in_expanding_unit(unsigned drive);
 
-// It is a member of either layout, and the unit has not failed.
+// The drive is a member of the moving unit's old or new layout, and the unit has not failed.
 bool drive_being_expanded(unsigned drive);
 
 }  // namespace tarvo

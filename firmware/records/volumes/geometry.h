@@ -15,8 +15,8 @@ constexpr u64 NO_BLOCK = ~u64{0};
 // The drive that holds a member's data: its spare when the member is not good or the spare is complete.
 u8 serving_drive(const logical_data *ld, u32 member);
 
-// The same if that drive can be read, else NO_READABLE_DRIVE. It takes the global lock, so that it never sees a spare
-// half put in place: ask this before reading a drive directly.
+// serving_drive() if that drive can be read, else NO_READABLE_DRIVE. Takes the global lock, so that a spare is never
+// seen half put in place: ask this before reading a drive directly.
 constexpr u8 NO_READABLE_DRIVE = 255;
 u8 readable_drive(const logical_data *ld, u32 member);
 
@@ -59,7 +59,7 @@ u32 rows_spanned_blocks(const logical_data *ld, u32 strip_offset, u32 drive_bloc
 // `*count`.
 u64 drive_to_lba_in_stripe(u32 drive, const logical_data *ld, u64 row_start, u32 strip_offset, u32 *count);
 
-// The same for blocks of a drive that are known by their drive block alone, also on a concatenated volume.
+// Like drive_to_lba_in_stripe, for blocks that are known by their drive block alone, also on a concatenated volume.
 u64 lock_range_of_drive_blocks(const logical_data *ld, u32 drive, u64 drive_block, u32 *count);
 
 // Levels.
@@ -71,7 +71,7 @@ bool valid_distribution_factor(u16 strip, fault_tolerance_code fault_tolerance_m
 u32 parity_stripe_blocks(fault_tolerance_code fault_tolerance_mode, u32 blocks_per_row, u32 drives_per_group,
                          u32 data_drives, u32 strip);
 
-bool unit_has_parity_drives(u8 unit);
+bool unit_has_parity_drives(u8 unit);  // nothing calls it
 
 const char *raid_level_ascii(fault_tolerance_code fault_tolerance_mode, distribution_code data_distribution_mode);
 

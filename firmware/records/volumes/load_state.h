@@ -24,7 +24,7 @@ extern shared<bool> volume_is_disputed;
 // them is kept for a start with other drives, and has to go when the host overrules the load.
 extern shared<u64> units_outdated_in_cache;
 
-// Until it is set, a drive's failure doesn't save the record.
+// The load of the configuration has ended. Until then a drive's failure doesn't save the record.
 extern shared<bool> ris_load_complete;
 
 // While it is set, a volume that lost data stays FAILED although replacements for its drives are there. The commands

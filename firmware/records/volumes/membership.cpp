@@ -36,7 +36,7 @@ u32 data_drives(const logical_data *layout)
     return drives;
 }
 
-// Otherwise in parity.
+// Whether the volume's redundancy, if any, is copies and not parity.
 bool is_kept_in_copies(const logical_data &layout)
 {
     const fault_tolerance_code level = layout.fault_tolerance_mode;

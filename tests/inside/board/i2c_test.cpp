@@ -211,7 +211,7 @@ TEST(I2c, WorksAgainWhenTheHalIsSetUpAnewAfterAStop)
         add_spare);
 }
 
-// Each finds the registers, or finds that they have gone, but doesn't lose them midway.
+// Each bus reset finds the registers, or finds that they have gone, but doesn't lose them midway.
 TEST(I2c, BusResetsMayMeetTheStop)
 {
     for (u64 seed : seeds(20)) {

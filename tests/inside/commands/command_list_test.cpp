@@ -157,7 +157,7 @@ u8 some_byte()
     return below(4) ? edges[below(count_of(edges))] : dice();
 }
 
-// These end the firmware or wait for an event, as they are meant to.
+// Whether the command may rightly never come back, because it ends the firmware or waits for an event.
 bool may_not_return(const CommandList_struct &list)
 {
     const u8 *cdb = list.Cdb;

@@ -37,7 +37,7 @@ TEST(EventQueue, SaysWhenItHasOverflowedWhileTheLogKeepsTheNewest)
         for (unsigned number = 0; number < 310; number++)
             _log_event(EVENT_MEDIA_EXCHANGED, number);
 
-        // There is room again only when two have been taken.
+        // The queue has room for another event only when two have been taken.
         EXPECT_EQ(subject_of(fetch()), 0u);
         _log_event(EVENT_MEDIA_EXCHANGED.not_kept(), 1000);
         EXPECT_EQ(subject_of(fetch()), 1u);

@@ -209,7 +209,7 @@ TEST(DeviceTable, AnExpanderFindsADriveThatHasMovedAlsoWhenItsOtherPathLeadsToTh
     });
 }
 
-// It has to be reset before it can be reached over another path, and the paths may change meanwhile.
+// A SATA disk has to be reset before it can be reached over another path, and the paths may change meanwhile.
 TEST(DeviceTable, ASataDiskStaysOnAPathThatIsThere)
 {
     in_own_process([] {

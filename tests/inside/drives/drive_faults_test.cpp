@@ -402,7 +402,7 @@ TEST(DriveFaults, ADiskThatIsResetTheMomentItArrivesIsRebuilt)
     });
 }
 
-// It answers again before it has been missed, but without what it had in its cache.
+// The disk answers again before it has been missed, but has lost what was in its cache.
 TEST(DriveFaults, ADiskThatLosesItsPowerForAMomentIsBroughtUpToDateAlsoWhenItIsResetJustThen)
 {
     for (const u64 seed : seeds(3)) {

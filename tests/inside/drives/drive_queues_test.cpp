@@ -158,7 +158,7 @@ TEST(DriveQueues, RequestsAtEitherEndOfABusyDriveAreNotStarved)
         }
         bench.wait();
 
-        // Those that were there first, and two sweeps of later arrivals.
+        // Both may wait for the requests that were there first, and for two sweeps of later arrivals.
         constexpr unsigned LATEST = LATECOMERS_AT + 2 * 52 + 32;
         EXPECT_LT(far_end->finished_at, LATEST);
         EXPECT_LT(behind->finished_at, LATEST);

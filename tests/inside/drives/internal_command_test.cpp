@@ -152,7 +152,7 @@ TEST(InternalCommand, OnlyUnexpectedFailuresAreReportedAndWithWhatHelpsToFindThe
         {{.op = SCSI_WRITE_10, .block = 0x20000, .length = 512},
          sas_answer::check(BLOCK_OUT_OF_RANGE),
          " LBA=0x20000 Cnt=0x1 DrvCap=0x14000 MetaLBA=0x4000\n"},
-        // This takes the drive out of service.
+        // Last, because this answer takes the drive out of service.
         {{.op = SCSI_READ_10, .length = 512}, sas_answer::check(SANITIZE_IN_PROGRESS), nullptr},
     };
 

@@ -149,7 +149,7 @@ TEST(BackplaneFirmware, ABadImageIsRefusedBeforeTheMicrocontrollerIsTouched)
         }
         EXPECT_FALSE(tully_backplane_pic_flash(i2c_backplane_primary_nvram_handle[0], good, true));
 
-        // Nor is one sent unforced that is no newer.
+        // An image that is no newer than the installed one isn't sent either, unless it is forced.
         EXPECT_TRUE(tully_backplane_pic_flash(FIRST_CONTROLLER, hex_image(HEADER, application(0x10)), false));
         EXPECT_EQ(with_backplane(r, 0, [](auto &it) { return it.loader.key_bytes_taken; }), 0u);
     });

@@ -116,7 +116,7 @@ TEST(RestlessShelves, AHungProcessorStopsNeitherTheControllerNorItsVolumes)
     }
 }
 
-// One leads to the next shelf, and the other to the second module, whose disks stay on the first.
+// Two cables come loose: one leads to the next shelf, and one to the second module, whose disks stay on the first.
 TEST(RestlessShelves, ALooseCableDoesNotStopTheController)
 {
     in_own_process([] {

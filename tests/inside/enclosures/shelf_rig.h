@@ -49,7 +49,7 @@ struct io_module {
     enclosure_processor processor;
 };
 
-// Its slots come after other types, as a page that is addressed carelessly would switch those off.
+// The shelf's slots come after other types of elements, which a carelessly addressed page would switch off.
 struct test_shelf : io_module {
     test_shelf()
     {
@@ -169,7 +169,7 @@ inline std::vector<event_notify_record> all_events()
     return found;
 }
 
-// Those that are about the shelves' own parts, each as its class, subclass and detail: 220 is a failed fan.
+// The events about the shelves' own parts, each as its class, subclass and detail: 220 is a failed fan.
 inline std::vector<int> shelf_events()
 {
     std::vector<int> found;

@@ -197,7 +197,7 @@ TEST(ShelfRoaming, ANewShelfWithTheOldDisksIsAReplacement)
     }
 }
 
-// Its disks come from elsewhere, so the shelf that is missing may still come back.
+// The strange shelf's disks come from elsewhere, so the missing shelf may still come back.
 TEST(ShelfRoaming, AStrangerInTheMissingShelfsPlaceMakesWay)
 {
     machine_room room;

@@ -704,7 +704,7 @@ TEST(Shelves, TheProcessorsOwnLogIsAddedToTheConsoles)
         std::erase(console, '\r');
         EXPECT_PRED2(contains, console, " buffer_id=0)\nfan 2 is slow\nfan 2 has stopped\nEnd SEP SOB\n");
 
-        // It has no second one, and is not asked for that again.
+        // The processor has no second buffer, and isn't asked for one again.
         const auto reads = locked([&] { return shelf.processor.received(SCSI_READ_BUFFER); });
         const auto is_of_second = [](const sas_command &command) { return command.cdb[2] == 1; };
         EXPECT_TRUE(std::ranges::any_of(reads, is_of_second));

@@ -95,7 +95,7 @@ TEST(BayIndexes, AShelfWhosePlugBouncesKeepsItsNumberAndItsDrivesTheirs)
             EXPECT_TRUE(reaches_state(0, VOL_OK));
         }
 
-        // It also comes without being seen before it has left again.
+        // The shelf also comes and leaves again before the controller has seen it.
         r.detach(shelf.expander);
         wait_for_hot_plug();
         locked([&] {
@@ -317,7 +317,7 @@ TEST(BayIndexes, ASwitchGivesBackNoIndexThatAShelfHas)
         sas_port port;
         rig r(NO_SATA_DISKS);
 
-        // Both are there before the switch is known to be one.
+        // The switch and the first shelf are there before the switch is known to be one.
         locked([&] {
             port.attach(sas_switch, 8);
             port.attach(first, 0);

@@ -68,7 +68,7 @@ TEST(Resets, ADiskThatNoResetBringsBackIsFailedAndOneThatComesBackLateServesOn)
     }
 }
 
-// Such a disk's commands are aborted first, as the host's driver expects.
+// The commands of a disk that the host runs itself are aborted first, as the host's driver expects.
 TEST(Resets, ADiskThatTheHostRunsItselfIsResetWhenTheAbortOfItsTaskSetDoesNotHelp)
 {
     for (const auto end : {failed, unanswered}) {

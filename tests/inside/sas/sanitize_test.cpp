@@ -201,7 +201,7 @@ TEST(Sanitize, OfAMemberIsOnRecordBeforeTheHostsWriteIsDone)
     });
 }
 
-// That its spare is gone has to be saved first, on a slow disk.
+// Before the sanitize begins, the record has to say that the spare is gone, and one of the disks is slow to take it.
 TEST(Sanitize, SparesADiskThatIsPluggedInBeforeItBegins)
 {
     in_own_process([] {

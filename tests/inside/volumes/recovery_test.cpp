@@ -205,7 +205,8 @@ TEST(BadBlockOfASasDrive, IsSearchedForReassignedAndGivenItsDataBack)
     });
 }
 
-// Until it is written back, only the record tells where the block's data is. Another task is saving meanwhile.
+// Until the block is written back, only the record tells where its data is. Another task is saving the record
+// meanwhile.
 TEST(BadBlockOfASasDrive, IsOnlyReassignedWhenTheRecordSaysThatItsDataIsSaved)
 {
     in_own_process([] {
@@ -418,7 +419,7 @@ TEST(MediaErrorList, AnswersForKnownBadBlocksAndMakesRoomAtTheirExpense)
         EXPECT_TRUE(eventually([] { return get_media_error_count() == 0; }));
         EXPECT_TRUE(v.reads_back());
 
-        // These lie in no volume, and stay.
+        // Bad blocks that lie in no volume stay on the list.
         const u64 beyond = v.blocks_per_drive;
         log_bad_block(0, beyond, beyond, 1, MEF_INFO_VALID | MEF_CANNOT_FIX);
         for (u64 block = beyond; block < beyond + MEDIA_ERROR_ENTRIES + 2; block++)

@@ -61,7 +61,7 @@ TEST(ModuleMemory, CorrectedErrorsAreLoggedAndTheTenthBadLineTurnsWriteBackOff)
                                         [=](auto &entry) { return entry.length == 1 && entry.address == offset / 8; }),
                   11);
 
-        // It goes out of use once it is clean, when the next line is handed out.
+        // The bad line goes out of use once it is clean, when the next line is handed out.
         host::flush_cache();
         EXPECT_TRUE(v.write(block + 32));
         if (bad_lines < 10) {

@@ -98,7 +98,7 @@ TEST(ReadCache, SeveralStreamsThatTogetherExceedTheCacheAreEachReadOnce)
     EXPECT_TRUE(cache_is_consistent(r));
 }
 
-// It has no seeks to save, and what it reads for nobody keeps the others waiting.
+// Reading ahead saves a solid-state drive no seeks, and what it reads for nobody keeps the other streams waiting.
 TEST(ReadCache, ABusySolidStateDriveIsNotReadAheadOf)
 {
     constexpr u64 STREAMS = 10, LENGTH = 1024, READ = 8;

@@ -408,7 +408,7 @@ TEST_F(StuckLines, AreNotDroppedWhereTheirDiskWouldNotHearOfIt)
     EXPECT_TRUE(volume.is_whole());
 }
 
-// They were given up with it, but the disk that is away never hears of that.
+// The lines were given up with their volume, but the disk that is away never hears of that.
 TEST_F(StuckLines, AreReportedAsLostIfTheirDeletedVolumeComesBack)
 {
     host::delete_volume(volume.unit);
@@ -582,7 +582,7 @@ TEST(StuckLinesOfAStripedVolume, WhenTheyHaveToBeDroppedTheVolumeSaysSo)
     EXPECT_FALSE(host::sense_unit_status(well.unit).cache_data_lost);
 }
 
-// It is pulled as it gets the record that would say so, and then nobody knows.
+// The last disk is pulled as it gets the record that would tell of the loss. Without it no disk would know.
 TEST(StuckLinesOfAStripedVolume, AreNotDroppedWhenTheLastDiskLeavesBeforeItHearsOfThat)
 {
     rig r{{.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE}};

@@ -115,7 +115,7 @@ TEST(CommandIntake, RefusalsHaveTheStatusTheSenseAndTheFieldThatAHostExpects)
             pass_through(command_for(it.lun, it.cdb, data.empty() ? CISS_XFER_NONE : CISS_XFER_BOTH, it.type), data);
         EXPECT_EQ(answer.CommandStatus, it.status);
 
-        // One command record serves them all, and must keep nothing of the last.
+        // One command record serves all these commands, and must keep nothing of the one before.
         const u32 sense = answer.SenseData[2] << 16 | answer.SenseData[12] << 8 | answer.SenseData[13];
         EXPECT_EQ(sense, it.status == CMD_TARGET_STATUS ? it.detail : 0);
         EXPECT_EQ(answer.ScsiStatus, it.status == CMD_TARGET_STATUS ? SCSI_STATUS_CHECK_CONDITION : 0);

@@ -90,7 +90,7 @@ TEST(ControllerParameters, ReadBackAsSetAndAreKept)
     r.restart();
     EXPECT_TRUE(same_blocks(sensed(), wanted));
 
-    // Neither what can't be changed nor what isn't sent.
+    // Parameters that can't be changed keep their values, and so do those that aren't sent.
     change_parameters([](parameters &it) {
         it.host_prefetch_disable = 1;
         it.elevator_latency_setting = 6;

@@ -135,7 +135,8 @@ void replace_member(rig &r, const host::volume_info &kept, command_generator &so
         replug(r, kept.members[source.pick(kept.members.size())], static_cast<u32>(source.pick(3000)));
 }
 
-// What was out comes back, and for a while another disk is out: a member, one of the other volume's or the free one.
+// The disk that was out comes back, and for a while another is out: a member, one of the other volume's or the free
+// one.
 void pull_disk(rig &r, const host::volume_info &kept, command_generator &source)
 {
     for (unsigned bay = 0; bay < 6; bay++)

@@ -316,7 +316,7 @@ TEST(ScsiTarget, TheDeviceIdentifierIsKeptWithTheVolume)
                      padded(bytes{0, 0, 0, 68, 0x44, 0x33, 0x22, 0x11} + text("label"), 72)}});
 }
 
-// Another task is in the middle of a slow save, which the command must not leave its own to.
+// Another task is in the middle of a slow save. The command must not end with that one, but with a save of its own.
 TEST(ScsiTarget, TheDeviceIdentifierIsOnTheDisksWhenItsCommandEnds)
 {
     rig r({.disks = 2});

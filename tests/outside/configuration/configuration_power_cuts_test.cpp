@@ -493,7 +493,7 @@ TEST(PowerCutTwice, OnceInEachCopyLeavesTheRecord)
     EXPECT_TRUE(volume.is_whole());
 }
 
-// It has missed so many saves that the load doesn't complete the one that was cut between its copies.
+// The drive has missed so many saves that the load doesn't complete the one that was cut between its copies.
 TEST(PowerCutTwice, LeavesARecordOnADriveThatWasAwayInBetween)
 {
     for (const bool plugged_in_while_running : {false, true}) {

@@ -140,7 +140,7 @@ TEST(EveryCommand, SenselessArgumentsHarmNeitherControllerNorVolume)
     }
 }
 
-// Their opcodes have jobs such as writing and resetting; what is tried here is that no handler trusts the console.
+// With sensible parameters these commands write and reset. What is tried here is that no handler trusts the console.
 TEST(EveryCommand, NoManagementOrScsiCommandHangsOnSenselessParameters)
 {
     for (const std::string set : {"bmic", "ciss"}) {

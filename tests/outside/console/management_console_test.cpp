@@ -105,7 +105,7 @@ TEST(ConsoleCommands, ReadAndWriteWhatTheCacheHolds)
     ASSERT_TRUE(ok(host::write_blocks(0, 40, data)));
     EXPECT_EQ(dumped_bytes(r.console("bmic read block=40 count=2")), data);
 
-    // This write has only zeros to send. The cache must not go on answering with what it had.
+    // The console's write has only zeros to send. The cache must not go on answering with the old data.
     ASSERT_TRUE(volume_holds(0, 40, data));
     EXPECT_TRUE(answers(r, "ciss write_10 unit=0 block=41 count=1", "status=0x00"));
     std::fill(data.begin() + 512, data.end(), 0);

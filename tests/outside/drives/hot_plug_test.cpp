@@ -254,7 +254,7 @@ TEST(HotPlug, AFloodOfWritesWaitsOnlySoLongForAMemberThatLeftWhileEventsAreHeld)
     msleep(25000);
     EXPECT_EQ(host::find_volume(0)->state, VOL_OK);
 
-    // These take all of the transfer buffer, and then no further command gets in.
+    // These writes take all of the transfer buffer, and then no further command gets in.
     volume.run({.commands = 240, .threads = 1, .depth = 240, .longest = 1024, .write_percent = 100});
     EXPECT_EQ(host::find_volume(0)->state, VOL_DEGRADED);
     release_hot_plug_events();

@@ -82,7 +82,7 @@ TEST(OddDisks, NeitherStopTheControllerNorHarmAVolume)
                 msleep(60'000);
                 host::delete_volume(other);
             } catch (const host::management_error &) {
-                // It may have made itself useless.
+                // The odd disk may have made itself useless.
             }
             r.pull(ODD_BAY);
             msleep(10'000);

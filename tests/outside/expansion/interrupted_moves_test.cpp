@@ -374,7 +374,8 @@ TEST(InterruptedMove, ANewDriveThatIsLostBeforeItsTurnCostsNoWrite)
     }
 }
 
-// Its first commands are those of the start: its cache, and the record that says so.
+// The new drive's first commands belong to the start of the move: the setting of its cache, and the record that tells
+// of the move.
 TEST(InterruptedMove, ANewDriveThatDiesAsTheMoveStartsCostsNothing)
 {
     for (int moment : {2, 4, 6}) {

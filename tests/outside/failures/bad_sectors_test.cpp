@@ -450,8 +450,8 @@ TEST(BadSectorRecovery, ReadsNothingFromTheDiskThatHasTakenTheBadOnesPlace)
     readers.clear();
 }
 
-// It waits for slow saves meanwhile. The disk that comes is new, or it belongs to another volume and was put into the
-// wrong bay. The repair ends while that is still settling, or when it is in service.
+// The repair waits for slow saves while the disk is exchanged. The disk that comes is new, or belongs to another volume
+// and was put into the wrong bay. The repair ends while that disk is still settling, or when it is in service.
 TEST(BadSectorRepair, ThatIsOvertakenByAnExchangeOfTheDiskLeavesTheNextOneAlone)
 {
     const struct {

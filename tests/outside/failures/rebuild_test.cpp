@@ -280,7 +280,7 @@ TEST_P(Rebuild, ProtectsWhatItHasWrittenWhileItGoesOn)
     EXPECT_EQ(v.info().state, VOL_REBUILDING);
 }
 
-// Its old data is lost, but the new data doesn't need that.
+// The bad block's old data is lost, but the new data doesn't need it.
 TEST(RebuildBesideABadBlock, LetsTheHostWriteOverIt)
 {
     guarded_volume v(RAID5, {.spares = 1, .blocks_per_drive = THREE_ITERATIONS});
@@ -321,7 +321,8 @@ TEST(RebuildBesideABadBlock, SurvivesAPassingFaultOfItsSource)
     }
 }
 
-// Its source takes seconds for each read, and can't read thousands of blocks, or just the one that is looked for last.
+// The dying disk takes seconds for each read, and can't read thousands of blocks, or just the one that is looked for
+// last.
 TEST(RebuildFromADyingDisk, HoldsUpNoUnloadAndLosesNoneOfItsProgressToPauses)
 {
     for (const u64 first_bad : {u64{0}, ITERATION_BLOCKS - 1}) {
@@ -367,7 +368,7 @@ TEST_P(Rebuild, ThatLosesItsLastSourceFailsTheVolumeInsteadOfServingHalfADisk)
             v.plug(0, target);
         ASSERT_TRUE(v.reaches(VOL_REBUILDING));
 
-        // These reads wait for the rebuild's lock or for their disk while the volume fails.
+        // The load's reads wait for the rebuild's lock or for their disk while the volume fails.
         v.allow_errors();
         v.start_load();
         msleep(10);
@@ -648,7 +649,8 @@ TEST(RoamingSpare, LeavesOtherVolumesTheirMembers)
     }
 }
 
-// It stands in for the third disk of the one volume when the other, whose spares roam, needs it for the second.
+// The spare stands in for the third disk of the RAID 5 when the mirror, whose spares roam, needs it for its second
+// disk.
 TEST(RoamingSpare, LeavesNoVolumeThatItStandsInFor)
 {
     rig r({.disks = 4, .data_blocks = 1024});

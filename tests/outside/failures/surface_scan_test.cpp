@@ -207,7 +207,8 @@ TEST_P(SurfaceScan, EndsWhenADiskIsLostAndLetsBackgroundWorkPause)
     }
 }
 
-// It has found a strip's copies, or its parity, to differ, and is to mend that once slow writes of the host have ended.
+// The scan has found that a strip's copies, or its parity, differ, and will mend that once slow writes of the host have
+// ended.
 TEST(SurfaceScanThatWaits, TakesNoDataFromTheDiskThatHasTakenAnothersPlaceMeanwhile)
 {
     for (const layout &shape : {RAID1, RAID5}) {

@@ -53,7 +53,7 @@ TEST(DriveExercise, TheWriteTestChangesNoByteOfAnyLevelUnderLoad)
         for (const u64 seed : seeds(2)) {
             SCOPED_TRACE(shape.name);
 
-            // So small that the test, which leaves out the last 256 blocks, and the host keep meeting.
+            // The disks are so small that the host and the test, which leaves out the last 256 blocks, keep meeting.
             guarded_volume v(shape, {.seed = seed, .blocks_per_drive = 272});
             for (unsigned drive = 0; drive < shape.drives; drive++)
                 v.on_data_command(v.disk(drive), [](const machine::ata_command &, unsigned number) {

@@ -102,7 +102,7 @@ TEST(Machine, ANonQueuedCommandAmongQueuedOnesAbortsThemAll)
     EXPECT_EQ(b.ahci.get(port::SACT), 2u);
     EXPECT_EQ(b.error_log()[0], 0x80);
 
-    // The other way round is allowed: the queued one waits in the adapter.
+    // A queued command behind an unqueued one is allowed: it waits in the adapter.
     b.ahci.issue(1, {ata::FLUSH_CACHE_EXT});
     b.ahci.issue(2, {ata::READ_FPDMA_QUEUED, 0, 1, 0}, SECTOR_BYTES);
     EXPECT_EQ(b.ahci.get(port::CI), 6u);
@@ -295,7 +295,7 @@ TEST(Machine, WritesWithoutTheCacheAreAcknowledgedOnlyAfterASyncThatTheyShare)
     EXPECT_FALSE(ahci.run({ata::FLUSH_CACHE_EXT}));
 }
 
-// These are more marks than most file systems keep with a file.
+// 300 marks are more than most file systems keep with a file.
 TEST(Machine, ABlockIsUnreadableAtTheNextStartExactlyIfItsMarkWasAcknowledged)
 {
     constexpr u64 FIRST = 1'000'000, MARKS = 300;

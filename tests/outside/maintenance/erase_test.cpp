@@ -87,7 +87,7 @@ TEST(Erase, LeavesNothingButZerosAndKeepsItSoUntilTheHostClearsIt)
         ASSERT_TRUE(reaches(2, complete));
         EXPECT_NEAR(clock_ns() - start, 260 * 0.02 * NS_PER_SECOND, 1.0 * NS_PER_SECOND) << "128 KiB every two ticks";
 
-        // These would write to its metadata area.
+        // Both commands would write to the erased disk's metadata area.
         (void)host::bmic_write(BMIC_MP_PARAM_CTL, bytes(128), {.parameter = monitor_parameter(2, 0, 0, 1)});
         EXPECT_FALSE(host::write_package(2, machine::make_microcode("TV02", 1)));
         r.restart();
@@ -146,7 +146,7 @@ TEST(Erase, GoesOnAfterPowerCutsAndSkipsNothingThatTheCacheHasLost)
     }
 }
 
-// It may take days, and the first scan is what makes a new volume redundant.
+// An erase may take days, and the first scan is what makes a new volume redundant.
 TEST(Erase, LetsVolumesBeScannedMeanwhile)
 {
     erase_rig r;
@@ -320,7 +320,7 @@ TEST(Erase, ThatIsStoppedInAnAbnormalStateStaysStopped)
     EXPECT_EQ(r.disk(2).peek(r.disk(2).blocks() - 1)[0], 0x5A);
 }
 
-// That asks for a save, which has to wait.
+// Stopping an erase asks for a save, which has to wait while the state is abnormal.
 TEST(Erase, ThatIsStoppedInAnAbnormalStateSavesNothingElseThoughADiskFailsThen)
 {
     erase_rig r({.disks = 6});

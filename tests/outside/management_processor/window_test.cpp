@@ -13,7 +13,7 @@ using machine::board;
 
 const host::command TEST_UNIT_READY = {.cdb = {SCSI_TEST_UNIT_READY, 0, 0, 0, 0, 0}};
 
-// It leaves its number in the log each time that it runs.
+// A command that leaves its number in the log each time that it runs.
 host::command numbered(u32 number)
 {
     return {.cdb = bmic_cdb(CISS_BMIC_READ, BMIC_CSMI_PASS_THRU, 1000 + number, 28), .in_bytes = 28};

@@ -63,7 +63,7 @@ TEST(ModuleLife, ClaimsNothingWithoutAnEfiBoot)
     EXPECT_TRUE(scsi_hosts().empty());
 }
 
-// It has a window and nothing behind it.
+// A PCI function that has a window and nothing behind it.
 struct idle_function : pci_function {
     explicit idle_function(pci_device_id id) : pci_function(id, 0) { add_window(5, 4096); }
     u32 read(unsigned, u32, unsigned) override { return 0; }
@@ -138,7 +138,7 @@ TEST(ModuleLife, TheUnloadWaitsForWritesInFlight)
         std::ranges::copy(data, buffer.data());
 
         host::block_queue queue(unit);
-        // They share a stripe and take turns, for longer than the shutdown pauses of its own accord.
+        // The writes share a stripe and take turns, for longer than the shutdown pauses of its own accord.
         r.disk(0).answer_late(40 * NS_PER_MS);
         for (unsigned i = 0; i < WRITES; i++)
             queue.submit(queue.writing, i * BLOCKS, buffer.span().subspan(i * BLOCKS * 512, BLOCKS * 512), i);
@@ -243,7 +243,7 @@ TEST(ModuleLife, CallersThatRaceWithTheUnloadGetAnAnswerOrAnError)
             });
         }
 
-        // This one is held by the firmware until there is an event.
+        // The firmware holds this caller's command until there is an event.
         host::reply held;
         callers.emplace_back("listener", [&] {
             do
@@ -299,7 +299,8 @@ TEST(ModuleLife, RefusesCommandsAndUnloadsCleanlyAfterAToolHasStoppedTheControll
         const unsigned unit = visible_volume({.drives = {0}});
         const host::command read = {cdb_10(SCSI_READ_10, 0, 1), 512};
         for (const auto &stop : ways) {
-            // These two have a command waiting behind the one that stops the controller, and must get it back.
+            // The reader and the tool have a command waiting behind the one that stops the controller, and must get it
+            // back.
             thread reader("reader", [&] {
                 while (host::scsi(unit, read))
                     msleep(1);

@@ -58,7 +58,7 @@ u32 whole_blocks_of(const logical_request *lreq)
 u32 write_segment_blocks[MAX_DRIVES];
 u32 read_segment_blocks[MAX_DRIVES];
 
-// Nothing when it can't be told, or lies outside the area.
+// std::nullopt when the segment's place can't be told, or lies outside the package area.
 std::optional<u32> first_block_of_segment(const logical_request *lreq, u32 &remembered_blocks)
 {
     const u32 segment = static_cast<u8>(lreq->block >> 8), last = static_cast<u8>(lreq->block >> 16);
@@ -121,7 +121,8 @@ handler_result ddff_set_status(logical_request *lreq, unsigned drive, package_st
     return finish_command(lreq, named.write() ? STATUS_GOOD : STATUS_FAILED);
 }
 
-// One that says that it is being flashed, and is not, was cut off.
+// A package that is stored as PACKAGE_FLASHING, although no flash is running, was interrupted: it becomes
+// PACKAGE_FAILED.
 std::optional<package_front> look_at_package(unsigned drive)
 {
     if (const package *active = package_being_flashed(drive))

@@ -16,7 +16,7 @@ namespace {
 constexpr u32 LONGEST_EVENT_RECORD = 350;
 constexpr u32 CONSOLE_LINE_ROOM = 81;
 
-// Whoever has set this is the only user of all that says how far the stream has come, here and in its sources.
+// Whoever has set this owns the stream's progress, here and in the modules that fill its sections.
 shared<bool> stream_is_being_read;
 
 enum class stream_phase { descriptors, inventory, ongoing };
@@ -61,7 +61,7 @@ void send_console_text(stream_section &section)
     (void)bb_com_send_xlog(section, RECORD_CONSOLE_TEXT, console_text, length + 1);  // there is room
 }
 
-// What is more urgent has the reply to itself.
+// A reply carries events, or else samples, or else console text: the less urgent kinds wait for the next one.
 void send_ongoing(stream_section &section)
 {
     interrupts_off lock;

@@ -48,7 +48,7 @@ health_drive_error describe_error(unsigned drive, const drive_error_entry &entry
     return record;
 }
 
-// It starts afresh when another disk has the index, or the disk has grown younger.
+// The tracker starts afresh when another disk has the index, or when the disk's service time has gone back.
 drive_error_tracker &tracker_of(unsigned drive)
 {
     drive_error_tracker &tracker = drive_error_trackers[drive];
@@ -130,7 +130,7 @@ polled_volume describe_volume(unsigned unit)
             .repaired_inconsistencies = surface.repaired_count.get()};
 }
 
-// Without a configuration it stays due, and so tells of the first volume at once.
+// Without a configuration this stays due, so that the first volume is reported as soon as it exists.
 bool fill_unit_info(stream_section &section, u32 &progress)
 {
     return global_ris && send_each(progress, MAX_UNITS, [&](u32 unit) {

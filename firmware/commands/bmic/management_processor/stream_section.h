@@ -23,7 +23,8 @@ inline bool bb_com_check_if_room(const stream_section &section, size_t bytes)
     return section.bytes_available > bytes;
 }
 
-// These tell whether there was room. Descriptors share a section only with others of their group and kind.
+// Each of these returns false when the section has no room left. Descriptors share a section only with others of their
+// group and kind.
 [[nodiscard]] bool bb_com_send_descriptor(stream_section &section, const stream_descriptor &descriptor);
 [[nodiscard]] bool bb_com_set_sample_rate(stream_section &section, polled_record_code code);
 [[nodiscard]] bool bb_com_send_xlog(stream_section &section, firmware_record_code code, const void *payload,
