@@ -128,7 +128,8 @@ bool installation::make_first_images(u64 image_bytes)
             fs::remove(path);
         disk_for(path, image_bytes);
     }
-    folder_.save_bays(*kept_bays_ = {});
+    if (!kept_bays_->empty())
+        folder_.save_bays(*kept_bays_ = {});
     fs::remove(unfinished);
     return true;
 }

@@ -94,13 +94,19 @@ outcome await(u64 seconds, const std::function<std::string()> &pending)
     return {};
 }
 
-// A member is missing, and neither a spare nor a rebuild is at work or about to be.
+// A member is missing, and no spare is at work or can be.
 bool stays_degraded(installation &machine, const volume_info &volume)
 {
-    const auto may_help = [](unsigned spare) { return role_in(spare, list_volumes()) == std::string_view("spare"); };
+    if (volume.state != VOL_DEGRADED)
+        return false;
+    const std::vector<volume_info> volumes = list_volumes();
     const auto is_out = [&](unsigned drive) { return !machine.has_disk_in(drive); };
-    return volume.state == VOL_DEGRADED && std::ranges::any_of(volume.failed_drives, is_out) &&
-           std::ranges::none_of(volume.spares, may_help);
+    const auto is_taken = [&](unsigned spare) {
+        return std::ranges::any_of(volumes, [&](const volume_info &it) {
+            return has(it.failed_drives, spare) || (it.unit != volume.unit && has(it.active_spares, spare));
+        });
+    };
+    return std::ranges::any_of(volume.failed_drives, is_out) && std::ranges::all_of(volume.spares, is_taken);
 }
 
 bool is_listed(unsigned drive)
