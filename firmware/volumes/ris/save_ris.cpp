@@ -267,13 +267,6 @@ bool is_sleeping_spare(unsigned drive)
            !is_member(drive);
 }
 
-bool must_be_ready(unsigned drive)
-{
-    if (!drive_params[drive].drive_present || (is_sleeping_spare(drive) && drive_params[drive].disk_has_RIS_present))
-        return false;
-    return is_device_raid_mode(drive) || spare_for_unit(drive, ANY_UNIT);
-}
-
 bool must_spin(unsigned drive)
 {
     return in_service(drive) &&
@@ -289,6 +282,14 @@ bool has_left(unsigned drive)
 {
     return drive_was_configured.has(drive) && drive_params[drive].drive_present && is_device_raid_mode(drive) &&
            !configured(drive);
+}
+
+// A disk that no volume uses is asked nothing, and so keeps nobody waiting.
+bool must_be_ready(unsigned drive)
+{
+    if (!drive_params[drive].drive_present || (is_sleeping_spare(drive) && drive_params[drive].disk_has_RIS_present))
+        return false;
+    return configured(drive) || has_left(drive);
 }
 
 // ---- The pass.
