@@ -15,6 +15,7 @@
 #include "firmware/base/arithmetic.h"
 #include "firmware/bkgnd/expand/checkpoint.h"
 #include "firmware/bkgnd/expand/host_requests.h"
+#include "firmware/bkgnd/hooks.h"
 #include "firmware/bkgnd/surface/surface.h"
 #include "firmware/board/halapi/dma.h"
 #include "firmware/cache/cache_memory.h"
@@ -50,6 +51,13 @@ constexpr unsigned SKIPS_BETWEEN_RESTS = 2048;
 
 logical_request *expand_logical;
 u32 bkgnd_relinquish_counter;
+
+// What the buffer has of a chunk that is being read. A disk may take long to fail each of its blocks, and whoever waits
+// for the background task needn't wait for the end of that.
+struct {
+    u32 blocks;
+    unreadable_blocks lost;
+} read_so_far;
 
 u64 buffer_address(u64 block_in_buffer)
 {
@@ -133,30 +141,52 @@ bool write_from_buffer(u64 block, u32 count, unreadable_blocks &lost)
                      [&lost](const transfer &piece) { return write_what_drives_take(piece, lost); });
 }
 
-bool read_block_by_block(const transfer &piece, unreadable_blocks &lost)
-{
-    for (u32 i = 0; i < piece.count; i++) {
-        const request_status status = execute({BMIC_READ, piece.block + i, 1, piece.first_in_buffer + i});
-        if (!status_failed(status))
-            continue;
-        if (!(status & STATUS_ONE_RETRY) || piece.layout()->volume_state == VOL_FAILED)
-            return false;
+enum class [[nodiscard]] read_result{done, interrupted, failed};
 
-        UART_Print(0, "Expansion encountered URE on U%02u LBA=0x%lX\n", xp.unit.get(), piece.block + i);
-        if (!lost.add(piece.block + i))
-            return false;
-        clear_buffer(piece.first_in_buffer + i, 1);
+read_result read_block_by_block(const transfer &piece)
+{
+    u32 &next = read_so_far.blocks;
+    while (next < piece.first_in_buffer + piece.count) {
+        const u64 block = xp.current + next;
+        const request_status status = execute({BMIC_READ, block, 1, next});
+        if (status_failed(status)) {
+            if (!(status & STATUS_ONE_RETRY) || piece.layout()->volume_state == VOL_FAILED)
+                return read_result::failed;
+            UART_Print(0, "Expansion encountered URE on U%02u LBA=0x%lX\n", xp.unit.get(), block);
+            if (!read_so_far.lost.add(block))
+                return read_result::failed;
+            clear_buffer(next, 1);
+        }
+        next++;
+        if (background_task_is_awaited())
+            return read_result::interrupted;
     }
-    return true;
+    return read_result::done;
 }
 
-bool read_chunk()
+read_result read_piece(const transfer &piece)
 {
-    unreadable_blocks lost{};
-    const auto read = [&](const transfer &piece) {
-        return !status_failed(execute(piece)) || read_block_by_block(piece, lost);
-    };
-    if (!in_pieces({BMIC_READ, xp.current, xp.chunk_size}, read) || !store_unreadable_blocks(lost))
+    const u32 end = piece.first_in_buffer + piece.count;
+    if (read_so_far.blocks == piece.first_in_buffer && !status_failed(execute(piece)))
+        read_so_far.blocks = end;
+    return read_so_far.blocks >= end ? read_result::done : read_block_by_block(piece);
+}
+
+read_result read_into_buffer()
+{
+    read_result result = read_result::done;
+    in_pieces({BMIC_READ, xp.current, xp.chunk_size}, [&](const transfer &piece) {
+        result = read_piece(piece);
+        return result == read_result::done;
+    });
+    return result;
+}
+
+bool note_chunk_in_buffer()
+{
+    const bool stored = store_unreadable_blocks(read_so_far.lost);
+    forget_read_blocks();
+    if (!stored)
         return false;
 
     // Without a checkpoint nothing is written, and the old layout goes on having the chunk.
@@ -267,6 +297,11 @@ void init_expand()
     expand_logical = alloc_logical_request();
 }
 
+void forget_read_blocks()
+{
+    read_so_far = {};
+}
+
 bool move_next_chunk()
 {
     assert_in_task(TASK_BKGND);
@@ -291,8 +326,13 @@ bool move_next_chunk()
             return true;
     }
 
-    if (xp.chunk_phase == CHUNK_TO_READ && !read_chunk())
-        return false;
+    if (xp.chunk_phase == CHUNK_TO_READ) {
+        const read_result result = read_into_buffer();
+        if (result == read_result::interrupted)
+            return true;
+        if (result == read_result::failed || !note_chunk_in_buffer())
+            return false;
+    }
     if (xp.chunk_phase == CHUNK_IN_BUFFER && !write_chunk())
         return false;
 

@@ -211,6 +211,7 @@ void plan_chunks(unsigned unit)
     xp.chunk_size = static_cast<u32>(std::min<u64>(whole, total - xp.current));
     xp.end = xp.current + xp.chunk_size - 1;
     xp.chunk_phase = CHUNK_TO_READ;
+    forget_read_blocks();
 }
 
 // A drive that has left has an older record from then on. No save is running when this returns.

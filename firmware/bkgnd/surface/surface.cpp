@@ -63,6 +63,7 @@ u32 last_full_scan_check;
 u32 last_spindown_check_time;
 u32 last_sa_pass_info_time;
 u32 last_pass_counts[MAX_UNITS];
+u64 next_single_block[MAX_UNITS];  // where to go on in a range that is taken block by block; 0 when none is
 
 bool builds_redundancy(const logical_data *volume)
 {
@@ -148,6 +149,7 @@ void stop_scan(unsigned unit)
     if (!scan.scanning.exchange(0))
         return;
     scan.retry_blocking = scan.in_flight;
+    next_single_block[unit] = 0;
     unit_cfg(unit)->surface.position = unit_cfg(unit)->offset_to_data;
     balance_mem_usage_for_surface();
 }
@@ -159,6 +161,7 @@ void forget_scan(unsigned unit)
     scan.scanning = 0;
     scan.selected = 0;
     scan.retry_blocking = scan.in_flight;
+    next_single_block[unit] = 0;
     scan.complete_time = 0;
     scan.inconsistency_seen = 0;
     scan.reported_inconsistencies = 0;
@@ -374,14 +377,24 @@ void advance(unsigned unit)
         save_if_older_than(INIT_SAVE_TICKS);
 }
 
-// One bad block must not keep the rest of its range from being dealt with.
-void iterate_blocking(unsigned unit, u64 first, u32 count)
+// One bad block must not keep the rest of its range from being dealt with. But each may take its drive long, so whoever
+// waits for the background task needn't wait for the end of the range. Tells whether that has been reached.
+bool iterate_blocking(unsigned unit, u64 first, u32 count)
 {
     const logical_data *volume = unit_cfg(unit);
     const auto iterate = raid_api[volume->fault_tolerance_mode].surface_iteration;
-    if (iterate(static_cast<u8>(unit), first, count, true) == SURFACE_ITERATION_FAILED)
-        for (u64 block = first; block < first + count && volume->volume_state == VOL_OK; block++)
-            (void)iterate(static_cast<u8>(unit), block, 1, true);  // the level notes what it finds
+    u64 &block = next_single_block[unit];
+    if (block == 0 && iterate(static_cast<u8>(unit), first, count, true) != SURFACE_ITERATION_FAILED)
+        return true;
+
+    block = std::max(block, first);
+    while (block < first + count && volume->volume_state == VOL_OK) {
+        (void)iterate(static_cast<u8>(unit), block++, 1, true);  // the level notes what it finds
+        if (background_task_is_awaited())
+            return false;
+    }
+    block = 0;
+    return true;
 }
 
 void iterate(unsigned unit)
@@ -408,12 +421,14 @@ void iterate(unsigned unit)
         return;
     }
 
+    bool ended;
     {
         interrupts_on unlocked;
-        iterate_blocking(unit, first, count);
+        ended = iterate_blocking(unit, first, count);
     }
-    scan.retry_blocking = 0;
-    advance(unit);
+    scan.retry_blocking = !ended;
+    if (ended)
+        advance(unit);
 }
 
 void sleep_while_every_scan_waits()
