@@ -296,11 +296,10 @@ bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
     return exercising_drives;
 }
 
-// The step that the task is in may need a host request that only a dispatch round gets going again.
 void wait_for_pause(const shared<u8> &paused)
 {
     // Ends when the task has finished that step, or waits for a console command of its own.
-    dispatch_without_limit([&] { return paused || background_waiting_for_cli_bmic; });
+    wait_without_limit([&] { return paused || background_waiting_for_cli_bmic; });
     RPI_halt(ANY_UNIT);
     wait_for_surface_stop();
 }
@@ -433,8 +432,7 @@ bool release_hot_plug_events()
     // An event that is still in the ring would be handled in the middle of the scan, or without the one before it.
     interrupts_off lock;
     // The PAL_EVENT task empties the ring, and so ends the wait.
-    dispatch_without_limit(
-        [] { return !disable_hot_plug_events || !PAL_Task_started || PALEvtQRdPtr == PALEvtQWrPtr; });
+    wait_without_limit([] { return !disable_hot_plug_events || !PAL_Task_started || PALEvtQRdPtr == PALEvtQWrPtr; });
     return disable_hot_plug_events.exchange(0) == HOT_PLUG_EVENTS_MISSED;
 }
 

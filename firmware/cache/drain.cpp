@@ -6,6 +6,7 @@
 #include "firmware/cache/host/waits.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/line_states.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/membership.h"
@@ -27,11 +28,11 @@ bool is_idle(bool send_retries)
            cache.dma_requests_pending == 0 && DirtyQLength() == 0 && !(send_retries && cache_has_parked_requests());
 }
 
-// Fills and flushes end when their drives answer or time out. Any other task leaves the parked requests to Parse.
+// Fills and flushes end when their drives answer or time out, and whoever serves the host runs the parked requests.
 void wait_until_idle(bool send_retries)
 {
     const auto run_parked_requests = [=] {
-        if (send_retries && cache.retries_ready && current_task_id() == TASK_PARSE)
+        if (send_retries && cache.retries_ready && serves_host_requests())
             dispatch_cache_retries();
     };
     wait_without_limit([=] { return is_idle(send_retries) || threads_should_stop; }, run_parked_requests);
@@ -142,6 +143,7 @@ bool cease_cache_activity(bool send_retries)
         return true;
     UART_Print(0, "cease_cache_activity, send_retries=%u task_id=%d\n", send_retries, current_task_id());
 
+    const host_io_held hold;  // or a busy host would go on filling it
     interrupts_off lock;
     cache.waiting_for_bufs_to_flush++;
     wake_flush_task();

@@ -1,5 +1,7 @@
 // All that the floors below may tell the commands, or ask of them.
 #pragma once
+#include <optional>
+
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 
@@ -16,20 +18,68 @@ void Retry_SubmitRequest(logical_request *lreq);
 // Any context, after queuing work for the dispatch round: asks for a round and wakes the Parse task.
 void request_dispatch_round();
 
-// Task context. Whoever waits in the Parse task for other requests must keep calling it.
-void dispatch_ready_logicals();
-
 // Task context. The background task sleeps until the console's request has ended. Whoever keeps the Parse task waiting
 // for an expansion's next step must keep calling it, or that request would wait for him, and he for that task.
 void let_background_task_go_on();
 
-// ---- Spare activation has the host's requests drained; a parity write asks whether the Parse task has more to map.
+// ---- While the Parse task waits in a command's handler, the Dispatch task stands in for it (parse/stand_in.h).
 
-// Task context. Waits until no host request is outstanding but this one, which may be null. With `flush` it drains
-// the cache too and returns whether that succeeded.
-[[nodiscard]] bool quiesce_other_host_requests(logical_request *lreq, bool flush);
+// The caller is the one of the two that takes in the host's requests and runs what is queued, just now.
+bool serves_host_requests();
 
-// Whether the host has sent commands that the Parse task has not taken yet.
+// The waits of the runtime have this around their sleep. It does nothing in the other tasks.
+bool begin_wait();
+void end_wait();
+
+class others_turn {
+public:
+    others_turn() : given_(begin_wait()) {}
+    ~others_turn()
+    {
+        if (given_)
+            end_wait();
+    }
+    others_turn(const others_turn &) = delete;
+
+private:
+    const bool given_;
+};
+
+// No read or write of the host is taken in during its scope, however long the handler waits. Those that are out go on.
+// Does nothing outside a handler.
+class host_io_held {
+public:
+    explicit host_io_held(bool needed = true);
+    ~host_io_held();
+    host_io_held(const host_io_held &) = delete;
+
+private:
+    const bool holds_;
+};
+
+// For what a handler changes under host and background: the configuration, a drive's place in it. In its scope none of
+// their requests is outstanding but `own`, which may be null. It waits for the background task and for earlier requests
+// first, and only then holds the host up.
+class standstill {
+public:
+    standstill(logical_request *own, bool drain_cache);
+    ~standstill();
+    standstill(const standstill &) = delete;
+
+    // False when lines are stuck.
+    bool cache_is_drained() const { return drained_; }
+
+    // The change is made, and only has to reach the drives: just the volume that it was about goes on waiting.
+    void let_go_on_but(unsigned unit);
+
+private:
+    std::optional<host_io_held> hold_;
+    bool drained_;
+};
+
+// ---- A parity write asks whether the host has sent more to map.
+
+// Whether the host has sent commands that have not been taken yet.
 bool commands_are_waiting();
 
 // ---- A drive request that has failed for good tells the host's command why, if the host wants to know.

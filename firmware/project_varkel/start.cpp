@@ -348,11 +348,7 @@ bool wait_for_background_pause()
         idle_ticks += IoPathVars.physicals_outstanding == 0;
         return paused || idle_ticks > IDLE_LIMIT_TICKS;
     };
-
-    // The step that the background task is in may wait for a request that only this task can retry.
-    const bool in_time = current_task_id() == TASK_PARSE ? dispatch_until(paused_or_stuck, PAUSE_LIMIT_TICKS)
-                                                         : wait_until(paused_or_stuck, PAUSE_LIMIT_TICKS);
-    return in_time && paused;
+    return wait_until(paused_or_stuck, PAUSE_LIMIT_TICKS) && paused;
 }
 
 }  // namespace

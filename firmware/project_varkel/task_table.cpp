@@ -6,6 +6,7 @@
 #include "firmware/board/hw/services/services.h"
 #include "firmware/cache/flush/flush_task.h"
 #include "firmware/commands/parse/parse_task.h"
+#include "firmware/commands/parse/stand_in.h"
 #include "firmware/drives/core/complete_task.h"
 #include "firmware/ports/pal/pal_events.h"
 #include "firmware/runtime/lockup.h"
@@ -29,7 +30,7 @@ constexpr task_row Table[] = {
     {TASK_PARSE, STARTED_AT_ONCE, Parse_Task},         {TASK_CMPLT, STARTED_AT_ONCE, Complete_Task},
     {TASK_FLUSH, STARTED_AT_ONCE, Flush_Task},         {TASK_BKGND, CREATED_ASLEEP, Bkgnd_Disk_Task},
     {TASK_SERVICES, CREATED_ASLEEP, services_task},    {TASK_IDLE, CREATED_ASLEEP, Idle_Task},
-    {TASK_HEARTBEAT, STARTED_AT_ONCE, Heartbeat_Task},
+    {TASK_HEARTBEAT, STARTED_AT_ONCE, Heartbeat_Task}, {TASK_DISPATCH, STARTED_AT_ONCE, Dispatch_Thread},
 };
 static_assert(count_of(Table) == CREATED_TASKS);
 

@@ -47,6 +47,8 @@ enum spare_activation : u8 {
 // The low byte of inject_faults_buffer::error_types.
 using injected_errors = flag_set<struct injected_errors_tag, u8>;
 
+constexpr u32 INTAKE_AWAKE = OS_num_thread_events;
+
 constexpr u32 AVERAGE_WEIGHT = 1024;
 constexpr u32 NO_BACKGROUND_UNIT = 0xFFFFFFFF;
 
@@ -68,11 +70,11 @@ struct io_path_vars {
     shared<u8> unit_attentions_enabled;
     shared<u32> units_with_attention;
 
-    // The Parse task's work. What the host's processor changes for each command keeps a cache line to itself.
+    // The intake's work. What the host's processor changes for each command keeps a cache line to itself.
     alignas(64) OS_SpinLock inbound_lock;  // also guards the free command buffers
     list_queue<&listbuff::next> inbound;
-    shared<u32> parse_signalled;  // request_dispatch_round and the Parse task use it without the lock
-    u32 listbuff_pool_index;      // how many the next list holds
+    shared<u32> intake_event;  // wakes the task that takes in the host's requests; INTAKE_AWAKE while it is at work
+    u32 listbuff_pool_index;   // how many the next list holds
     list_queue<&listbuff::next> free_listbuff_pool;
 
     alignas(64) shared<u8> dispatch_needed;               // a retry or a queued request may be waiting

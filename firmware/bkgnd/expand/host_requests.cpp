@@ -51,7 +51,7 @@ logical_data *layout_of(const logical_request *lreq)
 logical_data *wait_for_layout(const logical_request *lreq)
 {
     ++tasks_waiting;
-    dispatch_without_limit([lreq] { return layout_of(lreq) || threads_should_stop; }, let_background_task_go_on);
+    wait_without_limit([lreq] { return layout_of(lreq) || threads_should_stop; }, let_background_task_go_on);
     --tasks_waiting;
     return layout_of(lreq);
 }

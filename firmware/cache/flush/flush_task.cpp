@@ -139,14 +139,17 @@ void wake_flush_task_for(const cache_volume_record &volume)
 
 void let_flush_task_run()
 {
-    assert_in_task(TASK_PARSE);
     interrupts_off lock;
     if (threads_should_stop)
         return;
-    cache.letting_flush_run = true;
-    wake_flush_task();
 
-    // The task answers after each look at the queue, whatever it has found.
+    // Only whoever takes in more requests has to wait. The task answers after each look at the queue, whatever it has
+    // found.
+    const bool waits = serves_host_requests();
+    cache.letting_flush_run |= waits;
+    wake_flush_task();
+    if (!waits)
+        return;
     interrupts_on unlocked;
     OS_event_flags_get(EVENT_PARSE_CACHE_THROTTLE);
 }

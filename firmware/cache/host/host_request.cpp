@@ -1,7 +1,8 @@
 // The cache's entry for the host's reads and writes.
 //
-// Only the Parse task comes here. It decides a request's fate in one hold of the global lock, from looking its lines up
-// to parking it or marking them for a fill or a transfer, so no other context ever sees them merely Locked.
+// Only the task that takes in the host's requests comes here. It decides a request's fate in one hold of the global
+// lock, from looking its lines up to parking it or marking them for a fill or a transfer, so no other context ever sees
+// them merely Locked.
 #include "firmware/cache/host/host_request.h"
 
 #include "firmware/cache/flush/flush_complete.h"
@@ -10,6 +11,7 @@
 #include "firmware/cache/host/posted_write.h"
 #include "firmware/cache/host/waits.h"
 #include "firmware/cache/lines/request_lines.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/tasks/task_control.h"
 
@@ -43,7 +45,7 @@ void prepare(logical_request *lreq)
 
 cache_op_status cache_process_host_request(logical_request *lreq)
 {
-    assert_in_task(TASK_PARSE);
+    assert_context(serves_host_requests());
 
     // Lines that the start has restored stay valid when they are clean, and the cache may come on with them later.
     if (!cache.tables_allocated || (!cache.enabled && !cache.cache_holds_data))
@@ -63,7 +65,7 @@ cache_op_status cache_process_host_request(logical_request *lreq)
 
 cache_op_status invalidate_cache_for_big_request(logical_request *lreq)
 {
-    assert_in_task(TASK_PARSE);
+    assert_task_context();
     if (!cache.tables_allocated)
         return CACHE_OP_BYPASSED;
     prepare(lreq);

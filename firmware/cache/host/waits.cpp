@@ -159,7 +159,7 @@ bool cache_has_parked_requests()
 
 void dispatch_cache_retries()
 {
-    assert_in_task(TASK_PARSE);
+    assert_context(serves_host_requests());
     interrupts_off lock;
     while (logical_request *lreq = cache.cache_ready_q.pop_front()) {
         cache.ready_queue_depth--;

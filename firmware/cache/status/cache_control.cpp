@@ -229,6 +229,7 @@ request_status cache_set_configuration(const cache_configuration &wanted)
         return refuse(STATUS_INVALID, "Bad parameters");
 
     // The drives have the new record before a write is posted on its strength.
+    const host_io_held hold;
     const request_status status = apply(wanted);
     if (status == STATUS_GOOD) {
         save_ris_and_wait();

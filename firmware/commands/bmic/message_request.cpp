@@ -137,7 +137,7 @@ u16 reset_volume(logical_request *lreq)
         return CMD_TARGET_STATUS;
     }
 
-    wait_for_other_host_requests(lreq);
+    wait_for_earlier_host_requests(lreq);
     quiesce_unit_accel_path_io(unit);
     SetPendingUAcondition(unit, UA_LUN_RESET);
     return CMD_SUCCESS;
@@ -472,7 +472,8 @@ handler_result bmic_MessageRequest(logical_request *lreq)
 handler_result bmic_reset_command(logical_request *lreq)
 {
     reset_command_pending = 1;
-    wait_for_other_host_requests(lreq);
+    const host_io_held hold;
+    (void)quiesce_other_host_requests(lreq, false);  // only the flush can fail
 
     // A task that still needed a drive after the reset would wait for it for ever, and the unload for that task.
     stop_background_ios();

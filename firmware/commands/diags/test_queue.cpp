@@ -124,7 +124,7 @@ handler_result add_diag_test_to_queue(logical_request *lreq)
 void end_diag_tests(logical_request *lreq)
 {
     if (diag_tests_running)
-        wait_for_other_host_requests(lreq);
+        wait_for_earlier_host_requests(lreq);
 }
 
 bool diag_batch_is_open()

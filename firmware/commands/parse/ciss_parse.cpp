@@ -74,17 +74,29 @@ void decode_range(logical_request *lreq)
     }
 }
 
-void decode_volume_command(logical_request *lreq)
+// BMIC_READ, BMIC_WRITE, or BMIC_SCSI_OP for any other.
+u8 command_for(u8 opcode)
 {
-    const u8 *cdb = lreq->cdb;
-    switch (cdb[0]) {
+    switch (opcode) {
     case SCSI_READ_6:
     case SCSI_READ_10:
     case SCSI_READ_12:
     case SCSI_READ_16:
-        return classify(lreq, BMIC_READ, RT_READ_WRITE);
+        return BMIC_READ;
     case SCSI_WRITE_6:
-        return classify(lreq, BMIC_WRITE, RT_READ_WRITE);
+    case SCSI_WRITE_10:
+    case SCSI_WRITE_12:
+    case SCSI_WRITE_16:
+        return BMIC_WRITE;
+    default:
+        return BMIC_SCSI_OP;
+    }
+}
+
+void decode_volume_command(logical_request *lreq)
+{
+    const u8 *cdb = lreq->cdb;
+    switch (cdb[0]) {
     case SCSI_WRITE_10:
     case SCSI_WRITE_12:
     case SCSI_WRITE_16:
@@ -93,7 +105,7 @@ void decode_volume_command(logical_request *lreq)
     case CISS_BMIC_EXT_WRITE:
         return classify(lreq, cdb[1], {});
     default:
-        return classify(lreq, BMIC_SCSI_OP, RT_READ_WRITE);
+        return classify(lreq, command_for(cdb[0]), RT_READ_WRITE);
     }
 }
 
@@ -219,6 +231,11 @@ bool parse_into(logical_request *lreq, CommandList_struct *list)
 }
 
 }  // namespace
+
+bool is_read_or_write(const CommandList_struct *list)
+{
+    return addresses_volume(list) && command_for(list->Cdb[0]) != BMIC_SCSI_OP;
+}
 
 logical_request *parse_ciss_request(listbuff *record)
 {

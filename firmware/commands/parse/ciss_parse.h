@@ -4,7 +4,10 @@
 
 namespace tarvo {
 
-// Parse task. Null when the command was refused or has been answered.
+// Null when the command was refused or has been answered.
 logical_request *parse_ciss_request(listbuff *record);
+
+// Of a volume. Such a command may overtake the others.
+bool is_read_or_write(const CommandList_struct *list);
 
 }  // namespace tarvo

@@ -9,6 +9,7 @@
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"
 #include "firmware/commands/parse/ciss_parse.h"
+#include "firmware/commands/parse/dispatch.h"
 #include "firmware/entry_points.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/events/event_notifier.h"
@@ -50,17 +51,8 @@ ErrorInfo *host_error_info(const CommandList_struct *command)
     return static_cast<ErrorInfo *>(OS_GetCissBufferVirtAddr(command->Tag, CISS_BUFFER_ERROR_INFO, 0));
 }
 
-// True when the Parse task has to be woken: once for each burst of commands.
-bool append_inbound(listbuff *record)
-{
-    assert_spin_held(IoPathVars.inbound_lock);
-    const bool was_empty = IoPathVars.inbound.empty();
-    IoPathVars.inbound.push_back(record);
-    return was_empty && IoPathVars.parse_signalled.exchange(1) == 0;
-}
-
 // CMD_SUCCESS, or the status with which the command goes back at once.
-ciss_status queue_for_parse(CommandList_struct *command, bool *wake_needed)
+ciss_status queue_for_parse(CommandList_struct *command, u32 *event)
 {
     spin_guard guard(IoPathVars.inbound_lock);
     if (intake_closed)
@@ -72,7 +64,8 @@ ciss_status queue_for_parse(CommandList_struct *command, bool *wake_needed)
     IoPathVars.listbuff_pool_index--;
     record->command = command;
     record->host_address = address_of(command);
-    *wake_needed = append_inbound(record);
+    IoPathVars.inbound.push_back(record);
+    *event = claim_intake_event();
     return CMD_SUCCESS;
 }
 
@@ -184,8 +177,8 @@ void CISS_NewCommand(CommandList_struct *command)
     if (IoPathVars.diags_options & DIAGS_RETURN_COMMANDS_AT_ONCE)
         return HAL_CO_CISS_ReturnCompletion(command);
 
-    bool wake_needed = false;
-    if (const ciss_status refusal = queue_for_parse(command, &wake_needed)) {
+    u32 event = INTAKE_AWAKE;
+    if (const ciss_status refusal = queue_for_parse(command, &event)) {
         if (refusal == CMD_UNSOLICITED_ABORT)
             printk("selmo: HAL_CO_CISS_NewCommand: none of the %u command records is free\n", MAX_COMMAND_LISTS);
         host_error_info(command)->CommandStatus = refusal;
@@ -193,15 +186,14 @@ void CISS_NewCommand(CommandList_struct *command)
     }
 
     // Outside the lock, which is the first thing that the task will want.
-    if (wake_needed)
-        OS_event_flags_set(EVENT_PARSE);
+    wake_intake(event);
 }
 
 void HAL_CO_CISS_NewCommand(listbuff *record)
 {
     assert_spin_held(IoPathVars.inbound_lock);
-    if (append_inbound(record))
-        OS_event_flags_set(EVENT_PARSE);
+    IoPathVars.inbound.push_back(record);
+    wake_intake();
 }
 
 void ciss_close_intake()
@@ -243,7 +235,7 @@ void HAL_API_CISS_ReturnCompletion(listbuff *record)
 
 void handle_invalid_ciss_request(host_part *host)
 {
-    assert_in_task(TASK_PARSE);
+    assert_context(serves_host_requests());
     if (!host->parent->answered_by_parser)
         host->parent->error_data_flags = ERROR_DATA_INVALID_REQUEST | ERROR_DATA_PARSE_REFUSED;
     IoPathVars.logical_io_submitted++;

@@ -23,7 +23,7 @@ extern shared<u8> verbose_VXEER_output;
 // Makes a host_transport_type the active transport. Returns 0, or 1 after saying why not.
 transport_status host_transport_initialize(host_transport_type type);
 
-// Inbound lock held. Queues the record for the Parse task.
+// Inbound lock held. Queues the record, and wakes whoever takes it.
 void HAL_CO_CISS_NewCommand(listbuff *record);
 
 // Task context, when the firmware can serve no further command. Those that wait for the Parse task, and all later ones,
@@ -36,7 +36,7 @@ void HAL_CO_CISS_ReturnCompletion(CommandList_struct *command);
 // Returns the staged error information, frees the record and calls the host's completion.
 void HAL_API_CISS_ReturnCompletion(listbuff *record);
 
-// Parse task. Completes a command that the parser has refused or answered.
+// Completes a command that the parser has refused or answered.
 void handle_invalid_ciss_request(host_part *host);
 
 // Turns the record's error-data flags into a command status, unless a handler has staged one.

@@ -1,6 +1,8 @@
 // Execution of logical requests, and the dispatch round that runs those that wait for another turn.
 #include "firmware/commands/parse/dispatch.h"
 
+#include <optional>
+
 #include "firmware/bkgnd/expand/host_requests.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/gb/backup_power.h"
@@ -10,6 +12,7 @@
 #include "firmware/cache/status/preservation.h"
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/parse/read_write.h"
+#include "firmware/commands/parse/stand_in.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/commands/scsi_targets/volume_commands.h"
 #include "firmware/drives/core/complete_task.h"
@@ -47,6 +50,12 @@ logical_request *take_retry()
     return IoPathVars.retries.pop_front();
 }
 
+// A request of the firmware's own is not among the host's, and makes no room for one of them.
+u32 own_share(const logical_request *lreq)
+{
+    return lreq && lreq->request_type.has(RT_HOST) ? 1 : 0;
+}
+
 bool work_waits()
 {
     return !IoPathVars.retries.empty() || !IoPathVars.to_dispatch.empty() || cache.retries_ready;
@@ -58,6 +67,9 @@ void execute_logical_request(logical_request *lreq)
 {
     assert_task_context();
     start_request_log_timer(lreq);
+    std::optional<handler_scope> reads_and_writes_go_on;
+    if (!bmic_command_is_read_or_write(lreq->command))
+        reads_and_writes_go_on.emplace();
     if (run_handler(lreq) == HANDLER_FINISHED)
         logical_request_complete(lreq);
 }
@@ -86,8 +98,8 @@ void dispatch_ready_logicals()
     if (!IoPathVars.dispatch_needed)
         return;
 
-    // The host's requests go through the cache, which only the Parse task may enter.
-    if (current_task_id() != TASK_PARSE)
+    // The host's requests go through the cache, which serves one task at a time.
+    if (!serves_host_requests())
         return request_dispatch_round();
     interrupts_on unlocked;
 
@@ -104,11 +116,21 @@ void dispatch_ready_logicals()
         request_dispatch_round();
 }
 
+u32 claim_intake_event()
+{
+    return IoPathVars.intake_event == INTAKE_AWAKE ? INTAKE_AWAKE : IoPathVars.intake_event.exchange(INTAKE_AWAKE);
+}
+
+void wake_intake(u32 event)
+{
+    if (event != INTAKE_AWAKE)
+        OS_event_flags_set(event);
+}
+
 void request_dispatch_round()
 {
     IoPathVars.dispatch_needed = 1;
-    if (IoPathVars.parse_signalled.exchange(1) == 0)
-        OS_event_flags_set(EVENT_PARSE);
+    wake_intake();
 }
 
 void Retry_SubmitRequest(logical_request *lreq)
@@ -150,14 +172,28 @@ void let_background_task_go_on()
             turn_console_request_away(from_console);
 }
 
+void wait_for_earlier_host_requests(logical_request *lreq)
+{
+    quiesce_waiting_logical = lreq;
+    const auto earlier_have_ended = [allowed = own_share(lreq)] {
+        return earlier_io_count() <= allowed || threads_should_stop;
+    };
+
+    // Those that an earlier wait has marked came before this one. They end when their drives answer or time out.
+    wait_without_limit([] { return later_io_count == 0 || threads_should_stop; }, let_background_task_go_on);
+    host_requests_come_later = true;
+    wait_without_limit(earlier_have_ended, let_background_task_go_on);
+    host_requests_come_later = false;
+    quiesce_waiting_logical = nullptr;
+}
+
 bool quiesce_other_host_requests(logical_request *lreq, bool flush)
 {
     assert_task_context();
     interrupts_on unlocked;
+    const host_io_held hold;
     quiesce_waiting_logical = lreq;
 
-    // A request of the firmware's own is not among the host's, and makes no room for one of them.
-    const u32 allowed = lreq && lreq->request_type.has(RT_HOST) ? 1 : 0;
     const auto help_along = [=] {
         let_background_task_go_on();
         if (flush)
@@ -165,7 +201,8 @@ bool quiesce_other_host_requests(logical_request *lreq, bool flush)
     };
 
     // The others end when their drives answer or time out.
-    dispatch_without_limit([=] { return logical_io_count() <= allowed || threads_should_stop; }, help_along);
+    const u32 allowed = own_share(lreq);
+    wait_without_limit([=] { return logical_io_count() <= allowed || threads_should_stop; }, help_along);
     const bool clean = !flush || cease_cache_activity(true);
 
     turn_batteries_off_if_cache_empty();

@@ -26,9 +26,19 @@ void start_request_log_timer(logical_request *lreq);
 // Task context. Executes every request of the retry list.
 void dispatch_retries();
 
-inline void wait_for_other_host_requests(logical_request *lreq)
-{
-    (void)quiesce_other_host_requests(lreq, false);  // only the flush can fail
-}
+// Wakes the task that takes in the host's requests, unless it is at work or somebody else is about to wake it. Whoever
+// has an inner lock, as one has it to queue a command, gets the event under that and sets it afterwards.
+u32 claim_intake_event();
+void wake_intake(u32 event = claim_intake_event());
+
+// One dispatch round, by the task that takes in the host's requests, or else in that task's next one.
+void dispatch_ready_logicals();
+
+// In a handler, and with host I/O held if it is to last. Waits until no host request is outstanding but this one, which
+// may be null. With `flush` it drains the cache too and returns whether that succeeded.
+[[nodiscard]] bool quiesce_other_host_requests(logical_request *lreq, bool flush);
+
+// The same for the host requests that came before this one.
+void wait_for_earlier_host_requests(logical_request *lreq);
 
 }  // namespace tarvo

@@ -52,10 +52,11 @@ bool fetch_elements(sg_element *to, u64 host_address, u32 count)
 sg_element *alloc_list(u32 count)
 {
     void *list = nullptr;
-    dispatch_without_limit([&] {
+    const auto allocated = [&] {
         list = __mem_alloc(MEM_LPRAM, MEM_NO_WAIT, count * sizeof(sg_element));
         return list != nullptr;
-    });
+    };
+    wait_without_limit(allocated, dispatch_ready_logicals);
     return static_cast<sg_element *>(list);
 }
 

@@ -21,6 +21,7 @@
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/parse/read_write.h"
+#include "firmware/commands/parse/stand_in.h"
 #include "firmware/drives/hooks.h"
 #include "firmware/project_varkel/hooks.h"
 #include "firmware/records/cache_state.h"
@@ -77,6 +78,8 @@ void start_request_logs()
 
 void finish_start_up()
 {
+    const handler_scope handler;
+    const host_io_held hold;
     Init_Task();
     const bool phys_enabled = PALMGR.PALRootPtr->PhyEnable != 0;
 
@@ -115,6 +118,8 @@ void look_at_flash_erase()
 
 void first_command_init()
 {
+    const handler_scope handler;
+    const host_io_held hold;
     UART_Print(0, "Starting first command initialization\n");
 
     if (!wait_until([] { return !cache_module_fbwc_solution() || !backed_cache_is_busy(); }, BACKED_CACHE_WAIT_TICKS,
@@ -135,7 +140,7 @@ listbuff *take_command()
     spin_guard guard(IoPathVars.inbound_lock);
     listbuff *record = IoPathVars.inbound.pop_front();
     if (!record)
-        IoPathVars.parse_signalled = 0;
+        IoPathVars.intake_event = EVENT_PARSE;
     return record;
 }
 
@@ -153,6 +158,8 @@ void count_arrival(bool sampled, u32 now)
         logical_io_start_time = now;
 }
 
+}  // namespace
+
 void run_command(listbuff *record)
 {
     const bool sampled = IoPathVars.pms_running;
@@ -167,16 +174,21 @@ void run_command(listbuff *record)
 
     lreq->host.latency_sample = sampled;
     lreq->host.arrival_time = now;
-    IoPathVars.logical_io_submitted++;
+    enter_logical_io_count(&lreq->host);
     execute_logical_request(lreq);
 }
 
 void wait_for_logical_requests()
 {
-    // Each command that ends gives one back.
-    dispatch_without_limit([] { return IoPathVars.free_logicals > LOGICALS_KEPT_FREE || threads_should_stop; },
-                           [] { alloc_logical_stall_count_2++; });
+    // Each command that ends gives one back, and that may take a retry.
+    wait_without_limit([] { return IoPathVars.free_logicals > LOGICALS_KEPT_FREE || threads_should_stop; },
+                       [] {
+                           dispatch_ready_logicals();
+                           alloc_logical_stall_count_2++;
+                       });
 }
+
+namespace {
 
 // Nothing has gone past a cache that is still on, so its lines need not be dropped.
 void keep_cache_on_beside_stuck_lines()
@@ -200,8 +212,9 @@ void run_console_transfer(logical_request *lreq)
 
     execute_logical_request(lreq);
     // Ends with the request: the console then stops waiting, or has its next one ready.
-    dispatch_without_limit(
-        [] { return !background_waiting_for_cli_bmic || background_logical_queued_for_parse || threads_should_stop; });
+    wait_without_limit(
+        [] { return !background_waiting_for_cli_bmic || background_logical_queued_for_parse || threads_should_stop; },
+        dispatch_ready_logicals);
 }
 
 bool is_transfer(const logical_request *lreq)
@@ -209,7 +222,7 @@ bool is_transfer(const logical_request *lreq)
     return bmic_command_is_read_or_write(lreq->command) && lreq->block_count != 0;
 }
 
-// An open request that starts over may find that the chunk has reached it. No new one is taken during the console's.
+// An open request that starts over may find that the chunk has reached it.
 bool host_may_yet_meet_chunk()
 {
     return IoPathVars.expand_running && logical_io_count() != 0;
@@ -233,11 +246,13 @@ void run_console_request()
         return;
 
     if (host_waits_for_background_task() || host_may_yet_meet_chunk() || meets_chunk(lreq))
-        turn_console_request_away(lreq);
-    else if (is_transfer(lreq))
-        run_console_transfer(lreq);
-    else
-        execute_logical_request(lreq);
+        return turn_console_request_away(lreq);
+    if (is_transfer(lreq))
+        return run_console_transfer(lreq);
+
+    const handler_scope handler;
+    const host_io_held no_new_request_meets_chunk(IoPathVars.expand_running);
+    execute_logical_request(lreq);
 }
 
 // What other contexts leave to this task, because it must not happen in the middle of a command.
@@ -246,8 +261,10 @@ void between_commands()
     dispatch_ready_logicals();
     if (background_logical_queued_for_parse)
         run_console_request();
-    if (IoPathVars.spare_activation_state == SPARE_ACTIVATION_REQUESTED)
+    if (IoPathVars.spare_activation_state == SPARE_ACTIVATION_REQUESTED) {
+        const handler_scope handler;
         service_activate_spare();
+    }
 }
 
 // Returns when there is nothing left to do, or when a command has told the tasks to stop.
@@ -293,6 +310,7 @@ void Parse_Task()
         if (!threads_should_stop)
             OS_event_flags_get(EVENT_PARSE);
     }
+    leave_turns();
 }
 
 }  // namespace tarvo

@@ -278,7 +278,7 @@ handler_result logical_read_write(logical_request *lreq)
 
 void serve_cache_invalidation(bool send_retries)
 {
-    assert_in_task(TASK_PARSE);
+    assert_context(serves_host_requests());
     if (!cache.invalidate_pending && !IoPathVars.cache_change_requested)
         return;
 

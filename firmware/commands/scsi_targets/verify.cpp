@@ -61,8 +61,7 @@ void prepare_read(logical_request *read, const verify_chunk &chunk)
     set_single_sg(read, chunk.buffer, chunk.count * BLOCK_BYTES);
 }
 
-// Returns the status of the read. This is the task that repeats requests, so it can't wait for that to be done for
-// it: it runs the retries of whoever holds the stripe, and repeats its own read.
+// Returns the status of the read. Nobody repeats a request for which the Parse task waits.
 [[nodiscard]] request_status read_under_stripe_lock(logical_request *read, const verify_chunk &chunk)
 {
     for (read->retry_count = LOGICAL_RETRIES;; read->retry_count--) {
@@ -72,10 +71,12 @@ void prepare_read(logical_request *read, const verify_chunk &chunk)
         if (!read->volume)
             return STATUS_FAILED;
 
-        // The holder lets go when its drive requests end, which may take a retry.
+        // The holder lets go when its drive requests end. That may take a retry, and a command that had to wait for
+        // the cache is executed by the very task that runs these.
         u16 lock_id = 0;
-        dispatch_without_limit(
-            [&] { return !lock_unlocked_st_internal(chunk.block, chunk.count, chunk.unit, 1, read, &lock_id); });
+        wait_without_limit(
+            [&] { return !lock_unlocked_st_internal(chunk.block, chunk.count, chunk.unit, 1, read, &lock_id); },
+            dispatch_ready_logicals);
         execute_logical_request(read);
         suspend_until_complete();
 

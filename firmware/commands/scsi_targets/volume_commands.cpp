@@ -95,7 +95,7 @@ bool await_failure_of_gone_drive(unsigned drive, unsigned unit)
         return gone && parms.write_cache_is_enabled && drive_in_unit(drive, unit) &&
                unit_cfg(unit)->drive_state[drive] != MEMBER_FAILED && valid_unit_state_for_io(unit_cfg(unit));
     };
-    return dispatch_until([&] { return !pending(); }, LIMIT_TICKS);
+    return wait_until([&] { return !pending(); }, LIMIT_TICKS);
 }
 
 // False when the drive may still have something in its cache. What it has dropped is noted in `data_lost`, unless the
@@ -221,7 +221,7 @@ handler_result scsi_SynchronizeCache(logical_request *lreq)
 {
     if (!volume_or_refuse(lreq))
         return HANDLER_FINISHED;
-    wait_for_other_host_requests(lreq);
+    wait_for_earlier_host_requests(lreq);
     if (cache_holds_dirty_data() && posted_data_is_at_risk(lreq->unit) && !cease_cache_activity(false) &&
         volume_has_stuck_lines(lreq->unit))
         return scsi_fail(lreq, STATUS_FAILED, SENSE_MEDIUM_ERROR, ASC_WRITE_ERROR);

@@ -224,9 +224,10 @@ void hand_to_waiting_task(logical_request *lreq)
 {
     if (lreq->request_type & RT_CALLBACK_BEFORE_WAKE) {
         run_second_callback(lreq);
-    } else if ((lreq->status & STATUS_RETRY) && lreq->retry_count != 0 && lreq->wake_id != TASK_PARSE) {
-        // The Parse task is what runs retries, so a request that it is waiting for can't be retried that way. It is
-        // woken instead, and repeats the request itself.
+    } else if ((lreq->status & STATUS_RETRY) && lreq->retry_count != 0 && lreq->wake_id != TASK_PARSE &&
+               lreq->wake_id != TASK_DISPATCH) {
+        // Those two tasks run the retries, so a request that one of them is waiting for can't be retried that way. The
+        // task is woken instead, and repeats the request itself.
         Retry_SubmitRequest(lreq);
         return;
     }

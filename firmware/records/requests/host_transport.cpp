@@ -13,6 +13,8 @@
 namespace tarvo {
 
 shared<u32> logical_io_start_time;
+bool host_requests_come_later;
+shared<u32> later_io_count;
 
 transport_status host_transport_shutdown()
 {
@@ -66,6 +68,8 @@ void host_transport_notify_completion(host_part *host)
 
     if (host->latency_sample && IoPathVars.pms_running)
         pms_calculate_cmdlist_latency(host);
+    if (host->came_later)
+        later_io_count--;
     if (!host->no_count)
         IoPathVars.logical_io_completed++;
 
@@ -87,10 +91,27 @@ u32 logical_io_count()
     return IoPathVars.logical_io_submitted - completed;
 }
 
+u32 earlier_io_count()
+{
+    // In this order, too, one that ends meanwhile makes the answer too high.
+    const u32 all = logical_io_count();
+    return all - later_io_count;
+}
+
+void enter_logical_io_count(host_part *host)
+{
+    host->came_later = host_requests_come_later;
+    if (host->came_later)
+        later_io_count++;
+    IoPathVars.logical_io_submitted++;
+}
+
 void leave_logical_io_count(host_part *host)
 {
     if (host->transport == HOST_TRANSPORT_NONE || host->no_count)
         return;
+    if (std::exchange(host->came_later, false))
+        later_io_count--;
     host->no_count = true;
     IoPathVars.logical_io_submitted--;
 }

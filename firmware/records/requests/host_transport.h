@@ -12,6 +12,7 @@ struct host_part {
     host_transport_type transport;
     bool no_count;        // its completion doesn't count in logical_io_completed
     bool latency_sample;  // statistics were running when it arrived
+    bool came_later;      // than a command that waits only for those before it
     u32 arrival_time;     // by the low-precision timer
     listbuff *parent;
 };
@@ -64,6 +65,16 @@ extern shared<u32> logical_io_start_time;
 
 // Host commands that have been passed to execution and not completed.
 u32 logical_io_count();
+
+// Counts a command in, before it is executed.
+void enter_logical_io_count(host_part *host);
+
+// For a command that waits for those that came before it. The next ones are marked as long as
+// `host_requests_come_later` is set; earlier_io_count() leaves them out, and is exact while none is being taken in.
+// Both belong to whoever has the turn among the tasks that take them in.
+extern bool host_requests_come_later;
+extern shared<u32> later_io_count;
+u32 earlier_io_count();
 
 // Takes a command that may never end out of logical_io_count(), so that nobody waits for it. To be called before the
 // command can complete.

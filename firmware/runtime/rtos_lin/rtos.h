@@ -158,6 +158,9 @@ enum os_event : u32 {
     EVENT_HEARTBEAT = 18,
     EVENT_MANAGED_CABLE = 19,
     EVENT_SERVICES = 20,
+    EVENT_DISPATCH = 21,
+    EVENT_PARSE_TURN = 22,
+    EVENT_DISPATCH_TURN = 23,
 };
 constexpr u32 OS_num_thread_events = 32;
 

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "driver/entry_points.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/rtos_lin/teardown.h"
 #include "platform/log.h"
@@ -48,6 +49,7 @@ void OS_sleep(u32 ticks)
 {
     might_sleep("the clock");
     const u64 deadline = deadline_in_jiffies(ticks);
+    const others_turn meanwhile;
     while (clock_ns() < deadline)
         park(deadline, "the clock");
 }

@@ -1,5 +1,6 @@
 // Events, mailboxes, mutexes and semaphores.
 #include "firmware/base/list.h"
+#include "firmware/commands/hooks.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/rtos_lin/teardown.h"
 #include "platform/log.h"
@@ -46,6 +47,7 @@ os_status OS_event_flags_get(u32 event, u32 wait)
     }
     const bool for_ever = wait == 0 || wait == OS_WAIT_FOREVER;
     const u64 deadline = for_ever ? NO_DEADLINE : deadline_in_jiffies(TICKS_PER_EVENT_WAIT * wait);
+    const others_turn meanwhile;
     return wait_for_completion_until(&OS_thread_event[event], deadline) ? OS_SUCCESS : OS_TIMED_OUT;
 }
 
@@ -65,6 +67,7 @@ void OS_queue_send(u32 queue)
 
 void OS_queue_receive(u32 queue)
 {
+    const others_turn meanwhile;
     wait_for_completion(&OS_thread_mailbox[queue]);
 }
 
@@ -99,6 +102,9 @@ os_status OS_mutex_get(OS_Mutex *mutex, u32 wait_ticks)
     if (wait_ticks == OS_NO_WAIT)
         return down_trylock(&mutex->available) == 0 ? OS_SUCCESS : OS_ERROR;
     if (wait_ticks == OS_WAIT_FOREVER) {
+        if (down_trylock(&mutex->available) == 0)
+            return OS_SUCCESS;
+        const others_turn meanwhile;
         down(&mutex->available);
         return OS_SUCCESS;
     }
@@ -158,6 +164,7 @@ os_status OS_semaphore_get(OS_Semaphore *semaphore, u32 wait)
         printk("qvvx: Error unrecognized semaphore wait option.\n");
         return OS_ERROR;
     }
+    const others_turn meanwhile;
     down(&semaphore->units);
     return OS_SUCCESS;
 }

@@ -1,5 +1,6 @@
 #include "firmware/runtime/tasks/task_control.h"
 
+#include "firmware/commands/hooks.h"
 #include "firmware/entry_points.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -143,6 +144,7 @@ void stop_all_threads()
 bool wait_for_tasks_to_leave(u32 ticks)
 {
     const u64 deadline = jiffies() + ticks;
+    const others_turn meanwhile;
     for (const OS_Thread &thread : task) {
         const u64 now = jiffies();
         if (thread.handle && thread.handle != current_context() &&

@@ -28,7 +28,7 @@ enum task_id : int {
     TASK_DMA2 = 18,
 };
 constexpr int MAX_TASKS = 19;
-constexpr int CREATED_TASKS = 9;  // the ids from here on have only a name
+constexpr int CREATED_TASKS = 10;  // the ids from here on have only a name
 
 extern shared<s32> g_num_threads_running;
 extern shared<u32> threads_should_stop;

@@ -2,15 +2,16 @@
 //
 // For tasks, with no spinlock held. `done` is asked at once and again after each tick, under the global lock if the
 // caller holds that. In between the lock is given up, and `each_tick` runs before the sleep.
+//
+// A command's handler may wait with these, or with any other wait of the runtime, for as long as it takes: the host's
+// reads and writes go on meanwhile, and so do the retries that it may be waiting for. So it looks at shared state again
+// after each wait, and says with a host_io_held (commands/hooks.h) what they must not find half done.
 #pragma once
 #include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
 
 inline void only_sleep() {}
-
-// One dispatch round.
-void dispatch_while_waiting();
 
 // False when `limit_ticks` have been slept in vain.
 template <typename Done, typename Step = void (*)()>
@@ -37,31 +38,13 @@ void wait_without_limit(Done done, Step each_tick = only_sleep)
     }
 }
 
-// The same two for code that may run in the Parse task. Retries and queued requests go on only in a dispatch round,
-// so a handler that merely slept could wait for a request that waits for the handler.
-
-template <typename Done>
-[[nodiscard]] bool dispatch_until(Done done, u32 limit_ticks)
-{
-    return wait_until(done, limit_ticks, dispatch_while_waiting);
-}
-
-template <typename Done, typename Step = void (*)()>
-void dispatch_without_limit(Done done, Step each_tick = only_sleep)
-{
-    wait_without_limit(done, [&] {
-        dispatch_while_waiting();
-        each_tick();
-    });
-}
-
-// Work that waits for drives, and that only one task may do at a time. Whoever has the turn must not dispatch: the
-// command that he would run might ask for it too. So he waits only for drives, whose commands time out.
+// Work that waits for drives, and that only one task may do at a time.
 class turn_guard {
 public:
     explicit turn_guard(shared<bool> &taken) : taken_(taken)
     {
-        dispatch_without_limit([&] { return !taken.exchange(true); });
+        // Whoever has it waits only for drives, whose commands time out.
+        wait_without_limit([&] { return !taken.exchange(true); });
     }
     ~turn_guard() { taken_ = false; }
     turn_guard(const turn_guard &) = delete;

@@ -248,10 +248,4 @@ void rebuild_cache_tables()
         (void)initialize_cache_from_record();
 }
 
-void resume_activity()
-{
-    surface_restart();
-    background_resume();
-}
-
 }  // namespace tarvo

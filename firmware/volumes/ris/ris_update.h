@@ -54,7 +54,4 @@ void ris_track_configuration_change(u32 signature);
 // Lays the cache out anew for the volumes that there are now, if it is configured at all.
 void rebuild_cache_tables();
 
-// Restarts the surface scan and lets background work go on.
-void resume_activity();
-
 }  // namespace tarvo

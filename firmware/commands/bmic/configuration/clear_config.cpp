@@ -9,9 +9,11 @@
 #include "firmware/commands/bmic/configuration/set_config.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/hooks.h"
+#include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/spin.h"
+#include "firmware/drives/encl/drive_leds.h"
 #include "firmware/protocol/bmic/nvram_buffers.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -39,10 +41,13 @@ void delete_condemned_volumes()
             unit_cfg(unit)->condemned = 0;
         }
         UART_Print(0, "Clear_Ctrl_Config: delete U%02u\n", unit);
-        any |= ris_delete_unit(unit, 0, false);
+        any |= ris_delete_unit(unit, 0);
     }
-    if (any)
-        save_ris_and_wait();
+    if (!any)
+        return;
+    configure_drive_cache(ANY_DRIVE, nullptr);
+    save_ris_and_wait();
+    update_drive_leds(ALL_DRIVE_LEDS);
 }
 
 // False when a member or spare stays failed.
@@ -92,6 +97,26 @@ bool destroy_unused_records(u32 which)
     return destroyed;
 }
 
+bool clear_everything(logical_request *lreq)
+{
+    // Lines that cannot be written belong to volumes that are about to go.
+    const standstill change(lreq, true);
+    const bool revived = revive_failed_drives();
+
+    // Former members go first, or a cut could leave only their stale records. The second round tells of failure.
+    (void)destroy_unused_records(CLEAR_EVERY_DRIVE);
+    delete_all_volumes();
+    return destroy_unused_records(CLEAR_EVERY_DRIVE) && revived;
+}
+
+bool clear_unused_records(u32 drive)
+{
+    background_suspend();
+    const bool destroyed = destroy_unused_records(drive);
+    background_resume();
+    return destroyed;
+}
+
 }  // namespace
 
 handler_result bmic_clear_controller_config(logical_request *lreq)
@@ -105,25 +130,11 @@ handler_result bmic_clear_controller_config(logical_request *lreq)
     if (deletes && IoPathVars.abnormal_volume_state && DirtyQLength() != 0)
         return finish_command(lreq, STATUS_FAILED);
 
-    if (deletes || (asked.action_bits & CLEAR_UNUSED_RECORDS)) {
-        // Lines that cannot be written belong to volumes that are about to go.
-        if (deletes)
-            (void)quiesce_other_host_requests(lreq, true);
-        background_suspend();
-        if (deletes) {
-            if (!revive_failed_drives())
-                lreq->status = STATUS_FAILED;
-
-            // Former members go first, or a cut could leave only their stale records. The second round tells of
-            // failure.
-            (void)destroy_unused_records(CLEAR_EVERY_DRIVE);
-            delete_all_volumes();
-        }
-        if (!destroy_unused_records(deletes ? CLEAR_EVERY_DRIVE : asked.drive.get()))
-            lreq->status = STATUS_FAILED;
-        background_resume();
+    const bool clears = deletes || (asked.action_bits & CLEAR_UNUSED_RECORDS);
+    if (clears && !(deletes ? clear_everything(lreq) : clear_unused_records(asked.drive.get())))
+        lreq->status = STATUS_FAILED;
+    if (clears)
         update_hba_raid_offload();
-    }
 
     if (const u32 unsupported = asked.action_bits & ~(CLEAR_VOLUMES | CLEAR_UNUSED_RECORDS))
         sob_alert("%s Unsupported action_bits set. Unsupported bits = 0x%08x\n", __func__, unsupported);

@@ -33,6 +33,7 @@
 #include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/identify/device_info.h"
+#include "firmware/drives/drive/internal_command.h"
 #include "firmware/drives/encl/drive_leds.h"
 #include "firmware/records/cache_state.h"
 #include "firmware/records/drives/device_table.h"
@@ -80,30 +81,66 @@ bool others_need_record(unsigned unit, u32 places)
 }
 
 // A disk that has been in another controller meanwhile may bring volumes from there.
-bool was_saved_here_with(unsigned unit, unsigned drive)
+bool was_saved_here_with(const logical_data &volume, unsigned drive)
 {
     ris_copy_set copies{};
     drive_ris_entry stored;
-    const bool found = read_ris(drive, &stored, &copies) && find_volume(stored.copy, *unit_cfg(unit)) &&
+    const bool found = read_ris(drive, &stored, &copies) && find_volume(stored.copy, volume) &&
                        memcmp(stored.copy->ctlr.board_serial_number, get_board_serial_number(),
                               sizeof stored.copy->ctlr.board_serial_number) == 0;
     free_all_valid_ris_structures(&copies);
     return found;
 }
 
-// For a volume that is about to go. The next start would find it on a disk that has failed, or is in another bay: such
-// a disk doesn't get the new record.
-void take_record_from_lost_members(unsigned unit, u32 kept_drives = 0)
+// Of a volume that may go. The next start would find it on a disk that has failed, or is in another bay: such a disk
+// doesn't get the new record.
+u32 lost_members(unsigned unit)
 {
-    for (unsigned drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
-        const bool failed = waits_for_next_start(drive);
+    return drives_where([unit](unsigned drive) {
         const bool idle = drive_params[drive].drive_present && is_device_raid_mode(drive) &&
                           (!configured(drive) || (drives_left_alone & drive_bit(drive)));
-        const u32 places = failed || idle ? indexes_of_disk(drive) & indexes_of_unit(unit) : 0;
-        if (places == 0 || (kept_drives & drive_bit(drive)) || others_need_record(unit, places))
-            continue;
-        if ((failed && unfail_drive(drive) != STATUS_GOOD) || (was_saved_here_with(unit, drive) && !corrupt_ris(drive)))
-            UART_Print(0, "set_cfg: D%03u may still have the record of U%02u\n", drive, unit);
+        const u32 places = idle || waits_for_next_start(drive) ? indexes_of_disk(drive) & indexes_of_unit(unit) : 0;
+        return places != 0 && !others_need_record(unit, places);
+    });
+}
+
+// A failed drive is sent nothing. This one stays failed, in whatever volume it was, and takes commands meanwhile.
+class failure_suspended {
+public:
+    explicit failure_suspended(unsigned drive) : drive_(drive), failed_(waits_for_next_start(drive))
+    {
+        if (failed_)
+            set_failed(false);
+    }
+    ~failure_suspended()
+    {
+        if (failed_)
+            set_failed(true);
+    }
+    failure_suspended(const failure_suspended &) = delete;
+
+private:
+    void set_failed(bool failed)
+    {
+        interrupts_off lock;
+        drive_params[drive_].drive_present = !failed;
+        if (failed)
+            pal_device(drive_).DevState |= DEV_FAILED;
+        else
+            pal_device(drive_).DevState &= ~DEV_FAILED;
+    }
+
+    const unsigned drive_;
+    const bool failed_;
+};
+
+void take_record_of(const logical_data &volume, u32 drives)
+{
+    for (unsigned drive : bits_in(drives)) {
+        const failure_suspended answers(drive);
+        if (status_failed(test_unit_ready(drive, nullptr)) ||
+            (was_saved_here_with(volume, drive) && !corrupt_ris(drive)))
+            UART_Print(0, "set_cfg: D%03u may still have the record of a volume that is gone\n", drive);
     }
 }
 
@@ -402,11 +439,8 @@ bool transform(unsigned unit, const config_buffer &buffer, const volume_geometry
     if (!queue_transformation(unit, buffer, geometry))
         return false;
     claim_drives(geometry);
-    configure_drive_cache(ANY_DRIVE, nullptr);
     finish_configuration_change();
     print_ris(unit);
-    save_ris_and_wait();
-    update_drive_leds(ALL_DRIVE_LEDS);
     return true;
 }
 
@@ -417,10 +451,8 @@ bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_g
     if (is_transformation(unit, buffer, geometry))
         return transform(unit, buffer, geometry);
 
-    if (unit_in_use(unit) && !keeps_layout(*unit_cfg(unit), buffer, geometry)) {
+    if (unit_in_use(unit) && !keeps_layout(*unit_cfg(unit), buffer, geometry))
         remember_lines_given_up_with(unit);
-        take_record_from_lost_members(unit, geometry.drive_map | geometry.spare_map);
-    }
 
     // A volume that has failed in the queue doesn't lie in the layout that `cfg` has.
     const bool was_queued = expand_pending(unit);
@@ -432,15 +464,12 @@ bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_g
     const bool is_new = write_unit(unit, buffer, geometry, was_queued);
     if (is_new && (buffer.rapid_parity_init & CONFIG_ONLINE_PARITY_INIT))
         RPI_handle_OPO_config_request(unit);
-    configure_drive_cache(ANY_DRIVE, nullptr);
     finish_configuration_change();
 
     UART_Print(0, "set_cfg: U%02u created or parameters modified\n", unit);
     print_ris(unit);
     if ((buffer.rapid_parity_init & CONFIG_RAPID_PARITY_INIT) && unit_cfg(unit)->volume_state != VOL_RPI_PENDING)
         RPI_handle_unit_request();
-    save_ris_and_wait();
-    update_drive_leds(ALL_DRIVE_LEDS);
     return true;
 }
 
@@ -455,9 +484,7 @@ bool delete_on_request(unsigned unit, u32 signature)
 
     unit_cfg(unit)->more_unit_flags &= ~UNIT_RAID_OFFLOAD;
     UART_Print(0, "set_cfg: deleting logical unit U%02u\n", unit);
-    if (unit_in_use(unit))
-        take_record_from_lost_members(unit);
-    if (!ris_delete_unit(unit, signature, true)) {
+    if (!ris_delete_unit(unit, signature)) {
         UART_Print(0, "set_cfg: delete failed, unit U%02u\n", unit);
         return false;
     }
@@ -479,7 +506,7 @@ bool new_drives_are_still_there(const disks_meant &meant, const volume_geometry 
     return true;
 }
 
-// With host requests quiesced and background work suspended.
+// In memory alone, with host requests quiesced and background work suspended.
 bool set_configuration(unsigned unit, config_buffer &buffer, const disks_meant &meant, bool was_failed)
 {
     if (IoPathVars.abnormal_volume_state && cache_holds_dirty_data()) {
@@ -515,6 +542,41 @@ bool set_configuration(unsigned unit, config_buffer &buffer, const disks_meant &
     return new_drives_are_still_there(meant, geometry) && create_or_modify(unit, buffer, geometry);
 }
 
+// The volume that the unit was before the change.
+struct former_volume {
+    logical_data layout;
+    u32 drives = 0;
+    u32 lost = 0;
+
+    explicit former_volume(unsigned unit)
+    {
+        if (!unit_in_use(unit))
+            return;
+        copy_shared(&layout, unit_cfg(unit));
+        drives = indexes_of_unit(unit);
+        lost = lost_members(unit);
+    }
+
+    bool has_gone(unsigned unit) const
+    {
+        return !unit_in_use(unit) ||
+               memcmp(layout.page_83_data, unit_cfg(unit)->page_83_data, sizeof layout.page_83_data) != 0;
+    }
+};
+
+void tell_drives(unsigned unit, const former_volume &before, bool first_volume)
+{
+    const u32 drives_now = indexes_of_unit(unit);
+
+    // First the lost ones: after a loss of power a lone record of an older state would be believed.
+    if (before.has_gone(unit))
+        take_record_of(before.layout, before.lost & ~drives_now);
+    for (unsigned drive : bits_in(first_volume ? ~u32{0} : before.drives | drives_now))
+        configure_drive_cache(drive, nullptr);
+    save_ris_and_wait();
+    update_drive_leds(ALL_DRIVE_LEDS);
+}
+
 }  // namespace
 
 handler_result bmic_set_configuration(logical_request *lreq)
@@ -532,19 +594,23 @@ handler_result bmic_set_configuration(logical_request *lreq)
     auto buffer = fetch_command_data<config_buffer>(lreq);
     const disks_meant meant = disks_in_their_bays();
     const bool was_failed = get_logical_volume_state(unit) == VOL_FAILED;
+
     // Lines that cannot be written do not stop the change: it may be the deletion of their failed volume.
-    (void)quiesce_other_host_requests(lreq, true);
-    background_suspend();
-
+    standstill change(lreq, true);
+    const bool first_volume = !global_ris;
+    const former_volume before(unit);
     const bool done = set_configuration(unit, buffer, meant, was_failed);
-
     update_volume_raid_offload(unit);
     surface_refresh_unit(unit);
-    background_resume();
+
+    // Only this volume has to wait for disks that may be sick.
+    change.let_go_on_but(unit);
+    if (done)
+        tell_drives(unit, before, first_volume);
     return finish_command(lreq, done ? STATUS_GOOD : STATUS_INVALID);
 }
 
-bool ris_delete_unit(unsigned unit, u32 new_signature, bool save)
+bool ris_delete_unit(unsigned unit, u32 new_signature)
 {
     assert_task_context();
     if (!unit_in_use(unit))
@@ -561,12 +627,7 @@ bool ris_delete_unit(unsigned unit, u32 new_signature, bool save)
         ris_track_configuration_change(new_signature);
         unit_cfg(unit)->configuration_signature = global_ris->array_config.config_signature;
     }
-
-    configure_drive_cache(ANY_DRIVE, nullptr);
     finish_configuration_change();
-    if (save)
-        save_ris_and_wait();
-    update_drive_leds(ALL_DRIVE_LEDS);
     return true;
 }
 
@@ -636,6 +697,7 @@ void end_refusal_to_serve()
 {
     if (!IoPathVars.abnormal_volume_state)
         return;
+    const host_io_held hold;
     interrupts_off lock;
     for (unsigned unit : bits_in(units_outdated_in_cache.exchange(0)))
         drop_outdated_lines(unit);

@@ -5,9 +5,9 @@
 
 namespace tarvo {
 
-// Task context, with host requests quiesced and background work suspended. A signature of 0 keeps the present one.
-// False when there is no such volume.
-[[nodiscard]] bool ris_delete_unit(unsigned unit, u32 new_signature, bool save);
+// Changes the record in memory, with host requests quiesced and background work suspended. A signature of 0 keeps the
+// present one. False when there is no such volume.
+[[nodiscard]] bool ris_delete_unit(unsigned unit, u32 new_signature);
 
 // With the global lock held: only the changes to the record, and to what the firmware remembers of the volume.
 void delete_unit(unsigned unit);

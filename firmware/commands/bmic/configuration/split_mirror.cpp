@@ -243,16 +243,13 @@ handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
         return finish_command(lreq, STATUS_INVALID);
 
     // Stuck lines of other volumes don't matter. Those of these would be missing from a copy, or be dropped.
-    if (!quiesce_other_host_requests(lreq, true) &&
-        (volume_has_stuck_lines(change.unit) || volume_has_stuck_lines(change.other)))
+    const standstill quiet(lreq, true);
+    if (!quiet.cache_is_drained() && (volume_has_stuck_lines(change.unit) || volume_has_stuck_lines(change.other)))
         return finish_command(lreq, STATUS_INVALID);
-    background_suspend();
 
     // The requests that this has waited for may have cost the volume its drives.
-    if (unit_cfg(change.unit)->volume_state == VOL_FAILED) {
-        background_resume();
+    if (unit_cfg(change.unit)->volume_state == VOL_FAILED)
         return finish_command(lreq, STATUS_INVALID);
-    }
     {
         interrupts_off lock;
         clear_import_errors();
@@ -269,7 +266,6 @@ handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
     surface_restart();
     save_ris_and_wait();
     update_drive_leds(ALL_DRIVE_LEDS);
-    background_resume();
     return HANDLER_FINISHED;
 }
 

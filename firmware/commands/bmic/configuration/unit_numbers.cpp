@@ -130,17 +130,18 @@ handler_result bmic_reorder_logical_volumes(logical_request *lreq)
         return finish_command(lreq, STATUS_INVALID);
 
     const unit_order order = read_order(lreq);
-    if (!is_valid(order) || !quiesce_other_host_requests(lreq, true))
+    if (!is_valid(order))
         return finish_command(lreq, STATUS_INVALID);
 
-    background_suspend();
+    const standstill change(lreq, true);
+    if (!change.cache_is_drained())
+        return finish_command(lreq, STATUS_INVALID);
     apply(order);
     surface_restart();
 
     // The search for volumes to rebuild goes by number, and may now be past one.
     rebuild_needed = true;
     save_ris_and_wait();
-    background_resume();
     return HANDLER_FINISHED;
 }
 

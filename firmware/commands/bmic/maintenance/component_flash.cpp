@@ -33,10 +33,9 @@ template <typename Program>
 [[nodiscard]] request_status undisturbed(logical_request *lreq, Program program)
 {
     // Only the cache module cares whether the cache could be drained, and it looks for itself.
-    (void)quiesce_other_host_requests(lreq, true);
-    background_suspend();
+    const standstill quiet(lreq, true);
     const bool programmed = program();
-    resume_activity();
+    surface_restart();
     return programmed ? STATUS_GOOD : STATUS_FAILED;
 }
 

@@ -248,7 +248,7 @@ handler_result bmic_sense_deferred_update_status(logical_request *lreq)
         return no_such_drive(lreq);
 
     // The background task looks for packages before anything else.
-    dispatch_without_limit([] { return ddff_state.has(DDFF_SCANNED) || threads_should_stop; });
+    wait_without_limit([] { return ddff_state.has(DDFF_SCANNED) || threads_should_stop; });
     const owned_buffer reply = heap_buffer(whole_blocks_of(lreq));
     if (!describe_packages(reply.as<package_status_reply>(), drive) && drive != 0)
         return finish_command(lreq, STATUS_FAILED);

@@ -95,8 +95,7 @@ handler_result bmic_erase_invoke(logical_request *lreq)
         return finish_command(lreq, STATUS_INVALID);
 
     const disks_meant meant = disks_in_their_bays();
-    (void)quiesce_other_host_requests(lreq, false);  // without a flush it can't fail
-    background_suspend();
+    const standstill change(lreq, false);
     request_status status = STATUS_GOOD;
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         const erase_word asked = {request.drives[drive]};
@@ -105,7 +104,6 @@ handler_result bmic_erase_invoke(logical_request *lreq)
         else if (asked.action() == erase_action::stop_or_clear)
             status = worse_status(status, stop(drive));
     }
-    background_resume();
     return finish_command(lreq, status);
 }
 

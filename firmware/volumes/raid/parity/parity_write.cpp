@@ -220,7 +220,7 @@ void copy_full_stripe(preq_struct *first)
 // Complete task shares the work.
 bool worth_sharing(const row_update &update)
 {
-    return update.blocks >= SHORTEST_SHARED_ROW_BLOCKS && current_task_id() == TASK_PARSE &&
+    return update.blocks >= SHORTEST_SHARED_ROW_BLOCKS && serves_host_requests() &&
            (update.segment.remaining > update.blocks || commands_are_waiting());
 }
 

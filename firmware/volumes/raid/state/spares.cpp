@@ -123,16 +123,12 @@ bool swap_out_failing_member(unsigned unit, unsigned member)
 {
     if (spare_for_failing_member(unit, member) == ANY_DRIVE)
         return false;
-    {
-        interrupts_on unlocked;
-        background_suspend();
-        // Lines that stay dirty are no reason to keep a failing member: they are written to its successor.
-        (void)quiesce_other_host_requests(nullptr, true);
-    }
+
+    // Lines that stay dirty are no reason to keep a failing member: they are written to its successor.
+    const standstill change(nullptr, true);
     const unsigned spare = spare_for_failing_member(unit, member);
     if (spare != ANY_DRIVE)
         swap_data_spare_drive(member, spare, true);
-    background_resume();
     return spare != ANY_DRIVE;
 }
 
