@@ -1,0 +1,235 @@
+// One sick part stops nobody else. Whatever the host asks for beside it, and however long that takes, the reads and
+// writes of other volumes go on.
+#include <list>
+
+#include "firmware/protocol/bmic/surface_status_reply.h"
+#include "host/drive_firmware.h"
+#include "host/erase.h"
+#include "host/expansion.h"
+#include "machine/microcode.h"
+#include "tests/support/management_calls.h"
+#include "tests/support/moving_volume.h"
+
+namespace tarvo::test {
+namespace {
+
+using enum host::raid_level;
+using machine::ata_command;
+using machine::fault;
+
+constexpr u64 LONGEST_NS = NS_PER_SECOND;
+
+// A volume of each level, used all the time.
+class bystanders {
+public:
+    bystanders()
+    {
+        for (const host::raid_level level : {raid0, raid1, raid5})
+            volumes_.emplace_back(host::volume_request{.level = level,
+                                                       .drives = level == raid5 ? std::vector<unsigned>{0, 1, 2}
+                                                                                : std::vector<unsigned>{0, 1}});
+    }
+
+    void start()
+    {
+        for (const filled_volume &volume : volumes_)
+            users_.emplace_back("user", [this, &volume] { use(volume); });
+    }
+
+    ~bystanders()
+    {
+        stop_ = true;
+        for (thread &user : users_)
+            user.join();
+    }
+
+    // The longest read or write since the last call, once those that are under way have ended.
+    u64 longest_ns()
+    {
+        const u64 until = rounds_ + 2 * users_.size();
+        EXPECT_TRUE(eventually([&] { return rounds_ >= until; }, 600));
+        return longest_.exchange(0);
+    }
+
+private:
+    void use(const filled_volume &volume)
+    {
+        bytes eight(8 * BLOCK_BYTES);
+        for (u64 block = 0; !stop_; block = (block + 8) % 384, rounds_++) {
+            const u64 start = clock_ns();
+            EXPECT_TRUE(ok(host::read_blocks(volume.unit, block, eight)));
+            EXPECT_TRUE(ok(host::write_blocks(volume.unit, block, eight)));
+            const u64 taken = clock_ns() - start;
+            for (u64 longest = longest_; taken > longest && !longest_.compare_exchange_weak(longest, taken);) {
+            }
+            msleep(50);
+        }
+    }
+
+    std::list<filled_volume> volumes_;
+    std::list<thread> users_;
+    std::atomic<bool> stop_{false};
+    std::atomic<u64> rounds_{0}, longest_{0};
+};
+
+// The volume that commands are about lies on 3 and 4, the part that is sick is among 5 to 8, and 9 is free.
+constexpr u8 TARGET = 0;
+
+struct sick_part {
+    const char *name;
+    void (*fall_ill)(rig &r);
+    bool (*is_still_ill)(rig &r);
+};
+
+bool is_in_service(rig &)
+{
+    return host::identify_drive(8).has_value();
+}
+
+bool has_bad_patch(rig &r)
+{
+    return r.disk(5).is_damaged(4000, 1000);
+}
+
+// Each block of a long patch takes its disk a second to fail.
+void spoil(machine::disk &disk)
+{
+    disk.damage(4000, 1000);
+    disk.on_command([&disk](const ata_command &command) {
+        const bool slow = command.is_read() && disk.is_damaged(command.lba, command.blocks());
+        return slow ? fault{.kind = fault::unreadable, .delay_ns = NS_PER_SECOND} : fault{};
+    });
+}
+
+unsigned create_written(host::volume_request request)
+{
+    const unsigned unit = host::create_volume(request);
+    const u64 blocks = host::find_volume(unit)->blocks;
+    for (u64 block = 0; block < blocks; block += 2048)
+        EXPECT_TRUE(ok(host::write_blocks(unit, block, random_blocks(std::min<u64>(2048, blocks - block), block))));
+    return unit;
+}
+
+const sick_part PARTS[] = {
+    {"a silent disk", [](rig &r) { r.disk(8).go_silent(machine::sata_device::silence::for_good); }, is_in_service},
+    {"a disk that only identifies itself",
+     [](rig &r) {
+         r.disk(8).on_command([](const ata_command &command) {
+             return command.opcode == machine::ata::IDENTIFY_DEVICE ? fault{} : fault{.kind = fault::lost};
+         });
+     },
+     is_in_service},
+    {"a late disk", [](rig &r) { r.disk(8).answer_late(5 * NS_PER_SECOND); }, is_in_service},
+    {"a scan over a bad patch",
+     [](rig &r) {
+         create_written({.level = raid5, .drives = {5, 6, 7}});
+         spoil(r.disk(5));
+         const surface_delay_request at_once{1, 0};
+         EXPECT_TRUE(ok(host::bmic_write(BMIC_SET_SURFACE_DELAY, bytes_of(at_once))));
+         msleep(60'000);
+     },
+     has_bad_patch},
+    {"a rebuild from a bad patch",
+     [](rig &r) {
+         const unsigned unit = create_written({.level = raid1, .drives = {5, 6}});
+         r.pull(6);
+         EXPECT_TRUE(reaches_state(unit, VOL_DEGRADED));
+         spoil(r.disk(5));
+         r.plug(6, r.new_disk());
+         EXPECT_TRUE(reaches_state(unit, VOL_REBUILDING));
+         msleep(30'000);
+     },
+     has_bad_patch},
+    {"a move of a bad patch",
+     [](rig &r) {
+         const unsigned unit = create_written({.drives = {5, 6}});
+         EXPECT_TRUE(ok(host::flush_volume(unit)));
+         spoil(r.disk(5));
+         host::change_volume(unit, {.drives = std::vector<unsigned>{5, 6, 7}});
+         msleep(10'000);
+     },
+     [](rig &r) { return has_bad_patch(r) && is_being_transformed(4); }},
+    {"a disk that gets new firmware",
+     [](rig &r) {
+         host::package_contents package = host::download_in_pieces(8, machine::make_microcode("TV02", 300), "TV02");
+         package.state = PACKAGE_SCHEDULED;
+         EXPECT_TRUE(ok(host::write_package(8, host::lay_out(package))));
+         r.disk(8).on_command([](const ata_command &command) {
+             const bool slow = command.opcode == machine::ata::DOWNLOAD_MICROCODE;
+             return fault{.delay_ns = slow ? 20 * NS_PER_SECOND : 0};
+         });
+         r.reload();
+         EXPECT_TRUE(eventually([] {
+             const auto status = host::bmic_read(BMIC_SENSE_DRIVE_FW_STATUS, BLOCK_BYTES).as<package_status>();
+             return (status.summary & PACKAGES_FLASHING_NOW) != 0;
+         }));
+     },
+     // The first pause cuts it short.
+     [](rig &) { return host::identify_drive(8)->firmware_revision != "TV02"; }},
+};
+
+struct request {
+    const char *name;
+    std::function<void()> send;
+};
+
+const request REQUESTS[] = {
+    {"label",
+     [] {
+         (void)host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "x"}), {TARGET});
+     }},
+    {"create", [] { host::create_volume({.drives = {9}, .unit = 9}); }},
+    {"delete", [] { host::delete_volume(9); }},
+    {"erase", [] { EXPECT_TRUE(ok(host::start_erase(9))); }},
+    {"stop the erase", [] { EXPECT_TRUE(ok(host::stop_or_clear_erase(9))); }},
+    {"split", [] { EXPECT_TRUE(ok(change_mirror(TARGET, 8, SPLIT_MIRROR, FT_RAID0, 0b01000))); }},
+    {"join", [] { EXPECT_TRUE(ok(change_mirror(TARGET, 8, JOIN_MIRROR, FT_RAID1, 0b11000))); }},
+    {"spare",
+     [] {
+         config_buffer buffer = host::sense_configuration(TARGET);
+         buffer.extended_spare_assignment_map = 1u << 9;
+         host::set_configuration(TARGET, buffer);
+     }},
+    {"renumber",
+     [] {
+         EXPECT_TRUE(ok(renumber({{TARGET, 8}, {8, TARGET}})));
+     }},
+    {"number back",
+     [] {
+         EXPECT_TRUE(ok(renumber({{TARGET, 8}, {8, TARGET}})));
+     }},
+    {"pause", [] { EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {}))); }},
+    {"resume", [] { EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {}))); }},
+    {"fail a disk", [] { host::fail_drive(3); }},
+    {"delete the volume of a failed disk", [] { host::delete_volume(TARGET); }},
+    {"flush", [] { EXPECT_TRUE(ok(host::flush_volume(1))); }},
+};
+
+// It waits until the disk has answered, or is out of service.
+const request LAST_REQUEST = {"firmware status",
+                              [] { (void)host::bmic_read(BMIC_SENSE_DRIVE_FW_STATUS, BLOCK_BYTES, {.drive = 8}); }};
+
+TEST(OneSickPart, StopsNoReadOrWriteOfAnotherVolumeWhateverTheHostAsksFor)
+{
+    for (const sick_part &part : PARTS) {
+        SCOPED_TRACE(part.name);
+        rig r({.disks = 10, .data_blocks = 20000, .server = {.cache_module = {{.bytes = LENDING_MODULE_BYTES}}}});
+        ASSERT_EQ(host::create_volume({.level = raid1, .drives = {3, 4}}), TARGET);
+        bystanders others;
+        part.fall_ill(r);
+        others.start();
+        const auto expect_others_go_on = [&](const request &request) {
+            const u64 start = clock_ns();
+            request.send();
+            const u64 taken = clock_ns() - start;
+            EXPECT_LE(others.longest_ns(), LONGEST_NS) << request.name << " took " << taken / NS_PER_MS << " ms";
+        };
+        for (const request &request : REQUESTS)
+            expect_others_go_on(request);
+        EXPECT_TRUE(part.is_still_ill(r));
+        expect_others_go_on(LAST_REQUEST);
+    }
+}
+
+}  // namespace
+}  // namespace tarvo::test
