@@ -26,7 +26,7 @@ void expansion_rows(const disk_list &disks)
         server.plug(bay, *disks[bay]);
     server.power_on();
     kernel_start();
-    place_ports(disks, [] { require({load_module(host::module_path())}); });
+    require({load_module(host::module_path())});
 
     // Neither job touches what has never been written.
     const unsigned unit = create(raid_level::raid1, {0, 1});

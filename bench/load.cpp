@@ -34,18 +34,6 @@ double rebuild_speed(machine::server &server, unsigned unit, machine::disk &disk
     return double(DISK_BYTES) / MiB * NS_PER_SECOND / (clock_ns() - start);
 }
 
-void place_ports(const disk_list &disks, const std::function<void()> &talk)
-{
-    for (unsigned i = 0; i < disks.size(); i++)
-        disks[i]->on_command([i](const machine::ata_command &) {
-            stay_on_processor_of_image(i);
-            return machine::fault{};
-        });
-    talk();
-    for (machine::disk *disk : disks)
-        disk->on_command(nullptr);
-}
-
 double mib_per_second(u64 bytes, const std::function<void()> &work)
 {
     return double(bytes) / MiB / measure(work).seconds;

@@ -21,10 +21,6 @@ void require(const host::outcome &result);
 void await(const std::function<bool()> &condition);
 void await_state(unsigned unit, volume_state_code state);
 
-// Puts each port's thread on the processor of its image. Only a disk's hook runs in that thread, so `talk` has to send
-// every disk a command.
-void place_ports(const disk_list &disks, const std::function<void()> &talk);
-
 // The cache is on afterwards.
 unsigned create(raid_level level, std::vector<unsigned> drives);
 

@@ -55,10 +55,6 @@ void memory_rows()
 void disk_model_rows(machine::disk &disk)
 {
     test::plain_ahci_driver driver(disk);
-    place_ports({&disk}, [&] {
-        driver.issue(0, {machine::ata::READ_FPDMA_QUEUED, 0, 1, 0}, BLOCK_BYTES);
-        require({driver.settle() ? "" : "the disk failed a read"});
-    });
     const double through_model = mib_per_second(DISK_BYTES, [&] {
         u32 blocks = STRIP_BYTES / BLOCK_BYTES;
         for (u64 block = 0; block < DISK_BYTES / BLOCK_BYTES; udelay(5)) {
@@ -142,10 +138,8 @@ void controller_rows(const disk_list &disks)
         server.plug(bay, *disks[bay]);
     server.power_on();
     kernel_start();
-    place_ports(disks, [] {
-        require({load_module(host::module_path())});
-        host::identify_controller();
-    });
+    require({load_module(host::module_path())});
+    host::identify_controller();
     const double start_seconds = real_seconds() - start;
     const double resident = resident_mib();
 

@@ -2,6 +2,7 @@
 
 #include <ctime>
 #include <sched.h>
+#include <thread>
 #include <unistd.h>
 
 #include "host/dma_buffer.h"
@@ -30,6 +31,22 @@ void transfer(const machine::disk &disk, way direction, u8 *memory, size_t bytes
         panic("a plain transfer failed");
 }
 
+void stay_on_one_processor(unsigned number)
+{
+    cpu_set_t allowed;
+    sched_getaffinity(getpid(), sizeof allowed, &allowed);
+    std::vector<int> processors;
+    for (int processor = 0; processor < CPU_SETSIZE; processor++) {
+        if (CPU_ISSET(processor, &allowed))
+            processors.push_back(processor);
+    }
+
+    cpu_set_t chosen{};
+    CPU_SET(processors.at(number % processors.size()), &chosen);
+    if (sched_setaffinity(0, sizeof chosen, &chosen) != 0)
+        panic("a thread can't be kept on one processor");
+}
+
 }  // namespace
 
 double real_seconds()
@@ -50,31 +67,15 @@ cost measure(const std::function<void()> &work)
     return best;
 }
 
-void stay_on_processor_of_image(unsigned number)
-{
-    cpu_set_t allowed;
-    sched_getaffinity(getpid(), sizeof allowed, &allowed);
-    std::vector<int> processors;
-    for (int processor = 0; processor < CPU_SETSIZE; processor++) {
-        if (CPU_ISSET(processor, &allowed))
-            processors.push_back(processor);
-    }
-
-    cpu_set_t chosen{};
-    CPU_SET(processors.at(number % processors.size()), &chosen);
-    if (sched_setaffinity(0, sizeof chosen, &chosen) != 0)
-        panic("a thread can't be kept on one processor");
-}
-
 void plain_transfer(const disk_list &disks, way direction, u64 bytes, size_t call_bytes, size_t memory_bytes)
 {
     const size_t calls_in_memory = std::max<size_t>(memory_bytes / disks.size() / call_bytes, 1);
     const host::dma_buffer memory(disks.size() * calls_in_memory * call_bytes);
 
-    std::vector<thread> threads;
+    std::vector<std::jthread> threads;
     for (size_t i = 0; i < disks.size(); i++) {
-        threads.emplace_back("plain", [&, i] {
-            stay_on_processor_of_image(i);
+        threads.emplace_back([&, i] {
+            stay_on_one_processor(i);
             for (u64 call = 0; call < bytes / call_bytes; call++) {
                 u8 *place = memory.data() + (i * calls_in_memory + call % calls_in_memory) * call_bytes;
                 transfer(*disks[i], direction, place, call_bytes, call * call_bytes);
@@ -86,8 +87,8 @@ void plain_transfer(const disk_list &disks, way direction, u64 bytes, size_t cal
 void plain_copy(const disk_list &disks, unsigned from, unsigned to, u64 bytes)
 {
     const host::dma_buffer memory(COPY_CALL_BYTES);
-    const thread copier("plain", [&] {
-        stay_on_processor_of_image(to);
+    const std::jthread copier([&] {
+        stay_on_one_processor(to);
         for (u64 offset = 0; offset < bytes; offset += COPY_CALL_BYTES) {
             transfer(*disks[from], way::read, memory.data(), COPY_CALL_BYTES, offset);
             transfer(*disks[to], way::write, memory.data(), COPY_CALL_BYTES, offset);

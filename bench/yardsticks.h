@@ -21,16 +21,12 @@ double real_seconds();
 // The best of a few runs: whatever else the machine does can only add to a time.
 cost measure(const std::function<void()> &work);
 
-// Keeps the calling thread on the processor that serves image `number`. A virtual machine's processors can differ by
-// a third, and the slowest image sets the pace: so a disk and its yardstick must work on the same one.
-void stay_on_processor_of_image(unsigned number);
-
-// A thread for each image moves `bytes` from its start, in calls of `call_bytes`, through as much memory as the
-// volume's commands have in flight.
+// A thread for each image, on a processor of its own, moves `bytes` from its start, in calls of `call_bytes`, through
+// as much memory as the volume's commands have in flight.
 enum class way { read, write };
 void plain_transfer(const disk_list &disks, way direction, u64 bytes, size_t call_bytes, size_t memory_bytes);
 
-// One thread, on the processor of the image that it writes.
+// One thread, on one processor.
 void plain_copy(const disk_list &disks, unsigned from, unsigned to, u64 bytes);
 
 // One thread. For each command it reads, and then writes, the same random place of neighbouring images.

@@ -1,5 +1,6 @@
 #include "machine/ahci_adapter.h"
 
+#include <mutex>
 #include <utility>
 
 #include "platform/log.h"
@@ -46,28 +47,11 @@ ahci_adapter::ahci_adapter(pci_device_id id, unsigned ports, ahci_traits traits)
         ports_.emplace_back(*this, number);
 }
 
-void ahci_adapter::guard::unlock()
-{
-    if (!adapter_)
-        return;
-    task_struct *worker = std::exchange(adapter_->worker_to_wake_, nullptr);
-    std::exchange(adapter_, nullptr)->lock_.unlock();
-    if (worker)
-        unpark(worker);
-}
-
-// Only a reset gives work to several ports at once, and then all but the last are woken early.
-void ahci_adapter::wake_after_unlock(task_struct *worker)
-{
-    if (task_struct *earlier = std::exchange(worker_to_wake_, worker))
-        unpark(earlier);
-}
-
 u32 ahci_adapter::read(unsigned, u32 offset, unsigned)
 {
-    guard locked(*this);
+    std::unique_lock guard(lock_);
     const u32 value = read_register(offset & ~3);
-    locked.unlock();
+    guard.unlock();
 
     // An engine that takes its time to stop has let go of memory by the time that software sees it stopped.
     const u32 port = (offset - FIRST_PORT) / PORT_BYTES;
@@ -81,11 +65,11 @@ void ahci_adapter::write(unsigned, u32 offset, unsigned width, u32 value)
     if (width != sizeof(u32))
         return kernel_fault("an AHCI register is written with %u bytes", width);
 
-    guard locked(*this);
+    std::unique_lock guard(lock_);
     if (!powered_)
         return;
     write_register(offset, value);
-    locked.unlock();
+    guard.unlock();
 
     // Software that has stopped a port or reset it may take the memory of its commands back at once.
     const u32 port = (offset - FIRST_PORT) / PORT_BYTES;
@@ -158,13 +142,13 @@ void ahci_adapter::reset()
 void ahci_adapter::plug(unsigned port, sata_device &device)
 {
     pull(port);
-    guard locked(*this);
+    std::lock_guard guard(lock_);
     ports_.at(port).attach(&device);
 }
 
 void ahci_adapter::restart_link(unsigned port)
 {
-    guard locked(*this);
+    std::lock_guard guard(lock_);
     ports_.at(port).attach(ports_[port].device());
 }
 
@@ -175,17 +159,17 @@ sata_device *ahci_adapter::pull(unsigned port)
 
 sata_device *ahci_adapter::device(unsigned port)
 {
-    guard locked(*this);
+    std::lock_guard guard(lock_);
     return ports_.at(port).device();
 }
 
 void ahci_adapter::lose_power()
 {
-    guard locked(*this);
+    std::unique_lock guard(lock_);
     if (!std::exchange(powered_, false))
         return;
     set_interrupt(false);
-    locked.unlock();
+    guard.unlock();
 
     for (ahci_port &port : ports_)
         port.lose_power(false);
@@ -193,7 +177,7 @@ void ahci_adapter::lose_power()
 
 void ahci_adapter::power_on()
 {
-    guard locked(*this);
+    std::lock_guard guard(lock_);
     reset();
     powered_ = true;
 }

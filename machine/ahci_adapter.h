@@ -29,28 +29,14 @@ public:
 private:
     friend class ahci_port;
 
-    // Holds the lock. The threads that were given work meanwhile are woken once it is free, or they would only
-    // wake to wait for it.
-    class guard {
-    public:
-        explicit guard(ahci_adapter &adapter) : adapter_(&adapter) { adapter.lock_.lock(); }
-        ~guard() { unlock(); }
-        void unlock();
-
-    private:
-        ahci_adapter *adapter_;
-    };
-
     // These need the lock held.
     u32 read_register(u32 offset);
     void write_register(u32 offset, u32 value);
     void update_interrupt(unsigned port);
     void reset();
-    void wake_after_unlock(task_struct *worker);
 
     const ahci_traits traits_;
     leaf_lock lock_;
-    task_struct *worker_to_wake_ = nullptr;
     bool powered_ = true;
     bool interrupts_enabled_ = false;
     u32 interrupt_status_ = 0;

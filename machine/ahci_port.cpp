@@ -103,8 +103,6 @@ constexpr u64 SERVICE_SPREAD_NS = 300 * NS_PER_US;
 constexpr u64 SHORTEST_DELAY_NS = 50 * NS_PER_US;
 constexpr u64 LONGEST_DELAY_NS = 250 * NS_PER_US;
 
-constexpr u64 LONE_COMMANDS_OF_A_QUIET_PORT = 16;
-
 ata_command decode(const command_table &table)
 {
     const u8 *fis = table.fis;
@@ -457,7 +455,7 @@ void ahci_port::end_stage()
 void ahci_port::wake_worker()
 {
     if (std::exchange(worker_idle_, false))
-        adapter_.wake_after_unlock(worker_.context());
+        unpark(worker_.context());
 }
 
 void ahci_port::attach(sata_device *device)
@@ -655,7 +653,6 @@ void ahci_port::issue(unsigned slot)
     }
     const u64 service_ns =
         device_->delay_ns() + (is_simulated() ? SHORTEST_SERVICE_NS + random_below(SERVICE_SPREAD_NS) : 0);
-    lone_commands_ = jobs_.empty() && worker_idle_ ? lone_commands_ + 1 : 0;
     jobs_.push_back({command, slot, table_address, header->regions, (header->flags & HEADER_WRITE) != 0,
                      service_ns ? clock_ns() + service_ns : 0});
     wake_worker();
@@ -665,11 +662,9 @@ void ahci_port::issue(unsigned slot)
 
 void ahci_port::work()
 {
-    const std::function<bool()> quick_work = [this] { return work_at_doorbell(); };
     job next;
-    bool lends_work = true;  // after a command that took long the next is likely to, and the thread waits for it itself
     for (;;) {
-        ahci_adapter::guard guard(adapter_);
+        std::unique_lock guard(adapter_.lock_);
         if (stopping_)
             return;
 
@@ -677,10 +672,12 @@ void ahci_port::work()
         u64 next_due_ns = NO_DEADLINE;
         sata_device *device = device_;
         const u64 generation = generation_;
-        if (!acknowledgement_is_due() && take_due_job(next, next_due_ns)) {
-            const bool alone = is_quiet();
+        const bool reports = acknowledgement_is_due();
+        if (const std::vector<job> quick = reports ? std::vector<job>{} : take_quick_jobs(); !quick.empty()) {
             guard.unlock();
-            lends_work = device->answers_at_once(next.command, alone);
+            run_quick_jobs(quick, *device, generation);
+        } else if (!reports && take_due_job(next, next_due_ns)) {
+            guard.unlock();
             run(next, *device, generation);
         } else if (!unacknowledged_.empty()) {
             guard.unlock();
@@ -689,36 +686,7 @@ void ahci_port::work()
             worker_idle_ = true;
             next_due_ns = std::min(next_due_ns, stage_ends_ns_);
             guard.unlock();
-            if (next_due_ns == NO_DEADLINE && lends_work)
-                park_and_lend(quick_work, "a command");
-            else
-                park(next_due_ns, "a command");
-        }
-    }
-}
-
-// Whoever has issued commands to an idle port serves those that take less time than waking the worker would.
-bool ahci_port::work_at_doorbell()
-{
-    for (;;) {
-        ahci_adapter::guard guard(adapter_);
-        if (stopping_ || stage_ends_ns_ != NO_DEADLINE)
-            return false;
-
-        sata_device *device = device_;
-        if (!jobs_.empty()) {
-            const std::vector<job> next = take_quick_jobs(*device);
-            const u64 generation = generation_;
-            guard.unlock();
-            if (next.empty())
-                return false;
-            run_quick_jobs(next, *device, generation);
-        } else if (!unacknowledged_.empty()) {
-            guard.unlock();
-            acknowledge(*device);
-        } else {
-            worker_idle_ = true;
-            return true;
+            park(next_due_ns, "a command");
         }
     }
 }
@@ -733,11 +701,6 @@ bool ahci_port::acknowledgement_is_due() const
     // When half of the work is done, the host should have time to send more before the disk runs dry.
     const u64 delay_ns = unacknowledged_.size() >= jobs_.size() ? SHORTEST_DELAY_NS : LONGEST_DELAY_NS;
     return clock_ns() - first_finished_ns_ > delay_ns;
-}
-
-bool ahci_port::is_quiet() const
-{
-    return lone_commands_ >= LONE_COMMANDS_OF_A_QUIET_PORT;
 }
 
 bool ahci_port::take_due_job(job &next, u64 &next_due_ns)
@@ -756,10 +719,10 @@ bool ahci_port::take_due_job(job &next, u64 &next_due_ns)
 }
 
 // The first in the queue that need no waiting.
-std::vector<ahci_port::job> ahci_port::take_quick_jobs(const sata_device &device)
+std::vector<ahci_port::job> ahci_port::take_quick_jobs()
 {
-    const auto end = std::ranges::find_if(
-        jobs_, [&](const job &it) { return it.due_ns || !device.answers_at_once(it.command, is_quiet()); });
+    const auto end =
+        std::ranges::find_if(jobs_, [&](const job &it) { return it.due_ns || !device_->answers_at_once(it.command); });
     std::vector<job> quick(std::make_move_iterator(jobs_.begin()), std::make_move_iterator(end));
     jobs_.erase(jobs_.begin(), end);
     return quick;
@@ -773,7 +736,7 @@ void ahci_port::run_quick_jobs(std::span<const job> jobs, sata_device &device, u
         return;
     device.execute_together(orders);
 
-    ahci_adapter::guard guard(adapter_);
+    std::lock_guard guard(adapter_.lock_);
     for (size_t i = 0; i < jobs.size() && generation == generation_; i++)
         finish({jobs[i].slot, jobs[i].command.is_queued(), orders[i].result});
 }
@@ -827,7 +790,7 @@ void ahci_port::run(job &next, sata_device &device, u64 generation)
     if (next.trouble.after)
         next.trouble.after();
 
-    ahci_adapter::guard guard(adapter_);
+    std::lock_guard guard(adapter_.lock_);
     if (generation == generation_)
         finish(done);
 }
@@ -932,8 +895,7 @@ void ahci_port::acknowledge(sata_device &device)
         syncs_are_slow_ = clock_ns() - start > LONGEST_DELAY_NS;
     }
 
-    const wake_batch interrupt_after_unlock;
-    ahci_adapter::guard guard(adapter_);
+    std::lock_guard guard(adapter_.lock_);
     while (!unacknowledged_.empty()) {
         finished_job done = unacknowledged_.back();
         unacknowledged_.pop_back();

@@ -101,11 +101,9 @@ private:
     void fail_queue(const ata_result &result, int tag);
 
     void work();
-    bool work_at_doorbell();
     bool acknowledgement_is_due() const;
-    bool is_quiet() const;
     bool take_due_job(job &next, u64 &next_due_ns);
-    std::vector<job> take_quick_jobs(const sata_device &device);
+    std::vector<job> take_quick_jobs();
     void run_quick_jobs(std::span<const job> jobs, sata_device &device, u64 generation);
     bool gather_orders(std::span<const job> jobs, u64 generation, std::vector<ata_order> &orders);
     void finish(const finished_job &done);
@@ -135,8 +133,7 @@ private:
     sector queue_error_log_{};
     std::vector<job> jobs_;
     std::vector<finished_job> unacknowledged_;
-    u64 generation_ = 0;     // counts the times that all commands were abandoned
-    u64 lone_commands_ = 0;  // in a row that found the device idle
+    u64 generation_ = 0;  // counts the times that all commands were abandoned
     bool worker_idle_ = false;
     bool stopping_ = false;
 
@@ -144,7 +141,7 @@ private:
     leaf_lock transfer_lock_;
     std::vector<iovec> memory_;
 
-    // The worker's own, or of whoever works in its place.
+    // The worker's own.
     u64 first_finished_ns_ = 0;  // of those that are unacknowledged
     bool sync_owed_ = false;
     bool syncs_are_slow_ = true;

@@ -12,7 +12,6 @@ namespace tarvo::machine {
 namespace {
 
 constexpr u32 DISK_SIGNATURE = 0x00000101;
-constexpr u32 SMALL_WRITE_BLOCKS = 8;
 constexpr size_t WRITE_CACHE_BYTES = 8 * MiB;
 constexpr const char *DAMAGE_NOTE = "unreadable";
 constexpr const char *PREDICTION_NOTE = "failing";
@@ -354,18 +353,10 @@ ata_result disk::carry_out(const ata_command &command, dma_list memory, u32 only
     }
 }
 
-bool disk::answers_at_once(const ata_command &command, bool alone) const
+bool disk::answers_at_once(const ata_command &command) const
 {
-    if ((!command.is_read() && !command.is_write()) || command.blocks() > SHORT_TRANSFER_BLOCKS)
-        return false;
     std::lock_guard guard(lock_);
-    if (has_hook())
-        return false;
-    if (command.is_read())
-        return image_.lies_in_memory() || image_.is_cached(command.lba, command.blocks());
-
-    // A command has several writes. Under load the ports' threads do longer ones sooner, side by side.
-    return (alone || command.blocks() <= SMALL_WRITE_BLOCKS) && image_.lies_in_memory();
+    return (command.is_read() || command.is_write()) && command.blocks() <= SHORT_TRANSFER_BLOCKS && !has_hook();
 }
 
 // One that `read` and `write` would pass to the image as it is.

@@ -55,7 +55,7 @@ public:
     bool reads_logs_with(u8 opcode) const override;
     ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) override;
     void execute_together(std::span<ata_order> orders) override;
-    bool answers_at_once(const ata_command &command, bool alone) const override;
+    bool answers_at_once(const ata_command &command) const override;
     bool sync() override;
     void reset() override;
     void spoil_sector(u64 block) override;

@@ -154,27 +154,31 @@ bool disk_image::is_file(const std::string &path) const
            ours.st_ino == theirs.st_ino;
 }
 
-bool disk_image::is_cached(u64 block, u32 count) const
-{
-    u8 scratch[SHORT_TRANSFER_BLOCKS * SECTOR_BYTES];
-    const iovec memory{scratch, count * SECTOR_BYTES};
-    return memory.iov_len <= sizeof scratch &&
-           preadv2(file_, &memory, 1, block * SECTOR_BYTES, RWF_NOWAIT) == ssize_t(memory.iov_len);
-}
-
+// The system may have the data at hand, and then there is nothing to wait for.
 bool disk_image::read(u64 block, std::span<const iovec> memory) const
 {
-    return transfer_all(file_, block * SECTOR_BYTES, memory, preadv);
+    const size_t bytes = bytes_in(memory);
+    const u64 offset = block * SECTOR_BYTES;
+    if (bytes > SHORT_TRANSFER_BLOCKS * SECTOR_BYTES)
+        step_aside();
+    else if (!lies_in_memory_) {
+        if (preadv2(file_, memory.data(), memory.size(), offset, RWF_NOWAIT) == ssize_t(bytes))
+            return true;
+        step_aside();
+    }
+    return transfer_all(file_, offset, memory, preadv);
 }
 
 bool disk_image::write(u64 block, std::span<const iovec> memory)
 {
+    if (!lies_in_memory_ || bytes_in(memory) > SHORT_TRANSFER_BLOCKS * SECTOR_BYTES)
+        step_aside();
     return note_if_failed(transfer_all(file_, block * SECTOR_BYTES, memory, pwritev));
 }
 
 file_transfer disk_image::transfer_of(bool writes, u64 block, std::span<const iovec> memory) const
 {
-    return {file_, writes, block * SECTOR_BYTES, memory};
+    return {file_, writes, block * SECTOR_BYTES, memory, !lies_in_memory_};
 }
 
 void disk_image::carry_out(std::span<file_transfer> transfers)
@@ -189,7 +193,10 @@ void disk_image::carry_out(std::span<file_transfer> transfers)
 
 bool disk_image::sync()
 {
-    return lies_in_memory_ || note_if_failed(fdatasync(file_) == 0);
+    if (lies_in_memory_)
+        return true;
+    step_aside();
+    return note_if_failed(fdatasync(file_) == 0);
 }
 
 bool disk_image::note_if_failed(bool written)
@@ -216,6 +223,7 @@ bool disk_image::set_note(const char *name, const std::string &text)
 {
     if (in_memory_)
         return true;
+    step_aside();
     return fsetxattr(file_, attribute_name(name).c_str(), text.data(), text.size(), 0) == 0 && fsync(file_) == 0;
 }
 

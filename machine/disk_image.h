@@ -10,7 +10,7 @@
 
 namespace tarvo::machine {
 
-// Longer transfers are left to the ports' threads, which work side by side.
+// Longer transfers step aside, so that those of several disks go side by side.
 constexpr u32 SHORT_TRANSFER_BLOCKS = 32;
 
 class disk_image {
@@ -30,9 +30,6 @@ public:
     int descriptor() const { return file_; }
     bool lies_in_memory() const { return lies_in_memory_; }  // also a file on tmpfs
     bool is_file(const std::string &path) const;
-
-    // Whether the system has the blocks of a short transfer in its cache, so that reading them would not wait.
-    bool is_cached(u64 block, u32 count) const;
 
     // The whole of `memory`, or false.
     bool read(u64 block, std::span<const iovec> memory) const;

@@ -66,6 +66,7 @@ void submit(aio_context_t context, std::span<file_transfer> transfers)
     for (size_t i = 0; i < transfers.size(); i++) {
         const file_transfer &transfer = transfers[i];
         orders[i].aio_data = i;
+        orders[i].aio_rw_flags = transfer.must_not_wait ? RWF_NOWAIT : 0;
         orders[i].aio_lio_opcode = transfer.writes ? IOCB_CMD_PWRITEV : IOCB_CMD_PREADV;
         orders[i].aio_fildes = transfer.file;
         orders[i].aio_buf = reinterpret_cast<u64>(transfer.memory.data());

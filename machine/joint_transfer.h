@@ -12,7 +12,8 @@ struct file_transfer {
     bool writes;
     u64 offset;
     std::span<const iovec> memory;
-    bool done = false;  // all of it
+    bool must_not_wait;  // rather leave it undone
+    bool done = false;   // all of it
 };
 
 // Returns when none of them is under way any more. Those that aren't done are left to the caller: one may have failed

@@ -136,9 +136,8 @@ public:
     virtual bool reads_logs_with(u8 /* opcode */) const { return false; }
     virtual ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) = 0;
 
-    // Whether the command, and the sync after it, is short and waits for nothing: for no hook and no storage.
-    // `alone`: the device has been getting one command at a time.
-    virtual bool answers_at_once(const ata_command &, bool /* alone */) const { return false; }
+    // Whether the command is short, and asks nothing of a hook.
+    virtual bool answers_at_once(const ata_command &) const { return false; }
 
     // Makes all that has been written last. False when the storage can't.
     virtual bool sync() { return true; }

@@ -4,7 +4,6 @@
 #include <sys/mman.h>
 #include <vector>
 
-#include "platform/log.h"
 #include "platform/memory.h"
 
 #if defined(__SANITIZE_ADDRESS__)
@@ -69,14 +68,14 @@ void finish_switch(fiber_stack *now)
     __sanitizer_finish_switch_fiber(now ? now->sanitizer_state : nullptr, nullptr, nullptr);
 }
 #elif defined(__SANITIZE_THREAD__)
-void *ended_fiber;
+__attribute__((tls_model("initial-exec"))) thread_local void *ended_fiber;
 __attribute__((always_inline)) inline void announce_switch(fiber_stack *from, fiber_stack &to)
 {
     if (!from)
         ended_fiber = __tsan_get_current_fiber();
     __tsan_switch_to_fiber(to.sanitizer_state ?: to.sanitizer_state = __tsan_create_fiber(0), 0);
 }
-void finish_switch(fiber_stack *)
+__attribute__((noinline)) void finish_switch(fiber_stack *)  // perhaps on another thread
 {
     if (ended_fiber)
         __tsan_destroy_fiber(ended_fiber);
@@ -103,7 +102,7 @@ const void *take_stack()
     }
     void *guard = mmap(nullptr, PAGE_SIZE + STACK_BYTES, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (guard == MAP_FAILED)
-        panic("no memory for a stack");
+        return nullptr;
     mprotect(guard, PAGE_SIZE, PROT_NONE);
     return static_cast<u8 *>(guard) + PAGE_SIZE;
 }
@@ -123,14 +122,17 @@ void fiber_adopt_current(fiber_stack &fiber)
 #endif
 }
 
-void fiber_create(fiber_stack &fiber, void (*entry)())
+bool fiber_create(fiber_stack &fiber, void (*entry)())
 {
     fiber.bottom = take_stack();
+    if (!fiber.bottom)
+        return false;
     fiber.size = STACK_BYTES;
 
     auto *frame = reinterpret_cast<first_frame *>(reinterpret_cast<uintptr_t>(fiber.bottom) + STACK_BYTES) - 1;
     *frame = {.r12 = entry, .rbx = enter, .return_address = tarvo_fiber_start};
     fiber.stack_pointer = frame;
+    return true;
 }
 
 void fiber_switch(fiber_stack &from, fiber_stack &to)

@@ -1,4 +1,4 @@
-// A stack with a place to go on from: what the simulated scheduler runs in place of a thread.
+// A stack with a place to go on from, which any thread may do. Whoever calls these sees to it that one does at a time.
 #pragma once
 #include "platform/types.h"
 
@@ -14,8 +14,8 @@ struct fiber_stack {
 // The stack that the caller is running on.
 void fiber_adopt_current(fiber_stack &fiber);
 
-// `entry` runs at the first switch to the fiber, and leaves it by fiber_exit.
-void fiber_create(fiber_stack &fiber, void (*entry)());
+// `entry` runs at the first switch to the fiber, and leaves it by fiber_exit. False when there is no memory for it.
+[[nodiscard]] bool fiber_create(fiber_stack &fiber, void (*entry)());
 
 // Returns when somebody switches back to `from`.
 void fiber_switch(fiber_stack &from, fiber_stack &to);

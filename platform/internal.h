@@ -2,10 +2,10 @@
 #pragma once
 #include <atomic>
 #include <functional>
-#include <pthread.h>
 #include <string>
 #include <vector>
 
+#include "platform/fiber.h"
 #include "platform/kernel.h"
 #include "platform/pci_bus.h"
 #include "platform/wait.h"
@@ -14,21 +14,11 @@ namespace tarvo {
 
 // ---- Contexts.
 
-enum class context_role { software, hardware, module };
-
-struct fiber;
-
-// What parking.cpp remembers of a context. Only the context itself uses it.
-struct parking_habits {
-    std::vector<task_struct *> owed_wakes;
-    std::vector<task_struct *> borrowed;  // sleepers whose quick work it has yet to run
-    task_struct *standing_in_for = nullptr;
-    bool last_wait_was_short = false;
-};
+struct worker;
 
 struct task_struct {
     std::string name;
-    context_role role = context_role::software;
+    context_role role = context_role::program;
     std::function<void()> body;
 
     std::atomic<bool> started{false};
@@ -43,28 +33,26 @@ struct task_struct {
     bool unwinding = false;
     int spinlocks_held = 0;
     u32 ranks_held = 0;  // a bit for each rank
-    int wake_batches = 0;
 
-    // Real mode.
-    std::atomic<u32> token{0};
-    std::atomic<bool> watching{false};                  // asleep by its token, though its thread still runs
-    std::atomic<u64> deadline_ns{0};                    // of its latest sleep
-    const std::function<bool()> *quick_work = nullptr;  // what it lends while it sleeps
-    parking_habits parking;
-    pthread_t thread{};
-    bool joinable = false;
+    // These need the scheduler's lock.
+    enum { running, ready, parked, delayed } state = running;
+    bool has_run = false;
+    bool unparked = false;  // its next park, or the one it is in, ends at once
+    u64 deadline_ns = NO_DEADLINE;
+    fiber_stack stack;
 
     // Simulated mode.
-    fiber *simulated = nullptr;
+    const spinlock_t *awaited_lock = nullptr;
+
+    // Real mode.
+    worker *on = nullptr;                 // that runs it
+    worker *aside = nullptr;              // that has run it aside
+    std::atomic<bool> takes_long{false};  // its turn, or the last one
 };
 
 // The context does not run before start_context().
 task_struct *create_context(std::string name, context_role role, std::function<void()> body);
 void start_context(task_struct *context);
-
-// What every context runs, on its own stack.
-void run_context(task_struct *context);
-void set_current_context(task_struct *context);
 
 std::vector<task_struct *> living_contexts();
 void kill_software_contexts();
@@ -90,51 +78,70 @@ public:
 // Uptime does not start at 0, which much software takes for "never".
 constexpr u64 CLOCK_START_NS = 100 * NS_PER_SECOND;
 
-// ---- Parking in real mode. `self` is the calling context.
+// ---- What both modes share. It needs the scheduler's lock held, which simulated mode can do without. Whoever switches
+// to another context passes the lock on to it.
 
-timespec as_timespec(u64 ns);
-void futex_wait(void *word, u32 expected, u64 limit_ns);
-void futex_wake(void *word);
+void lock_scheduler();
+void unlock_scheduler();
 
-namespace parking {
+// Those that have not ended, in the order of their start.
+extern std::vector<task_struct *> living;
 
-// By how much idle_time_skipped has put the clock ahead.
-extern std::atomic<u64> skipped_ns;
+// No deadline of theirs is earlier.
+extern u64 next_deadline_ns;
 
-void park(task_struct *self, u64 deadline_ns);
-void unpark(task_struct *self, task_struct *sleeper);
+void make_ready(task_struct *context);
+void wake_those_due(u64 now_ns);
 
-// Wakes whom the context owes a wake, and those whose work it has borrowed and not begun.
-void pay_owed_wakes(task_struct *self);
+// The caller waits in this state, and others run.
+void block(decltype(task_struct::state) state, u64 deadline_ns);
 
-// The same, but runs the borrowed work itself. No lock may be held.
-void run_borrowed_work(task_struct *self);
+// Returns when somebody switches back to the caller, perhaps on another thread.
+void switch_to(task_struct *next);
+[[noreturn]] void exit_to(task_struct *next);
 
-// For a context that was killed in the middle of borrowed work.
-void abandon_borrowed_work(task_struct *self);
-
-}  // namespace parking
-
-// ---- The simulated scheduler.
+// ---- Simulated mode: who runs next, and the clock.
 
 namespace simulation {
 
-void start(task_struct *first, u64 seed);
+void start(u64 seed);
 void stop();
-void start_context(task_struct *context);
+void add_ready(task_struct *context);
+task_struct *pick_next();
 u64 now_ns();
+void pass_time();
 void step();
-void park(u64 deadline_ns);
-void unpark(task_struct *context);
 void delay(u64 duration_ns);
 void wait_for_lock(const spinlock_t *lock);
 void lock_released(const spinlock_t *lock);
 void interrupt_wait(task_struct *context);
 void forbid_switches();
 void allow_switches();
-std::string backtrace_of(task_struct *context);
 
 }  // namespace simulation
+
+// ---- The same in real mode.
+
+timespec as_timespec(u64 ns);
+void futex_wait(void *word, u32 expected, u64 limit_ns);
+void futex_wake(void *word);
+void wake_after_unlock(void *word);  // of the scheduler
+
+void set_current_context(task_struct *context);
+
+namespace workers {
+
+// By how much idle time has been skipped.
+extern std::atomic<u64> skipped_ns;
+
+void start(task_struct *first);
+void stop();
+void add_ready(task_struct *context);
+task_struct *pick_next();
+void step_aside();
+void skip_idle_time(bool on);
+
+}  // namespace workers
 
 // ---- Backtraces.
 

@@ -1,5 +1,4 @@
-// Interrupt lines. Each one that a function raises is served by a context of its own, or by the thread of the module
-// whose own doing raised it, as soon as that has its interrupts on.
+// Interrupt lines. Each one that a function raises is served by a context of its own.
 #include <cerrno>
 #include <map>
 #include <mutex>
@@ -41,14 +40,9 @@ int run_handler(unsigned irq, irq_line &line)
 void serve(unsigned irq, irq_line &line)
 {
     line.function->interrupt_context = current_context();
-    const std::function<bool()> take_interrupt = [irq, &line] {
-        if (!line.stopping && line.function->interrupt_asserted())
-            run_handler(irq, line);
-        return !line.stopping && !line.function->interrupt_asserted();
-    };
     while (!line.stopping) {
         if (!line.function->interrupt_asserted())
-            park_and_lend(take_interrupt, "its interrupt");
+            park(NO_DEADLINE, "its interrupt");
         else if (run_handler(irq, line) == IRQ_NONE)
             park(clock_ns() + UNCLAIMED_BACKOFF_NS, "its interrupt");
         preemption_point();
@@ -115,7 +109,8 @@ int request_irq(unsigned irq, irq_handler_t handler, u32, const char *name, void
     line.name = name;
     line.stopping = false;
     if (line.raised_here)
-        line.server = thread("irq " + line.name, [irq, &line] { serve(irq, line); });
+        line.server = thread(
+            "irq " + line.name, [irq, &line] { serve(irq, line); }, thread::kernel);
     return 0;
 }
 

@@ -29,19 +29,23 @@ u64 random_below(u64 bound);
 // A simulated run that gets this far is stuck: the scheduler says who waits for what, and ends the program.
 void set_simulated_time_limit(u64 limit_ns);
 
-// Every context with what it waits for, and in simulated mode where.
+// Every context with what it waits for, and where.
 std::string describe_contexts();
+
+// Whose a context is. One of the program's may wait for anything at any time. The others, where they may wait for the
+// system, say so beforehand (step_aside).
+enum class context_role { program, kernel, module, hardware };
 
 // A context of the program, the kernel or the machine. Only contexts may call the kernel.
 //
-// kernel_crash() kills software threads: an exception of a private type is thrown out of their next wait or
+// kernel_crash() kills all but hardware: an exception of a private type is thrown out of their next wait or
 // spin_lock. So they must not catch (...), and their destructors must not wait or take a spinlock, other than to join.
 class thread {
 public:
-    enum kind { software, hardware };
+    using enum context_role;
 
     thread() = default;
-    thread(std::string name, std::function<void()> body, kind what = software);
+    thread(std::string name, std::function<void()> body, context_role role = program);
     thread(thread &&other) noexcept;
     thread &operator=(thread &&other) noexcept;
     ~thread();  // joins
@@ -53,12 +57,6 @@ public:
 private:
     task_struct *context_ = nullptr;
 };
-
-// Parks without a deadline, for a context whose work often takes less time than waking its thread would. In real mode
-// a thread of the module that unparks it within a wake_batch leaves it asleep, and runs `quick_work` in its place when
-// the batch is flushed: that is how a processor takes an interrupt. `quick_work` must not sleep, never runs beside the
-// context itself, and returns false when it has left something for which the context has to wake after all.
-void park_and_lend(const std::function<bool()> &quick_work, const char *reason);
 
 // Boots the kernel on the machine that is plugged in.
 void kernel_start();

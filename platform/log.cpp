@@ -165,7 +165,7 @@ void panic(const char *format, ...)
     const std::string reason = format_text(format, arguments);
     va_end(arguments);
 
-    const std::string state = is_simulated() ? describe_contexts() : symbolic_backtrace();
+    const std::string state = current_context() ? describe_contexts() : symbolic_backtrace();
     fprintf(stderr, "%skernel panic: %s\n", state.c_str(), reason.c_str());
     abort();
 }

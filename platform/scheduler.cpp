@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstring>
 #include <ctime>
+#include <cxxabi.h>
 #include <deque>
 #include <mutex>
 #include <random>
@@ -23,7 +24,6 @@ struct context_killed {};
 constexpr u64 KILL_POLL_NS = 20 * NS_PER_MS;
 constexpr u64 HALT_POLL_NS = 100 * NS_PER_US;
 constexpr int SPINS_BEFORE_SLEEPING = 400;
-constexpr u64 LONGEST_BATCH_NS = 100 * NS_PER_US;
 constexpr u64 LONGEST_BUSY_DELAY_US = 20;
 
 enum lock_state : u32 { FREE, TAKEN, CONTENDED };
@@ -31,10 +31,15 @@ enum lock_state : u32 { FREE, TAKEN, CONTENDED };
 bool simulated;
 u64 host_clock_at_start_ns;
 
-leaf_lock contexts_lock;
+u32 scheduler_lock;
+void *sleeper_to_wake;
+
 std::deque<task_struct> contexts;
-std::vector<task_struct *> unreaped;
 std::atomic<bool> victims_may_unwind;
+
+// While this is set, a context that is switched to only tells where it stands and switches back.
+task_struct *inspector;
+std::string inspection;
 
 leaf_lock random_lock;
 std::mt19937_64 random_numbers;
@@ -55,18 +60,22 @@ bool try_take(u32 *state)
 }
 
 // A holder can lose its processor here, as it could not in a kernel, so a waiter spins only briefly and then sleeps.
-// False when the waiter was told to give up.
-bool take_contended(u32 *state, const std::atomic<bool> *give_up)
+bool spin_for(u32 *state)
 {
     for (int spin = 0; spin < SPINS_BEFORE_SLEEPING; spin++) {
         __builtin_ia32_pause();
         if (__atomic_load_n(state, __ATOMIC_RELAXED) == FREE && try_take(state))
             return true;
     }
+    return false;
+}
+
+// False when the waiter was told to give up.
+bool sleep_for(u32 *state, const std::atomic<bool> *give_up)
+{
     while (__atomic_exchange_n(state, CONTENDED, __ATOMIC_ACQUIRE) != FREE) {
         if (give_up && *give_up)
             return false;
-        parking::pay_owed_wakes(current);
         futex_wait(state, CONTENDED, give_up ? KILL_POLL_NS : NO_DEADLINE);
     }
     return true;
@@ -81,7 +90,7 @@ void release(u32 *state)
 bool take_simulated(spinlock_t *lock)
 {
     while (lock->state != FREE) {
-        if (current->killed)
+        if (current_context()->killed)
             return false;
         lock->state = CONTENDED;
         simulation::wait_for_lock(lock);
@@ -90,28 +99,47 @@ bool take_simulated(spinlock_t *lock)
     return true;
 }
 
+bool take_real(spinlock_t *lock, const task_struct *self)
+{
+    if (spin_for(&lock->state))
+        return true;
+    workers::step_aside();
+    return sleep_for(&lock->state, &self->killed);
+}
+
+class scheduler_guard {
+public:
+    scheduler_guard() { lock_scheduler(); }
+    ~scheduler_guard() { unlock_scheduler(); }
+    scheduler_guard(const scheduler_guard &) = delete;
+};
+
 void park_without_dying(u64 deadline_ns)
 {
+    task_struct *self = current_context();
+    const scheduler_guard guard;
     if (simulated)
-        return simulation::park(deadline_ns);
-    parking::park(current, deadline_ns);
+        simulation::pass_time();
+    if (!self->unparked)
+        block(task_struct::parked, deadline_ns);
+    self->unparked = false;
 }
 
 // A killed context goes on until it notices, and may meanwhile use what lies on another's stack. So none unwinds before
 // all have halted.
 void halt_until_all_have()
 {
-    parking::abandon_borrowed_work(current);
-    current->halted = true;
+    current_context()->halted = true;
     while (!victims_may_unwind)
         park_without_dying(NO_DEADLINE);
 }
 
 void die_if_killed()
 {
-    if (current->killed.load(std::memory_order_relaxed) && !current->unwinding) {
+    task_struct *self = current_context();
+    if (self->killed.load(std::memory_order_relaxed) && !self->unwinding) {
         halt_until_all_have();
-        current->unwinding = true;
+        self->unwinding = true;
         throw context_killed{};
     }
 }
@@ -119,35 +147,16 @@ void die_if_killed()
 // Even a killed context may wait for another to end, for that one has been killed too.
 void await_end(task_struct *context)
 {
+    task_struct *self = current_context();
     waiter place(context->joiners);
-    current->waits_for = "a thread to end";
+    self->waits_for = "a thread to end";
     while (!context->finished) {
-        if (current->killed && !current->halted)
+        if (self->killed && !self->halted)
             halt_until_all_have();
         else
             park_without_dying(NO_DEADLINE);
     }
-    current->waits_for = nullptr;
-}
-
-void *thread_entry(void *argument)
-{
-    current = static_cast<task_struct *>(argument);
-    pthread_setname_np(pthread_self(), current->name.substr(0, 15).c_str());
-    run_context(current);
-    return nullptr;
-}
-
-// Needs contexts_lock held.
-void reap_finished_threads()
-{
-    std::erase_if(unreaped, [](task_struct *context) {
-        if (!context->finished)
-            return false;
-        if (context->joinable)
-            pthread_join(context->thread, nullptr);
-        return true;
-    });
+    self->waits_for = nullptr;
 }
 
 void mark_finished(task_struct *context)
@@ -156,7 +165,141 @@ void mark_finished(task_struct *context)
     wake_up(&context->joiners);
 }
 
+void run_body(task_struct *self)
+{
+    try {
+        die_if_killed();
+        self->body();
+        if (self->spinlocks_held)
+            kernel_fault("%s ended with a spinlock held", self->name.c_str());
+    } catch (const context_killed &) {
+    }
+    self->body = nullptr;
+    self->spinlocks_held = 0;
+    mark_finished(self);
+}
+
+// What every context runs, on its own stack.
+void run_context()
+{
+    task_struct *self = current_context();
+    self->has_run = true;
+    unlock_scheduler();
+    run_body(self);
+    lock_scheduler();
+    std::erase(living, self);
+    exit_to(simulated ? simulation::pick_next() : workers::pick_next());
+}
+
+// ---- What belongs to a thread. A context may go on in another one after a switch, and the compiler must not go on
+// with the place where the old one has its variable. So these routines are never inlined.
+
+struct exception_state {
+    void *caught;
+    unsigned uncaught;
+};
+
+__attribute__((noinline)) exception_state &exceptions()
+{
+    asm volatile("");
+    return *reinterpret_cast<exception_state *>(__cxxabiv1::__cxa_get_globals());
+}
+
 }  // namespace
+
+__attribute__((noinline)) task_struct *current_context()
+{
+    asm volatile("");
+    return current;
+}
+
+__attribute__((noinline)) void set_current_context(task_struct *context)
+{
+    current = context;
+}
+
+// ---- Who runs.
+
+std::vector<task_struct *> living;
+u64 next_deadline_ns = NO_DEADLINE;
+
+void lock_scheduler()
+{
+    if (!simulated && !try_take(&scheduler_lock) && !spin_for(&scheduler_lock))
+        sleep_for(&scheduler_lock, nullptr);
+}
+
+// Nobody is woken while it is held, or he would only wait for it.
+void unlock_scheduler()
+{
+    if (simulated)
+        return;
+    void *const word = std::exchange(sleeper_to_wake, nullptr);
+    release(&scheduler_lock);
+    if (word)
+        futex_wake(word);
+}
+
+// When there are several, which is rare, all but the last are woken early.
+void wake_after_unlock(void *word)
+{
+    if (void *const earlier = std::exchange(sleeper_to_wake, word))
+        futex_wake(earlier);
+}
+
+void make_ready(task_struct *context)
+{
+    context->state = task_struct::ready;
+    context->deadline_ns = NO_DEADLINE;
+    context->awaited_lock = nullptr;
+    simulated ? simulation::add_ready(context) : workers::add_ready(context);
+}
+
+void wake_those_due(u64 now_ns)
+{
+    if (now_ns < next_deadline_ns)
+        return;
+    next_deadline_ns = NO_DEADLINE;
+    for (task_struct *it : living) {
+        if (it->deadline_ns <= now_ns)
+            make_ready(it);
+        next_deadline_ns = std::min(next_deadline_ns, it->deadline_ns);
+    }
+}
+
+void block(decltype(task_struct::state) state, u64 deadline_ns)
+{
+    task_struct *self = current_context();
+    self->state = state;
+    self->deadline_ns = deadline_ns;
+    next_deadline_ns = std::min(next_deadline_ns, deadline_ns);
+    switch_to(simulated ? simulation::pick_next() : workers::pick_next());
+}
+
+void switch_to(task_struct *next)
+{
+    task_struct *self = current_context();
+    next->state = task_struct::running;
+    if (next == self)
+        return;
+
+    const exception_state saved = exceptions();
+    set_current_context(next);
+    fiber_switch(self->stack, next->stack);
+    while (inspector) {
+        inspection = symbolic_backtrace();
+        fiber_switch(self->stack, inspector->stack);
+    }
+    exceptions() = saved;
+}
+
+void exit_to(task_struct *next)
+{
+    task_struct *self = current_context();
+    next->state = task_struct::running;
+    set_current_context(next);
+    fiber_exit(self->stack, next->stack);
+}
 
 // ---- The scheduler and its contexts.
 
@@ -166,15 +309,18 @@ scheduler::scheduler(scheduler_mode mode, u64 seed)
         panic("a scheduler is running already");
 
     host_clock_at_start_ns = host_clock_ns();
-    parking::skipped_ns = 0;
+    workers::skipped_ns = 0;
     random_numbers.seed(seed);
+    simulated = mode == scheduler_mode::simulated;
 
     // The first context stands outside the machine: nothing that happens to the kernel kills it.
     current = create_context("main", context_role::hardware, nullptr);
-    current->started = true;
-    simulated = mode == scheduler_mode::simulated;
+    current->started = current->has_run = true;
+    fiber_adopt_current(current->stack);
     if (simulated)
-        simulation::start(current, seed);
+        simulation::start(seed);
+    else
+        workers::start(current);
 }
 
 scheduler::~scheduler()
@@ -182,10 +328,12 @@ scheduler::~scheduler()
     if (living_contexts().size() > 1)
         panic("the scheduler stops while threads are running");
 
-    reap_finished_threads();
     if (simulated)
         simulation::stop();
-    unreaped.clear();
+    else
+        workers::stop();
+    living.clear();
+    next_deadline_ns = NO_DEADLINE;
     contexts.clear();
     current = nullptr;
     simulated = false;
@@ -204,14 +352,12 @@ u64 random_below(u64 bound)
 
 task_struct *create_context(std::string name, context_role role, std::function<void()> body)
 {
-    std::lock_guard guard(contexts_lock);
-    reap_finished_threads();
-
+    const scheduler_guard guard;
     task_struct &context = contexts.emplace_back();
     context.name = std::move(name);
     context.role = role;
     context.body = std::move(body);
-    unreaped.push_back(&context);
+    living.push_back(&context);
     return &context;
 }
 
@@ -219,52 +365,35 @@ void start_context(task_struct *context)
 {
     if (context->started.exchange(true))
         return;
-    if (simulated)
-        return simulation::start_context(context);
 
-    std::lock_guard guard(contexts_lock);
-    if (const int error = pthread_create(&context->thread, nullptr, thread_entry, context))
-        panic("no thread for %s: %s", context->name.c_str(), strerror(error));
-    context->joinable = true;
-}
-
-void run_context(task_struct *context)
-{
-    try {
-        die_if_killed();
-        context->body();
-        if (context->spinlocks_held)
-            kernel_fault("%s ended with a spinlock held", context->name.c_str());
-    } catch (const context_killed &) {
+    bool has_stack;
+    {
+        const scheduler_guard guard;
+        has_stack = fiber_create(context->stack, run_context);
+        std::erase(living, context);
+        living.push_back(context);
+        if (has_stack)
+            make_ready(context);
     }
-    context->body = nullptr;
-    context->spinlocks_held = 0;
-    mark_finished(context);
-}
-
-void set_current_context(task_struct *context)
-{
-    current = context;
-}
-
-task_struct *current_context()
-{
-    return current;
+    if (!has_stack)
+        panic("no memory for the stack of %s", context->name.c_str());
 }
 
 std::vector<task_struct *> living_contexts()
 {
-    std::lock_guard guard(contexts_lock);
-    std::vector<task_struct *> living = unreaped;
-    std::erase_if(living, [](task_struct *context) { return context->finished.load(); });
-    return living;
+    const scheduler_guard guard;
+    std::vector<task_struct *> found = living;
+    std::erase_if(found, [](task_struct *context) { return context->finished.load(); });
+    return found;
 }
 
 void kill_software_contexts()
 {
     const auto victims = [] {
         std::vector<task_struct *> found = living_contexts();
-        std::erase_if(found, [](task_struct *it) { return it == current || it->role == context_role::hardware; });
+        std::erase_if(found, [self = current_context()](task_struct *it) {
+            return it == self || it->role == context_role::hardware;
+        });
         return found;
     };
 
@@ -290,6 +419,22 @@ void kill_software_contexts()
         await_end(victim);
 }
 
+// Empty when it has not run yet, or runs at this moment.
+std::string backtrace_of(task_struct *context)
+{
+    const scheduler_guard guard;
+    task_struct *self = current_context();
+    if (context == self)
+        return symbolic_backtrace();
+    if (context->state == task_struct::running || !context->has_run)
+        return "";
+
+    inspector = self;
+    fiber_switch(self->stack, context->stack);
+    inspector = nullptr;
+    return std::move(inspection);
+}
+
 std::string describe_contexts()
 {
     std::string text;
@@ -299,15 +444,14 @@ std::string describe_contexts()
         text += !context->started ? " was never started\n"
                 : reason          ? " waits for " + std::string(reason) + "\n"
                                   : " runs\n";
-        if (simulated && context->started && context->role != context_role::hardware)
-            text += simulation::backtrace_of(context);
+        if (context->started && context->role != context_role::hardware)
+            text += backtrace_of(context);
     }
-    return simulated ? text + "main is at\n" + simulation::backtrace_of(&contexts.front()) : text;
+    return text + "main is at\n" + backtrace_of(&contexts.front());
 }
 
-thread::thread(std::string name, std::function<void()> body, kind what)
-    : context_(create_context(std::move(name), what == hardware ? context_role::hardware : context_role::software,
-                              std::move(body)))
+thread::thread(std::string name, std::function<void()> body, context_role role)
+    : context_(create_context(std::move(name), role, std::move(body)))
 {
     start_context(context_);
 }
@@ -378,33 +522,34 @@ unsigned num_online_cpus()
 
 bool in_interrupt()
 {
-    return current->in_interrupt;
+    return current_context()->in_interrupt;
 }
 
 bool irqs_disabled()
 {
-    return current->in_interrupt || current->spinlocks_held;
+    const task_struct *self = current_context();
+    return self->in_interrupt || self->spinlocks_held;
 }
 
 interrupt_scope::interrupt_scope()
 {
-    current->in_interrupt = true;
+    current_context()->in_interrupt = true;
 }
 
 interrupt_scope::~interrupt_scope()
 {
-    current->in_interrupt = false;
-    if (!current->wake_batches)
-        parking::pay_owed_wakes(current);
-    if (current->spinlocks_held && !current->killed)
-        kernel_fault("%s returned with a spinlock held", current->name.c_str());
+    task_struct *self = current_context();
+    self->in_interrupt = false;
+    if (self->spinlocks_held && !self->killed)
+        kernel_fault("%s returned with a spinlock held", self->name.c_str());
 }
 
 void might_sleep(const char *reason)
 {
-    if (irqs_disabled() && !current->killed)
-        kernel_fault("%s sleeps on %s %s", current->name.c_str(), reason,
-                     current->in_interrupt ? "in interrupt context" : "with a spinlock held");
+    const task_struct *self = current_context();
+    if (irqs_disabled() && !self->killed)
+        kernel_fault("%s sleeps on %s %s", self->name.c_str(), reason,
+                     self->in_interrupt ? "in interrupt context" : "with a spinlock held");
 }
 
 // ---- Time and waiting.
@@ -418,60 +563,43 @@ void preemption_point()
 u64 clock_ns()
 {
     if (!simulated)
-        return host_clock_ns() - host_clock_at_start_ns + CLOCK_START_NS + parking::skipped_ns;
+        return host_clock_ns() - host_clock_at_start_ns + CLOCK_START_NS + workers::skipped_ns;
     simulation::step();
     return simulation::now_ns();
 }
 
 void park(u64 deadline_ns, const char *reason)
 {
+    task_struct *self = current_context();
     die_if_killed();
-    current->waits_for.store(reason, std::memory_order_relaxed);
+    self->waits_for.store(reason, std::memory_order_relaxed);
     park_without_dying(deadline_ns);
-    current->waits_for.store(nullptr, std::memory_order_relaxed);
+    self->waits_for.store(nullptr, std::memory_order_relaxed);
     die_if_killed();
 }
 
 void unpark(task_struct *context)
 {
-    if (simulated)
-        return simulation::unpark(context);
-    parking::unpark(current, context);
+    const scheduler_guard guard;
+    context->unparked = true;
+    if (context->state == task_struct::parked)
+        make_ready(context);
 }
 
-void park_and_lend(const std::function<bool()> &quick_work, const char *reason)
+void step_aside()
 {
-    current->quick_work = &quick_work;
-    park(NO_DEADLINE, reason);
-    current->quick_work = nullptr;
+    if (!simulated && current_context())
+        workers::step_aside();
 }
 
-wake_batch::wake_batch()
+idle_time_skipped::idle_time_skipped()
 {
-    current->wake_batches++;
+    workers::skip_idle_time(true);
 }
 
-wake_batch::~wake_batch() noexcept(false)
+idle_time_skipped::~idle_time_skipped()
 {
-    if (current->wake_batches == 1 && !irqs_disabled())
-        flush();
-    current->wake_batches--;
-}
-
-void wake_batch::flush()
-{
-    if (irqs_disabled() || current->killed)
-        parking::pay_owed_wakes(current);
-    else
-        parking::run_borrowed_work(current);
-}
-
-void wake_batch::flush_when_old()
-{
-    if (clock_ns() - flushed_ns_ <= LONGEST_BATCH_NS)
-        return;
-    flush();
-    flushed_ns_ = clock_ns();
+    workers::skip_idle_time(false);
 }
 
 void sleep_ns(u64 duration_ns)
@@ -488,9 +616,10 @@ void udelay(u64 microseconds)
     if (simulated) {
         simulation::delay(microseconds * NS_PER_US);
     } else {
-        parking::pay_owed_wakes(current);
         const u64 deadline = clock_ns() + microseconds * NS_PER_US;
         const timespec duration = as_timespec(microseconds * NS_PER_US);
+        if (microseconds > LONGEST_BUSY_DELAY_US || current_context()->takes_long)
+            workers::step_aside();
         if (microseconds > LONGEST_BUSY_DELAY_US)
             nanosleep(&duration, nullptr);
         while (clock_ns() < deadline)
@@ -508,7 +637,7 @@ void spin_lock_init(spinlock_t *lock, u32 rank)
 
 u32 highest_rank_held()
 {
-    return static_cast<u32>(std::bit_width(current->ranks_held >> 1));
+    return static_cast<u32>(std::bit_width(current_context()->ranks_held >> 1));
 }
 
 void check_rank(const task_struct *self, const spinlock_t *lock)
@@ -520,7 +649,7 @@ void check_rank(const task_struct *self, const spinlock_t *lock)
 
 void spin_lock(spinlock_t *lock)
 {
-    task_struct *const self = current;
+    task_struct *const self = current_context();
     preemption_point();
     die_if_killed();
 
@@ -531,7 +660,7 @@ void spin_lock(spinlock_t *lock)
             panic("%s takes a spinlock that it holds", self->name.c_str());
         check_rank(self, lock);
         self->waits_for.store("a spinlock", std::memory_order_relaxed);
-        const bool taken = simulated ? take_simulated(lock) : take_contended(&lock->state, &self->killed);
+        const bool taken = simulated ? take_simulated(lock) : take_real(lock, self);
         self->waits_for.store(nullptr, std::memory_order_relaxed);
         if (!taken)
             return die_if_killed();
@@ -545,20 +674,17 @@ void spin_lock(spinlock_t *lock)
 
 void spin_unlock(spinlock_t *lock)
 {
-    if (!spin_is_held_by_caller(lock)) {
-        if (!current->killed)
-            kernel_fault("%s releases a spinlock that it does not hold", current->name.c_str());
+    task_struct *const self = current_context();
+    if (__atomic_load_n(&lock->owner, __ATOMIC_RELAXED) != self) {
+        if (!self->killed)
+            kernel_fault("%s releases a spinlock that it does not hold", self->name.c_str());
         return;
     }
-    current->spinlocks_held--;
-    current->ranks_held &= ~(1u << lock->rank);
+    self->spinlocks_held--;
+    self->ranks_held &= ~(1u << lock->rank);
     __atomic_store_n(&lock->owner, nullptr, __ATOMIC_RELAXED);
-    if (!simulated) {
-        release(&lock->state);
-        if (!irqs_disabled() && !current->wake_batches)
-            parking::pay_owed_wakes(current);
-        return;
-    }
+    if (!simulated)
+        return release(&lock->state);
 
     if (std::exchange(lock->state, FREE) == CONTENDED)
         simulation::lock_released(lock);
@@ -568,9 +694,11 @@ void spin_unlock(spinlock_t *lock)
 void leaf_lock::lock()
 {
     if (simulated)
-        simulation::forbid_switches();
-    else if (!try_take(&state))
-        take_contended(&state, nullptr);
+        return simulation::forbid_switches();
+    if (try_take(&state) || spin_for(&state))
+        return;
+    workers::step_aside();
+    sleep_for(&state, nullptr);
 }
 
 void leaf_lock::unlock()

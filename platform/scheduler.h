@@ -1,8 +1,11 @@
 // The one scheduler that everything which waits is built on: contexts, the clock, parking and spinlocks.
 //
-// In real mode contexts are threads that run in parallel on the machine's clock. In simulated mode one runs at a
-// time, the next is picked from a seed, and when all wait the clock jumps to the next deadline. A loop that polls must
-// therefore call the kernel on every turn (udelay will do), or nobody else ever runs.
+// Contexts are fibers. In real mode a few threads run them on the machine's clock (workers.cpp). In simulated mode one
+// runs at a time, the next is picked from a seed, and when all wait the clock jumps to the next deadline. A loop that
+// polls must therefore call the kernel on every turn (udelay will do), or nobody else ever runs.
+//
+// A context may go on in another thread after any call that waits, takes a lock or steps aside. So errno is read before
+// the next such call.
 #pragma once
 #include "platform/types.h"
 
@@ -28,22 +31,9 @@ u64 clock_ns();
 void park(u64 deadline_ns, const char *reason);
 void unpark(task_struct *context);
 
-// Within its scope, sleepers that the context wakes start only when the scope ends, or the context waits or flushes.
-// Each then finds all its work at once, and is woken once in place of once for every piece.
-class wake_batch {
-public:
-    wake_batch();
-    ~wake_batch() noexcept(false);  // the context may be killed in work that it has borrowed
-    wake_batch(const wake_batch &) = delete;
-
-    void flush();
-
-    // For a loop that may go on for long: flushes when that was last done more than a tenth of a millisecond ago.
-    void flush_when_old();
-
-private:
-    u64 flushed_ns_ = clock_ns();
-};
+// The caller's turn may take long, as it may wait for the system. So others run meanwhile. Does nothing without a
+// scheduler.
+void step_aside();
 
 void sleep_ns(u64 duration_ns);
 

@@ -280,8 +280,10 @@ bool is_idle(host_record &host)
 
 void start_command_threads(host_record &host)
 {
-    host.queue_runner = thread(host.name + " queue", [&host] { run_queue(host); });
-    host.error_handler = thread(host.name + " errors", [&host] { handle_errors(host); });
+    host.queue_runner = thread(
+        host.name + " queue", [&host] { run_queue(host); }, thread::kernel);
+    host.error_handler = thread(
+        host.name + " errors", [&host] { handle_errors(host); }, thread::kernel);
 }
 
 void stop_command_threads(host_record &host)

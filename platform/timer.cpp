@@ -78,7 +78,7 @@ const kernel_service timer_service(audit_timers, forget_timers);
 void start_timers()
 {
     stopping = false;
-    timer_thread = thread("timers", serve_timers);
+    timer_thread = thread("timers", serve_timers, thread::kernel);
 }
 
 void stop_timers()

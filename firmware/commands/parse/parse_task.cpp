@@ -270,9 +270,6 @@ void between_commands()
 // Returns when there is nothing left to do, or when a command has told the tasks to stop.
 void serve_burst()
 {
-    // Small commands reach the drives together; after a long one the drives shouldn't be kept waiting.
-    wake_batch batch;
-
     while (!threads_should_stop) {
         wait_for_logical_requests();
         listbuff *record = take_command();
@@ -287,7 +284,6 @@ void serve_burst()
             return;
         between_commands();
         let_flush_task_catch_up();
-        batch.flush_when_old();
     }
 }
 

@@ -197,18 +197,15 @@ void complete_in_task(preq_struct *preq)
 // the global lock in which all queues were seen empty, or work queued in between would wake nobody.
 void process_completions()
 {
-    wake_batch batch;
     interrupts_off lock;
     for (;;) {
         if (errands_taken != errands_given) {
             const errand next = errands[errands_taken++ % MAX_ERRANDS];
             interrupts_on unlocked;
             next.routine(next.preq);
-            batch.flush();
         } else if (preq_struct *preq = IoPathVars.to_complete.pop_front()) {
             interrupts_on unlocked;
             complete_in_task(preq);
-            batch.flush_when_old();
         } else if (deferred_block *block = IoPathVars.deferred_free_lpram.pop_front()) {
             __mem_free(MEM_LPRAM, block);
         } else {

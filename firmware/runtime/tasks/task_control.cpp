@@ -30,8 +30,6 @@ u32 mailbox[MAX_TASKS];
 // Null in an interrupt, a timer or a thread of the host.
 const OS_Thread *current_thread()
 {
-    if (in_interrupt())
-        return nullptr;  // even when a task has taken it
     const task_struct *caller = current_context();
     for (int id = 0; thread_id_valid(id); id++) {
         if (task[id].handle == caller)

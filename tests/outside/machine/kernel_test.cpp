@@ -1,5 +1,6 @@
 // The kernel: its scheduler in both modes, and how loudly it answers a module that breaks its rules.
 #include <set>
+#include <unistd.h>
 
 #include "platform/kthread.h"
 #include "platform/memory.h"
@@ -85,55 +86,64 @@ TEST(Kernel, NoWakeUpIsLostAndASeedRepeatsItsRun)
     EXPECT_EQ(orders.size(), 8u);
 }
 
-// Threads of the module do a sleeper's work for it, leave some of it to the sleeper, and are killed in the middle.
-TEST(Kernel, LentWorkIsDoneOnceAndNeverBesideItsOwner)
+// Each waits in the midst of handling an exception, while the others throw theirs.
+TEST(Kernel, AnExceptionStaysWithItsContext)
 {
-    constexpr unsigned GIVERS = 3, PIECES = 20000;
-    bare_kernel kernel(scheduler_mode::real);
-    std::atomic<unsigned> waiting = 0, at_work = 0, done = 0, done_by_others = 0;
-    std::atomic<bool> stuck = false;
-
-    const auto work = [&](bool by_owner) {
-        EXPECT_EQ(at_work++, 0u);
-        const unsigned pieces = waiting.exchange(0);
-        done += pieces;
-        done_by_others += by_owner ? 0 : pieces;
-        at_work--;
-    };
-    const thread owner("owner", [&] {
-        const std::function<bool()> quick_work = [&] {
-            while (stuck)
-                udelay(1);
-            return waiting % 7 != 3 && (work(false), true);
+    for (const scheduler_mode mode : {scheduler_mode::simulated, scheduler_mode::real}) {
+        bare_kernel kernel(mode);
+        std::atomic<int> mixed_up = 0;
+        const auto handle = [&](int mine) {
+            try {
+                throw mine;
+            } catch (int) {
+                msleep(1 + mine % 3);
+                try {
+                    throw;
+                } catch (int caught) {
+                    mixed_up += caught != mine;
+                }
+            }
         };
-        for (;; park_and_lend(quick_work, "work"))
-            work(true);
-    });
-    std::function<void()> give = [&] {
-        for (unsigned piece = 0; piece < PIECES; piece++) {
-            const wake_batch batch;
-            waiting++;
-            unpark(owner.context());
-            if (piece % 64 == 0)
-                sleep_ns(NS_PER_US);
+
+        std::vector<thread> threads;
+        for (int i = 0; i < 8; i++) {
+            threads.emplace_back(
+                "thrower",
+                [&, i] {
+                    for (int round = 0; round < 20; round++)
+                        handle(100 * i + round);
+                },
+                i % 2 ? thread::kernel : thread::program);
         }
-    };
-    const auto start_giver = [&] {
-        const auto entry = [](void *body) { return (*static_cast<std::function<void()> *>(body))(), 0; };
-        wake_up_process(vmklnx_kthread_create(entry, &give, "giver"));
-    };
+        threads.clear();
+        EXPECT_EQ(mixed_up, 0);
+    }
+}
 
-    for (unsigned giver = 0; giver < GIVERS; giver++)
-        start_giver();
-    EXPECT_TRUE(eventually([&] { return done == GIVERS * PIECES; }, 60)) << done;
-    EXPECT_GT(done_by_others, 0u);
+// First the main context waits for the system, which it never announces, and then another one of the program.
+TEST(Kernel, WhoeverWaitsForTheSystemHoldsUpNobody)
+{
+    bare_kernel kernel(scheduler_mode::real);
+    static int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const auto take_byte = [] {
+        char byte;
+        EXPECT_EQ(read(ends[0], &byte, 1), 1);
+    };
+    const auto send_byte = [](void *) { EXPECT_EQ(write(ends[1], "", 1), 1); };
 
-    stuck = true;
-    start_giver();
-    msleep(50);
-    kernel_crash();
-    EXPECT_TRUE(owner.finished());
-    kernel_start();
+    timer_list timer;
+    init_timer(&timer, send_byte, nullptr);
+    __mod_timer(&timer, jiffies() + 2);
+    take_byte();
+
+    const thread reader("reader", take_byte);
+    msleep(20);
+    EXPECT_FALSE(reader.finished());
+    send_byte(nullptr);
+    EXPECT_TRUE(eventually([&] { return reader.finished(); }, 60));
+    close(ends[0]);
+    close(ends[1]);
 }
 
 TEST(Kernel, TimersFireInOrderAndADeletedOneDoesNot)
