@@ -2,7 +2,7 @@
 // these gives the global lock up.
 #pragma once
 #include "firmware/cache/hooks.h"
-#include "firmware/volumes/ris/arrivals.h"
+#include "firmware/records/volumes/ris.h"
 
 namespace tarvo {
 
@@ -26,9 +26,6 @@ u64 units_with_own_lines();
 // The memory is empty, and from now on follows the configuration and the drives that there are.
 [[nodiscard]] bool enter_present_owners();
 
-// It has been taken over from another run, whose firmware may have known less of its drives.
-[[nodiscard]] bool enter_present_drives();
-
 // ---- For the load.
 
 // Volumes may have other numbers than when their lines were posted: gives the lines their present ones.
@@ -37,23 +34,15 @@ void follow_unit_numbers();
 // The memory has dirty lines of the volume, and knows which drives it ran with.
 bool cache_has_followed(unsigned unit);
 
-// It knows the drive, and that it had left the volume before those lines were posted.
-bool drive_left_before_data(const void *serial_number, const drive_saves &told, unsigned unit);
+// By what a drive's own record says of the volume, and the count of its last save: its data is what the memory's goes
+// with, or the volume has been written without the memory since, or the drive had left it before the memory got its
+// data.
+enum class data_fit : u8 { fits, written_elsewhere, left_before };
+data_fit fit_with_cache(unsigned unit, const logical_data &own, u32 save_count);
 
-// For a hot plug too: the drive at the index is here, and its copy tells this. It comes without a serial number if it
-// has no part in this. Returns all drives that have been used without the memory, and whose volumes still wait for
-// others.
-u32 note_drive(unsigned drive, const void *serial_number, const drive_saves &told);
-u32 drives_used_without_cache();
-
-// No volume has been written on the drive without the memory, by what a copy of the record tells of it.
-bool was_last_used_here(const void *serial_number, const drive_saves &told);
-
-// These had left the volume before its dirty lines were posted.
-u32 drives_older_than_data(unsigned unit);
-
-// The record has a drive at the index that is away.
-u32 note_absent_drive(unsigned drive, const void *serial_number);
+// For when the host accepts what the drives of a volume hold. By then they may have got another record.
+void note_fit(unsigned unit, unsigned drive, data_fit fit);
+u32 drives_with_fit(unsigned unit, data_fit fit);
 
 // Before the first save: the units have been used without the memory, which may hold older data of them.
 void discard_outdated_lines(u64 units);

@@ -34,9 +34,9 @@ bool check_inconsistency_expected_due_to_new_dirt(u8 unit, u64 block, u32 count)
 // The configuration has changed: the area gets its signature, and its volumes.
 [[nodiscard]] bool write_config_signature();
 
-// Tells of each save of the record before the drives get it, and again with those that have it.
-void note_save_in_cache(ris_save save, u32 drives);
-void note_save_done_in_cache(ris_save save, u32 drives);
+// Tells of each save of the record before the drives get it, with the global lock held, and again when they have it.
+void note_save_in_cache();
+void note_save_done_in_cache();
 
 // The start of the controller's memory asks whether the cache's signature has outlived the loss of power.
 [[nodiscard]] bool check_cache_id();

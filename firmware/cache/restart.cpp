@@ -292,7 +292,7 @@ void cache_auto_reconfigure()
 void restore_dirty_lines()
 {
     // An error in the memory shows again at the next access.
-    (void)(write_config_signature() && enter_present_drives());
+    (void)write_config_signature();
     if (load_cache_status(~u64{0}) != 0) {
         cache.power_up_flush = true;
         if (check_invalidate_cache_for_remerged_units()) {

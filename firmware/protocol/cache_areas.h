@@ -8,30 +8,21 @@ namespace tarvo {
 constexpr u32 CACHE_LAYOUT_VERSION = 2;
 constexpr u32 CACHE_LAST_READABLE_LAYOUT = 100;
 constexpr u32 CACHE_IDENTITY_DISARMED = 0x99999999;
-constexpr unsigned CACHE_AREA_DRIVES = 64;
 
-// A save of the configuration record: the record's signature and its count.
-struct save_in_cache_area {
-    le32 config_signature;
+// What the record said of a volume's past (volumes/ris/lineage.h) when the volume last ran with the memory. The second
+// of each pair is from a save that may not have reached all of its drives.
+struct volume_in_cache_area {
+    le32 age[2];
+    le32 writing[2];
     le32 save_count;
 };
 
-struct drive_in_cache_area {
-    le32 identity;
-    le32 save_count;  // of the last save that it has got here
-};
-
-// The drives that the memory has been used with, and which of them its volumes need.
 struct cache_area_owners {
-    drive_in_cache_area drives[CACHE_AREA_DRIVES];
-
-    // Older firmware left or wrote something else from here on, so `proof` has the CRC of all that lies between.
-    le64 drives_of_volume[64];                 // by unit: those of `drives` that had the volume when it last ran
-    le32 config_signature[CACHE_AREA_DRIVES];  // of the record that the drive's count is of; 0 when not known
-    save_in_cache_area save_under_way;
-    le64 drives_of_save;  // those of `drives` that may have got it
-    le32 proof;
+    volume_in_cache_area volume[64];  // by unit
+    u8 reserved[16];
+    le32 proof;  // a checksum of the volumes, because older firmware left or wrote something else here
 };
+static_assert(sizeof(cache_area_owners) == 1300);
 
 struct cache_configuration_area {
     le32 battery_status_word;

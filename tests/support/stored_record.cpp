@@ -25,6 +25,12 @@ void stored_record::set(size_t offset, u64 value, unsigned width)
         data.at(offset + i) = static_cast<u8>(value);
 }
 
+void stored_record::set_save_count(u64 count)
+{
+    set(SAVE_WITH_HISTORIES, get(SAVE_WITH_HISTORIES, 4) ^ get(SAVE_COUNT, 4) ^ count, 4);
+    set(SAVE_COUNT, count, 4);
+}
+
 bool stored_record::is_blank() const
 {
     return data == bytes(data.size());

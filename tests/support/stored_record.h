@@ -18,11 +18,11 @@ struct stored_record {
     static constexpr size_t VALID_LENGTH = 24;
     static constexpr size_t SIGNATURE = 24612;
     static constexpr size_t SAVE_COUNT = 24616;
+    static constexpr size_t SAVE_WITH_HISTORIES = 24608;  // the count again, in the firmware's own way
     static constexpr size_t UNIT_COUNT = 24620;
     static constexpr size_t EXPANSION_COUNT = 25392;
     static constexpr size_t EXPANSION_QUEUE = 25400;
-    static constexpr size_t ARRIVALS = 26952;  // a checksum comes first
-    static constexpr size_t CFG_BYTES = 976;   // the layout before an expansion lies behind the current one
+    static constexpr size_t CFG_BYTES = 976;  // the layout before an expansion lies behind the current one
 
     static constexpr size_t unit(unsigned number) { return 28680 + 2080 * number; }
     static constexpr size_t cfg(unsigned number) { return unit(number) + 128; }
@@ -34,6 +34,9 @@ struct stored_record {
     // Big-endian.
     u64 get(size_t offset, unsigned width = 1) const;
     void set(size_t offset, u64 value, unsigned width = 1);
+
+    // As if this firmware had saved the record so often. With set() it looks like the work of another.
+    void set_save_count(u64 count);
 
     bool is_blank() const;
     u32 computed_crc() const;

@@ -131,6 +131,16 @@ TEST_F(Program, DisksFromBeforeTheCacheModuleLoadWithTheirData)
                                     "U02 .* 900 .* 5 +OK +D000,D001,D002 spare=D003\n$"));
 }
 
+// The disks have the numbers from 1 on, and the module those from 3001. A half of the mirror was away when it got them.
+TEST_F(Program, PostedWritesFromBeforeRecordsToldOfWritesReachTheirDisks)
+{
+    const shell_result result =
+        shell("tar --xattrs -xzf " + beside_us("old-module.tar.gz") + R"( && seq 3001 6000 >numbers
+        ./run --dir old-module 'wait U00 OK' 'pull 0' 'read U00 0 28 a' 'read U01 0 28 b' >log
+        for each in a b; do cmp -n 14336 numbers $each || exit 2; done)");
+    EXPECT_EQ(result.status, 0) << result.err;
+}
+
 TEST_F(Program, ABadCallIsRefusedWithItsReasonAndHarmsNoImage)
 {
     ASSERT_EQ(shell("truncate -s 64M a.img && truncate -s 32M small.img && ln a.img same.img").status, 0);

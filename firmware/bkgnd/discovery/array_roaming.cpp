@@ -48,11 +48,6 @@ visitor locate_drives(const volume_verdict &verdict, const drive_ris_entry *driv
     return guest;
 }
 
-bool same_identity(const ris_device &device, const void *identity)
-{
-    return memcmp(device.identity, identity, sizeof device.identity) == 0;
-}
-
 u32 vacant_indexes()
 {
     return ~configured_drives(global_ris) &
@@ -65,7 +60,8 @@ unsigned place_absent_drive(const visitor &guest, unsigned index, u32 taken)
 {
     const ris_device &device = guest.copy()->disk.device[index];
     for (unsigned drive : bits_in(configured_drives(global_ris) & ~taken))
-        if (same_identity(global_ris->disk.device[drive], device.identity) && !spare_in_use(drive))
+        if (memcmp(global_ris->disk.device[drive].identity, device.identity, sizeof device.identity) == 0 &&
+            !spare_in_use(drive))
             return drive;
 
     const u32 vacant = vacant_indexes() & ~taken;
@@ -107,12 +103,7 @@ unsigned adopt_drive(const visitor &guest, unsigned index, logical_data *target)
     const logical_data &source = guest.layout();
     const unsigned drive = guest.now_at[index];
     target->set_member_state(drive, source.drive_state[index]);
-    target->replaced_marked_ok_map.set(drive,
-                                       source.replaced_marked_ok_map.has(index) || (guest.in_doubt & drive_bit(drive)));
-
-    // Accepting the volume believes every member that waits for its rebuild.
-    if (guest.in_doubt != 0 && source.drive_state[index] != MEMBER_OK)
-        target->set_member_state(drive, MEMBER_FAILED);
+    target->replaced_marked_ok_map.set(drive, source.replaced_marked_ok_map.has(index));
     return drive;
 }
 
@@ -121,6 +112,7 @@ void adopt_members(const visitor &guest, logical_data *target)
     const logical_data &source = guest.layout();
     target->reset_drives();
     target->replaced_marked_ok_map.clear();
+    target->catching_up_map.clear();
     for (unsigned slot = 0; slot < source.physical_drive_count; slot++) {
         const unsigned member = adopt_drive(guest, source.drive_map[slot], target);
         target->drive_map[slot] = static_cast<u8>(member);
@@ -202,17 +194,14 @@ bool adopt_volume(visitor guest, unsigned unit)
 
     // The progress of a rebuild is stored with the other configuration, not with the volume, so the rebuild starts
     // over.
-    if (guest.in_doubt != 0)
-        target->set_volume_state(VOL_FAILED);
-    else if (target->volume_state == VOL_REBUILDING)
+    if (target->volume_state == VOL_REBUILDING)
         target->set_volume_state(VOL_NEEDS_REBUILD);
     if (rebuild_progress_record &progress = global_ris->array_config.rebuild_progress[0]; progress.unit == unit)
         progress = {};
     return true;
 }
 
-// `ignored` are units that are about to go.
-bool contradicts_the_others(unsigned unit, u64 ignored = 0)
+bool contradicts_the_others(unsigned unit)
 {
     const logical_data *layout = unit_cfg(unit);
     const u32 members = member_mask(layout);
@@ -220,7 +209,7 @@ bool contradicts_the_others(unsigned unit, u64 ignored = 0)
         return true;
 
     const u32 serving = drives_where([&](unsigned drive) { return drive_in_layout(layout, drive); });
-    for (unsigned other : bits_in(units_in_use().left & ~ignored)) {
+    for (unsigned other : units_in_use()) {
         const logical_data *theirs = unit_cfg(other);
         if (other != unit && overlapping_volumes(other, serving, layout->offset_to_data, layout->blocks_per_drive))
             return true;
@@ -244,8 +233,7 @@ void make_room_for(const visitor &guest, const ris *chosen, const drive_ris_entr
 {
     for (unsigned drive : bits_in(guest.trusted)) {
         ris_device &device = global_ris->disk.device[drive];
-        if (index_in_copy(chosen, drive, drives) != ANY_DRIVE ||
-            same_identity(device, drive_params[drive].serial_number))
+        if (index_in_copy(chosen, drive, drives) != ANY_DRIVE || is_same_disk(global_ris, drive, drive))
             continue;
         if (configured(drive) && vacant_indexes() != 0)
             exchange_indexes(drive, *bits_in(vacant_indexes()));
@@ -310,24 +298,19 @@ void update_resident(unsigned unit, const ris *chosen, const drive_ris_entry *dr
 
 // ---- The volumes that it doesn't know.
 
-// Units of which no drive that is there holds anything, and of which a member has a copy without them.
-u64 units_deleted_elsewhere(const ris *chosen, const drive_ris_entry *drives, const roamed_volumes &result)
+// Elsewhere. No drive that is there holds anything of them.
+u64 units_deleted_meanwhile(const ris *chosen, const drive_ris_entry *drives, const roamed_volumes &result)
 {
     u64 units = 0;
     for (unsigned unit : units_in_use(chosen)) {
-        const u32 good = good_indexes({global_ris, unit});
-        if (!(good & result.trusted[unit]) && !queued_for_expansion(chosen, unit) &&
-            has_been_deleted({chosen, unit}, drives))
+        const bool is_listed = drives_where([&](unsigned drive) {
+                                   return drives[drive].copy && lists_as_deleted(drives[drive].copy, *unit_cfg(unit));
+                               }) != 0;
+        if (is_listed && !(good_indexes({global_ris, unit}) & result.trusted[unit]) &&
+            !queued_for_expansion(chosen, unit))
             units |= unit_bit(unit);
     }
     return units;
-}
-
-bool is_listed_as_deleted(unsigned unit, const drive_ris_entry *drives)
-{
-    return drives_where([&](unsigned drive) {
-               return drives[drive].copy && lists_as_deleted(drives[drive].copy, *unit_cfg(unit));
-           }) != 0;
 }
 
 // The drives that the next save will give the live record, in place of the copy that they came with.
@@ -339,23 +322,19 @@ u32 drives_taken_in(const roamed_volumes &result)
     return taken;
 }
 
-// A mirror that has given up a member may have gone on without that elsewhere, where nobody has deleted it.
-bool comes_from_lost_member(const volume_account &account)
+// A volume is taken in when all its drives are there. Part of one is too, when its record would be lost otherwise. Of a
+// deleted one only a mirror is that has given up a member: it may have gone on without that where nobody has deleted
+// it.
+bool is_due(const volume_verdict &verdict, const roamed_volumes &result)
 {
-    const logical_data &layout = account.layout();
-    return lists_as_deleted(global_ris, layout) && !(member_mask(&layout) & ~good_indexes(account));
-}
-
-// A volume is taken in when all its drives are there. Part of one is too, when its record would be lost otherwise.
-bool is_due(const volume_verdict &verdict, const drive_ris_entry *drives, const roamed_volumes &result)
-{
-    if (verdict.trusted == 0 || comes_from_lost_member(verdict.latest))
-        return false;
-    return verdict.whole || ((verdict.trusted & drives_taken_in(result)) && !has_been_deleted(verdict.latest, drives));
+    const logical_data &layout = verdict.latest.layout();
+    if (lists_as_deleted(global_ris, layout))
+        return verdict.trusted != 0 && verdict.whole && (member_mask(&layout) & ~good_indexes(verdict.latest));
+    return verdict.trusted != 0 && (verdict.whole || (verdict.trusted & drives_taken_in(result)));
 }
 
 // Returns the unit, or ANY_UNIT when the volume is refused.
-unsigned add_volume(const visitor &guest, u64 deleted_units)
+unsigned add_volume(const visitor &guest)
 {
     const unsigned unit = find_free_unit();
     if (unit == ANY_UNIT) {
@@ -365,7 +344,7 @@ unsigned add_volume(const visitor &guest, u64 deleted_units)
     if (guest.rivals != 0 || (guest.trusted & drives_left_alone) ||
         guest.copy()->array_config.expand_stuff.count != 0 || !adopt_volume(guest, unit))
         return ANY_UNIT;
-    if (contradicts_the_others(unit, deleted_units) || overlaps_expanding_volumes(unit)) {
+    if (contradicts_the_others(unit) || overlaps_expanding_volumes(unit)) {
         swapped_cables |= IMPORT_CONFIG_REJECTED;
         forget_volume(unit);
         return ANY_UNIT;
@@ -379,7 +358,7 @@ unsigned add_volume(const visitor &guest, u64 deleted_units)
 }
 
 // Adds the first volume that is due and not refused already. False when there is none.
-bool add_next_volume(const drive_ris_entry *drives, u64 deleted_units, u64 &added, roamed_volumes &result)
+bool add_next_volume(const drive_ris_entry *drives, u64 &added, roamed_volumes &result)
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         for (unsigned their_unit : units_in_use(drives[drive].selected ? nullptr : drives[drive].copy)) {
@@ -389,10 +368,10 @@ bool add_next_volume(const drive_ris_entry *drives, u64 deleted_units, u64 &adde
 
             const volume_verdict verdict = judge_volume(account, drives);
             const u32 concerned = verdict.trusted | verdict.rivals;
-            if (!is_due(verdict, drives, result) || !(concerned & ~drives_left_alone))
+            if (!is_due(verdict, result) || !(concerned & ~drives_left_alone))
                 continue;
 
-            if (const unsigned unit = add_volume(locate_drives(verdict, drives), deleted_units); unit != ANY_UNIT) {
+            if (const unsigned unit = add_volume(locate_drives(verdict, drives)); unit != ANY_UNIT) {
                 result.trusted[unit] = verdict.trusted;
                 added |= unit_bit(unit);
                 return true;
@@ -411,14 +390,12 @@ bool add_next_volume(const drive_ris_entry *drives, u64 deleted_units, u64 &adde
 
 void add_guests(const ris *chosen, const drive_ris_entry *drives, roamed_volumes &result)
 {
-    const u64 deleted_units = units_deleted_elsewhere(chosen, drives, result);
-    u64 added = 0;
-    while (add_next_volume(drives, deleted_units, added, result)) {
-    }
+    for (unsigned unit : bits_in(units_deleted_meanwhile(chosen, drives, result)))
+        forget_volume(unit);
 
-    for (unsigned unit : bits_in(deleted_units))
-        if (is_listed_as_deleted(unit, drives) || contradicts_the_others(unit))
-            forget_volume(unit);
+    u64 added = 0;
+    while (add_next_volume(drives, added, result)) {
+    }
     result.imported = (result.imported | added) & units_in_use().left;
 }
 

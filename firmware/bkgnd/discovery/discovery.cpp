@@ -48,6 +48,7 @@
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
+#include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 #include <cstring>
@@ -349,6 +350,16 @@ void fail_drives_not_found_again(const drive_roster &roster)
             fail_outstanding_drive_requests(device);
 }
 
+// Another disk in a lost member's bay has come while nobody looked, and may replace that member.
+void announce_exchanged_disks()
+{
+    interrupts_off lock;
+    for (unsigned drive = 0; global_ris && drive < PALMGR.MaxDrivesOnCtlr; drive++)
+        if (pal_device(drive).DevPresStatus && configured(drive) && !is_same_disk(global_ris, drive, drive) &&
+            global_ris->array_config.drive_status[drive] == DRIVE_STATUS_MISSING)
+            PAL_MGR_AnnounceDevice(drive);
+}
+
 // The scan gives a disk the index of its bay before its serial number is known, so all other drive I/O is held until
 // the disks have been told apart. If the scan fails they never are, and the hold stays.
 bool examine_devices_again()
@@ -360,6 +371,7 @@ bool examine_devices_again()
 
     fail_drives_not_found_again(roster);
     release_drive_io_after_scan();
+    announce_exchanged_disks();
     return true;
 }
 

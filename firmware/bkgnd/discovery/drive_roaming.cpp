@@ -103,7 +103,8 @@ void renumber(const drive_moves &moves, shared<u8> *indexes, unsigned count)
             indexes[i] = moves.to[indexes[i]];
 }
 
-void renumber(const drive_moves &moves, drive_bitmap &set)
+template <unsigned Drives>
+void renumber(const drive_moves &moves, ris_bitmap<u16, Drives> &set)
 {
     u32 moved = 0;
     for (unsigned from : bits_in(set.mask()))
@@ -119,6 +120,7 @@ void move_layout(const drive_moves &moves, logical_data &layout)
     renumber(moves, layout.spare_map, MAX_DRIVES);
     renumber(moves, layout.spare_assignment_map);
     renumber(moves, layout.replaced_marked_ok_map);
+    renumber(moves, layout.catching_up_map);
 }
 
 void move_record(const drive_moves &moves)

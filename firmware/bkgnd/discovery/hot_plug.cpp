@@ -49,7 +49,6 @@
 #include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
-#include "firmware/volumes/ris/arrivals.h"
 #include "firmware/volumes/ris/replacement.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
@@ -146,45 +145,6 @@ failure_reason start_device(const drive_commands &commands)
     return start_motor(commands) ? FAIL_NONE : FAIL_SPIN_UP_AT_HOT_PLUG;
 }
 
-// As the load of the record finds it.
-bool read_last_save(unsigned drive, logical_request *lreq, void *buffer, drive_saves *told)
-{
-    constexpr u32 FIRST = offsetof(ris, array_config.config_signature) / BLOCK_BYTES;
-    constexpr u32 END = div_round_up(offsetof(ris, array_config.reserved_2376) + ARRIVALS_BYTES, BLOCK_BYTES);
-    static_assert(END - FIRST <= HOT_PLUG_BUFFER_SECTORS);
-
-    const u8 *blocks = static_cast<u8 *>(buffer);
-    const auto read_from = [&](u32 copy, u32 first, u32 count) {
-        const request_status status =
-            metadata_read_wait(drive, copy + first, count * BLOCK_BYTES, buffer, get_physical_from_logical(lreq), lreq);
-        finished_with_physical(lreq);
-        return status_succeeded(status);
-    };
-    const auto read = [&](u32 first, u32 count) {
-        return read_from(METADATA_RIS, first, count) || read_from(METADATA_RIS_SECOND_COPY, first, count);
-    };
-    const auto at = [&](size_t offset) { return blocks + offset - FIRST * BLOCK_BYTES; };
-
-    if (!read(0, 1))
-        return false;
-    const u8 drive_id = blocks[offsetof(ris_header, drive_id)];
-    if (!read(FIRST, END - FIRST))
-        return false;
-    const ris_save own = {load_be32(at(offsetof(ris, array_config.config_signature))),
-                          load_be32(at(offsetof(ris, array_config.save_count)))};
-    *told = {own, last_save_in_service(at(offsetof(ris, array_config.reserved_2376)), own, drive_id)};
-    return true;
-}
-
-// While a volume is down its disks may be used elsewhere. If they come back from there, what the cache still holds for
-// it is older than what they have, and must go before the volume is served from them.
-void tell_cache_of_drive(unsigned drive, logical_request *lreq, void *buffer)
-{
-    drive_saves told;
-    if (global_ris && configured(drive) && cache_holds_dirty_data() && read_last_save(drive, lreq, buffer, &told))
-        note_drive(drive, drive_params[drive].serial_number, told);
-}
-
 void set_up_started_disk(unsigned drive, logical_request *lreq, void *buffer)
 {
     drive_parms &params = drive_params[drive];
@@ -193,8 +153,6 @@ void set_up_started_disk(unsigned drive, logical_request *lreq, void *buffer)
     get_drive_params_post_spinup(drive, lreq, buffer);
     params.disk_has_RIS_present =
         params.drive_present && !is_drive_sanitizing(drive) && drive_has_orlan_metadata(drive, lreq, buffer);
-    if (params.disk_has_RIS_present)
-        tell_cache_of_drive(drive, lreq, buffer);
     if (!is_device_raid_mode(drive))
         update_hba_raid_offload();
     if (global_ris)
@@ -331,7 +289,6 @@ void leave_displaced_member_alone(unsigned drive)
 void take_disk_into_service(unsigned drive)
 {
     note_carrier(drive);
-    forget_arrival(drive);
     leave_misplaced_member_alone(drive);
     leave_displaced_member_alone(drive);
     update_dev_tbl_in_ris(drive);
@@ -550,7 +507,7 @@ void mark_for_rebuild(const returning_drive &it, unsigned unit)
     if (drive_being_rebuilt(drive))
         volume->set_volume_state(VOL_NEEDS_REBUILD);
     if (member || spare)
-        volume->set_member_state(drive, state_on_return(unit, drive, it.as_it_left, it.holds[unit]));
+        volume->set_member_state(drive, state_on_return(unit, drive, it.holds[unit]));
     if (member && (volume->volume_state == VOL_RPI_ONGOING || volume->volume_state == VOL_RPI_PENDING))
         (void)RPI_add_drive(drive, unit);  // it would only repeat the state tested above
     update_logical_unit_state(unit);
@@ -693,7 +650,7 @@ void insert_configured_drive_into_ris(unsigned drive, preq_struct *preq, void *b
         PALMGR.Flags |= PALMGR_PATHS_CHANGED;
 
     logical_request *lreq = current_task_id() == TASK_PAL_EVENT ? hot_logical : get_thread_logical();
-    const returning_drive it = examine_record(drive, preq, lreq, buffer);
+    const returning_drive it = examine_record(drive, preq, lreq);
     {
         interrupts_off lock;
         for (unsigned unit = 0; unit < MAX_UNITS; unit++)

@@ -50,10 +50,8 @@
 #include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
-#include "firmware/volumes/ris/arrivals.h"
 #include "firmware/volumes/ris/device_identifier.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
-#include "firmware/volumes/ris/last_copies.h"
 #include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/replacement.h"
 #include "firmware/volumes/ris/ris_format.h"
@@ -66,7 +64,6 @@ namespace {
 
 struct load_state {
     drive_ris_entry drive_ris_data[MAX_DRIVES];
-    drive_saves arrived_with[MAX_DRIVES];  // by each drive's own copy, also if that is brought up to the chosen one
     ris_copy_set copies;
     const ris *chosen;
     drives_behind behind;
@@ -76,11 +73,6 @@ struct load_state {
     bool welcomed;      // a drive that holds its volumes' data has an older record
     bool wrong_drive;   // nothing may be saved
 };
-
-ris_save save_in(const ris *copy)
-{
-    return {copy->array_config.config_signature, copy->array_config.save_count};
-}
 
 bool is_present(unsigned drive)
 {
@@ -130,9 +122,6 @@ void install(load_state &load, ris *image, const ris *chosen)
 
     // This may give drives other indexes, so it comes before all that is noted by index.
     HandleMissingBox(load.drive_ris_data);
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        if (const ris *copy = load.drive_ris_data[drive].copy)
-            load.arrived_with[drive] = {save_in(copy), last_save_in_service(copy, load.drive_ris_data[drive].drive_id)};
     load.behind = select_drives_behind(chosen, load.drive_ris_data);
     load.changed = (load.behind.joining | load.behind.others) != 0;
     if (expansion_lost_its_cache())
@@ -180,8 +169,6 @@ void note_drives_with_this_record(const load_state &load)
     for (unsigned drive : bits_in(drives_where(is_present))) {
         const drive_ris_entry &entry = load.drive_ris_data[drive];
         drive_was_configured.set(drive, entry.selected || (!configured(drive) && was_leaving(load.chosen, entry)));
-        if (entry.selected)
-            note_copy(drive, entry.copy->header.entry.crc);
     }
 }
 
@@ -292,16 +279,24 @@ u64 units_strange_to(const load_state &load, unsigned drive)
     return units;
 }
 
+// Whether the write cache's data goes with what the drives have brought.
+void compare_drives_with_cache(const load_state &load)
+{
+    for (unsigned drive : bits_in(drives_where(is_present))) {
+        const drive_ris_entry &entry = load.drive_ris_data[drive];
+        for (unsigned unit : units_in_use())
+            if (const volume_account own =
+                    find_volume(entry.older_copy ? entry.older_copy : entry.copy, *unit_cfg(unit)))
+                note_fit(unit, drive, fit_with_cache(unit, own.layout(), own.copy->array_config.save_count));
+    }
+}
+
 // The write cache holds data that was written after the drive had left the volume. With that the drive's old blocks
 // would pass for the volume, and the drives that it belongs on would never get it.
 void distrust_drives_older_than_cache(load_state &load)
 {
-    for (unsigned unit : units_in_use()) {
-        for (unsigned drive : bits_in(load.roamed.trusted[unit] & drives_where(is_present)))
-            if (load.drive_ris_data[drive].copy &&
-                drive_left_before_data(drive_params[drive].serial_number, load.arrived_with[drive], unit))
-                load.roamed.trusted[unit] &= ~drive_bit(drive);
-    }
+    for (unsigned unit : units_in_use())
+        load.roamed.trusted[unit] &= ~drives_with_fit(unit, data_fit::left_before);
 }
 
 // A drive that a volume has waited for is back, and must get the record before the volume takes a write.
@@ -315,12 +310,6 @@ void welcome_returned_drives(load_state &load)
             }
         }
     }
-}
-
-// The state of a unit that was stored dormant says nothing of the members that it has had to give up.
-bool calls_itself_whole(const logical_data &layout)
-{
-    return layout.volume_state == VOL_OK || layout.volume_state == VOL_DEGRADED;
 }
 
 // How old is what the drive holds of the unit, by its own record?
@@ -339,9 +328,7 @@ data_age age_on_drive(const load_state &load, unsigned unit, unsigned drive)
         return age_of_data(layout, *unit_cfg(unit));
 
     // An old image has got a new record at an earlier start: see make_dormant().
-    const bool was_old_image = calls_itself_whole(layout) && layout.drive_state[entry.drive_id] == MEMBER_REBUILD &&
-                               layout.replaced_marked_ok_map.has(entry.drive_id);
-    return was_old_image ? AGE_DOUBTFUL : AGE_UNKNOWN;
+    return layout.old_image_map.has(entry.drive_id) ? AGE_DOUBTFUL : AGE_UNKNOWN;
 }
 
 // For when the host accepts what the drives hold. They may have left the unit one after the other.
@@ -538,6 +525,7 @@ void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
 
 void reconcile_drives(load_state &load)
 {
+    compare_drives_with_cache(load);
     if (load.roamed.disputed != 0)
         return refuse_disputed_units(load);
     distrust_drives_older_than_cache(load);
@@ -545,7 +533,6 @@ void reconcile_drives(load_state &load)
     for (unsigned unit : units_in_use()) {
         logical_data *layout = unit_cfg(unit);
         layout->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
-        recall_drives_taken_for_good(unit);
         if (get_logical_data(unit)->volume_state == VOL_FAILED) {
             note_data_on_drives(load, unit);
             offer_drives_with_latest_data(unit);
@@ -554,12 +541,13 @@ void reconcile_drives(load_state &load)
             let_unit_lie_dormant_if_short_of_drives(load, unit);
         }
 
-        const bool has_given_up_members =
-            calls_itself_whole(*layout) && count_drives_in_state(layout, MEMBER_REBUILD) != 0;
-        recall_drives_behind(unit, has_given_up_members ? 0 : drives_where([&](unsigned drive) {
+        recall_drives_behind(unit, drives_where([&](unsigned drive) {
                                  return is_present(drive) && load.drive_ris_data[drive].selected;
                              }));
-        if (is_dormant(unit) || has_given_up_members)
+
+        // The state of a unit that was stored dormant says nothing of the members that it has had to give up.
+        const bool calls_itself_whole = layout->volume_state == VOL_OK || layout->volume_state == VOL_DEGRADED;
+        if (is_dormant(unit) || (calls_itself_whole && count_drives_in_state(layout, MEMBER_REBUILD) != 0))
             load.touched_units |= unit_bit(unit);
     }
 
@@ -608,88 +596,23 @@ void finish_unit(load_state &load, unsigned unit)
     update_spare_status(unit);
 }
 
-u32 tell_cache_of_drive(const load_state &load, unsigned drive)
+// A volume takes no write elsewhere before all drives that serve it know of that.
+u64 units_written_elsewhere(const load_state &load)
 {
-    if (!is_present(drive) && configured(drive))
-        return note_absent_drive(drive, global_ris->disk.device[drive].identity);
-    if (!is_present(drive) || !load.drive_ris_data[drive].copy)
-        return note_drive(drive, nullptr, {});
-    return note_drive(drive, drive_params[drive].serial_number, load.arrived_with[drive]);
-}
-
-// By the copy that the witness came with.
-bool had_been_used_elsewhere(const drive_ris_entry &witness, unsigned drive)
-{
-    const ris *copy = witness.older_copy ? witness.older_copy : witness.copy;
-    const auto &serial_number = drive_params[drive].serial_number;
-    for (unsigned index = 0; index < MAX_DRIVES; index++)
-        if (memcmp(copy->disk.device[index].identity, serial_number, sizeof(ris_device::identity)) == 0)
-            return !was_last_used_here(serial_number, {save_in(copy), last_save_in_service(copy, index)});
-    return true;
-}
-
-// A volume takes no write under a save that one of its drives has yet to get. That drive knows whether the others had
-// been used elsewhere before.
-bool have_only_got_a_save(const load_state &load, u32 strays, u32 lacked_last_save)
-{
-    return drives_where([&](unsigned witness) {
-               const auto used_before = [&](unsigned drive) {
-                   return (strays & drive_bit(drive)) && had_been_used_elsewhere(load.drive_ris_data[witness], drive);
-               };
-               return (lacked_last_save & drive_bit(witness)) && drives_where(used_before) == 0;
-           }) != 0;
-}
-
-// The units that could have been written on another controller since their drives were last here.
-u64 units_used_elsewhere(const load_state &load)
-{
-    u32 strays = 0;
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        strays = tell_cache_of_drive(load, drive);
-
-    const u32 lacked_last_save = (load.behind.joining | load.behind.others) & ~strays;
-    const u32 present = drives_where(is_present);
     u64 units = 0;
-    for (unsigned unit : bits_in(strays != 0 ? units_in_use().left : 0)) {
+    for (unsigned unit : units_in_use()) {
         const volume_account account{global_ris, unit};
-        const u32 current = good_indexes(account) & load.roamed.trusted[unit] & present;
-
-        // An absent drive that the memory has never met had left the volume before the memory followed that.
-        const u32 absent = cache_has_followed(unit) ? 0 : member_mask(&account.layout()) & ~present;
-        if (serves(account, strays & (current | absent)) &&
-            !have_only_got_a_save(load, strays & current, current & lacked_last_save))
+        const u32 current = good_indexes(account) & load.roamed.trusted[unit] & drives_where(is_present);
+        const u32 written = drives_with_fit(unit, data_fit::written_elsewhere);
+        if (!(current & ~written) && serves(account, current))
             units |= unit_bit(unit);
     }
     return units;
 }
 
-// The cache module hears of it first. The drives have the same copy then, so that the next start could no longer tell
-// that the volumes have taken no write under it.
-void bring_drives_up_to_date(const load_state &load)
-{
-    if ((load.behind.joining | load.behind.others) == 0)
-        return;
-    if (cache.valid_data_present)
-        note_save_in_cache(save_in(load.chosen), drives_where([&](unsigned drive) {
-                               return is_present(drive) && load.drive_ris_data[drive].selected;
-                           }));
-    catch_up_drives(load.chosen, load.behind, load.drive_ris_data);
-}
-
 bool lacks_its_copy(unsigned drive)
 {
     return is_present(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
-}
-
-// Another server's cache module may hold posted writes for the drives, and tells by their saves whether they have been
-// written without it.
-bool may_be_awaited_elsewhere(const load_state &load)
-{
-    const auto had_module = [&](unsigned drive) {
-        const ris *copy = load.drive_ris_data[drive].copy;
-        return is_present(drive) && copy && copy->ctlr.cache_write_MiB != 0;
-    };
-    return cache_board_present() || drives_where(had_module) != 0 || tells_arrivals(load.chosen);
 }
 
 void finish_interrupted_remap(const load_state &load)
@@ -704,6 +627,15 @@ void finish_interrupted_remap(const load_state &load)
         remap.in_progress = 0;
         save_ris();
     }
+}
+
+// A member's image has been copied onto another disk. Should that be alone at a later start, the others couldn't tell
+// whose record it brings back, unless they have been told.
+bool a_member_is_another_disk()
+{
+    return drives_where([](unsigned drive) {
+               return is_present(drive) && configured(drive) && !is_same_disk(global_ris, drive, drive);
+           }) != 0;
 }
 
 void bring_into_service(load_state &load, bool start_rebuild)
@@ -729,7 +661,7 @@ void bring_into_service(load_state &load, bool start_rebuild)
     load.changed |= with_given_up_data != 0;
     if (cache.valid_data_present) {
         cache.preserved_for_other_drives = expand_began_without_these_drives();
-        if (const u64 outdated = units_used_elsewhere(load); load.wrong_drive)
+        if (const u64 outdated = units_written_elsewhere(load); load.wrong_drive)
             units_outdated_in_cache = outdated;
         else
             discard_outdated_lines(outdated);
@@ -739,16 +671,15 @@ void bring_into_service(load_state &load, bool start_rebuild)
     }
 
     ris_load_complete = true;
+    load.changed |= a_member_is_another_disk();
     update_dev_tbl_in_ris(ANY_DRIVE);
     if (load.wrong_drive)
         return;
-    bring_drives_up_to_date(load);
+    catch_up_drives(load.chosen, load.behind, load.drive_ris_data);
+    if (cache.valid_data_present)
+        note_save_done_in_cache();
 
-    // A drive that has returned, and that a cut save doesn't reach, would look like an old image of itself. And the
-    // save before the first write could be that module's own, which the power has cut, if there weren't one here
-    // already.
-    if (load.welcomed || may_be_awaited_elsewhere(load)) {
-        tell_arrivals(load.arrived_with);
+    if (load.welcomed) {
         save_ris_and_wait();
     } else if (load.changed || drives_where(lacks_its_copy) != 0) {
         save_ris();

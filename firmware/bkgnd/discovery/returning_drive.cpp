@@ -1,10 +1,8 @@
 // What the record on a drive that is plugged in tells of its past in the volumes.
 #include "firmware/bkgnd/discovery/returning_drive.h"
 
-#include <cstring>
-
-#include "firmware/base/arithmetic.h"
 #include "firmware/bkgnd/discovery/volume_history.h"
+#include "firmware/cache/data_owners.h"
 #include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/metadata.h"
@@ -17,22 +15,10 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
-#include "firmware/volumes/ris/last_copies.h"
 #include "firmware/volumes/ris/ris_format.h"
 
 namespace tarvo {
 namespace {
-
-// After a restart only the drives themselves know in which order they left the unit.
-data_age age_in(unsigned unit, unsigned drive, const logical_data &own)
-{
-    interrupts_off lock;
-    const logical_data &live = *unit_cfg(unit);
-    if (memcmp(own.page_83_data, live.page_83_data, sizeof own.page_83_data) != 0 ||
-        own.drive_state[drive] != MEMBER_OK || !drive_in_unit(drive, unit))
-        return AGE_UNKNOWN;
-    return age_of_data(own, live);
-}
 
 // What the disk had of a layout under its index belongs to another place than the drive's.
 bool is_out_of_place(const logical_data &own, unsigned index, const logical_data &live, unsigned drive)
@@ -43,35 +29,28 @@ bool is_out_of_place(const logical_data &own, unsigned index, const logical_data
 
 bool read_record(unsigned drive, ris *copy, preq_struct *preq, logical_request *lreq)
 {
-    return status_succeeded(metadata_read_wait(drive, METADATA_RIS, sizeof *copy, copy, preq, lreq)) &&
-           ris_valid(copy, drive) == RIS_VALID && copy->header.drive_id < MAX_DRIVES;
+    for (const u32 place : {METADATA_RIS, METADATA_RIS_SECOND_COPY})
+        if (status_succeeded(metadata_read_wait(drive, place, RIS_STORED_BYTES, copy, preq, lreq)) &&
+            ris_valid(copy, drive) == RIS_VALID)
+            return copy->header.drive_id < MAX_DRIVES;
+    return false;
 }
 
 }  // namespace
 
-returning_drive examine_record(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer)
+returning_drive examine_record(unsigned drive, preq_struct *preq, logical_request *lreq)
 {
-    const auto read = [&](size_t first, u32 count) {
-        const u32 block = METADATA_RIS + static_cast<u32>(first);
-        return status_succeeded(metadata_read_wait(drive, block, count * BLOCK_BYTES, buffer, preq, lreq));
-    };
     returning_drive it{.drive = drive};
-    if (!read(0, 1))
-        return it;
-    it.as_it_left = holds_last_copy(drive, buffer);
-    if (static_cast<const u8 *>(buffer)[offsetof(ris_header, drive_id)] != drive)
-        return it;
-
-    constexpr u32 LAYOUT_BLOCKS = div_round_up(sizeof(logical_data), BLOCK_BYTES) + 1;
-    static_assert(LAYOUT_BLOCKS <= HOT_PLUG_BUFFER_SECTORS);
+    const owned_buffer buffer = SHRAM_buffer(sizeof(ris), MEM_NO_WAIT);
+    auto &copy = buffer.as<ris>();
+    const bool has_record = buffer && read_record(drive, &copy, preq, lreq);
     for (unsigned unit : units_in_use()) {
-        const size_t offset = offsetof(ris, array_config.logical) + unit * sizeof(logical) + offsetof(logical, cfg);
-        if (unit_cfg(unit)->volume_state != VOL_FAILED || !read(offset / BLOCK_BYTES, LAYOUT_BLOCKS))
-            continue;
-        logical_data own;
-        memcpy(static_cast<void *>(&own), static_cast<const u8 *>(buffer) + offset % BLOCK_BYTES, sizeof own);
-        layout_to_memory_form(&own);
-        it.holds[unit] = age_in(unit, drive, own);
+        interrupts_off lock;
+        const volume_account own = find_volume(has_record ? &copy : nullptr, *unit_cfg(unit));
+        note_fit(unit, drive, own ? fit_with_cache(unit, own.layout(), copy.array_config.save_count) : data_fit::fits);
+        if (own && copy.header.drive_id == drive && own.layout().drive_state[drive] == MEMBER_OK &&
+            drive_in_unit(drive, unit) && unit_cfg(unit)->volume_state == VOL_FAILED)
+            it.holds[unit] = age_of_data(own.layout(), *unit_cfg(unit));
     }
     return it;
 }

@@ -7,12 +7,11 @@ namespace tarvo {
 
 struct returning_drive {
     unsigned drive;
-    bool as_it_left;            // the disk that was last seen at this index, and nobody has written its record since
     data_age holds[MAX_UNITS];  // of the failed units that have it as a member
 };
 
-// Task context. Waits for the drive; the buffer is HOT_PLUG_BUFFER_SECTORS of memory that it can reach.
-returning_drive examine_record(unsigned drive, preq_struct *preq, logical_request *lreq, void *buffer);
+// Task context. Waits for the drive.
+returning_drive examine_record(unsigned drive, preq_struct *preq, logical_request *lreq);
 
 // By the copy on the drive, which knows it under this index, it holds the latest of the unit's data. But it has been
 // put into another bay: of no member, or of one that should hold another part.

@@ -18,9 +18,10 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
-#include "firmware/volumes/ris/arrivals.h"
 #include "firmware/volumes/ris/deleted_volumes.h"
+#include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/ris_format.h"
+#include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
@@ -169,10 +170,10 @@ u32 indexes_with_identity(const ris *copy, const void *identity)
            });
 }
 
-// The members and spares that the copy knows by the drive's serial number.
+// The members and spares that the copy knows to be this very disk.
 u32 indexes_with_serial_number(const ris *copy, unsigned drive)
 {
-    return indexes_with_identity(copy, drive_params[drive].serial_number);
+    return configured_drives(copy) & drives_where([&](unsigned index) { return is_same_disk(copy, index, drive); });
 }
 
 // Where the copy has this very drive in service, or ANY_DRIVE.
@@ -318,12 +319,11 @@ u32 select(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned 
 bool has_gone_its_own_way(const ris *chosen, unsigned drive, const drive_ris_entry *drives)
 {
     const ris *own = drives[drive].copy;
-    const unsigned place = own ? index_by_serial_number(chosen, drive, drives[drive]) : ANY_DRIVE;
-    if (place != ANY_DRIVE && has_been_used_since(chosen, place, last_save_in_service(own, drives[drive].drive_id)))
-        return true;
     for (unsigned unit : units_in_use(own)) {
         const volume_account ours = find_volume(chosen, own->array_config.logical[unit].cfg);
         const u32 good = good_indexes({own, unit});
+        if (ours && was_written_apart(own->array_config.logical[unit].cfg.writing, ours.layout().writing))
+            return true;
         if (!ours || ours.layout().volume_state == VOL_FAILED || !(good & drive_bit(drives[drive].drive_id)) ||
             !can_be_served_from(own->array_config.logical[unit].cfg, good))
             continue;

@@ -2,7 +2,6 @@
 #include "firmware/bkgnd/discovery/spare_roaming.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "firmware/bkgnd/discovery/discovery.h"
 #include "firmware/bkgnd/discovery/load_config.h"
@@ -176,7 +175,7 @@ unsigned find_drive_for(const spare_plan &plan, unsigned spare)
     });
     const ris_device &recorded = global_ris->disk.device[spare];
     for (unsigned drive : bits_in(recorded.flags & RIS_DEVICE_SPARE ? suitable : 0))
-        if (memcmp(recorded.identity, drive_params[drive].serial_number, sizeof recorded.identity) == 0)
+        if (is_same_disk(global_ris, spare, drive))
             return drive;
 
     return first_by(suitable & (suitable & plan.blank ? plan.blank : plan.foreign), smallest_drive);

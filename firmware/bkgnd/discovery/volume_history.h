@@ -16,10 +16,9 @@ struct volume_account {
 // The sets are of the drives that are there now.
 struct volume_verdict {
     volume_account latest;
-    u32 trusted;   // they hold the data that `latest` speaks of
-    u32 in_doubt;  // trusted, but the volume failed with them under I/O: the host has to accept them
-    u32 rivals;    // they hold an account that contradicts `latest`, and nobody can tell which is right
-    bool whole;    // every drive that `latest` counts on is trusted
+    u32 trusted;  // they hold the data that `latest` speaks of
+    u32 rivals;   // they hold an account that contradicts `latest`, and nobody can tell which is right
+    bool whole;   // every drive that `latest` counts on is trusted
 };
 
 // The copy's account of the volume, under whatever unit number. The copy may be null.
@@ -40,8 +39,7 @@ u32 good_indexes(volume_account account);
 // Those, and all other members and spares.
 u32 indexes_of_volume(volume_account account);
 
-// `newer` may be the very next save. A drive that has been taken into another configuration counts on from that one's
-// number, so the number alone may fit by chance. The older copy may be null.
+// `newer` may be the very next save. The older copy may be null.
 bool is_one_save_older(const ris *copy, const ris *newer);
 
 // If `other` counts on a drive that `account` doesn't name, another has been rebuilt in its place. That takes several
@@ -56,8 +54,5 @@ bool is_later(volume_account a, volume_account b, const drive_ris_entry *drives)
 
 // Weighs `first` against all other accounts of its volume. It is kept unless another is later.
 volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives);
-
-// A drive that the account was saved with has a copy without the volume: it has been deleted since.
-bool has_been_deleted(volume_account account, const drive_ris_entry *drives);
 
 }  // namespace tarvo

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
 
 #include "firmware/drives/drive/cache_epoch.h"
 #include "firmware/drives/drive/drive_cache.h"
@@ -69,9 +68,8 @@ void resume_unit(unsigned unit)
 
 bool is_recorded_disk(unsigned drive)
 {
-    const ris_device &entry = global_ris->disk.device[drive];
     interrupts_off lock;
-    return memcmp(entry.identity, drive_params[drive].serial_number, sizeof(entry.identity)) == 0;
+    return is_same_disk(global_ris, drive, drive);
 }
 
 void resume_drive(unsigned drive)

@@ -41,7 +41,6 @@
 #include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
-#include "firmware/volumes/ris/arrivals.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -438,8 +437,6 @@ void take_drive_into_service()
         surface_reinitialize(volume);
     else if (parity_fits_everywhere(volume))
         volume->surface.control &= ~SURFACE_RESCAN_REQUESTED;
-
-    take_over_arrival(drive, *bits_in(drives_with_data(volume)));
 
     // The layout that the unit is queued for holds nothing yet, so there is nothing to rebuild in it. Its parity has
     // counted as initialised since the member was lost, and no rebuild has made that true.

@@ -24,7 +24,7 @@
 #include "firmware/volumes/raid/common/mapping.h"
 #include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/raid/common/raid_api.h"
-#include "firmware/volumes/ris/arrivals.h"
+#include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 #include <algorithm>
@@ -272,7 +272,7 @@ handler_result logical_read_write(logical_request *lreq)
         return refuse(lreq, SENSE_DATA_PROTECT, is_write(lreq) ? u8{ASC_WRITE_PROTECTED} : ASC_INCOMPATIBLE_MEDIUM);
 
     if (is_write(lreq))
-        end_arrivals();
+        begin_writing(lreq->unit);
     return is_from_host(lreq) ? serve_host(lreq, ld) : send_to_drives(lreq, ld);
 }
 

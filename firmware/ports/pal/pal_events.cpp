@@ -411,6 +411,14 @@ void PAL_MGR_SetEvent(pal_evt *event)
     }
 }
 
+void PAL_MGR_AnnounceDevice(u32 index)
+{
+    interrupts_off lock;
+    const pal_evt event = pal_event_for_device(PAL_EVT_ARRIVAL, index);
+    if (const named_device device = device_of(event); device.known())
+        device.path_info().EvtPtr = queue_event(event, PAL_EVT_ARRIVAL);
+}
+
 pal_evt pal_event_for_device(u8 type, u32 index)
 {
     const pal_dev_path_info &path = active_path(pal_device(index));

@@ -74,6 +74,9 @@ extern shared<u32> PALHotRemovedEventCount;  // removals in the ring; no new I/O
 // Does at once what cannot wait and queues a copy of the event for the rest. Any context; never sleeps.
 void PAL_MGR_SetEvent(pal_evt *event);
 
+// Has the task bring a device up that is known already, as if it had just been plugged in.
+void PAL_MGR_AnnounceDevice(u32 index);
+
 // An event of the type that names a device by its active path, and is zero otherwise.
 pal_evt pal_event_for_device(u8 type, u32 index);
 

@@ -65,6 +65,7 @@ struct ris_bitmap {
     static constexpr Word bit(unsigned index) { return static_cast<Word>(Word{1} << (index % WORD_BITS)); }
 };
 using drive_bitmap = ris_bitmap<u16, RIS_DRIVES>;
+using member_bitmap = ris_bitmap<u16, MAX_DRIVES>;
 using unit_bitmap = ris_bitmap<u32, MAX_UNITS>;
 
 // Every section opens with one of these, but only that of the header section is maintained.
@@ -252,10 +253,12 @@ private:
     shared<Code> code;
 };
 
-// A volume's layout and state. `drive_map` is indexed by member slot; the other tables and maps by drive.
-// No single bit, because it lies where other firmware may have left anything.
+// What `logical_data::condemned` holds while CLEAR_CONFIG is at work. It is no single bit, because other firmware may
+// have left anything there.
 constexpr u32 VOLUME_CONDEMNED = 0xC1EA4ED5;
 
+// A volume's layout and state. `drive_map` is indexed by member slot; the other tables and maps by drive. `writing` and
+// `age` are explained in volumes/ris/lineage.h.
 struct logical_data {
     u8 reserved_0[3];
     drive_type_rule drive_type_mix_allowance;
@@ -274,7 +277,12 @@ struct logical_data {
     shared<u8> drive_map[128];
     drive_bitmap spare_assignment_map;
     state_field<member_state_code> drive_state[RIS_DRIVES];
-    drive_bitmap replaced_marked_ok_map;  // replacements that were taken as good without a rebuild
+    member_bitmap replaced_marked_ok_map;  // replacements that were taken as good without a rebuild
+
+    // Only in the stored record, which the next load takes these from. They are both MEMBER_REBUILD.
+    member_bitmap catching_up_map;  // drives that lack no more than they have failed to flush
+    member_bitmap old_image_map;    // drives that had an old record of the volume before they got this one
+    u8 reserved_444[20];
     u16 operating_system;
     u16 reserved_466;
     u16 distribution_factor;  // the strip, in blocks
@@ -309,8 +317,9 @@ struct logical_data {
     u8 reserved_870[2];
     shared<u64> progress_data;
     lu_cache_record ris_lu_cache;
-    u8 reserved_912[60];
-    le32 condemned;  // VOLUME_CONDEMNED while CLEAR_CONFIG is at work
+    shared<u32> writing;  // another number since the first write after each start; 0 when not known
+    le32 age[14];         // the sets of drives that have served the volume, the latest first, and 0 behind the first
+    le32 condemned;       // VOLUME_CONDEMNED while CLEAR_CONFIG is at work
 
     bool in_use() const { return volume_state != VOL_UNUSED; }
 
@@ -357,7 +366,7 @@ struct logical {
 
 struct ris_array {
     ris_entry_header header;
-    u32 reserved_32;
+    u32 save_with_histories;       // tells whether other firmware has saved this copy: see ris_format.cpp
     shared<u32> config_signature;  // changes with every change of the configuration
     shared<u32> save_count;
     shared<u8> unit_count;
@@ -386,13 +395,6 @@ struct ris {
     u8 unused[182272];
 };
 
-// A save of the record: its signature then, and its count.
-struct ris_save {
-    u32 config_signature;
-    u32 save_count;
-    bool operator==(const ris_save &) const = default;
-};
-
 static_assert(sizeof(ris) == RIS_BLOCKS * BLOCK_BYTES);
 static_assert(sizeof(ris_entry_header) == 32 && sizeof(ris_event_log_entry) == 44);
 static_assert(sizeof(ris_device) == 28 && sizeof(ris_box) == 24 && sizeof(rebuild_progress_record) == 64);
@@ -406,8 +408,10 @@ static_assert(offsetof(ris, array_config.expand_stuff.failed_expand_volume_map) 
 static_assert(offsetof(ris, array_config.remap_data.saved_count) == 26304);
 static_assert(offsetof(ris, array_config.rebuild_progress) == 26696);
 static_assert(offsetof(ris, array_config.logical) == 28680);
+static_assert(offsetof(logical_data, replaced_marked_ok_map) == 432 && offsetof(logical_data, operating_system) == 464);
 static_assert(offsetof(logical_data, blocks_on_volume) == 480 && offsetof(logical_data, surface) == 536);
 static_assert(offsetof(logical_data, spare_map) == 612 && offsetof(logical_data, ris_lu_cache) == 880);
+static_assert(offsetof(logical_data, writing) == 912);
 
 // The live record: null until a configuration is loaded or created. Requests and background work point into it, so
 // it is never replaced by another allocation.

@@ -87,17 +87,33 @@ void digest(u32 (&state)[4], const entropy_block &block)
     }
 }
 
-}  // namespace
-
-void generate_page83_data(u8 *identifier, u32 value)
+void make_up(u32 (&state)[4], u32 value)
 {
     interrupts_off lock;
-    u32 state[4] = {0x12CAC7E0, 0xC0A1E5CE, 0x98B0A4D0, 0xBA5EBA11};
     seed_from_serial_number(&state[0], get_cache_serial_number());
     seed_from_serial_number(&state[2], get_board_serial_number());
     digest(state, gather_entropy(value));
     local_nvram_contents.incarnation_number += 1;
+}
 
+bool same_definition(const logical_data &a, const logical_data &b)
+{
+    return a.configuration_signature == b.configuration_signature &&
+           a.data_distribution_mode == b.data_distribution_mode && a.physical_drive_count == b.physical_drive_count &&
+           a.primary_drive_count == b.primary_drive_count && a.fault_tolerance_mode == b.fault_tolerance_mode &&
+           a.backed_out_write_drives == b.backed_out_write_drives &&
+           a.parity_distribution_mode == b.parity_distribution_mode && a.distribution_factor == b.distribution_factor &&
+           a.operating_system == b.operating_system && a.blocks_per_row == b.blocks_per_row &&
+           a.offset_to_data == b.offset_to_data && a.blocks_per_drive == b.blocks_per_drive &&
+           a.blocks_on_volume == b.blocks_on_volume && a.bytes_per_group == b.bytes_per_group;
+}
+
+}  // namespace
+
+void generate_page83_data(u8 *identifier, u32 value)
+{
+    u32 state[4] = {0x12CAC7E0, 0xC0A1E5CE, 0x98B0A4D0, 0xBA5EBA11};
+    make_up(state, value);
     store_be32(&identifier[0], NAA_REGISTERED_EXTENDED << 28 | COMPANY_ID << 4 | PRODUCT_ID >> 16);
     store_be16(&identifier[4], static_cast<u16>(PRODUCT_ID));
     store_le32(&identifier[6], state[0]);
@@ -105,9 +121,24 @@ void generate_page83_data(u8 *identifier, u32 value)
     store_le16(&identifier[14], static_cast<u16>(state[2]));
 }
 
+u16 unique_number(u32 value)
+{
+    u32 state[4]{};
+    make_up(state, value);
+    return static_cast<u16>(state[0] ^ state[0] >> 16);
+}
+
 bool has_page83_data(const logical_data *layout)
 {
     return layout->page_83_data[0] >> 4 == NAA_REGISTERED_EXTENDED;
+}
+
+// The identifier outlasts every change of the definition. Older firmware gave none.
+bool same_volume(const logical_data &a, const logical_data &b)
+{
+    if (has_page83_data(&a) && has_page83_data(&b))
+        return memcmp(a.page_83_data, b.page_83_data, sizeof a.page_83_data) == 0;
+    return same_definition(a, b);
 }
 
 }  // namespace tarvo

@@ -7,12 +7,12 @@
 // member's place gets no record. If other volumes need it to have one, the absent member is given up.
 #include "firmware/volumes/ris/dormant_volumes.h"
 
-#include <cstring>
-
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/ris/device_identifier.h"
 #include "firmware/volumes/ris/lineage.h"
+#include "firmware/volumes/ris/ris_update.h"
 
 namespace tarvo {
 namespace {
@@ -34,7 +34,7 @@ dormant_volume *find(unsigned unit)
     const logical_data &live = *unit_cfg(unit);
     for (dormant_volume &volume : dormant) {
         const logical_data &before = volume.cfg;
-        if (volume.in_use && memcmp(live.page_83_data, before.page_83_data, sizeof live.page_83_data) == 0 &&
+        if (volume.in_use && same_volume(live, before) &&
             live.configuration_signature == before.configuration_signature &&
             member_mask(&live) == member_mask(&before) && queued_for_expansion(global_ris, unit) == volume.queued)
             return &volume;
@@ -84,19 +84,14 @@ void drop_lost_spares(logical_data &stored, const logical_data &live)
     stored.spare_assignment_map.assign(stored.spare_assignment_map.mask() & live.spare_assignment_map.mask());
 }
 
-// The record that it gets now no longer tells an old image from a blank disk, so the volume's has to. In a volume that
-// needs a rebuild the bit would mean a drive that has failed a flush.
-bool must_be_told_from_blank(const dormant_volume &volume, unsigned unit, unsigned drive)
-{
-    return sldd[unit].held[drive] != AGE_UNKNOWN && volume.cfg.volume_state != VOL_NEEDS_REBUILD;
-}
-
 void give_up(dormant_volume &volume, unsigned unit, u32 drives)
 {
     for (unsigned drive : bits_in(drives & volume.away)) {
         give_up_in(volume.cfg, drive);
         give_up_in(volume.old_cfg, drive);
-        volume.cfg.replaced_marked_ok_map.set(drive, must_be_told_from_blank(volume, unit, drive));
+
+        // The record that it gets now no longer tells an old image from a blank disk, so the volume's has to.
+        volume.cfg.old_image_map.set(drive, sldd[unit].held[drive] != AGE_UNKNOWN);
     }
     volume.away &= ~drives;
 }
@@ -124,8 +119,7 @@ void make_dormant(unsigned unit, u32 away)
     const u32 spoiled = volume.away & drives_where([](unsigned drive) {
                             return drive_params[drive].drive_present &&
                                    global_ris->array_config.drive_status[drive] != DRIVE_STATUS_MISSING &&
-                                   memcmp(known_device[drive].identity, drive_params[drive].serial_number,
-                                          sizeof known_device[drive].identity) == 0;
+                                   is_same_disk(global_ris, drive, drive);
                         });
     give_up(volume, unit, spoiled);
 
@@ -146,7 +140,7 @@ bool is_dormant(unsigned unit)
 void end_dormancy(unsigned unit)
 {
     for (dormant_volume &volume : dormant)
-        if (memcmp(unit_cfg(unit)->page_83_data, volume.cfg.page_83_data, sizeof volume.cfg.page_83_data) == 0)
+        if (same_volume(*unit_cfg(unit), volume.cfg))
             volume.in_use = false;
 }
 

@@ -1,33 +1,31 @@
-// Which drives have served a volume, one set after the other.
+// What a volume's record tells of its past.
 #include "firmware/volumes/ris/lineage.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "firmware/base/crc32.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/volumes/ris/device_identifier.h"
 #include "firmware/volumes/ris/ris_update.h"
+#include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
 namespace {
 
-constexpr u32 AGES_KEPT = 0xA6E50F01;  // other firmware may have left anything in these bytes
-constexpr unsigned AGES = 14;
+// The upper half counts, so that of two numbers the later can be told. The lower differs between controllers that have
+// counted on from the same number.
+constexpr unsigned WRITING_COUNT_SHIFT = 16;
 
-struct volume_ages {
-    le32 mark;
-    le32 age[AGES];  // the latest first, and 0 behind the first of all
-};
-static_assert(sizeof(volume_ages) == sizeof(logical_data::reserved_912));
+// By unit: the number under which it is being written since this start.
+shared<u32> writing_now[MAX_UNITS];
 
-volume_ages ages_of(const logical_data &volume)
+void renew_writing(logical_data &volume)
 {
-    volume_ages ages;
-    memcpy(&ages, volume.reserved_912, sizeof ages);
-    return ages.mark == AGES_KEPT ? ages : volume_ages{.mark = AGES_KEPT, .age = {}};
+    const u32 count = (volume.writing >> WRITING_COUNT_SHIFT) + 1;
+    volume.writing = std::max(count << WRITING_COUNT_SHIFT | unique_number(volume.writing), 1u);
 }
 
 // The same drives after the same past make the same number, on whatever controller.
@@ -42,48 +40,68 @@ u32 age_after(u32 before, const logical_data &volume)
     return std::max(crc32(both, sizeof both), 1u);
 }
 
-bool contains(const volume_ages &ages, u32 age)
-{
-    return age != 0 && std::ranges::any_of(ages.age, [age](u32 each) { return each == age; });
-}
-
 }  // namespace
+
+void begin_writing(unsigned unit)
+{
+    logical_data &volume = *unit_cfg(unit);
+    if (volume.writing == writing_now[unit])
+        return;
+    {
+        interrupts_off lock;
+        renew_writing(volume);
+    }
+    save_ris_and_wait();
+    writing_now[unit] = volume.writing.get();
+}
 
 void note_ages()
 {
     assert_interrupts_off();
     for (unsigned unit : units_in_use()) {
-        logical_data *volume = unit_cfg(unit);
-        if (is_down(volume->volume_state) || expand_pending(unit))
+        logical_data &volume = *unit_cfg(unit);
+        if (is_down(volume.volume_state) || expand_pending(unit))
             continue;
-        volume_ages ages = ages_of(*volume);
-        if (ages.age[0] != 0 && ages.age[0] == age_after(ages.age[1], *volume))
+        if (volume.writing == 0)
+            renew_writing(volume);
+        if (volume.age[0] != 0 && volume.age[0] == age_after(volume.age[1], volume))
             continue;
-        const u32 next = age_after(ages.age[0], *volume);
-        std::copy_backward(ages.age, ages.age + AGES - 1, ages.age + AGES);
-        ages.age[0] = next;
-        memcpy(volume->reserved_912, &ages, sizeof ages);
+        const u32 next = age_after(volume.age[0], volume);
+        std::shift_right(std::begin(volume.age), std::end(volume.age), 1);
+        volume.age[0] = next;
     }
 }
 
-void forget_ages(logical_data *volume)
+void begin_new_past(logical_data *volume, const logical_data &predecessor)
 {
     assert_interrupts_off();
-    memset(volume->reserved_912, 0, sizeof volume->reserved_912);
+    std::ranges::fill(volume->age, 0);
+    volume->writing = std::max(volume->writing.get(), predecessor.writing.get());
+    renew_writing(*volume);
+}
+
+bool was_written_apart(u32 writing, u32 other)
+{
+    return writing != other && writing != 0 && other != 0 &&
+           writing >> WRITING_COUNT_SHIFT >= other >> WRITING_COUNT_SHIFT;
+}
+
+bool knows_age(const logical_data &volume, u32 age)
+{
+    return age != 0 && std::ranges::any_of(volume.age, [age](u32 each) { return each == age; });
 }
 
 descent compare_ages(const logical_data &a, const logical_data &b)
 {
-    const volume_ages of_a = ages_of(a), of_b = ages_of(b);
-    if (of_a.age[0] == 0 || of_b.age[0] == 0)
+    if (a.age[0] == 0 || b.age[0] == 0)
         return descent::unknown;
-    if (of_a.age[0] == of_b.age[0])
+    if (a.age[0] == b.age[0])
         return descent::same;
-    if (contains(of_a, of_b.age[0]))
+    if (knows_age(a, b.age[0]))
         return descent::later;
-    if (contains(of_b, of_a.age[0]))
+    if (knows_age(b, a.age[0]))
         return descent::earlier;
-    const bool common = std::ranges::any_of(of_a.age, [&](u32 age) { return contains(of_b, age); });
+    const bool common = std::ranges::any_of(a.age, [&](u32 age) { return knows_age(b, age); });
     return common ? descent::parted : descent::unknown;
 }
 
@@ -95,8 +113,7 @@ data_age age_of_data(const logical_data &own, const logical_data &latest)
     case descent::same:
         return AGE_LATEST;
     case descent::earlier: {
-        const volume_ages known = ages_of(latest);
-        const auto missed = std::ranges::find(known.age, ages_of(own).age[0]) - known.age;
+        const auto missed = std::ranges::find(latest.age, own.age[0].get(), &le32::get) - latest.age;
         return static_cast<data_age>(AGE_LATEST + missed);
     }
     default:

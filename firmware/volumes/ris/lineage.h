@@ -1,20 +1,35 @@
-// Which drives have served a volume, one set after the other. A volume's record keeps the latest of these *ages*, so
-// two records that have been apart tell whether one has gone on from the other, or both have gone on from a third.
+// What a volume's record tells of its past, so that two which have been apart can be compared.
+//
+// `writing` tells whether the volume has been written since: it gets another number, which is on the drives before the
+// first write after each start. As long as two records have the same one, nothing has been written, whatever starts,
+// saves and loss of power there were in between.
+//
+// `age` lists the sets of drives that have served the volume, one after the other. A drive that has left doesn't know
+// the later ages. If each of two records has one that the other doesn't know, the volume has gone on in two places.
 #pragma once
 #include "firmware/records/volumes/ris.h"
 
 namespace tarvo {
 
+// Before any write to the volume, also one that is posted. The first after the start waits until the drives know of it.
+void begin_writing(unsigned unit);
+
 // Global lock held, just before the live record is stored. A drive that no longer serves a volume, or does so anew,
 // begins a new age of it. That is on the drives before the volume takes another write.
 void note_ages();
 
-// Global lock held. The volume takes over the identity of another, of which old records may exist.
-void forget_ages(logical_data *volume);
+// Global lock held. The volume takes over the identity of `predecessor`, and is later than any record of that.
+void begin_new_past(logical_data *volume, const logical_data &predecessor);
+
+// Of two values of `writing`: the volume has taken a write under the first of which the record with the other has never
+// heard.
+bool was_written_apart(u32 writing, u32 other);
+
+bool knows_age(const logical_data &volume, u32 age);
 
 enum class descent { unknown, same, later, earlier, parted };
 
-// Of `a` as seen from `b`. Unknown if either was last saved by older firmware, or if they parted too long ago.
+// Of `a` as seen from `b`. Unknown if either was last saved by other firmware, or if they parted too long ago.
 descent compare_ages(const logical_data &a, const logical_data &b);
 
 // How old is what a drive with the record `own` holds of the volume? A lower number is later.

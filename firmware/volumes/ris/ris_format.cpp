@@ -88,11 +88,12 @@ void shuffle(rebuild_progress_record &progress)
 
 void shuffle(logical_data &layout)
 {
-    reverse(layout.spare_assignment_map.word, layout.replaced_marked_ok_map.word);
+    reverse(layout.spare_assignment_map.word, layout.replaced_marked_ok_map.word, layout.catching_up_map.word,
+            layout.old_image_map.word);
     reverse(layout.operating_system, layout.reserved_466, layout.distribution_factor, layout.alignment_adjust);
     reverse(layout.no_access_yet_zones, layout.no_write_yet_zones, layout.blocks_on_volume, layout.blocks_per_row);
     reverse(layout.offset_to_data, layout.blocks_per_drive, layout.bytes_per_group);
-    reverse(layout.configuration_signature, layout.roc_flag, layout.split_config_sig);
+    reverse(layout.configuration_signature, layout.roc_flag, layout.split_config_sig, layout.writing);
 
     surface_state &surface = layout.surface;
     reverse(surface.position, surface.last_pass_duration_s, surface.pass_count, surface.starts_this_pass);
@@ -115,7 +116,7 @@ void shuffle(logical &unit)
 void shuffle(ris_array &array)
 {
     shuffle(array.header);
-    reverse(array.reserved_32, array.config_signature, array.save_count, array.last_cfg_chg_time);
+    reverse(array.save_with_histories, array.config_signature, array.save_count, array.last_cfg_chg_time);
     reverse(array.expand_stuff.failed_expand_volume_map.word);
 
     ris_remap &remap = array.remap_data;
@@ -317,6 +318,48 @@ void drop_unsound_progress(ris *image)
         log.count = log.next = 0;
 }
 
+u32 save_with_histories(const ris_array &array)
+{
+    constexpr u32 HISTORIES_KEPT = 0xA6E50F02;
+    return array.save_count ^ HISTORIES_KEPT;
+}
+
+// Earlier versions told in `replaced_marked_ok_map` alone what a drive has that isn't good, and its volume's state told
+// which of the three it is.
+void sort_out_replaced_drives(logical_data &layout)
+{
+    layout.catching_up_map.clear();
+    layout.old_image_map.clear();
+    for (unsigned drive : bits_in(layout.replaced_marked_ok_map.mask())) {
+        if (layout.drive_state[drive] != MEMBER_REBUILD)
+            continue;
+        if (layout.volume_state == VOL_FAILED) {
+            layout.set_member_state(drive, MEMBER_OK);
+            continue;
+        }
+        const bool is_whole = layout.volume_state == VOL_OK || layout.volume_state == VOL_DEGRADED;
+        (is_whole ? layout.old_image_map : layout.catching_up_map).add(drive);
+        layout.replaced_marked_ok_map.remove(drive);
+    }
+}
+
+// Other firmware saves the record without renewing what the volumes tell of their past, so that counts for nothing
+// then. Earlier versions of this one kept the ages alone, with a mark where `writing` is now.
+void understand_other_firmware(ris_array &array)
+{
+    constexpr u32 AGES_ALONE = 0x010FE5A6;
+    if (array.save_with_histories == save_with_histories(array))
+        return;
+    for (logical &unit : array.logical) {
+        for (logical_data *layout : {&unit.cfg, &unit.old_cfg}) {
+            if (layout->writing.exchange(0) != AGES_ALONE)
+                std::ranges::fill(layout->age, 0);
+            sort_out_replaced_drives(*layout);
+        }
+    }
+    array.save_with_histories = save_with_histories(array);
+}
+
 // Older records have nothing in the upper halves of the tables.
 void complete_drive_tables(logical_data &layout)
 {
@@ -357,6 +400,7 @@ void set_ris_version_and_length(ris *image, u16 at_least)
 
     image->header.entry.version = version;
     image->header.entry.valid_length = length_with_units(last_unit + 1);
+    image->array_config.save_with_histories = save_with_histories(image->array_config);
 }
 
 void ris_to_stored_form(ris *image)
@@ -365,11 +409,6 @@ void ris_to_stored_form(ris *image)
     rearrange_sas_2_ris(image);
     ris_shuffle_big(image);
     store_be32(&image->header.entry.crc, checksum(image, length));
-}
-
-void layout_to_memory_form(logical_data *layout)
-{
-    shuffle(*layout);
 }
 
 bool is_whole(const ris *stored)
@@ -403,6 +442,7 @@ ris_verdict ris_valid(ris *image, unsigned drive)
     for (unsigned unit : units_in_use(image))
         for_each_layout(image, unit, complete_drive_tables);
     drop_unsound_progress(image);
+    understand_other_firmware(image->array_config);
 
     // These ask for a new scan of RAID 6 volumes, and a copy that has any was refused above.
     image->ctlr.import_flags &= ~IMPORT_FLAGS_RAID6_RESCAN;

@@ -16,10 +16,6 @@ void set_ris_version_and_length(ris *image, u16 at_least);
 // Turns an image, never the live one, into the stored form, checksum included.
 void ris_to_stored_form(ris *image);
 
-// For one layout out of a stored copy that nobody has checked. Of its tables only the entries of this controller's
-// drives in `drive_state` are right.
-void layout_to_memory_form(logical_data *layout);
-
 // By its checksum, whatever it holds.
 bool is_whole(const ris *stored);
 

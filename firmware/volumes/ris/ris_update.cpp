@@ -167,6 +167,12 @@ void update_dev_tbl_in_ris(unsigned drive)
             update_device_entry(each);
 }
 
+bool is_same_disk(const ris *record, unsigned index, unsigned drive)
+{
+    const ris_device &device = record->disk.device[index];
+    return memcmp(device.identity, drive_params[drive].serial_number, sizeof device.identity) == 0;
+}
+
 unsigned index_of_same_disk(const ris_disk &other, unsigned drive)
 {
     interrupts_off lock;

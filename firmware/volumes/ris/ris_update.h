@@ -34,6 +34,9 @@ void update_configured_drive_count();
 // Refreshes a drive's entry in the device table, or with ANY_DRIVE all of them. An absent member keeps its entry.
 void update_dev_tbl_in_ris(unsigned drive);
 
+// The record knows the disk that is at `drive` now under this index.
+bool is_same_disk(const ris *record, unsigned index, unsigned drive);
+
 // Where another record's device table has the disk that the live one has at `drive`, or ANY_DRIVE.
 unsigned index_of_same_disk(const ris_disk &other, unsigned drive);
 

@@ -47,9 +47,7 @@
 #include "firmware/volumes/raid/recovery/retry.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/member_data.h"
-#include "firmware/volumes/ris/arrivals.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
-#include "firmware/volumes/ris/last_copies.h"
 #include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/ris_format.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -348,7 +346,7 @@ void stamp_live_record()
 struct snapshot {
     u32 drives;
     u32 drives_that_left;
-    ris_save save;
+    u32 config_signature;
     u32 unit_signature[MAX_UNITS];
 };
 
@@ -357,39 +355,34 @@ snapshot take_snapshot()
     interrupts_off lock;
     stamp_live_record();
     note_ages();
-    renew_arrivals();
     copy_shared(save_ris_buffer, global_ris.get());
     store_drives_behind(save_ris_buffer);
-    store_drives_on_offer(save_ris_buffer);
     const u32 withheld = restore_dormant_volumes(save_ris_buffer);
+    if (cache_follows_saves())
+        note_save_in_cache();
 
-    snapshot taken{drives_where(takes_record) & ~withheld,
-                   drives_where(has_left),
-                   {global_ris->array_config.config_signature, global_ris->array_config.save_count}};
+    snapshot taken{drives_where(takes_record) & ~withheld, drives_where(has_left),
+                   global_ris->array_config.config_signature};
     for (unsigned unit : units_in_use())
         taken.unit_signature[unit] = unit_cfg(unit)->configuration_signature;
     return taken;
 }
 
-// Returns the drives that have it.
-u32 write_record(u32 drives)
+void write_record(u32 drives)
 {
     for (unsigned drive : bits_in(drives)) {
         drive_id_buf[drive] = static_cast<u16>(drive);
-        note_copy(drive, load_be32(&save_ris_buffer->header.entry.crc));
         drive_was_configured.add(drive);
         drive_params[drive].disk_has_RIS_present = true;
     }
-    const u32 written = write_copies(drives);
-    erase_old_area(written & drives_with_old_copy.mask());
-    return written;
+    erase_old_area(write_copies(drives) & drives_with_old_copy.mask());
 }
 
 void write_signatures_to_nvram(const snapshot &taken)
 {
     {
         interrupts_off lock;
-        local_nvram_contents.global_config_sig = taken.save.config_signature;
+        local_nvram_contents.global_config_sig = taken.config_signature;
         for (unsigned unit = 0; unit < MAX_UNITS; unit++)
             local_nvram_contents.config_sigs[unit] = taken.unit_signature[unit];
     }
@@ -426,16 +419,12 @@ void write_pass()
     const snapshot taken = take_snapshot();
     ris_to_stored_form(save_ris_buffer);
 
-    // The load discards preserved data whose drives have seen a later save than the cache memory.
-    if (cache_follows_saves())
-        note_save_in_cache(taken.save, taken.drives);
-
     const u32 joining = taken.drives & ~drive_was_configured.mask();
-    u32 written = write_record(joining);
+    write_record(joining);
     write_signatures_to_nvram(taken);
-    written |= write_record(taken.drives & ~joining);
+    write_record(taken.drives & ~joining);
     if (cache_follows_saves())
-        note_save_done_in_cache(taken.save, written);
+        note_save_done_in_cache();
     erase_record(taken.drives_that_left & drives_where(has_left));
 }
 
@@ -568,7 +557,6 @@ void repeat_save_for_drive(const ris *copy, unsigned drive, unsigned drive_id)
     copy_shared(save_ris_buffer, copy);
     ris_to_stored_form(save_ris_buffer);
     drive_id_buf[drive] = static_cast<u16>(drive_id);
-    note_copy(drive, load_be32(&save_ris_buffer->header.entry.crc));
     drive_params[drive].disk_has_RIS_present = true;
     erase_old_area(write_copies(drive_bit(drive)) & drives_with_old_copy.mask());
 }

@@ -343,24 +343,10 @@ TEST(DataOfAnAbsentVolume, IsNotJudgedByTheSavesOfOtherVolumes)
     EXPECT_TRUE(second.is_whole());
 }
 
-// What the version before wrote: the count of each volume's last save instead of its drives.
-void write_area_as_before(rig &r)
-{
-    auto &area = *reinterpret_cast<cache_configuration_area *>(r.server().module()->memory().data());
-    cache_area_owners &known = area.owners;
-    u32 last = 0;
-    for (const drive_in_cache_area &drive : known.drives)
-        last = std::max<u32>(last, drive.save_count);
-    for (unsigned unit = 0; unit < 64; unit++)
-        known.drives_of_volume[unit] =
-            area.volume_identity[unit] != 0 ? last | u64{~last ^ area.volume_identity[unit]} << 32 : 0;
-    known.proof = 0;
-}
-
 TEST(DataOfAMirror, IsNotWrittenToADiskThatHadLeftIt)
 {
-    for (const auto &[configuration_changed, older_area] : {std::pair{false, false}, {true, false}, {false, true}}) {
-        SCOPED_TRACE(testing::Message() << configuration_changed << older_area);
+    for (const bool configuration_changed : {false, true}) {
+        SCOPED_TRACE(configuration_changed);
         rig r{{.disks = 3, .data_blocks = 1024, .server = SMALL_MODULE}};
         filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
         host::set_cache(HOLDING_DIRTY_LINES);
@@ -379,8 +365,6 @@ TEST(DataOfAMirror, IsNotWrittenToADiskThatHadLeftIt)
 
         r.restart(false);
         ASSERT_FALSE(same_blocks(r.disk(1).peek(0, 20), posted));
-        if (older_area)
-            write_area_as_before(r);
         r.plug(0, r.disk(0));
         r.pull(1);
         r.pull(2);
@@ -475,30 +459,15 @@ TEST(DataOfAMirror, OutlastsARebuildOfItsOtherHalfOnAnotherServer)
     }
 }
 
-// That half has been alone there, and to the module it may have gone its own way. So a person has to say that it is
-// right.
-TEST(DataOfAMirror, GoesToAHalfThatWasRebuiltOnAnotherServerOnceTheHostAcceptsThat)
+TEST(DataOfAMirror, OutlastsThatAlsoIfTheRebuiltHalfHasThenBeenAloneThere)
 {
-    for (const auto &[back, restarted] :
-         {std::pair<std::string_view, bool>{".b", false}, {".b", true}, {"ab", false}, {"ab", true}}) {
-        SCOPED_TRACE(back);
-        SCOPED_TRACE(restarted);
-        halved_mirror mirror;
-        mirror.disks.start("ab", TWIN);
-        ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_OK));
-        mirror.disks.start(".b", TWIN);
-        mirror.disks.start(".b", HOME);
-        ASSERT_TRUE(reaches_state(mirror.volume->unit, VOL_FAILED));
-        if (restarted)
-            mirror.disks->restart();
-        if (back == "ab") {
-            mirror.disks->plug(0, mirror.disks['a']);
-            msleep(20000);
-        }
-        host::accept_media(mirror.volume->unit);
-        ASSERT_TRUE(reaches_state(mirror.volume->unit, back == "ab" ? VOL_OK : VOL_DEGRADED));
-        EXPECT_TRUE(volume_holds(mirror.volume->unit, 0, mirror.volume->data));
+    halved_mirror mirror;
+    for (const std::string_view bays : {"ab", ".b"}) {
+        mirror.disks.start(bays, TWIN);
+        ASSERT_TRUE(reaches_state(mirror.volume->unit, bays == "ab" ? VOL_OK : VOL_DEGRADED));
     }
+    mirror.disks.start(".b", HOME);
+    EXPECT_TRUE(mirror.volume->is_whole(VOL_DEGRADED));
 }
 
 // The module has never met the other two copies, so it can't tell that they weren't used without it.
@@ -756,8 +725,8 @@ void cut_half_way_through_save(travelling_disks &disks, const std::function<void
 
 void visit_for_half_a_save(travelling_disks &disks)
 {
-    disks.start("ab", {.nvram = OTHER_NVRAM.nvram, .load = false});
-    cut_half_way_through_save(disks, [&] { disks->load(); });
+    disks.start("ab", OTHER_NVRAM);
+    cut_half_way_through_save(disks, [] { save_record(0); });
 }
 
 // The host there reads, and the controller saves for its own reasons.
@@ -930,10 +899,7 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
         }
         ASSERT_FALSE(same_blocks(disks['a'].peek(0, 384), volume.data));
 
-        // The module at home goes by the record, so that has to change before the first write.
-        const bytes record = stored_record(disks['a']).data;
         disks.start(it.bays, it.server);
-        EXPECT_FALSE(stored_record(disks['a']).data == record);
         volume.unit = host::list_volumes().back().unit;
         volume.refill(5);
         host::flush_cache();
@@ -1020,7 +986,6 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughThePowerCutsTheNext
             stored_record record(disks[name]);
             if (saved_once) {
                 record.set(stored_record::SAVE_COUNT, at_home + (name == 'a' ? 2 : 1), 4);
-                record.set(stored_record::ARRIVALS, 0, 4);  // it didn't know of those either
             }
             record.seal();
             record.write_both_copies(disks[name]);

@@ -282,10 +282,11 @@ TEST_P(DirtyLines, AMemberThatFailsAndIsRebuiltMeanwhileLosesNothing)
     }
 }
 
-void note_save_elsewhere(machine::disk &disk)
+// By firmware that keeps no account of writes.
+void note_saves_elsewhere(machine::disk &disk, unsigned saves = 1)
 {
     stored_record record(disk);
-    record.set(stored_record::SAVE_COUNT, record.get(stored_record::SAVE_COUNT, 4) + 1, 4);
+    record.set(stored_record::SAVE_COUNT, record.get(stored_record::SAVE_COUNT, 4) + saves, 4);
     record.seal();
     record.write_both_copies(disk);
 }
@@ -314,7 +315,7 @@ protected:
 
     void write_elsewhere()
     {
-        note_save_elsewhere(r.disk(0));
+        note_saves_elsewhere(r.disk(0));
         volume.data = random_blocks(384, 9);
         r.disk(0).poke(0, volume.data);
     }
@@ -385,7 +386,7 @@ TEST_F(StuckLines, OutlastAnotherVolumesDiskThatComesBackFromElsewhereIntoTheirB
 {
     r.pull(1);
     ASSERT_TRUE(reaches_state(well.unit, VOL_FAILED));
-    note_save_elsewhere(r.disk(1));
+    note_saves_elsewhere(r.disk(1));
     r.plug(0, r.disk(1));
     ASSERT_TRUE(eventually([] { return host::identify_drive(0).has_value(); }));
     msleep(5000);
@@ -443,7 +444,7 @@ TEST(StuckLinesOfAMirror, WaitForTheHalfThatTheyBelongToAndAreNotWrittenToOneFro
         ASSERT_TRUE(reaches_state(mirror.unit, VOL_FAILED));
         EXPECT_THROW(host::flush_cache(), host::management_error);
 
-        note_save_elsewhere(r.disk(0));
+        note_saves_elsewhere(r.disk(0), 20);
         r.plug(0, r.disk(0));
         ASSERT_TRUE(eventually([&] { return host::sense_unit_status(mirror.unit).media_exchanged != 0; }));
         if (accepted) {

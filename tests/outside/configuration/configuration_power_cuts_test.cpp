@@ -398,7 +398,7 @@ TEST_F(PowerCutDuringAnImport, AndAgainWhileTheDrivesCatchUpLeavesBothArraysWhol
 
     // The unload has saved again.
     stored_record reached(r.disk(3));
-    reached.set(stored_record::SAVE_COUNT, before[0].get(stored_record::SAVE_COUNT, 4) + 1, 4);
+    reached.set_save_count(before[0].get(stored_record::SAVE_COUNT, 4) + 1);
     reached.seal();
     const auto first_cut = [&] {
         undo_import();

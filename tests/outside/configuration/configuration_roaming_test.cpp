@@ -224,7 +224,7 @@ TEST(Roaming, AStrangerIsNotMistakenForAMemberThatMissedOneSave)
     r.unload();
 
     stored_record stranger(r.disk(3));
-    stranger.set(stored_record::SAVE_COUNT, stored_record(r.disk(0)).get(stored_record::SAVE_COUNT, 4) - 1, 4);
+    stranger.set_save_count(stored_record(r.disk(0)).get(stored_record::SAVE_COUNT, 4) - 1);
     stranger.seal();
     stranger.write_both_copies(r.disk(3));
     r.pull(1);

@@ -381,7 +381,7 @@ TEST(NoOldData, ADiskThatWentOnAloneIsNotTakenForOneThatACutSaveMissed)
     mirror.refill(2);
     disks.stop();
     stored_record alone(disks['b']);
-    alone.set(stored_record::SAVE_COUNT, stored_record(disks['c']).get(stored_record::SAVE_COUNT, 4), 4);
+    alone.set_save_count(stored_record(disks['c']).get(stored_record::SAVE_COUNT, 4));
     alone.seal();
     alone.write_both_copies(disks['b']);
 
@@ -711,7 +711,7 @@ TEST(ForgottenDisks, OneThatReturnsToAnotherBayKeepsItsRecord)
     disks.start("a");
     disks.stop();
     stored_record record(disks['b']);
-    record.set(stored_record::SAVE_COUNT, stored_record(disks['a']).get(stored_record::SAVE_COUNT, 4) - 1, 4);
+    record.set_save_count(stored_record(disks['a']).get(stored_record::SAVE_COUNT, 4) - 1);
     record.seal();
     record.write_both_copies(disks['b']);
 
@@ -813,8 +813,7 @@ TEST(ForgottenDisks, AnOldImageOfOneIsAcceptedAtAnyStartWithoutABlankDiskBesideI
             disks.stop();
             const stored_record old(disks['b']);
             disks.start("abzc");
-            for (int save = 0; save < 3; save++)
-                save_the_record(0);
+            ASSERT_TRUE(ok(host::write_blocks(0, 0, volume.data)));
             disks.stop();
             old.write_both_copies(disks['b']);
 
@@ -827,6 +826,19 @@ TEST(ForgottenDisks, AnOldImageOfOneIsAcceptedAtAnyStartWithoutABlankDiskBesideI
             EXPECT_TRUE(volume.is_whole());
         }
     }
+}
+
+// 'c' has a plain copy of the image of 'b', and is alone at one start.
+TEST(ForgottenDisks, OneThatWasCopiedOntoAnotherIsKnownOnThat)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    const filled_volume striped({.drives = {0, 1}});
+    disks.stop();
+    disks['c'].poke(0, disks['b'].peek(0, disks['b'].blocks()));
+    for (const char *bays : {"ac", ".c", "ac"})
+        disks.start(bays);
+    EXPECT_TRUE(striped.is_whole());
 }
 
 // It was absent at one start, and another member at the next, where the mirror gave it a new record.

@@ -234,8 +234,10 @@ TEST(HotPlug, AMemberThatLeftWhileEventsWereHeldStaysOneOnlyIfItIsBack)
         ASSERT_TRUE(volume.is_whole(what == put_back ? VOL_OK : VOL_DEGRADED));
         volume.refill(2);
 
-        r.pull(0);
-        r.plug(0, successor);
+        if (what != exchanged) {
+            r.pull(0);
+            r.plug(0, successor);
+        }
         ASSERT_TRUE(comes_up(0, successor) && reaches_state(0, VOL_OK));
         EXPECT_TRUE(eventually([&] { return successor.peek(0, 384) == volume.data; }));
     }

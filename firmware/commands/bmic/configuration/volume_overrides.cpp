@@ -34,9 +34,9 @@ namespace {
 bool leaves_cached_data_behind(unsigned unit)
 {
     const u32 good = drives_with_data(unit_cfg(unit));
-    const u32 older = drives_older_than_data(unit);
+    const u32 older = drives_with_fit(unit, data_fit::left_before);
     const volume_account account{global_ris, unit};
-    return serves(account, good & drives_used_without_cache()) ||
+    return serves(account, good & drives_with_fit(unit, data_fit::written_elsewhere)) ||
            (serves(account, good & older) && !serves(account, good & ~older));
 }
 

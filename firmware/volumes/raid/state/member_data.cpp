@@ -118,10 +118,10 @@ void note_departure(unsigned unit, unsigned drive)
         offer_drives_behind(unit);
 }
 
-member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left, data_age holds)
+member_state_code state_on_return(unsigned unit, unsigned drive, data_age holds)
 {
     assert_interrupts_off();
-    if (!as_it_left && holds != AGE_DOUBTFUL)
+    if (holds != AGE_DOUBTFUL)
         sldd[unit].left_last &= ~drive_bit(drive);
     const bool failed = unit_cfg(unit)->volume_state == VOL_FAILED;
     sldd[unit].held[drive] = failed ? holds : AGE_UNKNOWN;
@@ -201,7 +201,7 @@ void offer_drives_with_latest_data(unsigned unit)
         const auto held = static_cast<data_age>(sldd[unit].held[drive].get());
         if (drive_in_layout(volume, drive) && volume->drive_state[drive] != MEMBER_OK &&
             (held == AGE_LATEST || held == AGE_LATER))
-            volume->set_member_state(drive, state_on_return(unit, drive, false, held));
+            volume->set_member_state(drive, state_on_return(unit, drive, held));
     }
 }
 
@@ -211,19 +211,16 @@ void store_drives_behind(ris *image)
     for (unsigned unit : units_in_use())
         if (logical_data &stored = image->array_config.logical[unit].cfg; stored.volume_state != VOL_FAILED)
             for (unsigned drive : bits_in(behind(unit)))
-                stored.replaced_marked_ok_map.add(drive);
+                stored.catching_up_map.add(drive);
 }
 
 void recall_drives_behind(unsigned unit, u32 unchanged)
 {
     interrupts_off lock;
     logical_data *volume = unit_cfg(unit);
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        if (volume->drive_state[drive] != MEMBER_REBUILD || !volume->replaced_marked_ok_map.has(drive))
-            continue;
-        volume->replaced_marked_ok_map.remove(drive);
-        sldd[unit].catching_up |= unchanged & drive_bit(drive);
-    }
+    sldd[unit].catching_up |= unchanged & volume->catching_up_map.mask();
+    volume->catching_up_map.clear();
+    volume->old_image_map.clear();
 }
 
 void recall_drives_that_left_last(unsigned unit)
@@ -245,30 +242,6 @@ void recall_drives_that_left_last(unsigned unit)
                                                            !drive_params[spare].drive_present &&
                                                            volume->drive_state[spare] != MEMBER_REBUILD)
             sldd[unit].left_last |= drive_bit(spare);
-}
-
-void store_drives_on_offer(ris *image)
-{
-    assert_interrupts_off();
-    for (unsigned unit : units_in_use()) {
-        logical_data &stored = image->array_config.logical[unit].cfg;
-        if (stored.volume_state != VOL_FAILED || expand_pending(unit))
-            continue;
-        for (unsigned drive : bits_in(good_members(&stored) & stored.replaced_marked_ok_map.mask()))
-            if (!is_on_offer(unit, drive))
-                stored.set_member_state(drive, MEMBER_REBUILD);
-    }
-}
-
-void recall_drives_taken_for_good(unsigned unit)
-{
-    interrupts_off lock;
-    logical_data *volume = unit_cfg(unit);
-    if (volume->volume_state != VOL_FAILED)
-        return;
-    for (unsigned drive : bits_in(volume->replaced_marked_ok_map.mask()))
-        if (volume->drive_state[drive] == MEMBER_REBUILD)
-            volume->set_member_state(drive, MEMBER_OK);
 }
 
 void note_lost_writes(unsigned drive)

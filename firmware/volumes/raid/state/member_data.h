@@ -14,11 +14,10 @@ u32 drives_with_data(const logical_data *volume);
 // The drive is about to be MEMBER_FAILED in the unit.
 void note_departure(unsigned unit, unsigned drive);
 
-// The state of a member that is back. `as_it_left`: it is the same disk, and hasn't been used elsewhere. `holds` is
-// what its own record says that it has of a failed unit. If the unit has failed without it, it holds all that it
-// should, except what was only in its own cache. It is then MEMBER_OK with its bit in `replaced_marked_ok_map`, and the
-// host has to accept it.
-member_state_code state_on_return(unsigned unit, unsigned drive, bool as_it_left, data_age holds);
+// The state of a member that is back. `holds` is what its own record says that it has of a failed unit. If that has
+// failed without it, it holds all that it should, except what was only in its own cache. It is then MEMBER_OK with its
+// bit in `replaced_marked_ok_map`, and the host has to accept it.
+member_state_code state_on_return(unsigned unit, unsigned drive, data_age holds);
 
 // The unit has been taken back, or is another.
 void forget_returned_drives(unsigned unit);
@@ -48,19 +47,11 @@ void offer_drives_with_latest_data(unsigned unit);
 void recall_drives_that_left_last(unsigned unit);
 
 // ---- A member that is rebuilt only because it has failed a flush lacks few blocks, and may be needed if another
-// leaves. In the stored record it is MEMBER_REBUILD with its bit in `replaced_marked_ok_map`.
+// leaves. The stored record has it in `catching_up_map`.
 
 void store_drives_behind(ris *image);
 
 // The start has found the record. `unchanged` are the drives that are there and hold it. Takes the lock.
 void recall_drives_behind(unsigned unit, u32 unchanged);
-
-// ---- A failed unit's drive that is MEMBER_OK with its bit in `replaced_marked_ok_map` may also be blank. In the
-// stored record it is MEMBER_REBUILD then, so that each drive's own copy tells whether it has the latest data.
-
-void store_drives_on_offer(ris *image);
-
-// The start has found the record. Takes the lock.
-void recall_drives_taken_for_good(unsigned unit);
 
 }  // namespace tarvo
