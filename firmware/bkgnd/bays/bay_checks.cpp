@@ -29,7 +29,7 @@ constexpr u32 LINK_PATIENCE_TICKS = 30 * TICKS_PER_SECOND;
 // When a bay was first seen filled without a link, or 0.
 u32 da_install_transition_time[MAX_DRIVES];
 
-// False, and nothing is done, when the link has come after all.
+// Reports a disk without a link, unless that has come after all: then false.
 bool drive_not_installed(u32 index, u32 drive, u8 bay)
 {
     const box_record &box = sas_enclosure[index];

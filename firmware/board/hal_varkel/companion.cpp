@@ -79,7 +79,7 @@ void kzt_i2c_hard_reset(hal_device *hal)
     pulse_gpio(hal, GPIO_RESET_MUX, GPIO_SETTLE_MS);
 }
 
-// Until the bootstrap NVRAM has told how the buses are switched.
+// Stand in until the bootstrap NVRAM has told how the buses are switched.
 void kzt_i2c_select_bus_stub(hal_device *hal, u8 bus) {}
 void kzt_i2c_reset_bus_stub(hal_device *hal, u8 bus, u32 duration_ms) {}
 

@@ -27,7 +27,7 @@ void HAL_API_DMA_SendCDB(const dma_cdb *cdb);
 hal_status HAL_API_DMA_PatternFill(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record);
 hal_status HAL_API_DMA_PatternCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record);
 
-// The same with a pseudo-random sequence that starts from the two words, and with its inverse.
+// Like the pattern calls, with a pseudo-random sequence that starts from the two words, and with its inverse.
 hal_status HAL_API_DMA_LFSRFill(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record);
 hal_status HAL_API_DMA_LFSRFillInv(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record);
 hal_status HAL_API_DMA_LFSRCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record);

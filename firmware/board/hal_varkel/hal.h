@@ -35,7 +35,7 @@ hal_status HAL_API_Init(hal_device_params *params, u32 *chip_count, pal_chip_par
 // 0 done, 1 the board has no companion function.
 hal_status init_hal();
 
-// There is no hardware reset: it prints and returns.
+// Only prints: the board has no hardware reset.
 void HAL_API_ResetController(u8 type);
 
 enum hal_memory_kind : u32 {

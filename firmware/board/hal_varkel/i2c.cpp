@@ -329,7 +329,7 @@ hal_status hal_i2c_init()
         i2c_initialized = 1;
     }
 
-    // The first and the last of these make requests of their own, so the mutex can't be held across them.
+    // The update of the topology and that of the LEDs make I2C requests, and these take the engine mutex themselves.
     hal_i2c_update_topology();
     HAL_API_I2C_ReDiscover();
     update_drive_leds(ALL_DRIVE_LEDS);

@@ -17,7 +17,7 @@ bool detect_fenn_i2c_device_api(u8 address);
 [[nodiscard]] u32 fenn_i2c_write_api(const i2c_entry *entry, u32 offset, u32 count, const u8 *data);
 [[nodiscard]] u32 fenn_i2c_read_api(const i2c_entry *entry, u32 offset, u32 count, u8 *buffer);
 
-// The same through the block-transfer engine, which moves one byte.
+// One byte, through the block-transfer engine.
 [[nodiscard]] u32 fenn_i2c_bte_write_api(const i2c_entry *entry, u32 offset, u32 count, const u8 *data);
 [[nodiscard]] u32 fenn_i2c_bte_read_api(const i2c_entry *entry, u32 offset, u32 count, u8 *buffer);
 

@@ -47,7 +47,7 @@ cache_module_kind identify_module()
     return index < count_of(kinds) ? kinds[index] : CACHE_MODULE_UNKNOWN;
 }
 
-// All zero when there is none.
+// All zero on a board without backed cache memory.
 hal_memory_region find_cache_region()
 {
     u8 count = 0;

@@ -46,7 +46,7 @@ int platform_image_checksum(const u8 *image, u32 length);
 // True when the image needs programming.
 bool check_valid_embedded_platform_image(u32 flags);
 
-// These boards carry no platform identity.
+// What a platform's identity would tell. The boards carry none.
 constexpr u32 PLATFORM_NOT_AVAILABLE = 0xFFFFFFFF;
 // clang-format off
 inline u32 getPlatformId() { return PLATFORM_NOT_AVAILABLE; }

@@ -243,7 +243,7 @@ void read_blocks(byte_span device, unsigned blocks, manufacturing_record *record
     }
 }
 
-// This form has no WWID: that lies in the bootstrap NVRAM.
+// Tagged items have no WWID. It lies in the bootstrap NVRAM.
 void parse_qv_board_mfg_data(byte_span device, manufacturing_record *record)
 {
     read_blocks(device, BOARD_ITEM_BLOCKS, record);

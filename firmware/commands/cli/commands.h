@@ -10,7 +10,7 @@ void cli_init();
 // Splits the line in place and runs the command that it names.
 void cli_execute(char *line);
 
-// The same for a command that runs others.
+// cli_execute for a command that runs others.
 void cli_run_command(char *line);
 
 }  // namespace tarvo

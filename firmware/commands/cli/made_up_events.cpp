@@ -50,7 +50,8 @@ u32 random_below(u32 range)
     return range != 0 ? next_random() % range : 0;
 }
 
-// These two need a device that exists.
+// ---- Events that name a device, which has to exist.
+
 void log_disabled_phy()
 {
     for (unsigned index = 0; index < MAX_BOXES; index++) {

@@ -6,11 +6,11 @@
 
 namespace tarvo {
 
-// Once true, it stays so for the rest of the batch.
+// Whether somebody waits for the background task or the Parse task. Once true, it stays so for the rest of the batch.
 bool diag_must_give_way();
 
-// The same after a sleep, in which other tasks and the background task's own urgent work get their turn. Every test
-// does this between its steps.
+// Every test calls it between its steps: a sleep, in which other tasks and the background task's own urgent work get
+// their turn, and then diag_must_give_way.
 bool diag_rest_and_give_way(u32 ticks = 1);
 
 // At the end of a batch: whether it was told to.

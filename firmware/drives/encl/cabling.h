@@ -10,7 +10,7 @@ namespace tarvo {
 // Gives each shelf its connector and its number there, and shows a new number on the shelf.
 void update_box_on_port();
 
-// The same, and then reports the kinds of cabling that work but aren't redundant as they seem.
+// update_box_on_port, and then a report of the cabling that works but isn't as redundant as it seems.
 void update_box_cabling_status();
 
 }  // namespace tarvo

@@ -9,7 +9,7 @@
 
 namespace tarvo {
 
-// Both are used under the global lock.
+// The blink record and the tick at which its time began. Under the global lock.
 extern blink_record *blink_data;
 extern u32 blink_start_time;
 

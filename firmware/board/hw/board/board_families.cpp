@@ -40,7 +40,7 @@ constexpr nv_device board_device(u32 handle, u8 address, u8 offset_bytes, u32 ti
             .handle = handle};
 }
 
-// Both families have the same.
+// The NVRAMs and sensors, which are the same on the boards of both families.
 constexpr nv_device i2c_localnvram_devices[] = {
     board_device(I2C_DEV_BOOTSTRAP, I2C_ADDRESS_BOOTSTRAP, 2, 1000, 8192, 32),
     board_device(I2C_DEV_HOST_NVRAM, I2C_ADDRESS_NONE, 1, 1000, 256, 8),

@@ -41,11 +41,12 @@ bool ctrlr_mode_set_to_raid();
 bool check_and_set_ctrlr_and_connector_modes(nvram_ctrlr_mode *request, bool write_nvram);
 void ctrlr_mode_set_default(bool write_nvram);
 
-// The same for the host's request; the caller writes the local NVRAM.
+// check_and_set_ctrlr_and_connector_modes for a request of the host. The caller writes the local NVRAM.
 void ctrlr_mode_flag_update(nvram_ctrlr_mode *request);
 void ssp_initiator_update_power(bool was_ssp_initiator);
 
-// Once I2C is up. A host that sends back the mode which it has sensed would otherwise undo the stored one.
+// Reads the stored mode of the next start, once I2C is up. Without it a host that sends back the mode which it has
+// sensed would undo the stored one.
 void recall_persistent_controller_mode();
 
 void ctrlr_mode_load_from_nvram();

@@ -53,7 +53,7 @@ void reduce(u16 *remainder)
         sign += add_multiple(remainder, RSA_MODULUS, 1);
 }
 
-// Both are below the modulus.
+// `a` and `b` are below the modulus.
 number multiply_modulo(const number &a, const number &b)
 {
     u16 product[2 * RSA_WORDS] = {};

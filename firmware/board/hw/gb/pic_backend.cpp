@@ -134,7 +134,8 @@ hal_status HAL_API_Batt_GetStatus(u32 type, backup_status *record)
     return result;
 }
 
-// It takes the microcontroller a moment, in which a poll would find that it should be idle and is not.
+// The dialogue keeps polls out until the microcontroller has cleared the bits. An earlier one would report that it
+// isn't idle.
 bool gb_pic_clear_preserve_bits()
 {
     const pic_dialogue dialogue;
@@ -155,7 +156,8 @@ void gb_pic_loss_reported()
     if (interrupts_off lock; !std::exchange(cache_nvram_contents.loss_not_reported, 0))
         return;
 
-    // Or a start with the power kept would find the same backup failed again. An alert says if the bit stays.
+    // The microcontroller keeps the failure for as long as it has power, and the next start would report it once more.
+    // The routine raises an alert if the bit stays.
     if (pic.transfer_failed && !is_given_up())
         (void)gb_pic_clear_fcd_brn_bdtf_bits();
     cache_nvram_write();

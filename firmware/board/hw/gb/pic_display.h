@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-// Also notes the version of its firmware.
+// Also notes the version of the microcontroller's firmware.
 void gb_pic_display_status();
 
 void gb_pic_display_critical_reg();
@@ -13,7 +13,7 @@ void gb_pic_display_all_regs();
 enum class pic_counter { backups, brownouts, failures, all };
 void gb_pic_display_counters_reg(pic_counter which);
 
-// These two say nothing of a success.
+// Print nothing for the code of a success.
 void gb_pic_display_backup_status(u8 code);
 void gb_pic_display_restore_status(u8 code);
 

@@ -88,7 +88,8 @@ void gb_pic_check_blackout_using_hal_api_status()
 
 void examine_failed_backup(const fbwc_flash_status &flash)
 {
-    // That backup has been reported, when the flash part was found missing. An alert says if the bit stays.
+    // The failed backup was reported when the flash part was found missing, so only the bit is left to clear. The
+    // routine raises an alert if it stays set.
     if (gb_pic_clear_error_flash_mem_present())
         return (void)gb_pic_clear_reg_bit(PIC_FLASH_STATUS, PIC_FLASH_WAS_MISSING);
 

@@ -5,7 +5,8 @@
 
 namespace tarvo {
 
-// Each is the first of four: one for each signal group, but the last, which has one for each external connector.
+// The first register of each kind. There is one for each of the four signal groups; power has one for each of the four
+// external connectors.
 enum cpld_register : u32 { CPLD_EXTERNAL = 0, CPLD_PRESENT = 4, CPLD_INTERRUPT = 8, CPLD_POWER = 12 };
 constexpr u32 CPLD_REGISTERS = 16;
 

@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-// Its parameter is the period in seconds.
+// The service's parameter is its period in seconds.
 extern service_api service_monitoring_table_service_api;
 
 constexpr u32 MONITORING_TABLE_DEFAULT_SECONDS = 5;

@@ -210,7 +210,7 @@ void sensor_monitoring_start(service_parameter)
 
 void sensor_monitoring_run()
 {
-    // Only a board with backed cache memory has anything at stake.
+    // The sensors are watched for the sake of backed cache memory, which few boards have.
     if (wcxc_ram_size == 0)
         return;
     interrupts_off lock;

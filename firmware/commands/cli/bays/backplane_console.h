@@ -6,7 +6,7 @@ namespace tarvo {
 
 void cli_tully_test_init();
 
-// These are for the group "vc_test" too. The second prints nothing for a box that is no backplane.
+// Shared with the group "vc_test". The display prints nothing for a box that is no backplane.
 cli_result cli_reset_i2c_bus(int argc, char **argv, const char *group);
 void vc_test_display_bp_info_single(u32 box);
 

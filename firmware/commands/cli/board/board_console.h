@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-// They register "hw board", "pci" and "cache show_nvram".
+// Register "hw board", "pci" and "cache show_nvram".
 void board_cli_init();
 void pci_bandwidth_init();
 void cache_nvram_cli_init();

@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-// They register the groups "sensor" and "services".
+// Register the groups "sensor" and "services".
 void sensor_init();
 void services_init();
 

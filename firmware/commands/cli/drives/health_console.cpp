@@ -98,7 +98,7 @@ cli_result cli_show_bandwidth(int argc, char **argv)
 {
     drive_specific_record record;
     const cli_result result = read_record(argc, argv, "show_bandwidth", &record);
-    // This controller measures nothing, and so has no words for a measurement.
+    // The controller measures no bandwidth, so there is nothing to show below the title.
     if (result == cli_result::done)
         UART_Print(0, "Drive Specific RIS: \n");
     return result;

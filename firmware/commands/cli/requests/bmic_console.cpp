@@ -97,7 +97,7 @@ request_fields usual_fields(const console_command &command)
     if (command.is_management()) {
         fields.block = bmic_info_of(command.opcode).parameter;
         fields.count = command.moves_blocks() ? 0 : DATA_BYTES;
-        // This one's parameter is also an order, and a look must not stop the polling.
+        // BMIC_OBEL_INIT also sets the sampling interval, and a look must not change that.
         if (command.opcode == BMIC_OBEL_INIT)
             fields.block = current_sampling_interval_code();
     } else if (command.opcode == SCSI_INQUIRY) {
@@ -163,7 +163,7 @@ bool needs_background_task(const logical_request *lreq)
 
 // ---- Sending it
 
-// False when the firmware is stopping. That wakes every task, and the request may still be in use.
+// False when the firmware is stopping, which wakes every task: the request may still be in use.
 bool run_in_parse_task(logical_request *lreq)
 {
     lreq->wake_id = static_cast<u16>(current_task_id());

@@ -15,8 +15,8 @@
 namespace tarvo {
 namespace {
 
-// So much of each pool is left, or the background task, and with it the console, could never get any again. Of XRRAM it
-// is the most that one caller may ask for.
+// What "test memory" leaves of each pool, for the background task, and with it the console, needs some to go on. Of
+// XRRAM it is the most that one caller may ask for.
 constexpr unsigned REQUESTS_LEFT = 128;
 constexpr u64 SHRAM_BYTES_LEFT = MiB;
 

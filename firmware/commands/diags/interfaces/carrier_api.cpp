@@ -188,7 +188,7 @@ handler_result diag_vc_read_write_nvram_box_bay(logical_request *lreq, const dia
 
 // ---- Authentication
 
-// True for a damaged table too.
+// A table whose checksum is wrong is read all the same, and called damaged.
 bool read_carrier_table(carrier_table *table, bool *damaged)
 {
     const platform_table_status status = read_embedded_platform_table(table, sizeof *table, PLATFORM_TABLE_CARRIER);

@@ -18,7 +18,7 @@ struct diag_function {
     handler_result (*handler)(logical_request *lreq, const diag_cdb &cdb);
 };
 
-// Only the Parse task uses one.
+// Serves the functions of one diagnostic interface. Only the Parse task uses it, so it has no lock.
 template <typename Error>
 class diag_interface {
 public:

@@ -19,7 +19,7 @@ struct pattern_outcome {
     u32 offset_to_first_mismatch;
 };
 
-// One of the engine's fills or checks.
+// Runs a fill or a check of the DMA engine.
 using pattern_routine = hal_status (*)(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record);
 pattern_outcome run_pattern(pattern_routine routine, pattern_unit_words pattern, u64 address, u32 bytes);
 

@@ -162,7 +162,7 @@ void ask_carrier(u32 handle, authentication_values *values)
         values->response = *first;
 }
 
-// False too for a box that is no shelf with carriers.
+// Sends a command to a shelf with carriers. False for any other box, and when the command fails.
 bool tell_shelf(u32 box, u8 opcode, carrier_relay_command command, relayed_challenge &data, u16 length)
 {
     if (!shelf_offers(box, SEP_FEATURE_CARRIERS))
@@ -198,7 +198,7 @@ void set_authen_data(u8 key_index, const u8 *challenge, const u8 *response)
     std::copy_n(response, sizeof(carrier_text), authentication_data.response.begin());
 }
 
-// The same as in the bootstrap NVRAM of a new board.
+// The values that the bootstrap NVRAM of a new board has.
 void set_default_authen_data()
 {
     authentication_data.key_index = 0;

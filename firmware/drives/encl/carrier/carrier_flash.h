@@ -10,7 +10,7 @@ namespace tarvo {
 // a later one. A failure after the first record leaves it in its boot loader, where the next update finds it.
 [[nodiscard]] bool vexal_carrier_flash(u32 handle, std::string_view image, bool force);
 
-// The same for a drive's carrier, with background work suspended. The drive's record gets the new versions.
+// vexal_carrier_flash for a drive's carrier, with background work suspended. The drive's record gets the new versions.
 [[nodiscard]] bool online_vexal_carrier_flash(u32 drive, std::string_view image);
 
 }  // namespace tarvo

@@ -8,7 +8,7 @@ namespace tarvo {
 // version and the checksum.
 VC_TRAY_DATA draft_tray_record(u32 drive, failure_reason reason, tray_save_reason why);
 
-// The same for a bay in which a disk is seated that has no link.
+// draft_tray_record for a bay in which a disk is seated that has no link.
 VC_TRAY_DATA draft_tray_record_of_bay(u32 box, u8 bay);
 
 // Task context: a shelf is asked.

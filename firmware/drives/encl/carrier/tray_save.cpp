@@ -33,7 +33,7 @@ shared<u32> noted_drives;
 
 // ---- What may be written over what.
 
-// These say more about the disk's surroundings than about the disk.
+// Whether the reason says more about the disk's surroundings than about the disk.
 bool can_failure_data_be_overwritten(failure_reason reason)
 {
     static constexpr failure_reason reasons[] = {

@@ -57,7 +57,7 @@ u32 send_hex_record(u32 handle, const hex_record &record, const char *caller)
     return 0;
 }
 
-// It gets no answer.
+// The microcontroller doesn't answer the closing record, so only the write itself can be checked.
 u32 send_closing_hex_record(u32 handle, const hex_record &record)
 {
     u32 written = 0;

@@ -21,7 +21,7 @@ void tully_place_drive(u32 drive);
 // `change` is an enclosure_change.
 void tully_update_enclosure_drive_presentmap(u32 drive, u32 change);
 
-// False when the microcontroller has not taken them. A drive that has none to write to is no failure.
+// False when the backplane's microcontroller has not taken the LEDs. A drive whose bay has none is no failure.
 [[nodiscard]] bool tully_set_led_state(u32 drive, bay_leds leds);
 
 // Whether the drive has been active since the last look.

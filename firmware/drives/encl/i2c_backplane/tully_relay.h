@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-// These two answer for a backplane on an internal connector too.
+// A backplane's or a shelf's.
 bool box_supports_tully(u32 box);
 u32 get_tully_pic_count(u32 box);
 

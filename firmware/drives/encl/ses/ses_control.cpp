@@ -106,7 +106,8 @@ control_page write_slots(u32 index)
     });
 }
 
-// Also takes the page as sent: after a failure the box is written whole anyway.
+// Whether the page differs from the last one that was sent. Takes it for sent: if that fails, the box is written whole
+// anyway.
 bool is_news(u32 index, const control_page &control)
 {
     interrupts_off lock;

@@ -75,8 +75,8 @@ void add_processor(u32 index, u32 sep, u32 expander)
 
 // ---- A processor fails or leaves
 
-// This runs wherever a drive can be failed, so it can't wait to hear whether the other module works. If it doesn't,
-// the polls will find out.
+// Switches to the shelf's other I/O module. A drive can be failed in any context, so nobody waits here to hear whether
+// that module works: the polls find out.
 void set_new_active_iomodule(u32 index, u32 module)
 {
     assert_interrupts_off();

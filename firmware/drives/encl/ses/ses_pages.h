@@ -26,7 +26,7 @@ struct fetched_page {
 // The length leaves out the page's header.
 [[nodiscard]] request_status ses_page_length(u8 page, u32 device, u32 *length);
 
-// The first takes `length` bytes at most; the second asks how long the page is.
+// `length` bytes of a page at most, or all of it.
 [[nodiscard]] fetched_page ses_received_diags_page(u8 page, u32 device, u32 length);
 [[nodiscard]] fetched_page ses_whole_page(u8 page, u32 device);
 

@@ -37,7 +37,7 @@ bool product_is_one_of(u32 sep, std::initializer_list<std::string_view> beginnin
 
 // ---- Reading the pages
 
-// It may have been switched on with its shelf just now, and has no pages until it has started.
+// The enclosure processor may have been switched on with its shelf just now, and has no pages until it has started.
 void wait_until_started(u32 sep)
 {
     constexpr u32 LIMIT_TICKS = 30 * TICKS_PER_SECOND, PAUSE_TICKS = TICKS_PER_SECOND / 2;
@@ -258,7 +258,7 @@ bool is_shelf_expander(u32 device)
     return entry.DevPresStatus && is_expander(entry) && !(entry.Flags & DEV_FLAG_ONBOARD_EXPANDER);
 }
 
-// There is room for all: fewer indexes can hold an expander than a box has places.
+// `exp_dev_index` has room for all expanders that there can be, even if they are in one box.
 void put_expanders_into_boxes()
 {
     interrupts_off lock;
