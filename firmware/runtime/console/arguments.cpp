@@ -61,17 +61,6 @@ std::optional<u64> cli_number(const char *text, u64 least, u64 most, const char 
     return value && cli_in_range(*value, least, most, what) ? value : std::nullopt;
 }
 
-bool cli_all_numbers(int argc, char **argv)
-{
-    return std::all_of(argv, argv + argc,
-                       [](const char *word) { return cli_value<u64>(word, "Argument").has_value(); });
-}
-
-u32 cli_u32(const char *text)
-{
-    return static_cast<u32>(std::min<u64>(number_in(text).value_or(UINT32_MAX), UINT32_MAX));
-}
-
 const char *cli_after(const char *word, const char *prefix)
 {
     return strncmp(word, prefix, strlen(prefix)) == 0 ? word + strlen(prefix) : nullptr;
@@ -85,22 +74,6 @@ std::optional<unsigned> cli_drive(const char *text)
 std::optional<unsigned> cli_unit(const char *text)
 {
     return index_below(MAX_UNITS, text, "unit");
-}
-
-std::optional<unsigned> cli_keyword(const char *text, std::initializer_list<const char *> keywords)
-{
-    unsigned place = 0;
-    for (const char *keyword : keywords) {
-        if (strcmp(text, keyword) == 0)
-            return place;
-        place++;
-    }
-
-    UART_Print(0, "   '%s' is not one of:", text);
-    for (const char *keyword : keywords)
-        UART_Print(0, " %s", keyword);
-    UART_Print(0, "\n");
-    return std::nullopt;
 }
 
 u64 cli_named_number(int argc, char **argv, const char *name, u64 otherwise)

@@ -9,7 +9,6 @@
 //
 // A word that is no number is refused like one that is out of range.
 #pragma once
-#include <initializer_list>
 #include <limits>
 #include <optional>
 
@@ -38,22 +37,12 @@ template <typename Number>
     return number ? std::optional(static_cast<Number>(*number)) : std::nullopt;
 }
 
-// For a command whose handler checks the ranges itself.
-[[nodiscard]] bool cli_all_numbers(int argc, char **argv);
-
-// Refuses nothing. A number beyond 32 bits, or a word that is no number, comes out as the largest: neither may pass
-// for the index of something that exists.
-[[nodiscard]] u32 cli_u32(const char *text);
-
 // What follows the prefix; null when the word begins otherwise.
 const char *cli_after(const char *word, const char *prefix);
 
 // Below MAX_DRIVES and MAX_UNITS, and so safe as an index. Whether the drive or the volume exists is not asked.
 [[nodiscard]] std::optional<unsigned> cli_drive(const char *text);
 [[nodiscard]] std::optional<unsigned> cli_unit(const char *text);
-
-// The word's place among the keywords, from 0.
-[[nodiscard]] std::optional<unsigned> cli_keyword(const char *text, std::initializer_list<const char *> keywords);
 
 // The value of the argument "name=value", wherever it stands. `name` ends with the sign. Refuses nothing: a value
 // that is no number counts as not given.

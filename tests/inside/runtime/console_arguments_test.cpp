@@ -21,7 +21,6 @@ TEST(ConsoleArguments, PassUpToTheirLimitAndAreRefusedWithALineBeyond)
         EXPECT_EQ(cli_number("0x10", 2, 16, "Depth"), 16u);
         EXPECT_EQ(cli_drive(std::to_string(MAX_DRIVES - 1).c_str()), MAX_DRIVES - 1);
         EXPECT_EQ(cli_unit(std::to_string(MAX_UNITS - 1).c_str()), MAX_UNITS - 1);
-        EXPECT_EQ(cli_keyword("stop", {"start", "stop"}), 1u);
 
         const auto expect_refused = [&](bool passed, const char *line) {
             EXPECT_FALSE(passed) << line;
@@ -35,7 +34,6 @@ TEST(ConsoleArguments, PassUpToTheirLimitAndAreRefusedWithALineBeyond)
         expect_refused(cli_drive(std::to_string(MAX_DRIVES).c_str()).has_value(), "Not a valid drive number");
         expect_refused(cli_drive("0x100000000").has_value(), "Not a valid drive number");
         expect_refused(cli_unit(std::to_string(MAX_UNITS).c_str()).has_value(), "Not a valid unit number");
-        expect_refused(cli_keyword("st", {"start", "stop"}).has_value(), "'st' is not one of: start stop");
     });
 }
 

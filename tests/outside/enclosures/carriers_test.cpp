@@ -287,7 +287,7 @@ TEST(CarrierConsole, MovesBytesAndRefusesWhatIsOutOfRange)
         {"vc_test bp_info", "Box 1 Backplane Info (valid = true)"},
         {"vc_test flash 8 0 1", "NULL pointer"},
         {"vc_test writeh 0 0 8 1", "Invalid device handle!"},
-        {"vc_test writeh 0x100000008 128 8 1", "Invalid device handle!"},
+        {"vc_test writeh 0x100000008 128 8 1", "Handle is invalid"},
         {"vc_test writeh 8 259 1 1", "Offset is invalid"},
         {"vc_test writeh 8 128 257 1", "Count is invalid"},
         {"vc_test writeh 8 128 2 6", "Bad pattern value!"},

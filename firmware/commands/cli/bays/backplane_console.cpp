@@ -41,16 +41,18 @@ cli_result cli_show_regs(int argc, char **argv)
 {
     if (argc == 0)
         return cli_refuse("   Usage:  tully_test show_regs <box_index>\n");
-    const u32 box = cli_u32(argv[0]);
-    if (box >= MAX_I2C_SIGNAL_GROUPS)
-        return cli_refuse("\nInvalid box index. box_index = %d\n", box);
-    if (const box_protocol protocol = sas_enclosure[box].protocol; protocol != BOX_I2C_BACKPLANE_CONTROLLER)
+    const std::optional<u32> box = cli_value<u32>(argv[0], "Box");
+    if (!box)
+        return cli_result::refused;
+    if (*box >= MAX_I2C_SIGNAL_GROUPS)
+        return cli_refuse("\nInvalid box index. box_index = %d\n", *box);
+    if (const box_protocol protocol = sas_enclosure[*box].protocol; protocol != BOX_I2C_BACKPLANE_CONTROLLER)
         return cli_refuse("\nInvaid box protocol. box protocol = %d\n", protocol);
     if (cli_check_invalid_mode())
         return cli_result::refused;
 
     tully_pic_registers registers;
-    if (!get_tully_pic_registers(tully_signal_group_to_handle_map[box], &registers))
+    if (!get_tully_pic_registers(tully_signal_group_to_handle_map[*box], &registers))
         return cli_refuse("\nError reading PIC.\n");
     show_registers(registers);
     return cli_result::done;
@@ -60,11 +62,11 @@ cli_result cli_reg_write(int argc, char **argv)
 {
     if (argc < 3)
         return cli_refuse("   Usage:  tully_test reg_write <handle#> <register> <value>\n");
-    const std::optional<u64> number = cli_number(argv[1], 0, UINT8_MAX, "Register");
-    const std::optional<u64> value = cli_number(argv[2], 0, UINT8_MAX, "Value");
-    if (!number || !value || cli_check_invalid_mode())
+    const std::optional<u32> handle = cli_value<u32>(argv[0], "Handle");
+    const std::optional<u8> number = cli_value<u8>(argv[1], "Register"), value = cli_value<u8>(argv[2], "Value");
+    if (!handle || !number || !value || cli_check_invalid_mode())
         return cli_result::refused;
-    if (!write_backplane_register(cli_u32(argv[0]), static_cast<u8>(*number), static_cast<u8>(*value)))
+    if (!write_backplane_register(*handle, *number, *value))
         return cli_refuse("   register write failed\n");
     return cli_result::done;
 }
@@ -90,10 +92,12 @@ cli_result cli_bp_info(int argc, char **argv)
 {
     if (argc == 0)
         return cli_refuse("   Usage:  tully_test bp_info <box_index>\n");
-    const u32 box = cli_u32(argv[0]);
-    if (box >= MAX_I2C_SIGNAL_GROUPS)
-        return cli_refuse("\nInvalid box value. box = %d\n", box);
-    vc_test_display_bp_info_single(box);
+    const std::optional<u32> box = cli_value<u32>(argv[0], "Box");
+    if (!box)
+        return cli_result::refused;
+    if (*box >= MAX_I2C_SIGNAL_GROUPS)
+        return cli_refuse("\nInvalid box value. box = %d\n", *box);
+    vc_test_display_bp_info_single(*box);
     return cli_result::done;
 }
 

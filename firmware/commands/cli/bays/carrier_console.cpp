@@ -46,15 +46,16 @@ std::optional<carrier_route> by_handle(u32 handle)
 
 std::optional<carrier_route> carrier_by_handle(const char *text)
 {
-    return by_handle(cli_u32(text));
+    const std::optional<u32> handle = cli_value<u32>(text, "Handle");
+    return handle ? by_handle(*handle) : std::nullopt;
 }
 
 std::optional<u32> drive_named(const char *text, bool must_be_installed = false)
 {
-    const u32 drive = cli_u32(text);
-    if (drive < MAX_DRIVES && (drive_params[drive].drive_installed || !must_be_installed))
+    const std::optional<u32> drive = cli_value<u32>(text, "Drive");
+    if (!drive || (*drive < MAX_DRIVES && (drive_params[*drive].drive_installed || !must_be_installed)))
         return drive;
-    UART_Print(0, "   D%03u is not present\n", drive);
+    UART_Print(0, "   D%03u is not present\n", *drive);
     return std::nullopt;
 }
 
@@ -68,12 +69,11 @@ std::optional<carrier_route> carrier_by_drive(const char *text)
                                                   : carrier_in_bay(params.box_index, params.phys_bay_in_box);
 }
 
-std::optional<range> range_of(const char *offset, u32 count)
+std::optional<range> range_of(const char *offset, const char *count)
 {
-    const range wanted = {cli_u32(offset), count};
-    if (cli_in_range(wanted.offset, 0, UINT8_MAX, "Offset") && cli_in_range(count, 1, MAX_COUNT, "Count"))
-        return wanted;
-    return std::nullopt;
+    const std::optional<u8> first = cli_value<u8>(offset, "Offset");
+    const std::optional<u64> bytes = first ? cli_number(count, 1, MAX_COUNT, "Count") : std::nullopt;
+    return bytes ? std::optional(range{*first, static_cast<u32>(*bytes)}) : std::nullopt;
 }
 
 // ---- Raw transfers.
@@ -133,17 +133,18 @@ cli_result write_pattern(carrier_route carrier, range wanted, u32 pattern)
 
 cli_result read_command(std::optional<carrier_route> carrier, char **argv)
 {
-    const std::optional<range> wanted = carrier ? range_of(argv[1], cli_u32(argv[2])) : std::nullopt;
+    const std::optional<range> wanted = carrier ? range_of(argv[1], argv[2]) : std::nullopt;
     return wanted ? read_and_show(*carrier, *wanted) : cli_result::refused;
 }
 
 cli_result write_command(std::optional<carrier_route> carrier, char **argv)
 {
-    const std::optional<range> wanted = carrier ? range_of(argv[1], cli_u32(argv[2])) : std::nullopt;
-    if (!wanted)
+    const std::optional<range> wanted = carrier ? range_of(argv[1], argv[2]) : std::nullopt;
+    const std::optional<u32> pattern = wanted ? cli_value<u32>(argv[3], "Pattern") : std::nullopt;
+    if (!pattern)
         return cli_result::refused;
-    const u32 pattern = cli_u32(argv[3]);
-    return pattern < FILL_PATTERNS ? write_pattern(*carrier, *wanted, pattern) : cli_refuse("   Bad pattern value!\n");
+    return *pattern < FILL_PATTERNS ? write_pattern(*carrier, *wanted, *pattern)
+                                    : cli_refuse("   Bad pattern value!\n");
 }
 
 // ---- The commands.
@@ -189,11 +190,9 @@ cli_result cli_write_byteh(int argc, char **argv)
     if (!may_run(argc, 3, "write_byteh <handle#> <offset> <value>"))
         return cli_result::refused;
     const std::optional<carrier_route> carrier = carrier_by_handle(argv[0]);
-    const std::optional<range> wanted = carrier ? range_of(argv[1], 1) : std::nullopt;
-    const u32 value = cli_u32(argv[2]);
-    if (!wanted || !cli_in_range(value, 0, UINT8_MAX, "Value"))
-        return cli_result::refused;
-    return write_pattern(*carrier, *wanted, value);
+    const std::optional<u8> offset = carrier ? cli_value<u8>(argv[1], "Offset") : std::nullopt;
+    const std::optional<u8> value = offset ? cli_value<u8>(argv[2], "Value") : std::nullopt;
+    return value ? write_pattern(*carrier, {*offset, 1}, *value) : cli_result::refused;
 }
 
 cli_result cli_flash(int argc, char **argv)
@@ -203,14 +202,14 @@ cli_result cli_flash(int argc, char **argv)
     if (!may_run(argc, 3, "flash <handle#>  <0 | 1>  <times_to_flash>"))
         return cli_result::refused;
     const std::optional<carrier_route> carrier = carrier_by_handle(argv[0]);
-    if (!carrier)
+    const std::optional<u32> selector = carrier ? cli_value<u32>(argv[1], "Selector") : std::nullopt;
+    if (!selector)
         return cli_result::refused;
-    const u32 selector = cli_u32(argv[1]);
-    if (selector >= IMAGES)
+    if (*selector >= IMAGES)
         return cli_refuse("   Wrong selector!\n");
 
-    const u8 *start = ROM_layout_get_pointer(ROM_IMAGE_CARRIER_PIC_FW + selector);
-    const u32 bytes = ROM_layout_get_size(ROM_IMAGE_CARRIER_PIC_FW + selector);
+    const u8 *start = ROM_layout_get_pointer(ROM_IMAGE_CARRIER_PIC_FW + *selector);
+    const u32 bytes = ROM_layout_get_size(ROM_IMAGE_CARRIER_PIC_FW + *selector);
     if (!start || bytes == ROM_SIZE_UNKNOWN)
         return cli_refuse("NULL pointer returned from ROM_layout_get_pointer()\n");
     const std::optional<u64> passes = cli_number(argv[2], 0, MOST_PASSES, "Number of times");
@@ -251,13 +250,13 @@ cli_result cli_write_tray(int argc, char **argv)
     if (!may_run(argc, 3, "write_tray <drive#> <reason#> <data_type#>"))
         return cli_result::refused;
     const std::optional<u32> drive = drive_named(argv[0]);
-    const u32 reason = cli_u32(argv[1]), why = cli_u32(argv[2]);
-    if (!drive || !cli_in_range(reason, 0, UINT8_MAX, "Reason"))
+    const std::optional<u8> reason = cli_value<u8>(argv[1], "Reason"), why = cli_value<u8>(argv[2], "Data type");
+    if (!drive || !reason || !why)
         return cli_result::refused;
-    if (why != TRAY_SAVE_FAILURE && why != TRAY_SAVE_PREDICTED_FAILURE && why != TRAY_SAVE_INSTALLED)
+    if (*why != TRAY_SAVE_FAILURE && *why != TRAY_SAVE_PREDICTED_FAILURE && *why != TRAY_SAVE_INSTALLED)
         return cli_refuse("   The data type is 1, 2 or 4\n");
 
-    save_vexal_carrier_tray_data(*drive, static_cast<failure_reason>(reason), static_cast<tray_save_reason>(why));
+    save_vexal_carrier_tray_data(*drive, static_cast<failure_reason>(*reason), static_cast<tray_save_reason>(*why));
     write_noted_tray_records();
     UART_Print(0, "Done\n");
     return cli_result::done;
@@ -284,8 +283,10 @@ void show_bay_count()
 cli_result cli_bp_info(int argc, char **argv)
 {
     if (argc != 0) {
-        vc_test_display_bp_info_single(cli_u32(argv[0]));
-        return cli_result::done;
+        const std::optional<u32> box = cli_value<u32>(argv[0], "Box");
+        if (box)
+            vc_test_display_bp_info_single(*box);
+        return box ? cli_result::done : cli_result::refused;
     }
     UART_Print(0, "   Usage:  vc_test bp_info <box_index>\n");
     for (u32 box = 0; box < MAX_BOXES; box++)

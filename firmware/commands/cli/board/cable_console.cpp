@@ -31,7 +31,7 @@ std::optional<u32> value_of(const char *name, words arguments)
 {
     for (const char *word : arguments)
         if (begins_with(word, name))
-            return cli_u32(word + strlen(name));
+            return cli_value<u32>(word + strlen(name), "Value");
     return std::nullopt;
 }
 

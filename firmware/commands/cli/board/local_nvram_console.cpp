@@ -107,10 +107,25 @@ const char *on_or_off(more_nvram_flag_set flag)
     return local_nvram_contents.more_nvram_flags & flag ? "ON" : "OFF";
 }
 
-void switch_flag(more_nvram_flag_set flag, const char *argument)
+// Tells whether the argument is a number.
+bool switch_flag(more_nvram_flag_set flag, const char *argument)
 {
+    const std::optional<u64> on = cli_value<u64>(argument, "Switch");
     const more_nvram_flag_set others = local_nvram_contents.more_nvram_flags & ~flag;
-    store(local_nvram_contents.more_nvram_flags, aton(argument) == 1 ? others | flag : others);
+    if (on)
+        store(local_nvram_contents.more_nvram_flags, *on == 1 ? others | flag : others);
+    return on.has_value();
+}
+
+// Stores the only argument.
+template <typename Value, typename Stored = Value, typename Field>
+bool set_field(const Field &field, int argc, char **argv, const char *usage)
+{
+    const std::optional<Value> value =
+        cli_argument_count(argc, 1, usage) ? cli_value<Value>(argv[0], "Value") : std::nullopt;
+    if (value)
+        store(field, Stored{*value});
+    return value.has_value();
 }
 
 cli_result show_hex(int argc, char **argv)
@@ -137,9 +152,9 @@ cli_result show_override_sas_speed(int argc, char **argv)
 
 cli_result set_override_sas_speed(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "local_nvram set_override_sas_speed <0|1>") || !cli_all_numbers(argc, argv))
+    if (!cli_argument_count(argc, 1, "local_nvram set_override_sas_speed <0|1>") ||
+        !switch_flag(MORE_NVRAM_OVERRIDE_SAS_SPEED, argv[0]))
         return cli_result::refused;
-    switch_flag(MORE_NVRAM_OVERRIDE_SAS_SPEED, argv[0]);
     return show_override_sas_speed(0, nullptr);
 }
 
@@ -151,9 +166,9 @@ cli_result show_nvram_flags(int argc, char **argv)
 
 cli_result set_nvram_flags(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "local_nvram set_nvram_flags <value>") || !cli_value<u8>(argv[0], "Value"))
+    if (!set_field<u8, nvram_flag_set>(local_nvram_contents.nvram_flags, argc, argv,
+                                       "local_nvram set_nvram_flags <value>"))
         return cli_result::refused;
-    store(local_nvram_contents.nvram_flags, nvram_flag_set{static_cast<u8>(aton(argv[0]))});
     return show_nvram_flags(0, nullptr);
 }
 
@@ -165,9 +180,9 @@ cli_result show_more_nvram_flags(int argc, char **argv)
 
 cli_result set_more_nvram_flags(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "local_nvram set_more_nvram_flags <value>") || !cli_value<u32>(argv[0], "Value"))
+    if (!set_field<u32, more_nvram_flag_set>(local_nvram_contents.more_nvram_flags, argc, argv,
+                                             "local_nvram set_more_nvram_flags <value>"))
         return cli_result::refused;
-    store(local_nvram_contents.more_nvram_flags, more_nvram_flag_set{static_cast<u32>(aton(argv[0]))});
     return show_more_nvram_flags(0, nullptr);
 }
 
@@ -179,9 +194,9 @@ cli_result show_forced_zmr_mode(int argc, char **argv)
 
 cli_result set_forced_zmr_mode(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "local_nvram set_forced_zmr_mode <1|0>") || !cli_all_numbers(argc, argv))
+    if (!cli_argument_count(argc, 1, "local_nvram set_forced_zmr_mode <1|0>") ||
+        !switch_flag(MORE_NVRAM_FORCE_ZMR, argv[0]))
         return cli_result::refused;
-    switch_flag(MORE_NVRAM_FORCE_ZMR, argv[0]);
     return show_forced_zmr_mode(0, nullptr);
 }
 
@@ -208,9 +223,8 @@ cli_result show_tdp_level(int argc, char **argv)
 
 cli_result set_tdp_level(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "local_nvram set_tdp_level <value>") || !cli_value<u8>(argv[0], "Value"))
+    if (!set_field<u8>(local_nvram_contents.tdp_level, argc, argv, "local_nvram set_tdp_level <value>"))
         return cli_result::refused;
-    store(local_nvram_contents.tdp_level, static_cast<u8>(aton(argv[0])));
     return show_tdp_level(0, nullptr);
 }
 

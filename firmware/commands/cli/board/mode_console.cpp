@@ -50,7 +50,10 @@ cli_result cli_set_mode(int argc, char **argv)
         UART_Print(0, "  Usage: ctrlr set_mode <mode>\n");
         return refuse_with_options(OPTION_COUNT);
     }
-    const u32 option = cli_u32(argv[0]);
+    const std::optional<u32> wanted = cli_value<u32>(argv[0], "Mode");
+    if (!wanted)
+        return cli_result::refused;
+    const u32 option = *wanted;
     if (option >= OPTION_COUNT) {
         sob_error("Not a valid controller mode\n");
         return refuse_with_options(OPTION_COUNT);
@@ -81,17 +84,18 @@ cli_result cli_set_connector(int argc, char **argv)
     }
 
     for (int i = 0; i + 1 < argc; i += 2) {
-        const u32 id = cli_u32(argv[i]);
-        const u32 mode = cli_u32(argv[i + 1]);
-        if (id >= connector_count()) {
-            sob_error("C%02u is not present\n", id);
+        const std::optional<u32> id = cli_value<u32>(argv[i], "Connector"), mode = cli_value<u32>(argv[i + 1], "Mode");
+        if (!id || !mode)
+            return cli_result::refused;
+        if (*id >= connector_count()) {
+            sob_error("C%02u is not present\n", *id);
             return cli_result::refused;
         }
-        if (mode > CTRLR_MODE_MIXED) {
-            sob_error("%u is not a valid connector mode\n", mode);
+        if (*mode > CTRLR_MODE_MIXED) {
+            sob_error("%u is not a valid connector mode\n", *mode);
             return refuse_with_options(OPTION_COUNT);
         }
-        request.connector_mode[id] = static_cast<u8>(mode);
+        request.connector_mode[*id] = static_cast<u8>(*mode);
     }
     check_and_set_ctrlr_and_connector_modes(&request, true);
     show_next_boot_connectors();

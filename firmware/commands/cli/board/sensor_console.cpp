@@ -17,8 +17,8 @@ namespace {
 
 std::optional<u32> sensor_named(const char *text)
 {
-    const u32 index = cli_u32(text);
-    if (sensor_index_is_valid(index))
+    const std::optional<u32> index = cli_value<u32>(text, "Sensor");
+    if (!index || sensor_index_is_valid(*index))
         return index;
     UART_Print(0, "Not a valid index\n");
     return std::nullopt;
@@ -71,9 +71,11 @@ std::optional<service_id> service_named(const char *command, int argc, char **ar
         UART_Print(0, "   Usage: services %s <service id>\n", command);
         return std::nullopt;
     }
-    if (const u32 index = cli_u32(argv[0]); index < SERVICE_COUNT)
-        return service_id{index};
-    UART_Print(0, "Unsupported service index %s\n", argv[0]);
+    const std::optional<u64> index = cli_value<u64>(argv[0], "Service");
+    if (index && *index < SERVICE_COUNT)
+        return service_id{static_cast<u32>(*index)};
+    if (index)
+        UART_Print(0, "Unsupported service index %s\n", argv[0]);
     return std::nullopt;
 }
 
@@ -82,23 +84,26 @@ cli_result cli_service_start(int argc, char **argv)
     constexpr u32 MS_PER_SECOND = 1000;
     if (argc == 0)
         return cli_refuse("   Usage: services start <service id> [time_s] [params]\n");
-    if (cli_check_invalid_mode() || !cli_all_numbers(argc, argv))
+    if (cli_check_invalid_mode())
         return cli_result::refused;
+    const std::optional<u32> index = cli_value<u32>(argv[0], "Service");
+    const std::optional<u32> seconds = argc > 1 ? cli_value<u32>(argv[1], "Time") : 0;
+    const std::optional<u32> asked_period =
+        argc > 2 ? cli_value<u32>(argv[2], "Period") : MONITORING_TABLE_DEFAULT_SECONDS;
+    if (!index || !seconds || !asked_period)
+        return cli_result::refused;
+    const le32 period = *asked_period;
+    const bool has_period = *index == SERVICE_MONITORING_TABLE;
 
-    const u32 index = cli_u32(argv[0]);
-    const u32 seconds = argc > 1 ? cli_u32(argv[1]) : 0;
-    const le32 period = argc > 2 ? cli_u32(argv[2]) : MONITORING_TABLE_DEFAULT_SECONDS;
-    const bool has_period = index == SERVICE_MONITORING_TABLE;
-
-    UART_Print(0, "Starting service %u with time:%us, ", index, seconds);
-    if (index == SERVICE_OCSD)
+    UART_Print(0, "Starting service %u with time:%us, ", *index, *seconds);
+    if (*index == SERVICE_OCSD)
         return cli_refuse("\nYou can't start the OCSD service using this CLI command.\nUse services restart.\n");
     if (has_period)
         UART_Print(0, " run_ticks: %u\n", period.get());
     else
         UART_Print(0, "NULL\n");
-    service_start(index, &period, has_period ? sizeof period : 0,
-                  std::min(seconds, UINT32_MAX / MS_PER_SECOND) * MS_PER_SECOND);
+    service_start(*index, &period, has_period ? sizeof period : 0,
+                  std::min(*seconds, UINT32_MAX / MS_PER_SECOND) * MS_PER_SECOND);
     return cli_result::done;
 }
 

@@ -136,11 +136,14 @@ cli_result cli_show_box_info(int argc, char **argv)
 {
     if (argc != 1)
         return cli_refuse("   Usage: encl show <encl>\n");
-    if (strcmp(argv[0], "all") == 0)
+    if (strcmp(argv[0], "all") == 0) {
         show_box_info_all();
-    else
-        show_box_info(cli_u32(argv[0]));
-    return cli_result::done;
+        return cli_result::done;
+    }
+    const std::optional<u32> box = cli_value<u32>(argv[0], "Box");
+    if (box)
+        show_box_info(*box);
+    return box ? cli_result::done : cli_result::refused;
 }
 
 }  // namespace tarvo

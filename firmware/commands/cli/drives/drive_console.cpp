@@ -247,8 +247,10 @@ cli_result cli_show_drv_errlog(int argc, char **argv)
 {
     if (!cli_argument_count(argc, 1, "drive show_errlog <drive#>"))
         return cli_result::refused;
-    show_drv_errlog(std::min<u32>(cli_u32(argv[0]), MAX_DRIVES));
-    return cli_result::done;
+    const std::optional<u32> drive = cli_value<u32>(argv[0], "Drive");
+    if (drive)
+        show_drv_errlog(*drive);
+    return drive ? cli_result::done : cli_result::refused;
 }
 
 cli_result cli_show_drv_errlog_all(int, char **)
@@ -285,21 +287,23 @@ cli_result cli_is_drive_direct_attached(int argc, char **argv)
     if (!cli_argument_count(argc, 1, "drive is_attached <drive>"))
         return cli_result::refused;
 
-    const u64 drive = cli_u32(argv[0]);
-    if (drive >= MAX_DRIVES || !drive_params[drive].drive_present)
-        return cli_refuse(drive >= MAX_DRIVES ? "drive is not valid\n" : "drive is not present\n");
-    UART_Print(0, "D%03lu is %sdirect-attached.\n", drive,
-               drive_direct_attached(static_cast<u32>(drive)) ? "" : "not ");
+    const std::optional<u32> drive = cli_value<u32>(argv[0], "Drive");
+    if (!drive)
+        return cli_result::refused;
+    if (*drive >= MAX_DRIVES || !drive_params[*drive].drive_present)
+        return cli_refuse(*drive >= MAX_DRIVES ? "drive is not valid\n" : "drive is not present\n");
+    UART_Print(0, "D%03u is %sdirect-attached.\n", *drive, drive_direct_attached(*drive) ? "" : "not ");
     return cli_result::done;
 }
 
 cli_result cli_set_verbose_failure(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "set verbose_failure <1|0>") || !cli_value<u8>(argv[0], "Value"))
+    const std::optional<u8> value =
+        cli_argument_count(argc, 1, "set verbose_failure <1|0>") ? cli_value<u8>(argv[0], "Value") : std::nullopt;
+    if (!value)
         return cli_result::refused;
-    const u8 value = static_cast<u8>(aton(argv[0]));
-    verbose_drive_failure = value;
-    UART_Print(0, "Verbose drive failure logging %s (%u)\n", value ? "ON" : "OFF", value);
+    verbose_drive_failure = *value;
+    UART_Print(0, "Verbose drive failure logging %s (%u)\n", *value ? "ON" : "OFF", *value);
     return cli_result::done;
 }
 

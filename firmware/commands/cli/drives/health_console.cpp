@@ -91,7 +91,8 @@ cli_result read_record(int argc, char **argv, const char *command, drive_specifi
         return cli_refuse("   Usage: ris %s <drive>\n", command);
     if (cli_check_invalid_mode())
         return cli_result::refused;
-    return outcome("read", drive_specific_read(cli_u32(argv[0]), record));
+    const std::optional<u32> drive = cli_value<u32>(argv[0], "Drive");
+    return drive ? outcome("read", drive_specific_read(*drive, record)) : cli_result::refused;
 }
 
 cli_result cli_show_bandwidth(int argc, char **argv)
@@ -117,10 +118,13 @@ cli_result cli_set_bandwidth(int argc, char **argv)
 {
     if (argc != 4)
         return cli_refuse("   Usage: ris set_bandwidth <drive> <bandwidth> <test_state> <link_limiting_rate>\n");
-    if (cli_check_invalid_mode() || !cli_all_numbers(argc, argv))
+    if (cli_check_invalid_mode())
         return cli_result::refused;
-    return outcome("write",
-                   drive_specific_bw_write(cli_u32(argv[0]), {cli_u32(argv[1]), cli_u32(argv[2]), cli_u32(argv[3])}));
+    const std::optional<u32> drive = cli_value<u32>(argv[0], "Drive"), bandwidth = cli_value<u32>(argv[1], "Bandwidth"),
+                             state = cli_value<u32>(argv[2], "State"), rate = cli_value<u32>(argv[3], "Rate");
+    if (!drive || !bandwidth || !state || !rate)
+        return cli_result::refused;
+    return outcome("write", drive_specific_bw_write(*drive, {*bandwidth, *state, *rate}));
 }
 
 cli_result cli_clear_all_bandwidth(int, char **)
@@ -159,30 +163,30 @@ cli_result cli_set_gas_gauge_timer(int argc, char **argv)
 
 cli_result cli_set_predict_fail_drive(int argc, char **argv)
 {
-    const u32 drive = argc == 1 ? cli_u32(argv[0]) : MAX_DRIVES;
-    if (drive >= MAX_DRIVES)
+    const std::optional<unsigned> drive = argc == 1 ? cli_drive(argv[0]) : std::nullopt;
+    if (!drive)
         return cli_refuse("  Usage: test set_predict_fail_drive <drive>\n");
 
     // The prediction is made up, so the drive's carrier is not to record it.
-    mp_add(drive, MP_SMART_ERRORS, 1);
-    drive_params[drive].predictive_failure_save_tray_data = 0;
-    drive_params[drive].predictive_failure_detected = 1;
+    mp_add(*drive, MP_SMART_ERRORS, 1);
+    drive_params[*drive].predictive_failure_save_tray_data = 0;
+    drive_params[*drive].predictive_failure_detected = 1;
     predictive_failure_service_needed = 1;
     return cli_result::done;
 }
 
 cli_result cli_clear_predict_fail_drive(int argc, char **argv)
 {
-    const u32 drive = argc == 1 ? cli_u32(argv[0]) : MAX_DRIVES;
-    if (drive >= MAX_DRIVES)
+    const std::optional<unsigned> drive = argc == 1 ? cli_drive(argv[0]) : std::nullopt;
+    if (!drive)
         return cli_refuse("  Usage: test clear_predict_fail_drive <drive>\n");
     if (cli_check_invalid_mode())
         return cli_result::refused;
 
-    mp_set(drive, MP_SMART_ERRORS, false, 0);
-    save_performance_data_locked(drive);
-    drive_params[drive].predictive_failure_detected = 0;
-    drive_params[drive].predictive_failure_save_tray_data = 0;
+    mp_set(*drive, MP_SMART_ERRORS, false, 0);
+    save_performance_data_locked(*drive);
+    drive_params[*drive].predictive_failure_detected = 0;
+    drive_params[*drive].predictive_failure_save_tray_data = 0;
     UART_Print(0, "reboot controller ....required\n");
     return cli_result::done;
 }

@@ -27,11 +27,14 @@ cli_result report_done(int result)
 
 cli_result cli_set_rates(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, CLI_MAX_WORDS, "phy set_rates <rate> [external(1|0)] [internal(1|0)]") ||
-        !cli_all_numbers(argc, argv) || !cli_value<u8>(argv[0], "Rate"))
+    if (!cli_argument_count(argc, 1, CLI_MAX_WORDS, "phy set_rates <rate> [external(1|0)] [internal(1|0)]"))
         return cli_result::refused;
-    return report_done(
-        set_SAS_phy_rates(static_cast<u8>(aton(argv[0])), argc < 2 || aton(argv[1]), argc < 3 || aton(argv[2])));
+    const std::optional<u8> rate = cli_value<u8>(argv[0], "Rate");
+    const std::optional<u64> external = argc > 1 ? cli_value<u64>(argv[1], "Switch") : 1;
+    const std::optional<u64> internal = argc > 2 ? cli_value<u64>(argv[2], "Switch") : 1;
+    if (!rate || !external || !internal)
+        return cli_result::refused;
+    return report_done(set_SAS_phy_rates(*rate, *external != 0, *internal != 0));
 }
 
 cli_result cli_set_rates_min(int, char **)
@@ -58,10 +61,12 @@ void change_phys(u32 turn_on, u32 turn_off)
 
 cli_result cli_enable_map(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 1, "phy enable_map <value>") || !cli_all_numbers(argc, argv))
+    const std::optional<u64> map =
+        cli_argument_count(argc, 1, "phy enable_map <value>") ? cli_value<u64>(argv[0], "Map") : std::nullopt;
+    if (!map)
         return cli_result::refused;
 
-    const u32 wanted = static_cast<u16>(aton(argv[0]));
+    const u32 wanted = static_cast<u16>(*map);
     const u32 enabled = PALRoot[0].PhyEnable;
     change_phys(board_phy_map() & wanted & ~enabled, board_phy_map() & enabled & ~wanted);
     return cli_result::done;
@@ -69,19 +74,19 @@ cli_result cli_enable_map(int argc, char **argv)
 
 cli_result cli_enable_index(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 2, "phy enable_index <phy> <0/1>") || !cli_all_numbers(argc, argv))
+    if (!cli_argument_count(argc, 2, "phy enable_index <phy> <0/1>"))
         return cli_result::refused;
-
-    const u64 number = aton(argv[0]);
-    const u64 enable = aton(argv[1]);
-    if (!cli_in_range(number, 0, board_get_number_of_phys() - 1u, "Phy number"))
+    const std::optional<u64> number = cli_number(argv[0], 0, board_get_number_of_phys() - 1u, "Phy number");
+    const std::optional<u64> option = number ? cli_value<u64>(argv[1], "Enable option") : std::nullopt;
+    if (!option)
         return cli_result::refused;
+    const u64 enable = *option;
     if (enable > 1) {
         sob_error("Invalid parameter (%lu) for enable option\n", enable);
         return cli_result::refused;
     }
 
-    const u32 phy = board_logical_to_physical_phy(static_cast<u32>(number));
+    const u32 phy = board_logical_to_physical_phy(static_cast<u32>(*number));
     if ((PALRoot[0].PhyEnable >> phy & 1) == enable) {
         sob_info("Ignoring request to %s SAS phy  %u.  It is already %s!\n", enable ? "enable" : "disable", phy,
                  enable ? "on" : "off");
@@ -217,17 +222,18 @@ void show_drive_phy_info()
 
 cli_result cli_test_phy_error(int argc, char **argv)
 {
-    if (!cli_argument_count(argc, 2, "phy test_error <expander idx> <phy #>") || !cli_all_numbers(argc, argv))
+    if (!cli_argument_count(argc, 2, "phy test_error <expander idx> <phy #>"))
         return cli_result::refused;
-
-    const u64 expander = aton(argv[0]);
-    if (expander >= PAL_MAX_DEVICES || aton(argv[1]) > PAL_MAX_EXPANDER_PHYS)
+    const std::optional<u64> expander = cli_value<u64>(argv[0], "Expander"), phy = cli_value<u64>(argv[1], "Phy");
+    if (!expander || !phy)
+        return cli_result::refused;
+    if (*expander >= PAL_MAX_DEVICES || *phy > PAL_MAX_EXPANDER_PHYS)
         return cli_refuse("Invalid expander and/or phy\n");
-    if (!is_expander(pal_device(static_cast<u32>(expander)))) {
+    if (!is_expander(pal_device(static_cast<u32>(*expander)))) {
         sob_error("invalid expander index - check 'show devices' output for valid indices.\n");
         return cli_result::refused;
     }
-    note_error_in_box(static_cast<u32>(expander));
+    note_error_in_box(static_cast<u32>(*expander));
     return cli_result::done;
 }
 

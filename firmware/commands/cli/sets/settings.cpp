@@ -158,14 +158,14 @@ cli_result cli_set_max_drive_queue_depth(int argc, char **argv)
 
 // ---- A volume's
 
-// Null, after an alert, when there is no such volume.
-logical_data *named_volume(const char *word, unsigned &unit)
+// Nothing, after a message, when there is no such volume.
+std::optional<u32> named_volume(const char *word)
 {
-    unit = static_cast<unsigned>(std::min<u64>(number_in(word).value_or(UINT32_MAX), UINT32_MAX));
-    if (unit_in_use(unit))
-        return unit_cfg(unit);
-    sob_alert("  Invalid volume number, %u\n", unit);
-    return nullptr;
+    const std::optional<u32> unit = cli_value<u32>(word, "Volume number");
+    if (!unit || unit_in_use(*unit))
+        return unit;
+    sob_alert("  Invalid volume number, %u\n", *unit);
+    return std::nullopt;
 }
 
 cli_result print_bios_flags(unsigned unit)
@@ -181,13 +181,12 @@ cli_result cli_set_bios_flags(int argc, char **argv)
         !global_ris)
         return cli_result::refused;
 
-    unsigned unit;
-    logical_data *volume = named_volume(argv[0], unit);
-    const std::optional<u8> flags = volume ? cli_value<u8>(argv[1], "bios_flags") : std::nullopt;
+    const std::optional<u32> unit = named_volume(argv[0]);
+    const std::optional<u8> flags = unit ? cli_value<u8>(argv[1], "bios_flags") : std::nullopt;
     if (!flags)
         return cli_result::refused;
-    change_record([&] { volume->bios_disable = {*flags}; });
-    return print_bios_flags(unit);
+    change_record([&] { unit_cfg(*unit)->bios_disable = {*flags}; });
+    return print_bios_flags(*unit);
 }
 
 // ---- Switches that last until the next start
@@ -301,8 +300,8 @@ cli_result cli_show_bios_flags(int argc, char **argv)
         return cli_result::refused;
     if (argc != 1)
         return cli_refuse("Usage: show bios_flags <vol>\n");
-    unsigned unit;
-    return named_volume(argv[0], unit) ? print_bios_flags(unit) : cli_result::refused;
+    const std::optional<u32> unit = named_volume(argv[0]);
+    return unit ? print_bios_flags(*unit) : cli_result::refused;
 }
 
 }  // namespace tarvo

@@ -330,20 +330,23 @@ cli_result map_to_drives(u64 unit, u64 block, u64 count)
 cli_result cli_test_mapper(int argc, char **argv)
 {
     const bool reverse = argc == 3 && argv[2][0] == 'r';
-    if (argc != 3 || !number_in(argv[0]) || !number_in(argv[1]) || !(reverse || number_in(argv[2]))) {
+    const std::optional<u64> number = argc == 3 ? number_in(argv[0]) : std::nullopt;
+    const std::optional<u64> block = number ? number_in(argv[1]) : std::nullopt;
+    const std::optional<u64> count = !block ? std::nullopt : reverse ? 0 : number_in(argv[2]);
+    if (!count) {
         UART_Print(0, "   Log to phys Usage:  test mapper <unit #> <logical drive LBA> <block count>\n");
         return cli_refuse("   Phys to log Usage:  test mapper <phys drive> <physical drive LBA> r\n");
     }
     if (!global_ris)
         return cli_refuse("No volumes configured - invalid mapper request!\n");
     if (!reverse)
-        return map_to_drives(aton(argv[0]), aton(argv[1]), aton(argv[2]));
+        return map_to_drives(*number, *block, *count);
 
     const std::optional<unsigned> drive = cli_drive(argv[0]);
     if (!drive)
         return cli_result::refused;
     interrupts_off lock;
-    print_pba_to_lba(*drive, aton(argv[1]));
+    print_pba_to_lba(*drive, *block);
     return cli_result::done;
 }
 

@@ -220,47 +220,49 @@ cli_result cli_test_has_ris(int argc, char **argv)
     if (argc != 1)
         return cli_refuse("Usage: test has_ris <drive #>\n");
 
-    const unsigned drive = cli_u32(argv[0]);
-    if (drive >= PALMGR.MaxDrivesOnCtlr || !drive_params[drive].drive_present)
-        return cli_refuse("D%03u is not present\n", drive);
+    const std::optional<u32> drive = cli_value<u32>(argv[0], "Drive");
+    if (!drive)
+        return cli_result::refused;
+    if (*drive >= PALMGR.MaxDrivesOnCtlr || !drive_params[*drive].drive_present)
+        return cli_refuse("D%03u is not present\n", *drive);
 
-    if (drive_has_orlan_metadata(drive, get_thread_logical(), XRRAM_buffer(1)))
-        UART_Print(0, "  D%03u has a RIS present\n", drive);
+    if (drive_has_orlan_metadata(*drive, get_thread_logical(), XRRAM_buffer(1)))
+        UART_Print(0, "  D%03u has a RIS present\n", *drive);
     else
-        UART_Print(0, "  D%03u does not have a RIS present\n", drive);
+        UART_Print(0, "  D%03u does not have a RIS present\n", *drive);
     return cli_result::done;
 }
 
-void allow_raid_offload(u64 unit, bool allowed)
+void allow_raid_offload(u32 unit, bool allowed)
 {
     if (!global_ris)
         UART_Print(0, "Done!\n");
-    if (unit >= MAX_UNITS || !unit_in_use(static_cast<unsigned>(unit)))
+    if (!unit_in_use(unit))
         return;
 
-    unit_cfg(static_cast<unsigned>(unit))->more_unit_flags.set(UNIT_RAID_OFFLOAD, allowed);
+    unit_cfg(unit)->more_unit_flags.set(UNIT_RAID_OFFLOAD, allowed);
     save_ris();
 }
 
 cli_result cli_test_raid_offload(int argc, char **argv)
 {
-    constexpr char UNIT_PREFIX[] = "unit=";
     if (cli_check_invalid_mode())
         return cli_result::refused;
-    if (argc >= 2 && !cli_all_numbers(1, argv + 1))
-        return cli_result::refused;
-    if (argc >= 2 && strncmp(argv[0], UNIT_PREFIX, strlen(UNIT_PREFIX)) == 0) {
-        allow_raid_offload(cli_u32(argv[0] + strlen(UNIT_PREFIX)), aton(argv[1]) != 0);
-        return cli_result::done;
-    }
-    if (argc >= 2 && strcmp(argv[0], "hba") == 0) {
-        hba_ioaccel_allowed = aton(argv[1]) != 0;
-        return cli_result::done;
+    const char *unit_number = argc >= 2 ? cli_after(argv[0], "unit=") : nullptr;
+    if (!unit_number && (argc < 2 || strcmp(argv[0], "hba") != 0)) {
+        UART_Print(0, "   Usage: test raid_offload unit=<unit #> <on=1, off=0> <force>\n");
+        return cli_refuse("   Usage: test raid_offload hba <0/1>\n");
     }
 
-    UART_Print(0, "   Usage: test raid_offload unit=<unit #> <on=1, off=0> <force>\n");
-    UART_Print(0, "   Usage: test raid_offload hba <0/1>\n");
-    return cli_result::refused;
+    const std::optional<u32> unit = unit_number ? cli_value<u32>(unit_number, "Unit") : 0;
+    const std::optional<u64> on = cli_value<u64>(argv[1], "Switch");
+    if (!unit || !on)
+        return cli_result::refused;
+    if (unit_number)
+        allow_raid_offload(*unit, *on != 0);
+    else
+        hba_ioaccel_allowed = *on != 0;
+    return cli_result::done;
 }
 
 }  // namespace
