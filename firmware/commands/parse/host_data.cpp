@@ -36,58 +36,10 @@ named_bytes if_it_takes(bool takes, u64 bytes)
 
 // ---- SCSI commands
 
-enum length_unit : u8 { IN_BYTES, IN_BLOCKS };
-
-constexpr struct length_field {
-    u8 opcode;
-    u8 offset;
-    u8 width;
-    length_unit unit;
-} length_fields[] = {
-    {SCSI_MODE_SELECT_6, 4, 1, IN_BYTES},
-    {SCSI_SEND_DIAGNOSTIC, 3, 2, IN_BYTES},
-    {SCSI_WRITE_10, 7, 2, IN_BLOCKS},
-    {SCSI_WRITE_VERIFY_10, 7, 2, IN_BLOCKS},
-    {SCSI_VERIFY_10, 7, 2, IN_BLOCKS},
-    {SCSI_WRITE_BUFFER, 6, 3, IN_BYTES},
-    {SCSI_WRITE_LONG_10, 7, 2, IN_BYTES},
-    {SCSI_UNMAP, 7, 2, IN_BYTES},
-    {SCSI_SANITIZE, 7, 2, IN_BYTES},
-    {SCSI_LOG_SELECT, 7, 2, IN_BYTES},
-    {SCSI_XD_WRITE_10, 7, 2, IN_BLOCKS},
-    {SCSI_XP_WRITE_10, 7, 2, IN_BLOCKS},
-    {SCSI_MODE_SELECT_10, 7, 2, IN_BYTES},
-    {SCSI_PERSISTENT_RESERVE_OUT, 5, 4, IN_BYTES},
-    {SCSI_ACCESS_CONTROL_OUT, 10, 4, IN_BYTES},
-    {SCSI_WRITE_16, 10, 4, IN_BLOCKS},
-    {SCSI_OR_WRITE_16, 10, 4, IN_BLOCKS},
-    {SCSI_WRITE_ATTRIBUTE, 10, 4, IN_BYTES},
-    {SCSI_WRITE_VERIFY_16, 10, 4, IN_BLOCKS},
-    {SCSI_VERIFY_16, 10, 4, IN_BLOCKS},
-    {SCSI_SERVICE_ACTION_OUT, 12, 2, IN_BYTES},
-    {SCSI_MAINTENANCE_OUT, 6, 4, IN_BYTES},
-    {SCSI_WRITE_12, 6, 4, IN_BLOCKS},
-    {SCSI_WRITE_VERIFY_12, 6, 4, IN_BLOCKS},
-    {SCSI_VERIFY_12, 6, 4, IN_BLOCKS},
-    {SCSI_SECURITY_PROTOCOL_OUT, 6, 4, IN_BYTES},
-};
-
-u64 length_in_cdb(const u8 *cdb)
-{
-    const length_field *field = std::ranges::find(length_fields, cdb[0], &length_field::opcode);
-    if (field == std::end(length_fields))
-        return 0;
-
-    u64 length = 0;
-    for (unsigned i = 0; i < field->width; i++)
-        length = length << 8 | cdb[field->offset + i];
-    return field->unit == IN_BLOCKS ? length * BLOCK_BYTES : length;
-}
-
 named_bytes bytes_to_compare(const u8 *cdb)
 {
     const u8 check = cdb[1] & VERIFY_BYTE_CHECK_MASK;
-    const u64 all = length_in_cdb(cdb);
+    const u64 all = scsi_cdb_data_out_bytes(cdb);
     return if_it_takes(check == VERIFY_COMPARE_ALL || check == VERIFY_COMPARE_WITH_ONE_BLOCK,
                        check == VERIFY_COMPARE_ALL ? all : std::min<u64>(all, BLOCK_BYTES));
 }
@@ -131,7 +83,7 @@ named_bytes bytes_of_scsi_command(const u8 *cdb)
     case SCSI_ATA_PASS_THROUGH_16:
         return bytes_of_ata_command(cdb);
     default:
-        return length_in_cdb(cdb);
+        return scsi_cdb_data_out_bytes(cdb);
     }
 }
 

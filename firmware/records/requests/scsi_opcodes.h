@@ -27,6 +27,9 @@ u8 scsi_opcode_to_CDB_length(u8 opcode);  // 0 when it isn't known
 xfer_flags scsi_opcode_to_smgr_flags(u32 opcode);
 bool scsi_opcode_is_atapi_data_out(u32 opcode);
 
+// What the CDB says that it sends to the device; 0 for a command that has no field for it.
+u64 scsi_cdb_data_out_bytes(const u8 *cdb);
+
 // True when the command must reach the drive even for a block that is known to be bad.
 bool scsi_short_circuit_disable_opcode(u32 opcode);
 
