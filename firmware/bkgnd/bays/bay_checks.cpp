@@ -26,7 +26,7 @@ namespace {
 // A disk that has just been pushed in gets this long for its link.
 constexpr u32 LINK_PATIENCE_TICKS = 30 * TICKS_PER_SECOND;
 
-// When a bay was first seen filled without a link, or 0.
+// When a bay of a backplane was first seen filled without a link, or 0.
 u32 da_install_transition_time[MAX_DRIVES];
 
 // Reports a disk without a link, unless that has come after all: then false.
@@ -60,6 +60,23 @@ bool drive_not_installed(u32 index, u32 drive, u8 bay)
 bool is_detected(const box_record &box, u32 drive)
 {
     return box.i2c_detected_map & drive_bit(drive);
+}
+
+// What is known of a bay whose disk, if it has one, has no link. Three records tell it together.
+enum class linkless_bay {
+    unknown,   // perhaps empty
+    waiting,   // filled since da_install_transition_time: the link may still come
+    found,     // to be reported: for the first time, or because another disk may be in the reported one's place
+    reported,  // and shows its fault
+};
+
+linkless_bay state_of(const box_record &box, u32 drive)
+{
+    if (drive_params[drive].drive_installed)
+        return linkless_bay::reported;
+    if (is_detected(box, drive))
+        return linkless_bay::found;
+    return da_install_transition_time[drive] != 0 ? linkless_bay::waiting : linkless_bay::unknown;
 }
 
 void forget_bay(box_record &box, u32 drive)
@@ -101,11 +118,19 @@ void check_bay_of_controller(u32 index, u32 drive, bool filled)
     if (!filled || params.phys_bay_in_box == 0) {
         if (is_detected(box, drive))
             put_out_fault_of_pulled_disk(drive);
-        forget_bay(box, drive);
-    } else if (params.drive_installed) {
-        tully_check_for_new_dead_drive(drive);
-    } else if (is_detected(box, drive) || has_waited_for_link(drive)) {
+        return forget_bay(box, drive);
+    }
+
+    switch (state_of(box, drive)) {
+    case linkless_bay::reported:
+        return tully_check_for_new_dead_drive(drive);
+    case linkless_bay::unknown:
+    case linkless_bay::waiting:
+        if (!has_waited_for_link(drive))
+            return;
         box.i2c_detected_map |= drive_bit(drive);
+        [[fallthrough]];
+    case linkless_bay::found:
         drive_not_installed(index, drive, params.phys_bay_in_box);
     }
 }
@@ -133,17 +158,24 @@ void check_bay_with_carrier(u32 index, u32 drive)
     if (pal_device(drive).DevPresStatus)
         return forget_bay(box, drive);
 
-    if (params.drive_installed || params.phys_bay_in_box == 0)
-        da_install_transition_time[drive] = 0;
-    else if (!is_detected(box, drive))
-        look_for_carrier(index, drive);
-
-    if (params.authentic_qv_vexal_carrier != CARRIER_AUTHENTIC || !is_detected(box, drive))
+    if (params.phys_bay_in_box == 0)
         return;
-    if (params.drive_installed)
-        vc_check_for_new_dead_drive(drive);
-    else if (drive_not_installed(index, drive, params.phys_bay_in_box))
-        save_vexal_carrier_tray_data(drive, FAIL_NO_LINK, TRAY_SAVE_FAILURE);
+
+    switch (state_of(box, drive)) {
+    case linkless_bay::reported:
+        da_install_transition_time[drive] = 0;
+        return vc_check_for_new_dead_drive(drive);
+    case linkless_bay::unknown:
+    case linkless_bay::waiting:
+        look_for_carrier(index, drive);
+        if (!is_detected(box, drive))
+            return;
+        [[fallthrough]];
+    case linkless_bay::found:
+        if (params.authentic_qv_vexal_carrier == CARRIER_AUTHENTIC &&
+            drive_not_installed(index, drive, params.phys_bay_in_box))
+            save_vexal_carrier_tray_data(drive, FAIL_NO_LINK, TRAY_SAVE_FAILURE);
+    }
 }
 
 void i2c_check_drive_install_state(u32 index)
