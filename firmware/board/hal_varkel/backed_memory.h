@@ -37,6 +37,6 @@ hal_status HAL_API_FBWC_Flash_Format();
 
 // The pin alone arms this module's backup, and its microcontroller has no interrupt.
 hal_status HAL_API_FBWC_Flash_EnablePreservation();
-void HAL_API_FBWC_Flash_PIC_InterruptControl();
+void HAL_API_FBWC_Flash_PIC_InterruptControl();  // nothing calls it
 
 }  // namespace tarvo

@@ -76,7 +76,7 @@ hal_status HAL_API_Timer_Init();
 void Timer_Init();  // the same, with a message when it fails
 
 // Spins, but returns at once when the caller holds the global lock.
-hal_status HAL_API_Timer_Delay(u32 microseconds);
+hal_status HAL_API_Timer_Delay(u32 microseconds);  // nothing calls it
 
 // These boards have no managed connectors.
 inline void HAL_API_SetConnectorMgmtProtocol(u32 connector_id, u32 protocol) {}

@@ -27,11 +27,11 @@ hal_status HAL_API_I2C_ReInit();
 // NVRAM is then deferred and counts as done, and everything else fails.
 [[nodiscard]] u32 HAL_API_I2C_Direct_Read(const nv_device *device, u32 offset, u32 length, void *buffer);
 [[nodiscard]] u32 HAL_API_I2C_Direct_Write(const nv_device *device, u32 offset, u32 length, const void *buffer);
-[[nodiscard]] u32 HAL_API_I2C_Read(u32 handle, void *buffer, u32 offset, u32 length);
+[[nodiscard]] u32 HAL_API_I2C_Read(u32 handle, void *buffer, u32 offset, u32 length);  // nothing calls it
 [[nodiscard]] u32 HAL_API_I2C_Write(u32 handle, const void *buffer, u32 offset, u32 length);
 
 // HAL_FAILED for a handle that doesn't exist.
-hal_status HAL_API_I2C_GetDeviceParams(u32 handle, nv_device *device);
+hal_status HAL_API_I2C_GetDeviceParams(u32 handle, nv_device *device);  // nothing calls it
 
 // Writes the NVRAM images that were deferred. Does nothing while the caller holds the global lock.
 void process_deferred_i2c_writes();

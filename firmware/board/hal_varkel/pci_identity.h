@@ -49,7 +49,7 @@ u32 GetPCISubsystemID();
 // Device id << 16 | vendor id.
 u32 GetPCIDeviceID();
 
-void reset_cached_board_ids();
+void reset_cached_board_ids();  // nothing calls it
 
 // Where a capability lies in a copy of 256 bytes of configuration space, or 0.
 u32 pci_get_capability_offset(const u8 *config, u8 id);
@@ -57,6 +57,6 @@ u32 pci_get_capability_offset(const u8 *config, u8 id);
 void SetInitPCIParams(u32 speed, u32 de_emphasis);
 
 // -1 when no speed has been set.
-hal_status GetInitPCIParams(u32 *speed, u32 *de_emphasis);
+hal_status GetInitPCIParams(u32 *speed, u32 *de_emphasis);  // nothing calls it
 
 }  // namespace tarvo

@@ -9,10 +9,10 @@ namespace tarvo {
 [[nodiscard]] int XOR_Init_Varkel(bool reinitialize);
 
 // Finds only the read cache's memory. Returns its bytes, or 0.
-u32 RAC_Init_Drune();
+u32 RAC_Init_Drune();  // nothing calls it
 
 // The PCI function is about to enter this power state.
-hal_status HAL_CO_PowerStateChange(u32 state);
+hal_status HAL_CO_PowerStateChange(u32 state);  // nothing calls it
 
 const char *decode_hal_bad_mem_reason(u8 reason);
 

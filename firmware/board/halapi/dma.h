@@ -9,7 +9,7 @@ void DMA_SimpleMove(u32 flags, u64 source, u64 destination, u32 bytes, dma_statu
 void DMA_MulticastMove(u32 flags, u64 source, u64 first, u64 second, u32 bytes, dma_status *record);
 hal_status DMA_PatternFill(u32 flags, u64 high, u64 low, u64 destination, u32 bytes, dma_status *record);
 hal_status DMA_PatternCheck(u32 flags, u64 high, u64 low, u64 address, u32 bytes, dma_status *record);
-void DMA_SendCDB(const dma_cdb *cdb);
+void DMA_SendCDB(const dma_cdb *cdb);  // nothing calls it
 
 // The length is a multiple of 16.
 bool XOR_ZeroCheck(u64 address, u32 bytes, u32 flags = 0);
@@ -22,6 +22,6 @@ hal_status XOR_ZeroFill(u64 address, u32 bytes, dma_status *record, u32 flags = 
 void SetDMACallback_Physical(physical_routine routine, preq_struct *preq, u16 flags = DMA_CALL_WITH_REQUEST);
 
 // The host is answered when the request's pending count reaches 0.
-void SetDMACallback_Logical(logical_request *lreq);
+void SetDMACallback_Logical(logical_request *lreq);  // nothing calls it
 
 }  // namespace tarvo

@@ -13,6 +13,6 @@ struct hal_callouts {
 void HAL_CO_Init(hal_callouts *table);
 
 // Queues a line for the console, and returns a cli_pass_through_result.
-int HAL_CO_CLI_PassThrough(const char *line);
+int HAL_CO_CLI_PassThrough(const char *line);  // nothing calls it
 
 }  // namespace tarvo

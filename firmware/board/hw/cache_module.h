@@ -37,13 +37,13 @@ void cache_module_init();
 [[nodiscard]] bool cache_module_start();
 
 // Task context. HAL_UNAVAILABLE unless the module could be made to forget a failed backup.
-hal_status cache_module_recover_from_backup_failure();
+hal_status cache_module_recover_from_backup_failure();  // nothing calls it
 
 cache_module_kind cache_module_type();
-const char *cache_module_type_ascii(u32 type);
+const char *cache_module_type_ascii(u32 type);  // nothing calls it
 bool cache_module_has_nvram();
-bool cache_module_fbwc_solution();  // it is backed by flash
-bool cache_module_power_source_valid();
+bool cache_module_fbwc_solution();       // it is backed by flash
+bool cache_module_power_source_valid();  // nothing calls it
 u8 cache_module_backup_power_type();
 u32 cache_module_backup_power_needed_mw();
 u32 cache_module_backup_time_ms();
@@ -53,7 +53,7 @@ bool cache_module_firmware_flashable(u8 version);
 
 // ---- The memory, as the HAL has found it.
 u32 cache_module_size_MiB();
-u32 cache_module_size();  // in KiB
+u32 cache_module_size();  // in KiB; nothing calls it
 u16 cache_module_data_width();
 u16 cache_module_transfer_rate();
 u8 cache_module_transfer_rate_reason();

@@ -13,7 +13,7 @@ cache_module_driver tarn_init();
 
 // The microcontroller's registers.
 [[nodiscard]] bool tarn_read_reg(u8 first, std::span<u8> bytes);
-[[nodiscard]] bool tarn_write_reg(u8 first, std::span<const u8> bytes);
+[[nodiscard]] bool tarn_write_reg(u8 first, std::span<const u8> bytes);  // nothing calls it
 
 bool tc_cap_present();
 extern const sensor_driver tc_scap_temp_api;

@@ -38,13 +38,13 @@ void dump_platform_image();
 void hide_carrier_key(u8 *copy, u32 offset, u32 length);
 
 // Replaces the chain from the base table on; true when all was written.
-bool flash_platform_image(const u8 *image, u32 length);
+bool flash_platform_image(const u8 *image, u32 length);  // nothing calls it
 
 // The sum of the chain up to its end mark, of the device when `image` is null; -1 when there is no chain.
-int platform_image_checksum(const u8 *image, u32 length);
+int platform_image_checksum(const u8 *image, u32 length);  // nothing calls it
 
 // True when the image needs programming.
-bool check_valid_embedded_platform_image(u32 flags);
+bool check_valid_embedded_platform_image(u32 flags);  // nothing calls it
 
 // What a platform's identity would tell. The boards carry none.
 constexpr u32 PLATFORM_NOT_AVAILABLE = 0xFFFFFFFF;
@@ -56,7 +56,7 @@ inline u32 getPlatformImageFormatRev() { return PLATFORM_NOT_AVAILABLE; }
 inline bool is_platform_image_good() { return true; }
 // clang-format on
 
-void set_bootstrap_nvram_test(int ignore_revision);
-void print_bootstrap_nvram_test();
+void set_bootstrap_nvram_test(int ignore_revision);  // nothing calls it
+void print_bootstrap_nvram_test();                   // nothing calls it
 
 }  // namespace tarvo

@@ -26,7 +26,7 @@ const char *get_board_part_number();
 u8 get_board_revision();
 const char *get_cache_serial_number();
 const char *get_cache_part_number();
-u8 get_cache_revision();
+u8 get_cache_revision();  // nothing calls it
 
 // Copies eight bytes into the board's record.
 void assign_board_wwid(const void *wwid);
@@ -36,12 +36,12 @@ void board_manufacturing_data_init();
 void cache_manufacturing_data_init();
 
 enum manufacturing_format : u32 { MANUFACTURING_RECORD_CHAIN = 0, MANUFACTURING_TAGGED_ITEMS = 1 };
-void set_manufacturing_nvram_format(u32 format);
+void set_manufacturing_nvram_format(u32 format);  // nothing calls it
 
 // In the current format.
 void parse_board_manufacturing_data(const u8 *buffer, u32 length, manufacturing_record *record);
 void parse_cache_manufacturing_data(const u8 *buffer, u32 length, manufacturing_record *record);
-nvram_status write_manufacturing_data(const manufacturing_record *record);
-nvram_status read_manufacturing_data(manufacturing_record *record);
+nvram_status write_manufacturing_data(const manufacturing_record *record);  // nothing calls it
+nvram_status read_manufacturing_data(manufacturing_record *record);         // nothing calls it
 
 }  // namespace tarvo

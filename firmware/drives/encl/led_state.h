@@ -11,8 +11,8 @@ bool drive_led_get_rebuild(unsigned drive);
 bool drive_led_get_do_not_remove(unsigned drive);
 bool drive_led_get_identify(unsigned drive);
 bool drive_led_get_fault(unsigned drive);
-void drive_led_set_overrides(unsigned drive, const drive_led_overrides *overrides);
+void drive_led_set_overrides(unsigned drive, const drive_led_overrides *overrides);  // nothing calls it
 void drive_led_initialize(unsigned drive);
-void drive_led_show_overrides(unsigned drive);
+void drive_led_show_overrides(unsigned drive);  // nothing calls it
 
 }  // namespace tarvo

@@ -27,7 +27,7 @@ void cli_register(const char *group, const char *subgroup, std::span<const cli_c
 cli_result cli_handle_cmd(const char *group, int argc, char **argv);
 
 // The name of a state of the RTOS's tasks.
-const char *task_state_ascii(u32 state);
+const char *task_state_ascii(u32 state);  // nothing calls it
 
 constexpr int CLI_NO_KEY = -1;
 

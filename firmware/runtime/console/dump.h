@@ -49,6 +49,6 @@ constexpr u64 dump_from_base(u64 base)
 
 void dump_hex(const void *start, size_t bytes, u64 flags);
 void dump_string(const char *text, size_t length);
-void memdump(const void *start, size_t bytes);
+void memdump(const void *start, size_t bytes);  // nothing calls it
 
 }  // namespace tarvo

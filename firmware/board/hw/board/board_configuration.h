@@ -24,10 +24,10 @@ static_assert(sizeof(phy_to_connector_map) == 100);
 void parse_phy_to_connector_map(board_info *board, const phy_to_connector_map *map);
 
 // Task context. A block that is missing or invalid leaves an unknown board.
-void setup_board_configuration(board_info *board, bool header_only);
+void setup_board_configuration(board_info *board, bool header_only);  // nothing calls it
 
 hal_status parse_board_configuration(board_info *board, const u8 *block, u32 length, bool header_only);
 
-u32 initialize_connector_mgmt_protocol();
+u32 initialize_connector_mgmt_protocol();  // nothing calls it
 
 }  // namespace tarvo

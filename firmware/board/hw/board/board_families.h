@@ -47,7 +47,7 @@ bool this_board_is_any_ahci(u32 id);
 bool board_arch_is_virtual();
 bool board_arch_is_drune_virtual();
 bool board_arch_is_physical_ahci();
-bool board_arch_contains_ahci();
+bool board_arch_contains_ahci();  // nothing calls it
 bool board_arch_is_any_varkel();
 bool board_arch_is_any_drune();
 
@@ -63,7 +63,7 @@ void board_api_init_sw_raid(board_info *board);
 void set_board_to_unknown(board_info *board);
 
 // Describes a plain board of no family, without connectors. It needs the heap.
-void board_api_init_unknown(board_info *board);
+void board_api_init_unknown(board_info *board);  // nothing calls it
 
 // The rule of board_set_i2c_backplane_bus_nums, for `bus_count` buses numbered from `first_bus`.
 u32 list_backplane_buses(u8 *buses, u32 *count, u8 first_bus, u32 bus_count);

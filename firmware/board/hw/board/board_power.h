@@ -6,7 +6,7 @@
 namespace tarvo {
 
 hal_status board_total_power(u32 *total);
-hal_status board_total_power_maximum(u32 *total);
-hal_status board_total_power_threshold(s32 *threshold);
+hal_status board_total_power_maximum(u32 *total);        // nothing calls it
+hal_status board_total_power_threshold(s32 *threshold);  // nothing calls it
 
 }  // namespace tarvo

@@ -18,7 +18,7 @@ constexpr u32 NO_CONNECTOR_ID = 255;
 int connector_number_to_id(u32 number, bool external);
 
 u32 get_ctrlr_mode();
-u32 get_persistent_controller_mode();
+u32 get_persistent_controller_mode();  // nothing calls it
 
 // CTRLR_MODE_NONE for an id that the board doesn't have.
 u32 get_connector_mode(u32 id);

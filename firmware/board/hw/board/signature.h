@@ -14,6 +14,6 @@ constexpr unsigned RSA_WORDS = RSA_BYTES / sizeof(u16);
 void RsaSignature_CopyConv(u16 *words, const u8 *signature);
 
 // Overwrites the signature with the message that it holds.
-bool RsaSignature_Verify(const u8 *digest, u16 *signature);
+bool RsaSignature_Verify(const u8 *digest, u16 *signature);  // nothing calls it
 
 }  // namespace tarvo

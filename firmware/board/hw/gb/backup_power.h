@@ -48,7 +48,7 @@ hal_status gb_get_status(u32 type, backup_status *status);
 hal_status gb_start_cleanup();
 hal_status gb_get_flash_status(fbwc_flash_status *status);
 hal_status gb_start_flash_erase();
-hal_status gb_format_flash();
+hal_status gb_format_flash();  // nothing calls it
 
 // The erase has ended when a later gb_get_status clears gb_erase_started. A failure is a hardware error.
 void gb_erase_flash_and_enable_preservation();
@@ -56,8 +56,8 @@ void gb_erase_flash_and_enable_preservation();
 // Tells the microcontroller that the data it has restored is no longer needed. False when it didn't go idle.
 [[nodiscard]] bool gb_clear_pic_preserve_bits();
 void gb_set_pic_brn_bit();
-hal_status gb_clear_pic_reg_bit(u8 which, u8 mask);
-[[nodiscard]] bool gb_read_pic_register(u8 which, u8 *value);
+hal_status gb_clear_pic_reg_bit(u8 which, u8 mask);            // nothing calls it
+[[nodiscard]] bool gb_read_pic_register(u8 which, u8 *value);  // nothing calls it
 
 // Withdraws the hardware error if the microcontroller answers and is idle now, and looks for its source again.
 void gb_recheck_hardware();
@@ -80,13 +80,13 @@ hal_status gb_program_pic(bool force);
 void gb_set_preservation(bool on);
 
 u8 gb_get_major_fw_revision();
-u8 gb_get_minor_fw_revision();
-u32 gb_get_bkps_state();
-bool gb_backup_power_source_present();
-bool gb_backup_power_source_charged();
-bool gb_restore_performed_without_ps_present();
-void gb_set_restore_energy_source_present(bool present);
-const char *gb_decode_backup_status(u8 code);
+u8 gb_get_minor_fw_revision();                            // nothing calls it
+u32 gb_get_bkps_state();                                  // nothing calls it
+bool gb_backup_power_source_present();                    // nothing calls it
+bool gb_backup_power_source_charged();                    // nothing calls it
+bool gb_restore_performed_without_ps_present();           // nothing calls it
+void gb_set_restore_energy_source_present(bool present);  // nothing calls it
+const char *gb_decode_backup_status(u8 code);             // nothing calls it
 
 // A backup failed for want of the removable flash part, which is there now.
 bool gb_clear_error_flash_mem_present();
@@ -104,7 +104,7 @@ void gb_set_restore_error_flag();
 
 constexpr u8 GB_PREVIOUS_BACKUP_ERROR = 0x02;
 constexpr u8 GB_PREVIOUS_RESTORE_ERROR = 0x04;
-void gb_set_previous_error_flag(u8 errors);
+void gb_set_previous_error_flag(u8 errors);  // nothing calls it
 
 constexpr u8 GB_CHARGE_ERROR = 1;
 constexpr u8 GB_CHARGER_FAILURE = 2;
@@ -125,6 +125,6 @@ bool gb_pic_in_bootloader();
 bool gb_pic_not_responding();
 bool gb_pic_interrupts_supported();
 bool gb_pic_interrupt_asserted();
-bool gb_transportable_nand_supported();
+bool gb_transportable_nand_supported();  // nothing calls it
 
 }  // namespace tarvo

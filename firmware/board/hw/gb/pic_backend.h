@@ -11,6 +11,6 @@ void gb_pic_api_init(backup_api *api);
 void gb_pic_recheck_in_dialogue();
 
 // Interrupt context. The background task then asks for the status.
-void HAL_CO_FBWC_Flash_PIC_Interrupt();
+void HAL_CO_FBWC_Flash_PIC_Interrupt();  // nothing calls it
 
 }  // namespace tarvo

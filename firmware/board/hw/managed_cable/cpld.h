@@ -21,11 +21,11 @@ u8 managed_cable_qv_cpld_read_register_map(u32 first);
 
 // ---- The operations for the descriptor of such a board. The last two are for tasks.
 
-u32 managed_cable_qv_cpld_get_ext_cable_interrupt_map();
-u32 managed_cable_qv_cpld_get_bp_presence_map();
-u32 managed_cable_qv_cpld_get_cable_presence_map();
-bool managed_cable_qv_cpld_is_sig_group_internal(u32 group);
-void managed_cable_qv_cpld_enable_power_for_cable(u32 index);
-void managed_cable_qv_cpld_disable_power_for_cable(u32 index);
+u32 managed_cable_qv_cpld_get_ext_cable_interrupt_map();        // nothing calls it
+u32 managed_cable_qv_cpld_get_bp_presence_map();                // nothing calls it
+u32 managed_cable_qv_cpld_get_cable_presence_map();             // nothing calls it
+bool managed_cable_qv_cpld_is_sig_group_internal(u32 group);    // nothing calls it
+void managed_cable_qv_cpld_enable_power_for_cable(u32 index);   // nothing calls it
+void managed_cable_qv_cpld_disable_power_for_cable(u32 index);  // nothing calls it
 
 }  // namespace tarvo

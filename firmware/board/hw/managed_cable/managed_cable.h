@@ -33,8 +33,8 @@ extern shared<u8> cable_dbg_install_mask;
 
 // For the start of a board that manages its cables. That board also has a task wait for EVENT_MANAGED_CABLE, and call
 // the handler, which takes note of every cable that has come or gone.
-void managed_cable_init();
-void managed_cable_interrupt_handler();
+void managed_cable_init();               // nothing calls it
+void managed_cable_interrupt_handler();  // nothing calls it
 void managed_cable_isr_handler();
 
 // HAL_OK once the cable has been read, even if it then proves unusable.

@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-cli_result cli_show_box_info(int argc, char **argv);
+cli_result cli_show_box_info(int argc, char **argv);  // nothing calls it
 void show_box_info_all();
 
 }  // namespace tarvo

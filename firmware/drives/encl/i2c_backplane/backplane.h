@@ -26,7 +26,7 @@ void discover_sas_backplanes(u8 *no_backplane_map, u8 *map_6g, u8 *map_12g);
 // After each scan, on box records that are empty.
 void init_i2c_enclosure();
 
-bool isI2Cbackplane();
+bool isI2Cbackplane();  // nothing calls it
 
 // 0, and the buffer left alone, for a group without a valid NVRAM.
 u16 get_i2c_backplane_id(u32 group);

@@ -16,12 +16,12 @@ u32 board_phy_map();
 
 // Task context. 0 when the port driver has been asked; it answers for each phy with PAL_API_SetAdapterPhyState.
 pal_status PAL_API_SetAdapterPhy(u8 root_index, const pal_phy_setting *setting);
-void PAL_API_SetAdapterPhyState(u8 root_index, u8 phy, u8 state);
+void PAL_API_SetAdapterPhyState(u8 root_index, u8 phy, u8 state);  // nothing calls it
 
 // Task context. PAL_FAILURE when root 0 has not answered within ten seconds.
 pal_status PAL_API_WaitForPhyChangesToComplete();
 
-pal_status PAL_API_DisableCtrlPhys(u8 root_index);
+pal_status PAL_API_DisableCtrlPhys(u8 root_index);  // nothing calls it
 
 // Task context. Turns a physical phy on and waits for it; 0 when done.
 pal_status enable_sas_phy(unsigned phy);
@@ -31,7 +31,7 @@ u32 calc_sas_phy_speed_mbps(u8 rate);
 const char *phy_rate_ascii(u8 rate);
 
 // In MB/s over all phys: at the board's best rate, at the negotiated rates, and what is left of that for data.
-u32 phy_bandwidth_upperbound_mbps();
+u32 phy_bandwidth_upperbound_mbps();  // nothing calls it
 u32 phy_bandwidth_get_max_MBs();
 u32 phy_bandwidth_get_MBs();
 void phy_bandwidth_show();
@@ -43,12 +43,12 @@ u8 phy_rate_get_max_upstream_for_expander(u16 expander);
 u8 phy_max_allowed_rate(u32 phy);
 
 bool phy_rates_are_under_limit(u8 rate);
-bool phy_rates_are_not_max();
+bool phy_rates_are_not_max();  // nothing calls it
 bool phy_rates_throttled();
-bool phy_rates_throttled_possible();
+bool phy_rates_throttled_possible();  // nothing calls it
 
 // Returns the board's number of phys.
-unsigned set_SAS_max_allowed_link_rate(u32 phy_map, u8 rate);
+unsigned set_SAS_max_allowed_link_rate(u32 phy_map, u8 rate);  // nothing calls it
 
 void set_phy_change_status(u8 allowed);
 
