@@ -452,7 +452,7 @@ ata_result disk::set_features(const ata_command &command)
 
 ata_result disk::smart(const ata_command &command, dma_list memory) const
 {
-    if (u16(command.lba >> 8) != SMART_HEALTHY)
+    if (!traits_.has_smart || u16(command.lba >> 8) != SMART_HEALTHY)
         return ABORTED;
 
     switch (const u8 feature = command.features) {
@@ -556,10 +556,10 @@ sector disk::identify() const
     data.word[76] = ALL_LINK_RATES | traits_.queues_commands * NCQ | traits_.has_read_log_dma * LOG_DMA_IS_LOG;
     data.word[78] = data.word[79] = traits_.settings_outlast_reset * SETTINGS_OUTLAST_RESET;
     data.word[80] = 0x03F0;  // up to ACS-2
-    data.word[82] = SMART | WRITE_CACHE;
+    data.word[82] = traits_.has_smart * SMART | WRITE_CACHE;
     data.word[83] = VALID | MICROCODE | LBA48 | FLUSH_CACHE;
     data.word[84] = data.word[87] = VALID | LOGGING | WWN;
-    data.word[85] = SMART | write_cache_ * WRITE_CACHE;
+    data.word[85] = traits_.has_smart * SMART | write_cache_ * WRITE_CACHE;
     data.word[86] = 1 << 15 | MICROCODE | LBA48 | FLUSH_CACHE;
     data.set_number(100, 4, blocks());
     data.word[106] =

@@ -19,6 +19,7 @@ struct disk_traits {
     bool queues_commands = true;
     unsigned queue_depth = 32;
     bool has_read_log_dma = true;
+    bool has_smart = true;
     bool write_cache_at_power_on = true;
     bool blames_right_block = true;      // or an error names the block behind the command's last
     bool settings_outlast_reset = true;  // or a COMRESET takes the write cache back to its state at power-on

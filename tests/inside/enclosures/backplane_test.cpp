@@ -65,11 +65,7 @@ TEST(Backplane, ADiskWithoutALinkIsReportedOnceAndShowsFaultUntilItIsPulled)
 TEST(Backplane, WarnsOfAFailureOnlyWhereTheDiskMayBePulledAndRaisesTheAlarmForAHotOne)
 {
     in_own_process([] {
-        rig r({.disks = 4, .data_blocks = 2048, .load = false});
-        r.disk(0).on_command([](const machine::ata_command &command) {
-            return machine::fault{command.opcode == machine::ata::SMART ? machine::fault::abort : machine::fault::none};
-        });
-        r.load();
+        rig r({.disks = 4, .data_blocks = 2048});
         const filled_volume mirror({.level = raid_level::raid1, .drives = {0, 1}});
         const filled_volume striped({.drives = {2, 3}});
         r.disk(1).predict_failure(true);
@@ -149,7 +145,7 @@ TEST(BackplaneFirmware, ABadImageIsRefusedBeforeTheMicrocontrollerIsTouched)
         }
         EXPECT_FALSE(tully_backplane_pic_flash(i2c_backplane_primary_nvram_handle[0], good, true));
 
-        // An image that is no newer than the installed one isn't sent either, unless it is forced.
+        // Nor is one sent unforced that is no newer.
         EXPECT_TRUE(tully_backplane_pic_flash(FIRST_CONTROLLER, hex_image(HEADER, application(0x10)), false));
         EXPECT_EQ(with_backplane(r, 0, [](auto &it) { return it.loader.key_bytes_taken; }), 0u);
     });

@@ -1,5 +1,7 @@
 // A disk's counters and error log: on the disks, across restarts and bays, and in the host's hands.
 #include "firmware/protocol/drive_records.h"
+#include "host/boxes.h"
+#include "tests/support/bay_watch.h"
 #include "tests/support/health_queries.h"
 
 namespace tarvo::test {
@@ -179,6 +181,16 @@ TEST(DriveHistory, AClearedOneDoesNotComeBackFromASleepingSpare)
     ASSERT_TRUE(ok(clear(BMIC_MON_PERF, 0)));
     v.reload();
     EXPECT_EQ(counters(0).rebuilds, 0);
+}
+
+TEST(DriveHistory, ADiskWithoutSmartAnnouncesNoFailureHoweverOftenItIsCleared)
+{
+    rig r({.disks = 2, .data_blocks = 2048, .traits = {.has_smart = false}});
+    const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
+    for (int times = 0; times < 2; times++)
+        EXPECT_TRUE(ok(clear(BMIC_MON_PERF, 0)));
+    host::locate_drive(1, 1);
+    EXPECT_TRUE(bays_come_to_show(r, {ONLINE, ONLINE | LOCATE}, 0, 3));
 }
 
 TEST(DriveHistory, TheHostClearsItOnlyWithTheRightDriveSelectorAndText)
