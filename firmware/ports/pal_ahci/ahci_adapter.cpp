@@ -251,9 +251,9 @@ void start_port(AhciPortInfo &port)
     ahci_port_registers &registers = *port.registers;
 
     // Whoever had the port before may have left queued commands in the device.
-    const bool device_holds_commands = registers.SACT.read() || port.ulAhciPortFlags;
+    const bool device_holds_commands = registers.SACT.read() || port.own_command;
     AhciIdlePort(port);
-    port.ulAhciPortFlags = 0;
+    port.own_command = NO_OWN_COMMAND;
 
     write_address(registers.CLB, registers.CLBU, port.command_list);
     write_address(registers.FB, registers.FBU, port.pReceiveFIS);
@@ -297,9 +297,9 @@ void AhciPalPortCompleteCommand(AhciPortInfo &port)
     AhciNoteLinkChanges(port, status);
     const bool recovering = status & PxIS_ERRORS && AhciHandleError(port, status);
     if (port.running && !recovering) {
-        if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERR_RECOVERY)
+        if (port.own_command == READING_NCQ_LOG)
             NCQ_ErrCompleteReadLog(port);
-        else if (port.ulAhciPortFlags & AHCI_PORT_FLAG_RESET_CHECK)
+        else if (port.own_command == CHECKING_DEVICE)
             AhciCompleteResetCheck(port);
         else
             AhciCompleteCommands(port, finished);

@@ -63,7 +63,7 @@ void set_task_set_full(preq_struct *preq)
     preq->iop_scsi_status = SCSI_STATUS_TASK_SET_FULL;
 }
 
-// Without a slot the request has been given its outcome.
+// Null when the request can't be sent. It has been given its outcome then.
 AhciCmdSlot *AhciGetNextAvailableCommandSlot(AhciPortInfo &port, preq_struct *preq)
 {
     // A request for a disk that has left must not reach the one that has taken its place.
@@ -125,7 +125,7 @@ void NCQ_ErrSubmitReadLog(AhciPortInfo &port)
 {
     SubmitATAReadErrorLog(port, port.log_slot);
     fill_header(port, port.log_slot, ERROR_RECOVERY_SLOT);
-    port.ulAhciPortFlags |= AHCI_PORT_FLAG_NCQ_ERR_RECOVERY;
+    port.own_command = READING_NCQ_LOG;
     port.registers->CI.write(1u << ERROR_RECOVERY_SLOT);
 }
 
@@ -136,7 +136,7 @@ void submit_reset_check(AhciPortInfo &port)
     else
         SubmitATASetFeatures(port.log_slot, false);
     fill_header(port, port.log_slot, ERROR_RECOVERY_SLOT);
-    port.ulAhciPortFlags |= AHCI_PORT_FLAG_RESET_CHECK;
+    port.own_command = CHECKING_DEVICE;
     port.registers->CI.write(1u << ERROR_RECOVERY_SLOT);
 }
 
@@ -212,11 +212,9 @@ pal_status PAL_AHCI_SendRequest_VPAL(pal_root *root, pal_phy_req *pal_request)
 
 void SubmitPendingRequests(AhciPortInfo &port)
 {
-    if (!port.running || port.ulAhciPortFlags & (AHCI_PORT_FLAG_NCQ_ERR_RECOVERY | AHCI_PORT_FLAG_RESET_CHECK))
-        return;
-    if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERROR)
+    if (port.running && port.own_command == NCQ_LOG_WANTED)
         return NCQ_ErrSubmitReadLog(port);
-    if (port.waiting.empty())
+    if (!port.running || port.own_command || port.waiting.empty())
         return;
     if (needs_check(port))
         return submit_reset_check(port);
@@ -266,7 +264,7 @@ void AhciFinishWaiting(AhciPortInfo &port, AhciCmdSlot &slot)
 
 void AhciResetPortData(AhciPortInfo &port)
 {
-    port.ulAhciPortFlags = 0;
+    port.own_command = NO_OWN_COMMAND;
     port.force_com_reset = false;
     port.waits_for = nullptr;
 }

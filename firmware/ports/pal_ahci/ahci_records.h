@@ -41,11 +41,12 @@ struct ahci_device {
     u8 serial_number[sizeof(identify_data::serial_number)];
 };
 
-// AhciPortInfo::ulAhciPortFlags. Each one holds every other command back.
-enum : u32 {
-    AHCI_PORT_FLAG_NCQ_ERROR = 0x01,         // a queued command has failed, and the error log will say which
-    AHCI_PORT_FLAG_NCQ_ERR_RECOVERY = 0x08,  // the read of that log has been issued
-    AHCI_PORT_FLAG_RESET_CHECK = 0x10,       // a command of the driver's own that follows a reset has been issued
+// A command of the driver's own, in `log_slot`. As long as there is one the requests wait.
+enum ahci_own_command : u8 {
+    NO_OWN_COMMAND,
+    NCQ_LOG_WANTED,   // a queued command has failed, and the port reads the NCQ error log as soon as it runs again
+    READING_NCQ_LOG,  // that read has been issued
+    CHECKING_DEVICE,  // after a reset: the question who the device is, or the order to switch its write cache off
 };
 
 struct ahci_timer {
@@ -62,7 +63,7 @@ struct AhciPortInfo {
     ahci_command_list *command_list;
     ahci_received_fis *pReceiveFIS;
     AhciCmdSlot slots[AHCI_COMMAND_SLOTS];
-    AhciCmdSlot log_slot;  // reads the NCQ error log, and the identity after a reset
+    AhciCmdSlot log_slot;  // for `own_command`
 
     // A slot is free, waiting or issued. A request without a slot is finished.
     list_queue<&AhciCmdSlot::next> free_slots;
@@ -73,24 +74,37 @@ struct AhciPortInfo {
     preq_struct *first_finished;              // handed back when the lock is released
     preq_struct *last_finished;
 
-    // Recovery.
+    // The port's engine, which is in one of four states:
+    //
+    //     running  waits_for
+    //     yes      null              commands are issued as they come
+    //     no       null              stopped; the next request starts it
+    //     no       CommandListTimer  the device wasn't ready; when the timer expires it is, or it gets a COMRESET
+    //     no       ComResetTimer     that COMRESET hasn't helped at once; the requests fail if it still hasn't then
     bool running;  // PxCMD.ST
-    u32 ulAhciPortFlags;
-    u32 suspect_tags;  // those that were issued at the NCQ error
-    bool force_com_reset;
-    bool reset_since_running;
-    u32 first_reset_time;  // of those resets, in ticks
     ahci_timer *waits_for;
     u8 expiries_to_wait;
+    bool force_com_reset;      // the next start begins with one
+    bool reset_since_running;  // by us, or by new microcode
+    u32 first_reset_time;      // of those resets, in ticks
+    ahci_own_command own_command;
+    u32 suspect_tags;  // those that were issued at the NCQ error
 
-    // The link and the device.
-    bool link_settling;  // the link hasn't come back from a reset yet
-    bool link_dead;      // it went away before a device was recognised
-    u32 link_changes;    // PxIS bits that have been acknowledged but not acted on
-    bool announcing;     // someone is telling the PAL about this port, with the lock released
-    bool hidden;         // the console has taken the device away; whatever the link says, the port counts as empty
-    bool scanned;
+    // The device:
+    //
+    //     bDevicePresent  link_settling  link_dead
+    //     no              no             no         none, or the console has `hidden` it
+    //     no              no             yes        one that went away before it was recognised, as a SAS disk does
+    //     no              yes            no         one that is reset before the PAL knows it
+    //     yes             no             no         known to the PAL
+    //     yes             yes            no         the same during a reset: a link that is down is no removal now
     bool bDevicePresent;
+    bool link_settling;
+    bool link_dead;
+    bool hidden;  // whatever the link says, the port counts as empty
+    bool scanned;
+    u32 link_changes;  // PxIS bits that have been acknowledged but not acted on
+    bool announcing;   // someone is telling the PAL about this port, with the lock released
     pal_handle local_handle;
     pal_handle raid_stack_handle;  // what the firmware calls the device
     u32 last_handle_stamp;

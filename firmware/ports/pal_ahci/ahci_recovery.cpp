@@ -169,8 +169,8 @@ void recover_from_failed_log_read(AhciPortInfo &port)
     AhciFailAllRequests(port, IOP_SELECTION_TIMEOUT);
 }
 
-// No request may go to a disk that won't say who it is, or that keeps its write cache on. The next one has it asked
-// again.
+// No request may go to a disk that won't say who it is, or that keeps its write cache on. The next request has the disk
+// asked again.
 void recover_from_failed_reset_check(AhciPortInfo &port)
 {
     AhciStopPort(port);
@@ -187,7 +187,7 @@ void fail_suspect(AhciPortInfo &port, unsigned tag, const ata_outcome &outcome)
 void recover_from_ncq_error(AhciPortInfo &port)
 {
     port.suspect_tags = port.PendingCompletion;
-    port.ulAhciPortFlags |= AHCI_PORT_FLAG_NCQ_ERROR;
+    port.own_command = NCQ_LOG_WANTED;
     AhciStopPort(port);
 }
 
@@ -215,9 +215,9 @@ void recover_from_command_error(AhciPortInfo &port)
 
 void recover_from_device_error(AhciPortInfo &port)
 {
-    if (port.ulAhciPortFlags & AHCI_PORT_FLAG_NCQ_ERR_RECOVERY)
+    if (port.own_command == READING_NCQ_LOG)
         return recover_from_failed_log_read(port);
-    if (port.ulAhciPortFlags & AHCI_PORT_FLAG_RESET_CHECK)
+    if (port.own_command == CHECKING_DEVICE)
         return recover_from_failed_reset_check(port);
 
     // The HBA has halted, so this is final: queued commands that got through before the error are good.
@@ -240,7 +240,7 @@ bool has_left_by_itself(const AhciPortInfo &port)
 
 void AhciResetPort(AhciPortInfo &port)
 {
-    const bool device_holds_commands = port.PendingCompletion || port.ulAhciPortFlags || port.force_com_reset;
+    const bool device_holds_commands = port.PendingCompletion || port.own_command || port.force_com_reset;
     const bool linked = link_is_established(port.registers->SSTS.read());
     AhciStopPort(port);
     if (device_holds_commands)
@@ -317,7 +317,7 @@ void AhciSettleLink(AhciPortInfo &port)
         return;
     port.registers->SERR.write(ALL_BITS);
 
-    // That write also wiped out the trace of a link that was lost again meanwhile.
+    // Clearing SERR also wipes out the trace of a link that was lost again meanwhile.
     port.link_settling = !link_is_established(port.registers->SSTS.read());
 }
 
@@ -353,7 +353,7 @@ void NCQ_ErrCompleteReadLog(AhciPortInfo &port)
     assert_spin_held(port.adapter->lock);
     if (port.registers->CI.read() & 1u << ERROR_RECOVERY_SLOT)
         return;
-    port.ulAhciPortFlags = 0;
+    port.own_command = NO_OWN_COMMAND;
 
     const u8 *bytes = port.log_slot.pAhciCmd->buffer;
     const auto &log = *reinterpret_cast<const ata_outcome *>(bytes);
@@ -376,7 +376,7 @@ void AhciCompleteResetCheck(AhciPortInfo &port)
     assert_spin_held(port.adapter->lock);
     if (port.registers->CI.read() & 1u << ERROR_RECOVERY_SLOT)
         return;
-    port.ulAhciPortFlags = 0;
+    port.own_command = NO_OWN_COMMAND;
     if (!port.device.identity_in_doubt) {
         port.device.write_cache_is_back = false;
         return;

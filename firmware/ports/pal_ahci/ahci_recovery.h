@@ -12,7 +12,7 @@ namespace tarvo {
 // The place in the command list from which the NCQ error log or the identity is read, while nothing else is issued.
 constexpr unsigned ERROR_RECOVERY_SLOT = 0;
 
-// Afterwards the HBA touches none of the port's commands, and those that were issued wait again.
+// After this the HBA touches none of the port's commands, and those that were issued wait again.
 void AhciStopPort(AhciPortInfo &port);
 
 // Stops the receipt of FISes too, so that the port's memory can be moved or freed.
@@ -23,7 +23,7 @@ void StartCommandListProcessing(AhciPortInfo &port);
 
 void AhciComReset(AhciPortInfo &port);
 
-// From here on a lost link, and the COMINIT that follows, are a reset of the device that is there.
+// To be called before a reset. A lost link, and the COMINIT that follows, no longer count as a removal and an arrival.
 void AhciExpectReset(AhciPortInfo &port);
 
 // Ends the port's link_settling if the link is up.
