@@ -450,17 +450,13 @@ void reset_cache_config()
 {
     if (!global_ris)
         return;
-    {
-        interrupts_off lock;
-        ris_controller &ctlr = global_ris->ctlr;
-        ctlr.cache_flags.clear();
-        ctlr.cache_total_MiB = static_cast<u16>(cache_size_MiB);
-        ctlr.cache_read_only_MiB = read_only_MiB();
-        ctlr.cache_write_MiB = ctlr.cache_read_MiB = 0;
-        ctlr.uncached_volume_map.clear();
-    }
-    cache_nvram_clear_error_log();
-    cache_nvram_copy_to_ris();
+    interrupts_off lock;
+    ris_controller &ctlr = global_ris->ctlr;
+    ctlr.cache_flags.clear();
+    ctlr.cache_total_MiB = static_cast<u16>(cache_size_MiB);
+    ctlr.cache_read_only_MiB = read_only_MiB();
+    ctlr.cache_write_MiB = ctlr.cache_read_MiB = 0;
+    ctlr.uncached_volume_map.clear();
 }
 
 }  // namespace tarvo

@@ -39,7 +39,7 @@ bool load(u32 offset, Record *record, u32 sum)
 
 bool expand_checkpoint()
 {
-    interrupts_off lock;
+    one_hold lock;
 
     // The record's own signature changes with any other volume, and so does nothing to tell whose progress this is.
     xp.running = IoPathVars.expand_running;

@@ -39,11 +39,9 @@ void let_parse_task_go_on()
         OS_event_flags_set(EVENT_PARSE_CACHE_THROTTLE);
 }
 
-void rest(bool lines_queued)
+void rest()
 {
-    const u32 ticks = lines_queued && !flushes_wait_for_demand() ? HELD_BACK_TICKS : IDLE_TICKS;
-    cache.flush_task_waiting = true;
-    resting_beside_lines = lines_queued;
+    const u32 ticks = resting_beside_lines && !flushes_wait_for_demand() ? HELD_BACK_TICKS : IDLE_TICKS;
     {
         interrupts_on unlocked;
         (void)OS_event_flags_get(EVENT_FLUSH, event_wait_ticks(ticks));  // the queue is looked at either way
@@ -56,8 +54,8 @@ bool has_work()
     return DirtyQLength() != 0 || cache.flush_write_reqs_pending != 0;
 }
 
-// It may give the global lock up. Stuck lines may stay for long, and must hold up neither the first command nor the
-// background work.
+// Nothing is dirty any more but stuck lines. These may stay for long, and must hold up neither the first command nor
+// the background work. This may give the global lock up.
 void finish_round()
 {
     if (cache.lines_perm_locked != 0)
@@ -87,13 +85,10 @@ search_result plan_next_flush()
     return cache.flush_write_reqs_pending == 0 ? search_result::look_again : search_result::nothing_now;
 }
 
-// Null when the task is to go round again, after a rest if there is nothing to do.
-logical_request *next_flush()
+// Null when there is none now. Then the task may have to rest, and says so.
+logical_request *look_for_flush()
 {
-    interrupts_off lock;
-    if (!cache.restart_in_progress && !has_work())
-        finish_round();
-
+    one_hold lock;
     const bool lines_queued = DirtyQLength() != 0;
     const search_result result = lines_queued ? plan_next_flush() : search_result::nothing_now;
     logical_request *flush = result == search_result::planned ? alloc_logical_request_no_wait() : nullptr;
@@ -103,8 +98,21 @@ logical_request *next_flush()
 
     if (!flush && result != search_result::look_again && cache.Flush_Retry_Q.empty()) {
         cache.flush_sleep_count_total += lines_queued;
-        rest(lines_queued);
+        cache.flush_task_waiting = true;
+        resting_beside_lines = lines_queued;
     }
+    return flush;
+}
+
+// Null when the task is to go round again, after a rest if there was nothing to do.
+logical_request *next_flush()
+{
+    interrupts_off lock;
+    if (!cache.restart_in_progress && !has_work())
+        finish_round();
+    logical_request *flush = look_for_flush();
+    if (cache.flush_task_waiting)
+        rest();
     return flush;
 }
 
@@ -130,7 +138,8 @@ void wake_flush_task()
         OS_event_flags_set(EVENT_FLUSH);
 }
 
-// What it would leave alone need not wake it each time. It looks again soon, or when somebody needs the lines.
+// A line that the task would leave alone for now need not wake it. The task looks again soon by itself, and whoever
+// needs the line clean wakes it.
 void wake_flush_task_for(const cache_volume_record &volume)
 {
     if (!resting_beside_lines || !(stream_may_grow(volume) || flushes_wait_for_demand()))

@@ -105,6 +105,7 @@ bypass_outcome flush_dirty_blocks(logical_request *lreq)
     if (!is_write(lreq))
         return bypass_outcome::may_go;
 
+    one_hold lock;
     for (u32 index = 0; index < lreq->cache.line_count; index++)
         if (const u32 line = real_line_of(lreq, index); line != NO_LINE)
             drop_blocks(line, blocks_in_line(lreq, index));

@@ -33,7 +33,8 @@ constexpr u32 LONG_STREAM_WRITE_BLOCKS = 64;
 constexpr u32 LONGEST_SHORT_WRITE_BLOCKS = 128;
 constexpr u32 MOST_DPW_STEPS = 16;
 
-// For the throttle: a volume with less than this part of the lines is not to blame, and after a read more may follow.
+// For `flushes_lag_behind`: a volume with less than this part of the lines is not to blame for their shortage, and so
+// long after a read of the host another may follow.
 constexpr u32 SMALL_SHARE = 256;
 constexpr u32 READ_PAUSE_LP_TICKS = 100;
 
@@ -53,7 +54,7 @@ bool has_to_reach_media(const logical_request *lreq)
             unit_has_drive_caches_on(lreq->unit));
 }
 
-// It may have a torn row to mend, or be counted among the writes in flight until it comes back from the drives.
+// The write may have a torn row to mend, or be counted among those in flight until it comes back from the drives.
 bool has_set_out_before(const logical_request *lreq)
 {
     return lreq->request_type.has(RT_BACKGROUND | RT_COUNTED_WRITE);
@@ -174,9 +175,12 @@ bool flushes_lag_behind(const cache_volume_record &volume, u32 now)
 cache_op_status post(logical_request *lreq, cache_volume_record &volume, bool sequential)
 {
     const u32 now = HAL_API_Timer_ReadLPTimer();
-    turn_batteries_on();
-    for (u32 index = 0; index < lreq->cache.line_count; index++)
-        mark_written(lreq->cache.cache_lines[index], blocks_in_line(lreq, index), sequential, now);
+    {
+        one_hold lock;
+        turn_batteries_on();
+        for (u32 index = 0; index < lreq->cache.line_count; index++)
+            mark_written(lreq->cache.cache_lines[index], blocks_in_line(lreq, index), sequential, now);
+    }
     volume.last_write_time = now;
     pms_count(lreq->unit, &pms_volume_data::VOL_posted_writes);
     xfer_cache_data(lreq);

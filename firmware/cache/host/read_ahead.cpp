@@ -73,7 +73,8 @@ bool is_cached(u64 tag, unsigned unit)
     return is_real_line(find_line_in_set(tag, unit));
 }
 
-// It ends at a strip's end if it can, and before lines that an earlier read-ahead has brought.
+// The lines behind the request. They end at a strip's end if they can, and before lines that an earlier read-ahead has
+// brought.
 line_range near_range(const logical_request *lreq, u64 first)
 {
     u32 count = std::min(NEAR_FACTOR * lreq->cache.line_count, MAX_REQUEST_CACHE_LINES);

@@ -34,6 +34,8 @@ void check_lines_in_cache(logical_request *lreq, u32 count)
 {
     assert_interrupts_off();
     DEBUG_ASSERT(count <= MAX_REQUEST_CACHE_LINES);
+    if (lreq->cache.looked_up == 0)
+        lreq->cache.looked_up_in_hold = global_lock_releases;
     for (u32 &index = lreq->cache.looked_up; index < count; index++) {
         const u32 line = lreq->cache.cache_lines[index] = find_line_in_set(lreq->cache.cache_line + index, lreq->unit);
         if (line != NO_LINE)
@@ -43,6 +45,7 @@ void check_lines_in_cache(logical_request *lreq, u32 count)
 
 void unlock_cache_lines(logical_request *lreq)
 {
+    DEBUG_ASSERT(lreq->cache.looked_up == 0 || lreq->cache.looked_up_in_hold == global_lock_releases);
     for (u32 line : looked_up_lines(lreq))
         if (line != NO_LINE)
             usage_of(line) &= ~Locked;

@@ -3,6 +3,7 @@
 
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hw/gb/backup_power.h"
+#include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/cache/cache_memory.h"
 #include "firmware/cache/drain.h"
 #include "firmware/cache/given_up_data.h"
@@ -125,10 +126,13 @@ bool build_tables(const cache_configuration &wanted, u16 read_MiB, u16 write_MiB
     return false;
 }
 
-// All in one hold of the lock, so that no save has a part of it. The cache stays off for now.
+// No save has a part of the new configuration. The cache stays off for now.
 void store_configuration(const cache_configuration &wanted, u16 read_MiB, u16 write_MiB)
 {
-    interrupts_off lock;
+    cache_nvram_clear_error_log();
+    cache_nvram_copy_to_ris();
+
+    one_hold lock;
     reset_cache_config();
     if (cache.wrong_configuration_signature)
         sob_alert("Discarding the cached data of another configuration\n");

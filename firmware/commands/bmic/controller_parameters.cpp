@@ -180,15 +180,16 @@ bool would_change_record(const parameters &wanted)
     return wanted.force_scan_complete || memcmp(&changed, &global_ris->ctlr, PARAMETER_BYTES) != 0;
 }
 
-// In one hold of the lock, so that no save has a part of it.
 void set_in_record(const parameters &wanted)
 {
-    interrupts_off lock;
-    ris_controller &record = global_ris->ctlr;
-    store_in_record(record, wanted);
-    IoPathVars.more_cfg_flags = record.more_cfg_flags;
-    IoPathVars.misc_cfg_flags = record.misc_cfg_flags;
-    PALMGR.DevPathSelMethod = wanted.device_path_selection_method;
+    {
+        one_hold lock;  // so that no save has a part of it
+        ris_controller &record = global_ris->ctlr;
+        store_in_record(record, wanted);
+        IoPathVars.more_cfg_flags = record.more_cfg_flags;
+        IoPathVars.misc_cfg_flags = record.misc_cfg_flags;
+        PALMGR.DevPathSelMethod = wanted.device_path_selection_method;
+    }
     if (wanted.force_scan_complete)
         surface_force_scan_complete();
     check_rebuild_qdepth();

@@ -53,7 +53,8 @@ struct cache_part {
     bool keeps_lines_clean;    // writes into its lines go past the cache until it goes on
     u32 line_count;
     u32 blocking_line;
-    u32 looked_up;  // the entries of `cache_lines` that it holds locked
+    u32 looked_up;          // the entries of `cache_lines` that it holds locked
+    u64 looked_up_in_hold;  // and the hold of the global lock, by `global_lock_releases`
     u32 cache_lines[MAX_REQUEST_CACHE_LINES];
 
     // Of a flush.

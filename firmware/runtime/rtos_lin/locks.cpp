@@ -7,6 +7,7 @@ namespace tarvo {
 
 shared<u8> OS_started = 1;
 constinit spinlock_t selmo_lock = {.rank = RANK_GLOBAL};
+u64 global_lock_releases;
 
 void debug_breakpoint(const char *file, int line, const char *function)
 {
@@ -41,8 +42,10 @@ void OS_int_global_enable()
     }
 
     // Console commands still run after a lock-up, and must not set the stopped firmware going again.
-    if (OS_started)
-        spin_unlock(&selmo_lock);
+    if (!OS_started)
+        return;
+    global_lock_releases++;
+    spin_unlock(&selmo_lock);
 }
 
 void OS_interrupt_control(int operation)

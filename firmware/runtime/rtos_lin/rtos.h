@@ -16,7 +16,7 @@ constexpr u32 OS_WAIT_FOREVER = 0xFFFFFFFF;
 // 1 from load. A lock-up clears it: from then on nothing blocks, and the global lock is never released.
 extern shared<u8> OS_started;
 
-// Both go to the kernel log with a backtrace, and the firmware goes on. A failed assertion fails a test.
+// These print to the kernel log, with a backtrace, and the firmware goes on. A failed assertion fails a test.
 void debug_breakpoint(const char *file, int line, const char *function);
 void debug_assert_failed(const char *condition, const char *file, const char *function, int line);
 
@@ -57,6 +57,22 @@ public:
 
 private:
     const bool taken_;
+};
+
+// How often the global lock has been given up. It guards this too.
+extern u64 global_lock_releases;
+
+// `interrupts_off` for what has to happen in one hold of the lock: whatever gives it up in this scope, however briefly,
+// fails a test.
+class one_hold {
+public:
+    one_hold() : releases_(global_lock_releases) {}
+    ~one_hold() { DEBUG_ASSERT(global_lock_releases == releases_); }
+    one_hold(const one_hold &) = delete;
+
+private:
+    const interrupts_off lock_;
+    const u64 releases_;
 };
 
 // Gives the global lock up for its scope, if the caller has it. Shared state must be read again afterwards.
@@ -170,7 +186,7 @@ void OS_event_flags_set(u32 event);
 // Waits up to ten ticks for each unit of `wait`; 0 waits for ever too. OS_SUCCESS or OS_TIMED_OUT.
 os_status OS_event_flags_get(u32 event, u32 wait);
 
-// The same without a limit: only the event ends it.
+// Waits for the event without a limit.
 inline void OS_event_flags_get(u32 event)
 {
     (void)OS_event_flags_get(event, OS_WAIT_FOREVER);

@@ -112,6 +112,17 @@ TEST(Rtos, AMisusedLockIsAKernelFaultAndTheFirmwareGoesOn)
         // Nothing is left held, and the right order is no fault.
         interrupts_off lock;
         nest(stripes, pool);
+        {
+            one_hold kept;
+            interrupts_off inner;
+        }
+        EXPECT_FALSE(machine.logged("DEBUG ASSERT"));
+        machine.allow_debug_assertions();
+        {
+            one_hold broken;
+            interrupts_on gap;
+        }
+        EXPECT_TRUE(machine.logged("DEBUG ASSERT"));
     });
 }
 
