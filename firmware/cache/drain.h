@@ -8,15 +8,15 @@ namespace tarvo {
 // parked requests. Whoever holds the lock finds the cache still idle.
 [[nodiscard]] bool cease_cache_activity(bool send_retries);
 
-// The same, for a cache that is about to be configured anew. A failed volume then loses its data and is entered in
-// `lost_cache_volume_map`, unless it could come back on drives that haven't heard of it.
+// `cease_cache_activity` for a cache that is about to be configured anew. A failed volume then loses its data and is
+// entered in `lost_cache_volume_map`, unless it could come back on drives that haven't heard of it.
 [[nodiscard]] bool invalidate_cache_pre_config();
 
 // Empties a cache that has just been drained.
 void invalidate_cache();
 
-// Both drop dirty lines too: the first of a volume that is given up or gets another definition, the second of all whose
-// state leaves no use for them.
+// These drop dirty lines too: the first those of a volume that is given up or gets another definition, the second those
+// of every volume whose state leaves no use for them.
 void invalidate_cache_for_volume(u8 unit);
 void invalidate_cache_for_all_failed_volumes();
 

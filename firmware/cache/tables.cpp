@@ -35,7 +35,7 @@ bool allocate_once(T *&table, size_t count)
     return table != nullptr;
 }
 
-// They are made for all of the memory, so they serve every later split of it.
+// The tables are made for all of the memory, so they serve every later split of it.
 bool allocate_tables()
 {
     const u32 real_lines = cache.num_real_cache_lines;

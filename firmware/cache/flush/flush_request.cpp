@@ -83,7 +83,7 @@ block_run first_run(u32 blocks)
     return {first, static_cast<u32>(std::countl_one(blocks << first))};
 }
 
-// Those that could not be written come last.
+// The dirty blocks to write next. Those that a flush has failed to write come last.
 block_run next_run(const cache_line_entry &entry)
 {
     for (u32 left = entry.D_bits; left != 0;) {
@@ -207,7 +207,7 @@ void coalesce(u32 most_lines)
     }
 }
 
-// They are worth writing only to complete a row.
+// Whole clean lines are worth writing only to complete a row.
 void drop_useless_fillers()
 {
     if (plan.volume().parity_volume && plan.line_count >= plan.volume().flush_span / 2)
@@ -238,7 +238,8 @@ bool should_be_deferred()
 
 // ---- The request.
 
-// The parity is then made straight from the lines, which saves a copy.
+// A flush may keep the host's writes out of its lines until it ends. The parity is then made straight from the lines,
+// which saves a copy.
 bool may_claim_lines()
 {
     const fault_tolerance_code level = unit_cfg(plan.unit)->fault_tolerance_mode;

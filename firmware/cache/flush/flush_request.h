@@ -7,7 +7,7 @@ namespace tarvo {
 // Global lock held. Works out what the flush would cover. False when it had better wait for more.
 [[nodiscard]] bool plan_flush(flush_candidate candidate);
 
-// In the same hold of the lock. The lines leave the queue and get F_Lock.
+// In the hold of the lock in which `plan_flush` has succeeded. The lines leave the queue and get F_Lock.
 void start_planned_flush(logical_request *flush);
 
 // Without the lock: gives the request its list.

@@ -163,7 +163,8 @@ u32 alloc_virtual_line()
     return alloc_least_recent(cache.virtual_lru, cache.num_virtual_lines);
 }
 
-// With plenty of lines the scan finds one at once, and what has just been written may as well stay cached.
+// The clean lines that are listed are the first to be used again. With plenty of lines none is listed: the scan in
+// `cache_allocate_lines` finds one at once, and what has just been written may as well stay cached.
 void offer_clean_line(u32 line)
 {
     if (cache.available_write_lines <= CLEAN_LINE_LIST_ENTRIES &&

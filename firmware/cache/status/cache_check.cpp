@@ -67,7 +67,7 @@ bool chain_is_sound(u32 table, u32 set)
         sound &= entry.set == set && entry.set_prev == previous;
         previous = line;
 
-        // Each round of a circle would say the same again.
+        // In a chain that ends nowhere the walk would go on reporting the same line, so it stops at the first.
         return sound || ends;
     });
     if (!ends)

@@ -9,8 +9,8 @@ namespace tarvo {
 // Asks the backup hardware and decides anew. Task context but the Complete task; it gives the global lock up.
 void update_cache_status();
 
-// For all other places: a reason to be off takes effect at once, and the background task does the rest.
-// Any context, and it keeps the global lock.
+// `update_cache_status` for whoever may not wait: a reason to be off takes effect at once, and the background task does
+// the rest. Any context, and it keeps the global lock.
 void request_cache_status_update();
 
 // The background task: on every pass for what that has left over and for a running erase, and now and then.
@@ -27,7 +27,7 @@ std::optional<u16> saved_disable_code();
 // The host has allowed write-back whether or not the memory can be preserved. Any context, like all that follow.
 bool allow_caching_despite_fbwc_state();
 
-// So posted writes may be lost with the power.
+// The cache's memory isn't preserved when the power goes, and posted writes with it.
 bool write_back_lacks_backup();
 
 // The memory or its backup has failed.

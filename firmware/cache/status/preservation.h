@@ -7,7 +7,7 @@ namespace tarvo {
 // A source that was there has gone. It isn't trusted again before the next start, or SET_CACHE.
 extern shared<bool> battery_hot_removed_flag;
 
-// Before dirty data enters the cache, in the same hold of the global lock. Any context; it keeps the lock.
+// To be called before dirty data enters the cache, in the same hold of the global lock. Any context; it keeps the lock.
 void turn_batteries_on();
 
 // Any context. When data that was restored is thereby done with, a task that may wait gives the global lock up for

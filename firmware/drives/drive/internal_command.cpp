@@ -107,7 +107,7 @@ u32 announced_length(const internal_cmd &command, const length_header &header)
     return static_cast<u32>(std::min<u64>(header.offset + header.width + header.uncounted + value, command.length));
 }
 
-// This page is read again and again, so its length is asked for only once.
+// The page of informational exceptions is read again and again, so its length is asked for only once.
 bool length_is_remembered(const internal_cmd &command)
 {
     return command.op.opcode == SCSI_LOG_SENSE && command.op.page == LOG_INFORMATIONAL_EXCEPTIONS;
@@ -440,7 +440,7 @@ bool build_pass(const internal_cmd &command, u32 length)
     return true;
 }
 
-// The other operations ignore INTERNAL_KEEP_UNIT and INTERNAL_KEEP_REQUEST_TYPE.
+// Whether the operation heeds INTERNAL_KEEP_UNIT and INTERNAL_KEEP_REQUEST_TYPE.
 bool can_keep_logical_fields(const internal_cmd &command)
 {
     switch (command.op.opcode) {

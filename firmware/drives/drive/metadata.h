@@ -5,7 +5,7 @@
 
 namespace tarvo {
 
-// Its map, in blocks from the drive's `metadata_start`.
+// The map of the area, in blocks from the drive's `metadata_start`.
 constexpr u32 METADATA_OLD_RIS = 207;  // where older controllers kept the configuration
 constexpr u32 METADATA_RIS = 2048;
 constexpr u32 METADATA_RIS_SECOND_COPY = 2724;

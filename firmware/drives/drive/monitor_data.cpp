@@ -37,7 +37,7 @@ constexpr u32 FINE_TICKS_PER_TENTH = 10000;
 constexpr u32 SHORTEST_SPIN_UP = 50;
 constexpr u32 TIMED_OUT_SPIN_UP = START_TIMEOUT_S * 10;
 
-// Until then the records hold only what the start has counted, and that belongs to the disks that are there.
+// Before this is set, the records hold only what the start has counted, and that belongs to the disks that are there.
 shared<bool> histories_have_been_read;
 
 bool same_serial(const void *a, const void *b)

@@ -15,7 +15,7 @@ constexpr u32 SPIN_UP_LIMIT_TICKS = 4500;
 // Stops the directly attached drives. Each starts again by itself when it is next read or written.
 void SpinDownInternalDrives();
 
-// The same on the host's request, with background work paused.
+// `SpinDownInternalDrives` on the host's request, with background work paused.
 void spin_down_drives();
 
 }  // namespace tarvo

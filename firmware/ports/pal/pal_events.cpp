@@ -99,7 +99,7 @@ void remove_device(named_device device, u8 paths)
 
 // ---- Posting, under the global lock
 
-// Whoever misses one of these still finds every device as it is.
+// The device table is right even if such an event is dropped.
 bool only_tells_of_link(u8 type)
 {
     return type == PAL_EVT_PHY || type == PAL_EVT_PATH_ADDED || type == PAL_EVT_PATH_REMOVED || find_logged_event(type);
@@ -156,7 +156,7 @@ void post_arrival(const pal_evt &event)
     }
 }
 
-// Their own removals will follow, or else they go on over another path of the expander.
+// The expander has lost a path. The drives' own removals will follow, or else they go on over another of its paths.
 void freeze_drives_behind(const PALDeviceInfo &expander, pal_handle lost_path)
 {
     for (u32 phy = 0; phy < expander.NumPhys; phy++) {
@@ -323,7 +323,7 @@ void handle_event(pal_evt &event, named_device device)
     }
 }
 
-// From here on a removal can no longer make the event void.
+// Whether the event is still to be handled. After this a removal can no longer make it void.
 bool accept_event(const pal_evt &queued, named_device device)
 {
     assert_interrupts_off();
@@ -354,12 +354,13 @@ bool handle_next_event()
         handle_event(event, device);
     }
 
-    // Before the ring is empty, for which some wait as the end of all changes.
+    // Devices that have waited for room arrive while the ring still holds this event: whoever waits for the end of all
+    // changes waits for an empty ring.
     if (next_slot(PALEvtQRdPtr) == PALEvtQWrPtr)
         post_waiting_arrivals();
     PALEvtQRdPtr = next_slot(PALEvtQRdPtr);
 
-    // Also for a removal that was dropped, or the pause would never end.
+    // The removal has paused all drive I/O, which goes on from here even if the event was dropped.
     if (event.Flags & PAL_EVT_COUNTED && --PALHotRemovedEventCount == 0 && IoPathVars.driver_disabled.exchange(0)) {
         interrupts_on unlocked;
         restart_adapter(event.RootIndex);
@@ -375,7 +376,7 @@ void PAL_MGR_SetEvent(pal_evt *event)
     if (const named_device named = device_of(*event); named.known())
         check_device_iofreeze_timeout(named.index);
 
-    // That may have restarted the device, and dropped the lock for it.
+    // check_device_iofreeze_timeout() may have given the lock up to restart the device, so that is looked up again.
     const named_device device = device_of(*event);
     const bool is_drive = device.known() && !is_management_device(device.entry());
     switch (event->Type) {

@@ -30,7 +30,7 @@ void generate_timestamp(char *buffer, size_t length);
 // The console command "uart".
 cli_result UART_command_handler(int argc, char **argv);
 
-// The same with "INFO: ", "WARNING: ", "ERROR: ", "ALERT: ", and "FAILED: " or "PASSED: " in front.
+// `UART_Print` with "INFO: ", "WARNING: ", "ERROR: ", "ALERT: ", and "FAILED: " or "PASSED: " in front.
 PRINTF_LIKE(1, 2) void sob_info(const char *format, ...);
 PRINTF_LIKE(1, 2) void sob_warning(const char *format, ...);
 PRINTF_LIKE(1, 2) void sob_error(const char *format, ...);

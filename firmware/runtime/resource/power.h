@@ -19,7 +19,7 @@ inline int power_setting_new_predetermined_config()
 
 bool power_mode_update_needed();
 
-// What a hot sensor may ask for, and its request.
+// Whether a hot sensor may ask for less power, and how it does.
 inline bool power_enable_throttling()
 {
     return false;

@@ -31,7 +31,7 @@ namespace {
 constexpr unsigned SHORT_REVISION = 4;
 constexpr unsigned LONG_REVISION = 8;
 
-// What every connector is in, or CTRLR_MODE_NONE when each has a mode of its own.
+// The mode that every connector is in, or CTRLR_MODE_NONE when each has a mode of its own.
 u8 common_mode()
 {
     if (IoPathVars.all_connectors_hba)

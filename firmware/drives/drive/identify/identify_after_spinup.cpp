@@ -53,7 +53,7 @@ void store_capacity(drive_parms &params, u64 last_block, u32 block_bytes, u8 phy
     params.metadata_start = last_block + 1 - METADATA_BLOCKS;
 }
 
-// Such a drive works, so the host's tools may still talk to it and format it anew.
+// A drive in a format that can't be used works all the same, so the host's tools may talk to it and format it anew.
 bool refuse_format(unsigned drive, const char *why)
 {
     drive_refuse(drive, FAIL_BLOCK_FORMAT, why);

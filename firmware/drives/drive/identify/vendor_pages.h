@@ -10,7 +10,7 @@ namespace tarvo {
 // Reads the first sector of a log that the drive's directory lists.
 [[nodiscard]] bool sata_read_log_page(unsigned drive, u8 page, void *buffer, u32 size);
 
-// The same without asking the directory.
+// `sata_read_log_page` without a look at the directory.
 [[nodiscard]] bool _sata_read_log_page(unsigned drive, u8 page, void *buffer);
 
 }  // namespace tarvo

@@ -201,7 +201,7 @@ bool box_is_occupied(u32 box, u32 expander)
     return present_box(box);
 }
 
-// Or by one that is expected back.
+// A box also belongs to an expander that has left and is expected back.
 bool box_is_taken(u32 box, u32 expander)
 {
     return box_is_occupied(box, expander) || std::ranges::any_of(PAL_FEI, [=](const pal_persistent_expander &record) {
