@@ -1,4 +1,6 @@
 // Volumes whose posted writes the host has given up while their drives were away.
+//
+// Tests: tests/outside/cache/restore_test.cpp and write_back_test.cpp.
 #include "firmware/cache/given_up_data.h"
 
 #include <algorithm>

@@ -5,6 +5,8 @@
 // it best is known from `sldd`. Those in `left_last` were needed when they left, so the volume has taken no write
 // without them. `held` is what each that has come back tells of itself. And those in `catching_up` lack only what they
 // have failed to flush.
+//
+// Tests: tests/outside/failures/drive_failure_test.cpp and rebuild_test.cpp, tests/outside/drives/hot_plug_test.cpp.
 #include "firmware/volumes/raid/state/member_data.h"
 
 #include <algorithm>

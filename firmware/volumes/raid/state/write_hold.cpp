@@ -1,4 +1,6 @@
 // Holds the answers to the host's writes back while the record on the drives is dangerously old.
+//
+// Tests: tests/outside/configuration/no_old_data_test.cpp and tests/outside/failures/drive_failure_test.cpp.
 #include "firmware/volumes/raid/state/write_hold.h"
 
 #include "firmware/records/io_path.h"
