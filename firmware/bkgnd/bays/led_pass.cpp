@@ -17,6 +17,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/erase_progress.h"
 #include "firmware/records/volumes/expand_progress.h"
+#include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -44,7 +45,7 @@ bool can_be_spared_by_its_volumes(unsigned drive)
     for (const unsigned unit : units_in_use()) {
         const logical_data &volume = *unit_cfg(unit);
         if (drive_in_unit(drive, unit) &&
-            (volume.volume_state != VOL_OK || volume.fault_tolerance_mode == FT_RAID0 || expand_pending(unit)))
+            (volume.volume_state != VOL_OK || !is_redundant(&volume) || expand_pending(unit)))
             return false;
     }
     return !drive_in_old_unit(drive, ANY_UNIT);

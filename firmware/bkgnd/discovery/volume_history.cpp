@@ -12,6 +12,7 @@
 
 #include "firmware/base/checksum.h"
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/ris/device_identifier.h"
@@ -304,7 +305,7 @@ u32 indexes_of_volume(volume_account account)
 
 bool may_have_replaced_members(volume_account account, volume_account other)
 {
-    return account.layout().fault_tolerance_mode != FT_RAID0 && !queued_for_expansion(account.copy, account.unit) &&
+    return is_redundant(&account.layout()) && !queued_for_expansion(account.copy, account.unit) &&
            !queued_for_expansion(other.copy, other.unit);
 }
 

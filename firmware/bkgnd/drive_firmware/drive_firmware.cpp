@@ -93,9 +93,9 @@ void announce(unsigned drive)
     UART_Print(0, "\n");
 }
 
-bool is_redundant(unsigned unit)
+bool unit_is_redundant(unsigned unit)
 {
-    return unit_cfg(unit)->fault_tolerance_mode != FT_RAID0 || get_logical_data(unit)->fault_tolerance_mode != FT_RAID0;
+    return is_redundant(unit_cfg(unit)) || is_redundant(get_logical_data(unit));
 }
 
 // Of the drives that may begin now, one of the volume that has the most waiting: that volume takes the longest.
@@ -103,7 +103,7 @@ std::optional<unsigned> choose_drive(const flashing &state)
 {
     u32 allowed = state.waiting;
     for (unsigned unit = 0; unit < MAX_UNITS && !ddff_state.has(DDFF_TOGETHER); unit++)
-        if (among(state.active, unit) && is_redundant(unit))
+        if (among(state.active, unit) && unit_is_redundant(unit))
             allowed &= ~among(allowed, unit);
     if (allowed == 0)
         return std::nullopt;

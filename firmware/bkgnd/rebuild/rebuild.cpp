@@ -116,7 +116,7 @@ u32 choose_iteration_blocks(const logical_data *volume)
 {
     const u32 largest = get_xrram_max_alloc_size_in_sectors();
     const u32 strip = volume->distribution_factor;
-    const bool parity = is_parity_level(volume->fault_tolerance_mode);
+    const bool parity = has_parity(volume);
     const auto fits = [&](u32 blocks) {
         return blocks <= MAX_ITERATION_BLOCKS && volume->fault_tolerance_mode != FT_RAID6 &&
                (parity ? volume->primary_drive_count * blocks < largest : blocks <= largest);
@@ -217,10 +217,10 @@ bool can_resume(const rebuild_progress_record &saved)
     if (!saved_rebuild_is_unfinished() || expand_pending(saved.unit))
         return false;
     const logical_data *volume = unit_cfg(saved.unit);
-    const bool drives_fit = saved.drive_rebuilding < MAX_DRIVES && drive_in_layout(volume, saved.drive_rebuilding) &&
-                            volume->drive_state[saved.drive_rebuilding] == MEMBER_REBUILD &&
-                            (saved.source_drive == REBUILD_NO_DRIVE ? is_parity_level(volume->fault_tolerance_mode)
-                                                                    : drive_in_layout(volume, saved.source_drive));
+    const bool drives_fit =
+        saved.drive_rebuilding < MAX_DRIVES && drive_in_layout(volume, saved.drive_rebuilding) &&
+        volume->drive_state[saved.drive_rebuilding] == MEMBER_REBUILD &&
+        (saved.source_drive == REBUILD_NO_DRIVE ? has_parity(volume) : drive_in_layout(volume, saved.source_drive));
     return drives_fit && saved.big_blocks_left_to_rebuild <= volume->blocks_per_drive &&
            saved.large_current_block == end_of_data(volume) - saved.big_blocks_left_to_rebuild;
 }
@@ -425,8 +425,7 @@ void save_progress_now_and_then()
 // The drive has been computed from all others in every row, so nothing is left for a scan that was to build the parity.
 bool parity_fits_everywhere(const logical_data *volume)
 {
-    return is_parity_level(volume->fault_tolerance_mode) && volume->num_parity_groups == 1 &&
-           rp.source_drive == REBUILD_NO_DRIVE;
+    return has_parity(volume) && volume->num_parity_groups == 1 && rp.source_drive == REBUILD_NO_DRIVE;
 }
 
 void take_drive_into_service()

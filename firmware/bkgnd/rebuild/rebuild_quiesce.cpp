@@ -110,7 +110,7 @@ bool takes_part(const logical_data *volume, unsigned drive)
 {
     if (drive == rp.source_drive || drive == rp.drive_rebuilding)
         return true;
-    return rp.source_drive == REBUILD_NO_DRIVE && is_parity_level(volume->fault_tolerance_mode) &&
+    return rp.source_drive == REBUILD_NO_DRIVE && has_parity(volume) &&
            map_drive_to_parity_group(drive, volume).group ==
                map_drive_to_parity_group(rp.drive_rebuilding, volume).group;
 }

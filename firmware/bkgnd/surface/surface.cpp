@@ -12,6 +12,7 @@
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/events/event_notifier.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/xrram.h"
@@ -72,8 +73,7 @@ bool builds_redundancy(const logical_data *volume)
 
 bool can_be_scanned(const logical_data *volume)
 {
-    return volume->volume_state == VOL_OK && volume->fault_tolerance_mode != FT_RAID0 &&
-           volume->fault_tolerance_mode < RAID_API_LEVELS;
+    return volume->volume_state == VOL_OK && is_redundant(volume) && volume->fault_tolerance_mode < RAID_API_LEVELS;
 }
 
 void save_if_older_than(u32 ticks)

@@ -18,6 +18,7 @@
 #include "firmware/drives/core/stripe_lock.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
+#include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/lockup.h"
@@ -242,9 +243,8 @@ bool should_be_deferred()
 // which saves a copy.
 bool may_claim_lines()
 {
-    const fault_tolerance_code level = unit_cfg(plan.unit)->fault_tolerance_mode;
     const cache_cfg_bits options = global_ris->ctlr.cache_cfg_flags;
-    return (level == FT_RAID4 || level == FT_RAID5 || level == FT_RAID6) &&
+    return has_parity(unit_cfg(plan.unit)) &&
            (options.has(CACHE_CFG_DIRECT_PARITY_WRITES) ||
             (plan.volume().disable_DPW < DPW_LIMIT && !options.has(CACHE_CFG_NO_DIRECT_PARITY_WRITES)));
 }

@@ -100,7 +100,7 @@ void tune_flushes(unsigned unit)
 
     const logical_data *ld = unit_cfg(unit);
     const drive_type_rule drives = ld->drive_type_mix_allowance;
-    volume.parity_volume = is_parity_level(ld->fault_tolerance_mode);
+    volume.parity_volume = has_parity(ld);
     volume.ssd_volume = drives == DRIVE_RULE_SSD || drives == DRIVE_RULE_SAS_SSD || drives == DRIVE_RULE_SATA_SSD;
     volume.data_drives = ld->primary_drive_count;
     volume.dpw_step = volume.parity_volume && !volume.ssd_volume

@@ -14,6 +14,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/host_transport.h"
+#include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ldd.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/unit_attention.h"
@@ -131,7 +132,7 @@ handler_result synchronize_members(logical_request *lreq)
         // By now another may be in its place, or the same again, to be rebuilt from the others.
         const bool present = drive_params[drive].drive_present;
         const bool is_new = drive_params[drive].hot_plugs != hot_plugs;
-        const bool is_rebuilt = is_new && unit_cfg(lreq->unit)->fault_tolerance_mode != FT_RAID0;
+        const bool is_rebuilt = is_new && is_redundant(unit_cfg(lreq->unit));
         data_in_doubt |= !settled || (!flushed && present && !is_rebuilt);
         drive_lost |= !present || is_new;
     }

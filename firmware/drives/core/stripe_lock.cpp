@@ -14,6 +14,7 @@
 #include "firmware/drives/core/schedule_drive_request.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ldd.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/lockup.h"
@@ -350,7 +351,7 @@ void prioritize_cache_physicals(const logical_request *lreq)
 {
     // The flush of a redundant volume locks whole rows, so one that touches the same rows is in the way too.
     const logical_data *ld = lreq->volume;
-    const bool by_rows = ld->fault_tolerance_mode != FT_RAID0 && ld->blocks_per_row != 0;
+    const bool by_rows = is_redundant(ld) && ld->blocks_per_row != 0;
     const u64 grain = by_rows ? ld->blocks_per_row : CACHE_LINE_BLOCKS;
     const u64 first = lreq->block - lreq->block % grain;
     const u64 end = round_up(lreq->block + lreq->block_count, grain);

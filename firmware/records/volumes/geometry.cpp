@@ -114,7 +114,7 @@ u32 rows_spanned_blocks(const logical_data *ld, u32 strip_offset, u32 drive_bloc
 u64 drive_to_lba_in_stripe(u32 drive, const logical_data *ld, u64 row_start, u32 strip_offset, u32 *count)
 {
     const int index = drive_from_physical_drive(drive, ld);
-    if (strip_offset + *count > ld->distribution_factor || is_parity_level(ld->fault_tolerance_mode) || index < 0) {
+    if (strip_offset + *count > ld->distribution_factor || has_parity(ld) || index < 0) {
         *count = rows_spanned_blocks(ld, strip_offset, *count);
         return row_start;
     }
@@ -132,6 +132,21 @@ u64 lock_range_of_drive_blocks(const logical_data *ld, u32 drive, u64 drive_bloc
     const u64 row_start = map_physical_block_to_stripe_logical_block(drive_block, ld) +
                           u64{map_drive_to_parity_group(drive, ld).group} * ld->blocks_per_row;
     return drive_to_lba_in_stripe(drive, ld, row_start, static_cast<u32>(offset % ld->distribution_factor), count);
+}
+
+bool is_redundant(const logical_data *ld)
+{
+    return ld->fault_tolerance_mode != FT_RAID0;
+}
+
+bool has_parity(const logical_data *ld)
+{
+    return is_parity_level(ld->fault_tolerance_mode);
+}
+
+bool keeps_copies(const logical_data *ld)
+{
+    return !is_redundant(ld) || ld->fault_tolerance_mode == FT_RAID1 || ld->fault_tolerance_mode == FT_NWAY_MIRROR;
 }
 
 bool is_parity_level(fault_tolerance_code fault_tolerance_mode)
@@ -156,7 +171,7 @@ u32 parity_stripe_blocks(fault_tolerance_code fault_tolerance_mode, u32 blocks_p
 
 bool unit_has_parity_drives(u8 unit)
 {
-    return unit_in_use(unit) && is_parity_level(unit_cfg(unit)->fault_tolerance_mode);
+    return unit_in_use(unit) && has_parity(unit_cfg(unit));
 }
 
 const char *raid_level_ascii(fault_tolerance_code fault_tolerance_mode, distribution_code data_distribution_mode)

@@ -62,7 +62,13 @@ u64 drive_to_lba_in_stripe(u32 drive, const logical_data *ld, u64 row_start, u32
 // Like drive_to_lba_in_stripe, for blocks that are known by their drive block alone, also on a concatenated volume.
 u64 lock_range_of_drive_blocks(const logical_data *ld, u32 drive, u64 drive_block, u32 *count);
 
-// Levels.
+// Levels. Every floor may ask these; how a level works is in `raid_api`.
+
+bool is_redundant(const logical_data *ld);
+bool has_parity(const logical_data *ld);
+
+// Whether the volume's redundancy, if any, is copies and not parity.
+bool keeps_copies(const logical_data *ld);
 
 bool is_parity_level(fault_tolerance_code fault_tolerance_mode);
 bool valid_distribution_factor(u16 strip, fault_tolerance_code fault_tolerance_mode);

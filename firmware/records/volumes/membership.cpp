@@ -3,6 +3,7 @@
 
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/expand_progress.h"
+#include "firmware/records/volumes/geometry.h"
 
 namespace tarvo {
 namespace {
@@ -34,13 +35,6 @@ u32 data_drives(const logical_data *layout)
     for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
         drives |= drives_of_slot(*layout, slot);
     return drives;
-}
-
-// Whether the volume's redundancy, if any, is copies and not parity.
-bool is_kept_in_copies(const logical_data &layout)
-{
-    const fault_tolerance_code level = layout.fault_tolerance_mode;
-    return level == FT_RAID0 || level == FT_RAID1 || level == FT_NWAY_MIRROR;
 }
 
 // The data positions that these drives hold a copy of, a bit each.
@@ -179,12 +173,12 @@ bool can_be_served_from(const logical_data &layout, u32 drives)
     unsigned slots_with_data = 0;
     for (unsigned slot = 0; slot < layout.physical_drive_count; slot++)
         slots_with_data += (drives & drives_of_slot(layout, slot)) != 0;
-    return (is_kept_in_copies(layout) ? count_bits(positions_held(layout, drives)) : slots_with_data) >= positions;
+    return (keeps_copies(&layout) ? count_bits(positions_held(layout, drives)) : slots_with_data) >= positions;
 }
 
 bool adds_nothing(const logical_data &layout, unsigned drive, u32 drives)
 {
-    if (!is_kept_in_copies(layout))
+    if (!keeps_copies(&layout))
         return can_be_served_from(layout, drives);
     return !(positions_held(layout, drive_bit(drive)) & ~positions_held(layout, drives));
 }
@@ -194,7 +188,7 @@ unsigned part_of_data(const logical_data &layout, unsigned drive)
     for (const bool as_member : {true, false})
         for (unsigned slot = 0; slot < layout.physical_drive_count; slot++)
             if ((as_member ? layout.drive_map[slot].get() : layout.occupant(slot)) == drive)
-                return is_kept_in_copies(layout) ? slot % layout.primary_drive_count : slot;
+                return keeps_copies(&layout) ? slot % layout.primary_drive_count : slot;
     return ANY_DRIVE;
 }
 

@@ -76,7 +76,7 @@ void fill_header(raid_layout_map *header, const logical_data *ld, map_shape shap
 u8 member_at(const logical_data *ld, u32 map, u32 row, u32 column)
 {
     const u32 data_disks = ld->primary_drive_count;
-    if (!is_parity_level(ld->fault_tolerance_mode))
+    if (!has_parity(ld))
         return ld->drive_map[map * data_disks + column];
 
     const u32 parity = get_parity_drive_index(ld, u64{row} << parity_shift(ld));

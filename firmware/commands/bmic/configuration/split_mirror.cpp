@@ -17,6 +17,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/erase_progress.h"
+#include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/raid/state/volume_state.h"
@@ -41,9 +42,7 @@ struct mirror_change {
 // RAID 0 counts as a mirror of one copy, and a parity volume as none.
 unsigned copies_of(const logical_data *layout)
 {
-    const fault_tolerance_code level = layout->fault_tolerance_mode;
-    const bool mirror = level == FT_RAID0 || level == FT_RAID1 || level == FT_NWAY_MIRROR;
-    return mirror ? layout->physical_drive_count / layout->primary_drive_count : 0;
+    return keeps_copies(layout) ? layout->physical_drive_count / layout->primary_drive_count : 0;
 }
 
 // No block of the volume may move: only the number of its copies changes.

@@ -44,7 +44,7 @@ u16 status_word(const logical_data *volume, bool scanning)
     u16 status = volume->surface.flags.get().bits;
     if (volume->surface.wait_for_first_write)
         status |= SURFACE_STATUS_WAITS_FOR_WRITE;
-    if (is_parity_level(volume->fault_tolerance_mode))
+    if (has_parity(volume))
         status |= SURFACE_STATUS_PARITY;
     if (scanning)
         status |= SURFACE_STATUS_SCANNING | (status & SURFACE_INIT_COMPLETE.bits ? 0 : SURFACE_STATUS_INITIALISING);

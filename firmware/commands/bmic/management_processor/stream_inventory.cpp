@@ -195,7 +195,7 @@ void describe_surface(health_volume &record, const logical_data &layout)
 {
     const surface_flag_bits flags = layout.surface.flags;
     const char *progress = flags & SURFACE_INIT_COMPLETE ? "Complete  " : "Incomplete";
-    set_text(record.surface_status, layout.fault_tolerance_mode == FT_RAID0 ? "None      " : progress);
+    set_text(record.surface_status, is_redundant(&layout) ? progress : "None      ");
     record.inconsistent = flags.has(SURFACE_INCONSISTENT);
     record.waits_for_first_write = layout.surface.wait_for_first_write != 0;
     record.unreadable_blocks = flags.has(SURFACE_UNREADABLE_BLOCKS);

@@ -36,8 +36,8 @@ block_range first_strip_of(const logical_data *volume, block_range range)
 // RAID 0 requests look at stripe locks only while their unit is `background_unit`, so it is that meanwhile.
 locked_drive_range::locked_drive_range(unsigned unit, logical_data *volume, unsigned drive, block_range range)
     : unit_(static_cast<u8>(unit)), drive_(static_cast<u16>(drive)), range_(range),
-      writes_take_no_lock_(volume->fault_tolerance_mode == FT_RAID0),
-      earlier_background_unit_(IoPathVars.background_unit.exchange(unit)), lreq_(alloc_logical_request())
+      writes_take_no_lock_(!is_redundant(volume)), earlier_background_unit_(IoPathVars.background_unit.exchange(unit)),
+      lreq_(alloc_logical_request())
 {
     lreq_->unit = unit_;
     lreq_->volume = volume;

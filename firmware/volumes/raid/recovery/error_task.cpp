@@ -94,7 +94,6 @@ struct recovery {
     next_step next = next_step::settle_here;
 
     bool succeeded() const { return status_succeeded(failed->driver_status); }
-    bool redundant() const { return volume->fault_tolerance_mode != FT_RAID0; }
     bool volume_failed() const { return volume->volume_state == VOL_FAILED; }
 
     bool is_done_without_drive() const
@@ -160,8 +159,8 @@ void let_parity_write_go_ahead(const recovery &r)
     preq_struct *write = r.failed->sequence;
     const bool for_host_write = r.failed->originator_code == ORIG_HOST_IO &&
                                 (r.logical->command == BMIC_WRITE || r.logical->command == BMIC_WRITE_TO_MEDIA);
-    if (!for_host_write || r.volume_failed() || !is_parity_level(r.volume->fault_tolerance_mode) ||
-        !is_read_command(r.failed) || !write || !is_write_command(write))
+    if (!for_host_write || r.volume_failed() || !has_parity(r.volume) || !is_read_command(r.failed) || !write ||
+        !is_write_command(write))
         return;
 
     const bool unreadable = get_sense_info(r.failed).key == SENSE_MEDIUM_ERROR;
@@ -260,7 +259,7 @@ bool may_repair(const recovery &r, const sense_info &sense)
     const member_state_code state = r.volume->drive_state[r.drive];
     if ((state != MEMBER_OK && state != MEMBER_REBUILD) || !names_blocks(r.failed))
         return false;
-    return !is_read_command(r.failed) || r.redundant() || r.succeeded() || is_strict_recovered_error(r, sense);
+    return !is_read_command(r.failed) || is_redundant(r.volume) || r.succeeded() || is_strict_recovered_error(r, sense);
 }
 
 bool are_unreadable(unsigned drive, u64 first, u64 end)
@@ -302,7 +301,7 @@ void give_up_drive(recovery &r, failure_reason reason)
 {
     if (!r.drive_has_left() && !may_stay(r))
         fail_drive(r.drive, recover_physical, reason);
-    if (!r.redundant())
+    if (!is_redundant(r.volume))
         r.failed->driver_status = STATUS_FAILED;
     else if (r.is_done_without_drive())
         r.failed->driver_status = STATUS_RECOVERED;
@@ -469,7 +468,7 @@ void settle_failure(recovery &r)
         if (!(r.logical->request_type & RT_BACKGROUND))
             r.logical->recovery_repeats = 0;
     } else if (r.volume) {
-        if (is_write_command(r.failed) && r.redundant() && r.failed->operation_type == DISK_OPERATION)
+        if (is_write_command(r.failed) && is_redundant(r.volume) && r.failed->operation_type == DISK_OPERATION)
             write_or_fail_drive(r);
         if (!r.succeeded() && !r.volume_failed())
             r.failed->driver_status |= STATUS_RETRY;

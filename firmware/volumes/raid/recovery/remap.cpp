@@ -80,7 +80,7 @@ bool lock_beside(remap &job, logical_request *owner, u64 begin, u64 end)
 // The lock on a parity volume covers the whole row already.
 bool lock_physical_block(remap &job, const preq_struct *failed, u64 start, u32 count)
 {
-    if (is_parity_level(job.volume->fault_tolerance_mode))
+    if (has_parity(job.volume))
         return true;
     const u64 begin = lock_range_of_drive_blocks(job.volume, job.drive, start, &count);
     const u64 end = begin + count;

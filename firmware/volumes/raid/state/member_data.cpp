@@ -67,7 +67,7 @@ bool others_have_data_of(unsigned unit, unsigned drive)
 {
     const logical_data *volume = unit_cfg(unit);
     return !expand_pending(unit) && !IoPathVars.abnormal_volume_state && valid_unit_state_for_io(volume) &&
-           (!is_parity_level(volume->fault_tolerance_mode) || volume->surface.flags.has(SURFACE_INIT_COMPLETE)) &&
+           (!has_parity(volume) || volume->surface.flags.has(SURFACE_INIT_COMPLETE)) &&
            can_be_served_from(*volume, drives_with_data(volume) & ~drive_bit(drive));
 }
 
