@@ -61,7 +61,7 @@ struct tray_shelf_info {
     char pid[16];
     char sep_fw[2][4];  // of each I/O module
 
-    // Filled in only by a shelf, not by the controller.
+    // Not with TRAY_SHELF: only a shelf's own record has these.
     u8 valid_checks;
     be16 highest_fan_speed;
     u8 highest_temperature;

@@ -73,7 +73,7 @@ struct nvram_power_mode {
     u8 reserved[9];
 };
 
-// The modes in use. A request for other modes has the same form.
+// The modes for the next start, as they are stored and as they are asked for.
 struct nvram_ctrlr_mode {
     u8 controller_mode;
     u8 connector_mode[MAX_CONNECTORS];

@@ -38,8 +38,8 @@ bool owner_has_left(unsigned drive)
     return memcmp(progress.owner, params.serial_number, sizeof(progress.owner)) != 0;
 }
 
-// A drive that was erased, or still is, serves a volume now. An offline member doesn't count: no request reaches it,
-// and the host brings it back by clearing its word.
+// The drive belongs to a volume now, so its erase can't go on or its word stay. A member that is offline may keep its
+// word: no request reaches it, and the host brings it back by clearing the word.
 bool has_become_member(unsigned drive)
 {
     const erase_word word = erase_progress_physical[drive].word;

@@ -189,7 +189,7 @@ unsigned part_of_data(const logical_data &layout, unsigned drive)
         for (unsigned slot = 0; slot < layout.physical_drive_count; slot++)
             if ((as_member ? layout.drive_map[slot].get() : layout.occupant(slot)) == drive)
                 return keeps_copies(&layout) ? slot % layout.primary_drive_count : slot;
-    return ANY_DRIVE;
+    return NO_DRIVE;
 }
 
 u32 configured_drives(const ris *image)

@@ -40,7 +40,7 @@ bool can_be_served_from(const logical_data &layout, u32 drives);
 bool adds_nothing(const logical_data &layout, unsigned drive, u32 drives);
 
 // Which part of the data the drive has as member or as the spare that stands in for one. Copies have the same number.
-// ANY_DRIVE when it is neither.
+// NO_DRIVE when it is neither.
 unsigned part_of_data(const logical_data &layout, unsigned drive);
 
 // The members, the spares that stand in for them and the idle spares of all volumes of an image.

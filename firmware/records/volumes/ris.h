@@ -17,9 +17,13 @@
 
 namespace tarvo {
 
-// Where a routine takes them, these mean every unit or drive; where it returns them, none.
+// For a routine that takes a unit or a drive: every one of them.
 constexpr unsigned ANY_UNIT = MAX_UNITS;
 constexpr unsigned ANY_DRIVE = MAX_DRIVES;
+
+// From a routine that looks for one: there is none.
+constexpr unsigned NO_UNIT = MAX_UNITS;
+constexpr unsigned NO_DRIVE = MAX_DRIVES;
 
 constexpr unsigned RIS_BLOCKS = 676;
 constexpr unsigned RIS_DRIVES = 256;  // the format's tables have room for more drives than this controller

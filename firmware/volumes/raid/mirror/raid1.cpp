@@ -148,7 +148,7 @@ void regen_request_raid1(preq_struct *failed, u8 unit, logical_data *ld, bool *d
 
     // A spare that is still being filled has its member beside it.
     const u32 member = spare_to_replaced_drive(ld, drive);
-    if (member != ANY_DRIVE) {
+    if (member != NO_DRIVE) {
         const u8 source = readable_drive(ld, member);
         if (source != NO_READABLE_DRIVE && source != drive && read_sector(source))
             return status;

@@ -403,7 +403,7 @@ request_status regen_sector_parity(u32 drive, u64 block, u8 parity_group, logica
         return STATUS_FAILED;
 
     const u32 replaced = spare_to_replaced_drive(ld, drive);
-    const u32 wanted = replaced == ANY_DRIVE ? drive : replaced;
+    const u32 wanted = replaced == NO_DRIVE ? drive : replaced;
 
     // A member that is being copied back from its spare has the sector there.
     const u8 holder = readable_drive(ld, wanted);

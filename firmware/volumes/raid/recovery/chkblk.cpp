@@ -135,7 +135,7 @@ bool choose_retest(retest *test)
         }
         entry.flags |= MEF_UNDER_TEST;
         const unsigned unit = unit_holding(entry.drive, range_of(entry));
-        if (unit != ANY_UNIT) {
+        if (unit != NO_UNIT) {
             *test = {&entry, entry.drive, unit, first_strip_of(unit_cfg(unit), range_of(entry))};
             return true;
         }

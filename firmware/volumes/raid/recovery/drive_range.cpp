@@ -21,7 +21,7 @@ unsigned unit_holding(unsigned drive, block_range range)
         if (drive_in_unit(drive, unit) && !expand_pending(unit) &&
             overlapping_sectors(unit_cfg(unit), range.first, range.count))
             return unit;
-    return ANY_UNIT;
+    return NO_UNIT;
 }
 
 block_range first_strip_of(const logical_data *volume, block_range range)

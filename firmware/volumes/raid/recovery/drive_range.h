@@ -15,7 +15,7 @@ struct block_range {
     }
 };
 
-// The volume that has some of these blocks of the drive and waits for no expansion, or ANY_UNIT.
+// The volume that has some of these blocks of the drive and waits for no expansion, or NO_UNIT.
 unsigned unit_holding(unsigned drive, block_range range);
 
 // As much of the range as lies in the volume and in one strip, which is what one stripe lock covers.

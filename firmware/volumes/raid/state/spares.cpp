@@ -36,7 +36,7 @@ bool area_is_taken(const logical_data *volume, unsigned spare)
 {
     for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
         const logical_data *other = unit_cfg(unit);
-        if (other->in_use() && spare_to_replaced_drive(other, spare) != ANY_DRIVE &&
+        if (other->in_use() && spare_to_replaced_drive(other, spare) != NO_DRIVE &&
             overlapping_sectors(other, volume->offset_to_data, volume->blocks_per_drive))
             return true;
         if (drive_in_old_unit(spare, unit) &&
@@ -49,7 +49,7 @@ bool area_is_taken(const logical_data *volume, unsigned spare)
 unsigned find_healthy_spare(const logical_data *volume, unsigned member)
 {
     const unsigned spare = __find_available_spare(volume, member, SPARE_IN_SAME_BOX);
-    return spare != ANY_DRIVE ? spare : __find_available_spare(volume, member, 0);
+    return spare != NO_DRIVE ? spare : __find_available_spare(volume, member, 0);
 }
 
 // For a member that is gone, a spare that has predicted its own failure is better than none.
@@ -57,7 +57,7 @@ unsigned find_any_spare(const logical_data *volume, unsigned member)
 {
     unsigned spare = find_healthy_spare(volume, member);
     for (const unsigned mode : {SPARE_EVEN_IF_FAILING | SPARE_IN_SAME_BOX, SPARE_EVEN_IF_FAILING})
-        if (spare == ANY_DRIVE)
+        if (spare == NO_DRIVE)
             spare = __find_available_spare(volume, member, mode);
     return spare;
 }
@@ -71,7 +71,7 @@ unsigned spare_for_failed_member(unsigned unit, unsigned member)
 {
     const logical_data *volume = unit_cfg(unit);
     const bool wanted = can_take_spares(unit) && is_failed_without_substitute(volume, member);
-    return wanted ? find_any_spare(volume, member) : ANY_DRIVE;
+    return wanted ? find_any_spare(volume, member) : NO_DRIVE;
 }
 
 unsigned spare_for_failing_member(unsigned unit, unsigned member)
@@ -80,7 +80,7 @@ unsigned spare_for_failing_member(unsigned unit, unsigned member)
     const bool wanted = can_take_spares(unit) && (global_ris->ctlr.drive_cfg_flags & DRIVE_CFG_PREDICTIVE_SPARES) &&
                         volume->drive_state[member] == MEMBER_OK && drive_params[member].predictive_failure_logged &&
                         volume->spare_map[member] == member;
-    return wanted ? find_healthy_spare(volume, member) : ANY_DRIVE;
+    return wanted ? find_healthy_spare(volume, member) : NO_DRIVE;
 }
 
 // The spare is set to MEMBER_REBUILD before it is mapped, here and in take_slot(). Requests read both without the lock,
@@ -100,7 +100,7 @@ void stand_in(unsigned unit, unsigned member, unsigned spare)
 bool can_swap(const logical_data *volume, unsigned member, unsigned spare)
 {
     return volume->volume_state != VOL_FAILED && volume->spare_map[member] == member &&
-           spare_to_replaced_drive(volume, spare) == ANY_DRIVE;
+           spare_to_replaced_drive(volume, spare) == NO_DRIVE;
 }
 
 void take_slot(logical_data *volume, unsigned member, unsigned spare, bool copy)
@@ -121,15 +121,15 @@ void take_slot(logical_data *volume, unsigned member, unsigned spare, bool copy)
 // member and would miss the spare, so host and background I/O are drained first.
 bool swap_out_failing_member(unsigned unit, unsigned member)
 {
-    if (spare_for_failing_member(unit, member) == ANY_DRIVE)
+    if (spare_for_failing_member(unit, member) == NO_DRIVE)
         return false;
 
     // Lines that stay dirty are no reason to keep a failing member: they are written to its successor.
     const standstill change(nullptr, true);
     const unsigned spare = spare_for_failing_member(unit, member);
-    if (spare != ANY_DRIVE)
+    if (spare != NO_DRIVE)
         swap_data_spare_drive(member, spare, true);
-    return spare != ANY_DRIVE;
+    return spare != NO_DRIVE;
 }
 
 // If `spare_activation_state` isn't idle, another spin-up has been asked for meanwhile. The Parse task is then woken at
@@ -166,7 +166,7 @@ void refresh_spare_status(logical_data *volume)
         if (volume->spare_assignment_map.has(drive) &&
             global_ris->array_config.drive_status[drive] == DRIVE_STATUS_MISSING)
             status |= SPARE_FAILED;
-    if (find_any_spare(volume, ANY_DRIVE) != ANY_DRIVE)
+    if (find_any_spare(volume, ANY_DRIVE) != NO_DRIVE)
         status |= SPARE_AVAILABLE;
     volume->spare_status = status;
 }
@@ -224,7 +224,7 @@ void activate_spare(unsigned unit)
         for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
             const unsigned member = volume->drive_map[slot];
             const unsigned spare = choose_spare(unit, member);
-            if (spare != ANY_DRIVE)
+            if (spare != NO_DRIVE)
                 stand_in(unit, member, spare);
         }
     }
@@ -247,7 +247,7 @@ void activate_roaming_spare(unsigned unit)
     for (unsigned slot = 0; slot < volume->physical_drive_count; slot++) {
         const unsigned member = volume->drive_map[slot];
         const unsigned spare = spare_for_failed_member(unit, member);
-        if (spare != ANY_DRIVE) {
+        if (spare != NO_DRIVE) {
             swap_data_spare_drive(member, spare, false);
             swapped = true;
         }
@@ -274,7 +274,7 @@ unsigned __find_available_spare(const logical_data *volume, unsigned member, uns
         if (!area_is_taken(volume, drive))
             return drive;
     }
-    return ANY_DRIVE;
+    return NO_DRIVE;
 }
 
 void swap_data_spare_drive(unsigned member, unsigned spare, bool copy)
@@ -329,7 +329,7 @@ unsigned spare_to_replaced_drive(const logical_data *volume, unsigned drive)
         if (member != drive && volume->spare_map[member] == drive)
             return member;
     }
-    return ANY_DRIVE;
+    return NO_DRIVE;
 }
 
 bool inactive_spare(unsigned drive)

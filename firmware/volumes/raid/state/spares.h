@@ -37,7 +37,7 @@ void activate_roaming_spare(unsigned unit);
 constexpr unsigned SPARE_EVEN_IF_FAILING = 1;
 constexpr unsigned SPARE_IN_SAME_BOX = 2;
 
-// `member` may be MAX_DRIVES for any. Returns MAX_DRIVES when there is none.
+// `member` may be ANY_DRIVE. Returns NO_DRIVE when there is none.
 unsigned __find_available_spare(const logical_data *volume, unsigned member, unsigned mode);
 
 // With `copy` the member goes on serving until the spare has been written.
@@ -51,7 +51,7 @@ void update_spare_status(unsigned unit);
 
 bool is_failed_without_substitute(const logical_data *volume, unsigned member);
 
-// The member that the drive stands in for, or MAX_DRIVES.
+// The member that the drive stands in for, or NO_DRIVE.
 unsigned spare_to_replaced_drive(const logical_data *volume, unsigned drive);
 
 // The drive is a spare, and nothing else.
