@@ -74,9 +74,12 @@ void prepare_read(logical_request *read, const verify_chunk &chunk)
         // The holder lets go when its drive requests end. That may take a retry, and a command that had to wait for
         // the cache is executed by the very task that runs these.
         u16 lock_id = 0;
-        wait_without_limit(
-            [&] { return !lock_unlocked_st_internal(chunk.block, chunk.count, chunk.unit, 1, read, &lock_id); },
-            dispatch_ready_logicals);
+        {
+            const host_io_held hold;  // or writes to the same row could follow each other for ever
+            wait_without_limit(
+                [&] { return !lock_unlocked_st_internal(chunk.block, chunk.count, chunk.unit, 1, read, &lock_id); },
+                dispatch_ready_logicals);
+        }
         execute_logical_request(read);
         suspend_until_complete();
 
