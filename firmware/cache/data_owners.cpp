@@ -32,7 +32,7 @@ namespace {
 using area = cache_configuration_area;
 using owners = cache_area_owners;
 
-// By unit and drive, since it came. Under the global lock.
+// By unit and drive, as it came, until the volume runs. Under the global lock.
 data_fit found_fit[MAX_UNITS][MAX_DRIVES];
 
 // ---- The part of the area that knows the volumes' past. Data of others that the memory holds doesn't keep it from
@@ -85,6 +85,7 @@ bool enter_volumes(bool all_drives_know)
     if (!read_owners(known))
         return false;
     for (unsigned unit : bits_in(running_among(followed_units()))) {
+        std::ranges::fill(found_fit[unit], data_fit::fits);
         const logical_data &live = *unit_cfg(unit);
         volume_in_cache_area &volume = known.volume[unit];
         volume.age[1] = live.age[0];

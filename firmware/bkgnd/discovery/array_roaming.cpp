@@ -103,7 +103,12 @@ unsigned adopt_drive(const visitor &guest, unsigned index, logical_data *target)
     const logical_data &source = guest.layout();
     const unsigned drive = guest.now_at[index];
     target->set_member_state(drive, source.drive_state[index]);
-    target->replaced_marked_ok_map.set(drive, source.replaced_marked_ok_map.has(index));
+    target->replaced_marked_ok_map.set(drive,
+                                       source.replaced_marked_ok_map.has(index) || (guest.in_doubt & drive_bit(drive)));
+
+    // Accepting the volume believes every member that waits for its rebuild.
+    if (guest.in_doubt != 0 && source.drive_state[index] != MEMBER_OK)
+        target->set_member_state(drive, MEMBER_FAILED);
     return drive;
 }
 
@@ -113,6 +118,7 @@ void adopt_members(const visitor &guest, logical_data *target)
     target->reset_drives();
     target->replaced_marked_ok_map.clear();
     target->catching_up_map.clear();
+    target->old_image_map.clear();
     for (unsigned slot = 0; slot < source.physical_drive_count; slot++) {
         const unsigned member = adopt_drive(guest, source.drive_map[slot], target);
         target->drive_map[slot] = static_cast<u8>(member);
@@ -194,7 +200,9 @@ bool adopt_volume(visitor guest, unsigned unit)
 
     // The progress of a rebuild is stored with the other configuration, not with the volume, so the rebuild starts
     // over.
-    if (target->volume_state == VOL_REBUILDING)
+    if (guest.in_doubt != 0)
+        target->set_volume_state(VOL_FAILED);
+    else if (target->volume_state == VOL_REBUILDING)
         target->set_volume_state(VOL_NEEDS_REBUILD);
     if (rebuild_progress_record &progress = global_ris->array_config.rebuild_progress[0]; progress.unit == unit)
         progress = {};

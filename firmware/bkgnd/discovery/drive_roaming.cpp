@@ -121,6 +121,7 @@ void move_layout(const drive_moves &moves, logical_data &layout)
     renumber(moves, layout.spare_assignment_map);
     renumber(moves, layout.replaced_marked_ok_map);
     renumber(moves, layout.catching_up_map);
+    renumber(moves, layout.old_image_map);
 }
 
 void move_record(const drive_moves &moves)

@@ -525,7 +525,8 @@ void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
 
 void reconcile_drives(load_state &load)
 {
-    compare_drives_with_cache(load);
+    if (cache.valid_data_present)
+        compare_drives_with_cache(load);
     if (load.roamed.disputed != 0)
         return refuse_disputed_units(load);
     distrust_drives_older_than_cache(load);
@@ -533,6 +534,7 @@ void reconcile_drives(load_state &load)
     for (unsigned unit : units_in_use()) {
         logical_data *layout = unit_cfg(unit);
         layout->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
+        recall_drives_taken_for_good(unit);
         if (get_logical_data(unit)->volume_state == VOL_FAILED) {
             note_data_on_drives(load, unit);
             offer_drives_with_latest_data(unit);

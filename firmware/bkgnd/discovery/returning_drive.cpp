@@ -46,11 +46,14 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
     const bool has_record = buffer && read_record(drive, &copy, preq, lreq);
     for (unsigned unit : units_in_use()) {
         interrupts_off lock;
-        const volume_account own = find_volume(has_record ? &copy : nullptr, *unit_cfg(unit));
+        const logical_data &live = *unit_cfg(unit);
+        if (live.volume_state != VOL_FAILED)
+            continue;
+        const volume_account own = find_volume(has_record ? &copy : nullptr, live);
         note_fit(unit, drive, own ? fit_with_cache(unit, own.layout(), copy.array_config.save_count) : data_fit::fits);
         if (own && copy.header.drive_id == drive && own.layout().drive_state[drive] == MEMBER_OK &&
-            drive_in_unit(drive, unit) && unit_cfg(unit)->volume_state == VOL_FAILED)
-            it.holds[unit] = age_of_data(own.layout(), *unit_cfg(unit));
+            drive_in_unit(drive, unit))
+            it.holds[unit] = age_of_data(own.layout(), live);
     }
     return it;
 }

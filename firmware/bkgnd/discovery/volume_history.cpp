@@ -35,13 +35,28 @@ unsigned first_claimant(const ris *copy, unsigned index, const drive_ris_entry *
     return *bits_in(claimants);
 }
 
+// A record lists every drive that was there when it was saved, configured or not.
+bool has_met_the_drives_of(const ris *newer, const ris *copy)
+{
+    for (unsigned index : bits_in(indexes_in_service(copy))) {
+        const auto is_the_same = [&](const ris_device &other) {
+            return memcmp(other.identity, copy->disk.device[index].identity, sizeof other.identity) == 0;
+        };
+        if (std::none_of(newer->disk.device, newer->disk.device + MAX_DRIVES, is_the_same))
+            return false;
+    }
+    return true;
+}
+
 // An account, with its drives looked up among those that are there now.
 struct located_account : volume_account {
     u32 holders;            // of the copy
     u32 in_service;         // its save was to go to them
+    u32 members;            // of the volume, whatever their state, and its spares
     u32 good;               // it counts on them
     u32 trusted;            // good, and their own copies agree
     u32 good_absent;        // the good indexes that no trusted drive answers for
+    u32 good_holders;       // the good indexes whose drives hold the copy
     volume_account before;  // if its save was cut before it reached all the good ones, so that no write has followed
 
     u32 save_count() const { return copy->array_config.save_count; }
@@ -101,12 +116,16 @@ located_account locate(volume_account account, const drive_ris_entry *drives)
     located_account located{account};
     located.holders = drives_where([&](unsigned drive) { return drives[drive].copy == copy; });
     located.in_service = drives_at(copy, indexes_in_service(copy), drives);
+    located.members = drives_at(copy, indexes_of_volume(account), drives);
     located.good = drives_at(copy, good, drives);
     located.good_absent = good;
 
     for (unsigned drive : bits_in(located.good)) {
         const u32 index = drive_bit(index_in_copy(copy, drive, drives));
-        if ((located.holders & drive_bit(drive)) || stands_by(located, drive, drives)) {
+        const bool holds_it = located.holders & drive_bit(drive);
+        if (holds_it)
+            located.good_holders |= index;
+        if (holds_it || stands_by(located, drive, drives)) {
             located.trusted |= drive_bit(drive);
             if (const volume_account before = account_before(account, drives[drive]))
                 located.before = before;
@@ -218,6 +237,25 @@ bool is_outdated(const located_account &account, const account_list &all)
     return std::ranges::any_of(all, [&](const auto &other) { return compare(other, account).is == order::later; });
 }
 
+// For a volume that has lost too many members under I/O: the account under which it last ran, if all of those drives
+// are back. Those that left last still hold it.
+const located_account *last_before_failure(const located_account &failed, const account_list &all)
+{
+    for (const located_account &account : all) {
+        // From the middle of an expansion no volume can be taken into another record.
+        if (&account != all.begin() && queued_for_expansion(account.copy, account.unit))
+            continue;
+        const u32 good = good_indexes(account);
+        const bool all_back = account.good_absent == 0 && !(account.trusted & ~failed.members);
+        if (account.layout().volume_state != VOL_FAILED && serves(account, good) && all_back &&
+            !serves(account, good & ~account.good_holders) && std::ranges::none_of(all, [&](const auto &other) {
+                return serves(other, good_indexes(other)) && compare(other, account).is == order::later;
+            }))
+            return &account;
+    }
+    return nullptr;
+}
+
 void log_decision(const located_account &latest, const account_list &all)
 {
     static constexpr const char *NAMES[] = {"earlier than", "as late as", "later than", "contradicted by"};
@@ -236,7 +274,11 @@ void log_decision(const located_account &latest, const account_list &all)
 
 bool is_one_save_older(const ris *copy, const ris *newer)
 {
-    return copy && copy->array_config.save_count + 1 == newer->array_config.save_count;
+    if (!copy)
+        return false;
+    const ris_array &was = copy->array_config, &is = newer->array_config;
+    return was.save_count + 1 == is.save_count &&
+           (was.config_signature == is.config_signature || has_met_the_drives_of(newer, copy));
 }
 
 volume_account find_volume(const ris *copy, const logical_data &volume)
@@ -345,7 +387,14 @@ volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives)
     }
 
     log_decision(*latest, all);
-    return {*latest, latest->trusted, rivals, latest->good_absent == 0};
+
+    u32 in_doubt = 0;
+    if (const located_account *last =
+            serves(*latest, good_indexes(*latest)) ? nullptr : last_before_failure(*latest, all)) {
+        in_doubt = latest->good != 0 ? last->trusted & ~latest->good : 0;
+        latest = last;
+    }
+    return {*latest, latest->trusted, in_doubt, rivals, latest->good_absent == 0};
 }
 
 }  // namespace tarvo

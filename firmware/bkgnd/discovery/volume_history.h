@@ -16,9 +16,10 @@ struct volume_account {
 // The sets are of the drives that are there now.
 struct volume_verdict {
     volume_account latest;
-    u32 trusted;  // they hold the data that `latest` speaks of
-    u32 rivals;   // they hold an account that contradicts `latest`, and nobody can tell which is right
-    bool whole;   // every drive that `latest` counts on is trusted
+    u32 trusted;   // they hold the data that `latest` speaks of
+    u32 in_doubt;  // trusted, but the volume failed with them under I/O: the host has to accept them
+    u32 rivals;    // they hold an account that contradicts `latest`, and nobody can tell which is right
+    bool whole;    // every drive that `latest` counts on is trusted
 };
 
 // The copy's account of the volume, under whatever unit number. The copy may be null.
@@ -39,7 +40,8 @@ u32 good_indexes(volume_account account);
 // Those, and all other members and spares.
 u32 indexes_of_volume(volume_account account);
 
-// `newer` may be the very next save. The older copy may be null.
+// `newer` may be the very next save. A drive that has been taken into another configuration counts on from that one's
+// number, so the number alone may fit by chance. The older copy may be null.
 bool is_one_save_older(const ris *copy, const ris *newer);
 
 // If `other` counts on a drive that `account` doesn't name, another has been rebuilt in its place. That takes several

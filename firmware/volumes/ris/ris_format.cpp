@@ -331,12 +331,8 @@ void sort_out_replaced_drives(logical_data &layout)
     layout.catching_up_map.clear();
     layout.old_image_map.clear();
     for (unsigned drive : bits_in(layout.replaced_marked_ok_map.mask())) {
-        if (layout.drive_state[drive] != MEMBER_REBUILD)
+        if (layout.drive_state[drive] != MEMBER_REBUILD || layout.volume_state == VOL_FAILED)
             continue;
-        if (layout.volume_state == VOL_FAILED) {
-            layout.set_member_state(drive, MEMBER_OK);
-            continue;
-        }
         const bool is_whole = layout.volume_state == VOL_OK || layout.volume_state == VOL_DEGRADED;
         (is_whole ? layout.old_image_map : layout.catching_up_map).add(drive);
         layout.replaced_marked_ok_map.remove(drive);

@@ -828,6 +828,44 @@ TEST(ForgottenDisks, AnOldImageOfOneIsAcceptedAtAnyStartWithoutABlankDiskBesideI
     }
 }
 
+// 'x' has a record because the mirror needs it, and so looks like a member of the parity volume.
+TEST(ForgottenDisks, OneThatIsBackIsAcceptedAfterARestartWithoutABlankDiskBesideIt)
+{
+    travelling_disks disks;
+    disks.start("abcd");
+    filled_volume parity({.level = raid5, .drives = {0, 1, 2}, .alter = never_scan});
+    const filled_volume mirror({.level = raid1, .drives = {1, 3}});
+    disks->pull(1);
+    ASSERT_TRUE(reaches_state(parity.unit, VOL_DEGRADED));
+    parity.refill(3);
+    disks->pull(2);
+    ASSERT_TRUE(reaches_state(parity.unit, VOL_FAILED));
+    disks->plug(1, disks['x']);
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    disks->plug(2, disks['c']);
+    msleep(20000);
+
+    disks.start("axcd");
+    EXPECT_EQ(state_of(parity.unit), VOL_FAILED);
+    accept_media(parity.unit);
+    EXPECT_TRUE(reaches_state(parity.unit, VOL_OK));
+    EXPECT_TRUE(parity.is_whole());
+    EXPECT_TRUE(mirror.is_whole());
+}
+
+// The record on 'b' says that the volume has failed, and is the later one.
+TEST(ForgottenDisks, AVolumeWhoseOnlyDiskWasPulledIsWholeAtTheNextStart)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    const filled_volume single({.drives = {0}}), other({.drives = {1}});
+    disks->pull(0);
+    ASSERT_TRUE(reaches_state(single.unit, VOL_FAILED));
+    disks.start("ab");
+    EXPECT_TRUE(single.is_whole());
+    EXPECT_TRUE(other.is_whole());
+}
+
 // 'c' has a plain copy of the image of 'b', and is alone at one start.
 TEST(ForgottenDisks, OneThatWasCopiedOntoAnotherIsKnownOnThat)
 {

@@ -246,6 +246,30 @@ void recall_drives_that_left_last(unsigned unit)
             sldd[unit].left_last |= drive_bit(spare);
 }
 
+void store_drives_on_offer(ris *image)
+{
+    assert_interrupts_off();
+    for (unsigned unit : units_in_use()) {
+        logical_data &stored = image->array_config.logical[unit].cfg;
+        if (stored.volume_state != VOL_FAILED || expand_pending(unit))
+            continue;
+        for (unsigned drive : bits_in(good_members(&stored) & stored.replaced_marked_ok_map.mask()))
+            if (!is_on_offer(unit, drive))
+                stored.set_member_state(drive, MEMBER_REBUILD);
+    }
+}
+
+void recall_drives_taken_for_good(unsigned unit)
+{
+    interrupts_off lock;
+    logical_data *volume = unit_cfg(unit);
+    if (volume->volume_state != VOL_FAILED)
+        return;
+    for (unsigned drive : bits_in(volume->replaced_marked_ok_map.mask()))
+        if (volume->drive_state[drive] == MEMBER_REBUILD)
+            volume->set_member_state(drive, MEMBER_OK);
+}
+
 void note_lost_writes(unsigned drive)
 {
     assert_interrupts_off();

@@ -54,4 +54,12 @@ void store_drives_behind(ris *image);
 // The start has found the record. `unchanged` are the drives that are there and hold it. Takes the lock.
 void recall_drives_behind(unsigned unit, u32 unchanged);
 
+// ---- A failed unit's drive that is MEMBER_OK with its bit in `replaced_marked_ok_map` may also be blank. In the
+// stored record it is MEMBER_REBUILD then, so that each drive's own copy tells whether it has the latest data.
+
+void store_drives_on_offer(ris *image);
+
+// The start has found the record. Takes the lock.
+void recall_drives_taken_for_good(unsigned unit);
+
 }  // namespace tarvo
