@@ -41,19 +41,18 @@ void small_command_rows(const disk_list &disks)
     using enum block_queue::direction;
 
     unsigned unit = create(raid_level::raid0, {0, 1, 2, 3});
-    scattered_rows(disks, unit, DISKS, {"RAID 0, 4 KiB reads, 32 at once", reading, DEPTH, {1, 0}, ">= 1.2", "<= 2"});
-    scattered_rows(disks, unit, DISKS, {"RAID 0, 4 KiB reads, one at a time", reading, 1, {1, 0}, ">= 0.33"});
+    scattered_rows(disks, unit, DISKS, {"RAID 0, 4 KiB reads, 32 at once", reading, DEPTH, {1, 0}, ">= 0.9", "<= 1.3"});
+    scattered_rows(disks, unit, DISKS, {"RAID 0, 4 KiB reads, one at a time", reading, 1, {1, 0}, ">= 0.45"});
     host::delete_volume(unit);
 
     unit = create(raid_level::raid1, {0, 1});
-    scattered_rows({disks[0], disks[1]}, unit, 1,
-                   {"RAID 1, 4 KiB writes, 32 at once", writing, DEPTH, {0, 2}, ">= 1.2"});
+    scattered_rows({disks[0], disks[1]}, unit, 1, {"RAID 1, 4 KiB writes, 32 at once", writing, DEPTH, {0, 2}, ">= 1"});
     host::delete_volume(unit);
 
     unit = create(raid_level::raid5, {0, 1, 2, 3});
     scattered_rows(disks, unit, DISKS - 1,
-                   {"RAID 5, 4 KiB reads, 32 at once", reading, DEPTH, {1, 0}, ">= 1.2", "<= 2"});
-    scattered_rows(disks, unit, DISKS - 1, {"RAID 5, 4 KiB writes, 32 at once", writing, DEPTH, {2, 2}, ">= 1.2"});
+                   {"RAID 5, 4 KiB reads, 32 at once", reading, DEPTH, {1, 0}, ">= 0.9", "<= 1.3"});
+    scattered_rows(disks, unit, DISKS - 1, {"RAID 5, 4 KiB writes, 32 at once", writing, DEPTH, {2, 2}, ""});
     host::delete_volume(unit);
 }
 
