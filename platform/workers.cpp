@@ -44,6 +44,7 @@ struct worker {
     task_struct *given = nullptr;  // what it is to run next
     std::atomic<u32> bell{RUNG};
     u64 sleeps_until_ns = 0;
+    bool last_wait_was_short = false;
     u64 turn_began = 0;  // by the processor's counter
     pthread_t thread{};
 
@@ -60,8 +61,9 @@ namespace {
 constexpr u64 LONG_TURN = 200'000;
 constexpr u64 LOOK_AT_CLOCK = 50'000;
 
-// For so long one who has nothing to do watches its bell, before it sleeps.
+// For so long one whose last wait was short watches its bell, before it sleeps.
 constexpr u64 WATCH_NS = 50 * NS_PER_US;
+constexpr u64 SHORT_WAIT_NS = 2 * WATCH_NS;
 
 // A server that is still in the same turn at the watchman's next look is held up.
 constexpr u64 ROUND_NS = 2 * NS_PER_MS;
@@ -147,13 +149,14 @@ void sleep_until_rung(worker &self)
     self.bell = WATCHED;
     unlock_scheduler();
 
-    const u64 watch_until_ns = std::min(now_ns + WATCH_NS, deadline_ns);
+    const u64 watch_until_ns = std::min(now_ns + (self.last_wait_was_short ? WATCH_NS : 0), deadline_ns);
     u64 later_ns = now_ns;
     for (; self.bell == WATCHED && later_ns < watch_until_ns; later_ns = clock_ns())
         __builtin_ia32_pause();
     u32 watched = WATCHED;
     if (later_ns < deadline_ns && self.bell.compare_exchange_strong(watched, ASLEEP))
         futex_wait(&self.bell, ASLEEP, deadline_ns == NO_DEADLINE ? NO_DEADLINE : deadline_ns - later_ns);
+    self.last_wait_was_short = clock_ns() - now_ns < SHORT_WAIT_NS;
 
     lock_scheduler();
     self.sleeps_until_ns = looked_at_clock = 0;
