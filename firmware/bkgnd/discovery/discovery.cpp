@@ -356,8 +356,10 @@ void announce_exchanged_disks()
     interrupts_off lock;
     for (unsigned drive = 0; global_ris && drive < PALMGR.MaxDrivesOnCtlr; drive++)
         if (pal_device(drive).DevPresStatus && configured(drive) && !is_same_disk(global_ris, drive, drive) &&
-            global_ris->array_config.drive_status[drive] == DRIVE_STATUS_MISSING)
+            global_ris->array_config.drive_status[drive] == DRIVE_STATUS_MISSING) {
+            drive_params[drive].init_failure_reason = FAIL_NONE;
             PAL_MGR_AnnounceDevice(drive);
+        }
 }
 
 // The scan gives a disk the index of its bay before its serial number is known, so all other drive I/O is held until

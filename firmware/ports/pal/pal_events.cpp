@@ -415,6 +415,7 @@ void PAL_MGR_SetEvent(pal_evt *event)
 void PAL_MGR_AnnounceDevice(u32 index)
 {
     interrupts_off lock;
+    pal_device(index).DevState &= ~DEV_FAILED;  // that was its predecessor
     const pal_evt event = pal_event_for_device(PAL_EVT_ARRIVAL, index);
     if (const named_device device = device_of(event); device.known())
         device.path_info().EvtPtr = queue_event(event, PAL_EVT_ARRIVAL);

@@ -155,13 +155,15 @@ void ask_for_scan()
     EXPECT_EQ(send_message({}, {CISS_MSG_SCAN, CISS_SCAN_ALL}).CommandStatus, CMD_SUCCESS);
 }
 
-// A disk full of somebody else's data, which counts each use of it. Only a look at its metadata is in order.
+// A disk full of somebody else's data, which counts each use of it. Only a look at its metadata is in order: it is too
+// small to replace a member.
 machine::disk &new_stranger(rig &r, std::atomic<unsigned> &uses)
 {
-    machine::disk &disk = r.new_disk(1024);
-    disk.poke(0, random_blocks(1024, 77));
+    constexpr u64 DATA_BLOCKS = 128;
+    machine::disk &disk = r.new_disk(DATA_BLOCKS);
+    disk.poke(0, random_blocks(DATA_BLOCKS, 77));
     disk.on_command([&uses](const ata_command &command) {
-        uses += command.is_write() || (command.is_read() && command.lba < 1024);
+        uses += command.is_write() || (command.is_read() && command.lba < DATA_BLOCKS);
         return fault{};
     });
     return disk;
