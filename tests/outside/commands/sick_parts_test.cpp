@@ -166,6 +166,9 @@ const sick_part PARTS[] = {
      },
      // The first pause cuts it short.
      [](rig &) { return host::identify_drive(8)->firmware_revision != "TV02"; }},
+    {"an NVRAM that holds the clock of its bus",
+     [](rig &r) { r.server().controller_function()->misbehave(machine::LOCAL_NVRAM, {.delay_ns = 6 * NS_PER_SECOND}); },
+     [](rig &) { return true; }},
 };
 
 struct request {
