@@ -169,11 +169,14 @@ finding compare_parted(const located_account &a, const located_account &b)
     return decide(!a_has_only_parted, !b_has_only_parted, "they have parted");
 }
 
-// The history of `a` is the longer one. But a drive that it counts on was saved after it without hearing of it, so the
-// save of `a` was cut, and the volume went on from `b`.
+// The history of `a` is the later one. But a drive that it counts on was saved after it without hearing of it, so the
+// save of `a` was cut, and the volume went on from `b`. An array that was taken into another configuration counts on
+// from that one's number, so where only the writing differs the counts must be of the same configuration.
 bool was_cut_before(const located_account &a, const located_account &b)
 {
-    return (b.holders & a.good) && b.save_count() >= a.save_count();
+    return (b.holders & a.good) && b.save_count() >= a.save_count() &&
+           (a.layout().age[0] != b.layout().age[0] ||
+            a.copy->array_config.config_signature == b.copy->array_config.config_signature);
 }
 
 // `a` is on a drive that got the copy of `b`, and has been saved since.
@@ -190,12 +193,16 @@ finding compare(const located_account &a, const located_account &b)
     const descent ages = compare_ages(a.layout(), b.layout());
     if (ages == descent::parted || (ages == descent::same && a_was_written && b_was_written))
         return compare_parted(a, b);
-    if (ages == descent::same && (a_was_written || b_was_written))
-        return decide(a_was_written, b_was_written, "it was written since");
-    if (ages == descent::later || ages == descent::earlier) {
-        const bool is_cut = ages == descent::later ? was_cut_before(a, b) : was_cut_before(b, a);
-        const bool a_is_later = (ages == descent::later) != is_cut;
-        return decide(a_is_later, !a_is_later, is_cut ? "the longer history was cut off" : "one history is longer");
+
+    // One has gone on from the other, unless the save that said so was cut.
+    const bool a_went_on = ages == descent::later || (ages == descent::same && a_was_written);
+    const bool b_went_on = ages == descent::earlier || (ages == descent::same && b_was_written);
+    if (a_went_on || b_went_on) {
+        const bool is_cut = a_went_on ? was_cut_before(a, b) : was_cut_before(b, a);
+        return decide(a_went_on != is_cut, b_went_on != is_cut,
+                      is_cut                  ? "the later history was cut off"
+                      : ages == descent::same ? "it was written since"
+                                              : "one history is longer");
     }
 
     // The volume has taken no write that only one of them knows, or other firmware has left no history. Where each
