@@ -78,7 +78,7 @@ constexpr u8 TARGET = 0;
 struct sick_part {
     const char *name;
     void (*fall_ill)(rig &r);
-    bool (*is_still_ill)(rig &r);
+    bool (*is_still_ill)(rig &r) = nullptr;  // for one that can get well by itself
 };
 
 bool is_in_service(rig &)
@@ -167,8 +167,9 @@ const sick_part PARTS[] = {
      // The first pause cuts it short.
      [](rig &) { return host::identify_drive(8)->firmware_revision != "TV02"; }},
     {"an NVRAM that holds the clock of its bus",
-     [](rig &r) { r.server().controller_function()->misbehave(machine::LOCAL_NVRAM, {.delay_ns = 6 * NS_PER_SECOND}); },
-     [](rig &) { return true; }},
+     [](rig &r) {
+         r.server().controller_function()->misbehave(machine::LOCAL_NVRAM, {.delay_ns = 6 * NS_PER_SECOND});
+     }},
 };
 
 struct request {
@@ -229,7 +230,7 @@ TEST(OneSickPart, StopsNoReadOrWriteOfAnotherVolumeWhateverTheHostAsksFor)
         };
         for (const request &request : REQUESTS)
             expect_others_go_on(request);
-        EXPECT_TRUE(part.is_still_ill(r));
+        EXPECT_TRUE(!part.is_still_ill || part.is_still_ill(r));
         expect_others_go_on(LAST_REQUEST);
     }
 }
