@@ -413,7 +413,7 @@ TEST_F(Program, AtThePromptAnInterruptEndsTheLineOrTheCommandAndNotTheProgram)
 {
     const shell_result result = shell(R"(
         ./run --size 40M 'create 0 0' || exit 2
-        coproc { exec script -qec ./run /dev/null; }
+        coproc { exec script -qec 'exec ./run' /dev/null; }
         program=$COPROC_PID
         await() {
             local seen=

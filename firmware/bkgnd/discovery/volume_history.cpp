@@ -48,6 +48,14 @@ bool has_met_the_drives_of(const ris *newer, const ris *copy)
     return true;
 }
 
+// An array that was taken into another configuration counts its saves on from that one's number, so the numbers of two
+// records say which is older only if both are of one configuration, or the newer has taken in the older.
+bool counts_go_on_from(const ris *copy, const ris *newer)
+{
+    return copy->array_config.config_signature == newer->array_config.config_signature ||
+           has_met_the_drives_of(newer, copy);
+}
+
 // An account, with its drives looked up among those that are there now.
 struct located_account : volume_account {
     u32 holders;            // of the copy
@@ -170,13 +178,12 @@ finding compare_parted(const located_account &a, const located_account &b)
 }
 
 // The history of `a` is the later one. But a drive that it counts on was saved after it without hearing of it, so the
-// save of `a` was cut, and the volume went on from `b`. An array that was taken into another configuration counts on
-// from that one's number, so where only the writing differs the counts must be of the same configuration.
+// save of `a` was cut, and the volume went on from `b`. Where only the writing differs this may also be a drive that
+// another configuration has taken in, so there the counts must be comparable.
 bool was_cut_before(const located_account &a, const located_account &b)
 {
     return (b.holders & a.good) && b.save_count() >= a.save_count() &&
-           (a.layout().age[0] != b.layout().age[0] ||
-            a.copy->array_config.config_signature == b.copy->array_config.config_signature);
+           (a.layout().age[0] != b.layout().age[0] || counts_go_on_from(a.copy, b.copy));
 }
 
 // `a` is on a drive that got the copy of `b`, and has been saved since.
@@ -284,8 +291,7 @@ bool is_one_save_older(const ris *copy, const ris *newer)
     if (!copy)
         return false;
     const ris_array &was = copy->array_config, &is = newer->array_config;
-    return was.save_count + 1 == is.save_count &&
-           (was.config_signature == is.config_signature || has_met_the_drives_of(newer, copy));
+    return was.save_count + 1 == is.save_count && counts_go_on_from(copy, newer);
 }
 
 volume_account find_volume(const ris *copy, const logical_data &volume)
