@@ -181,7 +181,9 @@ void call_off(unsigned unit)
 {
     interrupts_off lock;
     hold_requests(unit);
+    const u32 writing = unit_cfg(unit)->writing;
     copy_shared(unit_cfg(unit), unit_old_cfg(unit));
+    unit_cfg(unit)->writing = writing;  // the volume has been in use since its old layout was set aside
     set_media_exchanged(unit,
                         unit_cfg(unit)->volume_state == VOL_FAILED && unit_cfg(unit)->replaced_marked_ok_map.any());
     if (global_ris->ctlr.lost_cache_volume_map.has(unit))

@@ -1,4 +1,6 @@
 // Drives leave and arrive while a volume waits for its move, and so has two layouts.
+#include "host/cache.h"
+#include "host/repair.h"
 #include "tests/support/moving_volume.h"
 
 namespace tarvo::test {
@@ -135,6 +137,26 @@ TEST(WaitingVolume, AStartWithOnlyADiskThatLeftItKeepsTheProgressOfTheLaterMove)
     r.boot();
     ASSERT_NE(host::find_volume(0)->state, VOL_FAILED);
     r.finish_moves();
+    r.check_every_block();
+}
+
+TEST(WaitingVolume, CanBeAcceptedWithTheDiskWhoseLossHasCalledItsMoveOff)
+{
+    waiting_rig r({.level = raid1, .drives = {0, 1}, .blocks = 2048}, {.drives = drives{0, 2}, .blocks = 2048});
+    r.take_out(1);
+    r.cut_power();
+    r.boot();
+    r.ledgers().front().write(0, 384);
+    host::flush_cache();
+    r.take_out(0);
+    r.let_the_move_go();
+    ASSERT_TRUE(eventually([] { return host::find_volume(0)->members == drives{0, 1}; }));
+    r.unload();
+
+    r.plug(0, r.disk(0));
+    r.boot();
+    host::accept_media(0);
+    EXPECT_TRUE(reaches_state(0, VOL_DEGRADED));
     r.check_every_block();
 }
 
