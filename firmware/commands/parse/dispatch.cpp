@@ -3,7 +3,6 @@
 
 #include <optional>
 
-#include "firmware/bkgnd/expand/host_requests.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/cache/drain.h"
@@ -24,7 +23,6 @@
 
 namespace tarvo {
 
-shared<logical_request *> background_logical_queued_for_parse;
 shared<logical_request *> quiesce_waiting_logical;
 shared<u32> total_logical_retries;
 
@@ -151,25 +149,6 @@ void Retry_SubmitRequest(logical_request *lreq)
     total_logical_retries++;
     IoPathVars.retries.push_back(lreq);
     request_dispatch_round();
-}
-
-bool host_waits_for_background_task()
-{
-    return host_waiting_on_expanding_stripe() || diag_batch_is_open();
-}
-
-void turn_console_request_away(logical_request *lreq)
-{
-    UART_Print(0, "   The background task, which runs the console, has other work to do first: try again\n");
-    lreq->status = STATUS_FAILED;
-    logical_request_complete(lreq);
-}
-
-void let_background_task_go_on()
-{
-    if (host_waits_for_background_task())
-        if (logical_request *from_console = background_logical_queued_for_parse.exchange(nullptr))
-            turn_console_request_away(from_console);
 }
 
 void wait_for_earlier_host_requests(logical_request *lreq)

@@ -6,15 +6,6 @@
 
 namespace tarvo {
 
-// The console's request, which the Parse task executes between two commands. The background task sleeps meanwhile.
-extern shared<logical_request *> background_logical_queued_for_parse;
-
-// A host request is open that can't end while the background task sleeps, so nobody may wait for it then.
-bool host_waits_for_background_task();
-
-// Fails the console's request unexecuted, and so wakes the background task.
-void turn_console_request_away(logical_request *lreq);
-
 // The request for which the other host requests are being drained, if any.
 extern shared<logical_request *> quiesce_waiting_logical;
 

@@ -5,7 +5,6 @@
 
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/discovery/discovery.h"
-#include "firmware/bkgnd/expand/host_requests.h"
 #include "firmware/bkgnd/processes.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/board/hw/board/board.h"
@@ -15,14 +14,13 @@
 #include "firmware/cache/flush/flush_task.h"
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/cache/status/preservation.h"
-#include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/bmic/configuration/clear_config.h"
 #include "firmware/commands/cli/line_reader.h"
+#include "firmware/commands/cli/requests/console_request.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/parse/read_write.h"
 #include "firmware/commands/parse/stand_in.h"
-#include "firmware/drives/hooks.h"
 #include "firmware/project_varkel/hooks.h"
 #include "firmware/records/cache_state.h"
 #include "firmware/records/drives/device_table.h"
@@ -33,7 +31,6 @@
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/logical_request.h"
-#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/start_flags.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -190,77 +187,11 @@ void wait_for_logical_requests()
 
 namespace {
 
-// Nothing has gone past a cache that is still on, so its lines need not be dropped.
-void keep_cache_on_beside_stuck_lines()
-{
-    interrupts_off lock;
-    if (cache.enabled)
-        cache.invalidate_pending = false;
-}
-
-// The console's reads and writes go straight to the drives. So the cache must hold nothing, and must get nothing from
-// the host until they have ended.
-void run_console_transfer(logical_request *lreq)
-{
-    cache.invalidate_pending = true;
-    serve_cache_invalidation(true);
-    if (cache.invalidate_pending) {
-        keep_cache_on_beside_stuck_lines();
-        lreq->status = STATUS_FAILED;
-        return logical_request_complete(lreq);
-    }
-
-    execute_logical_request(lreq);
-    // Ends with the request: the console then stops waiting, or has its next one ready.
-    wait_without_limit(
-        [] { return !background_waiting_for_cli_bmic || background_logical_queued_for_parse || threads_should_stop; },
-        dispatch_ready_logicals);
-}
-
-bool is_transfer(const logical_request *lreq)
-{
-    return bmic_command_is_read_or_write(lreq->command) && lreq->block_count != 0;
-}
-
-// An open request that starts over may find that the chunk has reached it.
-bool host_may_yet_meet_chunk()
-{
-    return IoPathVars.expand_running && logical_io_count() != 0;
-}
-
-// A VERIFY has its blocks in the CDB alone.
-bool meets_chunk(const logical_request *lreq)
-{
-    u64 block = lreq->block;
-    u32 count = lreq->block_count;
-    return (is_transfer(lreq) || scsi_cdb_to_lba(lreq->cdb, &block, &count)) &&
-           would_wait_for_chunk(lreq->unit, block, count);
-}
-
-// The background task sleeps until the request has ended. So it must wait neither for an expansion's next step, nor,
-// as many commands do, for all of the host's requests while one of those needs that task or may come to need it.
-void run_console_request()
-{
-    logical_request *lreq = background_logical_queued_for_parse.exchange(nullptr);
-    if (!lreq)
-        return;
-
-    if (host_waits_for_background_task() || host_may_yet_meet_chunk() || meets_chunk(lreq))
-        return turn_console_request_away(lreq);
-    if (is_transfer(lreq))
-        return run_console_transfer(lreq);
-
-    const handler_scope handler;
-    const host_io_held no_new_request_meets_chunk(IoPathVars.expand_running);
-    execute_logical_request(lreq);
-}
-
 // What other contexts leave to this task, because it must not happen in the middle of a command.
 void between_commands()
 {
     dispatch_ready_logicals();
-    if (background_logical_queued_for_parse)
-        run_console_request();
+    run_console_request();
     if (IoPathVars.spare_activation_state == SPARE_ACTIVATION_REQUESTED) {
         const handler_scope handler;
         service_activate_spare();

@@ -12,8 +12,8 @@
 #include "firmware/board/nvram/bootstrap_nvram.h"
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/cli/requests/bmic_fields.h"
+#include "firmware/commands/cli/requests/console_request.h"
 #include "firmware/commands/cli/requests/field_parameters.h"
-#include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/protocol/bmic/diagnostics.h"
 #include "firmware/protocol/bmic/nvram_buffers.h"
@@ -162,18 +162,6 @@ bool needs_background_task(const logical_request *lreq)
 }
 
 // ---- Sending it
-
-// False when the firmware is stopping, which wakes every task: the request may still be in use.
-bool run_in_parse_task(logical_request *lreq)
-{
-    lreq->wake_id = static_cast<u16>(current_task_id());
-    background_waiting_for_cli_bmic = 1;
-    background_logical_queued_for_parse = lreq;
-    request_dispatch_round();
-    suspend_until_complete();
-    background_waiting_for_cli_bmic = 0;
-    return !threads_should_stop;
-}
 
 // A SCSI command that ends with sense data may have a good status all the same.
 bool report_outcome(const logical_request *lreq)
