@@ -91,7 +91,7 @@ bool register_scsi_host(ctlr_info *h)
     set_host_limits(h->scsi_host, h);
     h->scsi_host_added = scsi_add_host(h->scsi_host, h->pdev) == 0;
 
-    // Programs may call at once, and a rescan needs the host.
+    // The character device comes last: programs may call at once, and a rescan needs the SCSI host.
     return h->scsi_host_added && register_character_device(h);
 }
 
@@ -138,7 +138,7 @@ void tarvo_flush_cache(ctlr_info *h)
     else
         printk("%s: Controller flush failed\n", __func__);
 
-    // The command has not even got through, for want of memory. The write cache can be drained without one.
+    // If the tasks run on, the flush never got through, for want of memory. The cache can be drained without it.
     if (firmware_can_answer() && !threads_should_stop)
         raidstack.background_ios();
 }

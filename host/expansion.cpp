@@ -1,5 +1,6 @@
-// To a controller that can't transform, a buffer with another layout asks for a new, empty volume, and so it does to
-// any controller when the volume has failed. No such buffer is sent from here.
+// Gives a volume more room or another layout, and never empties it. To a controller that can't transform, a buffer with
+// another layout asks for a new, empty volume, and so it does to any controller when the volume has failed. No such
+// buffer is sent from here.
 #include "host/expansion.h"
 
 #include "firmware/base/bit_set.h"

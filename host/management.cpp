@@ -264,7 +264,7 @@ std::optional<volume_info> find_volume(unsigned unit)
         status.drive_rebuilding < MAX_DRIVES)
         volume.rebuild_percent = status.drive_rebuild_percentage[status.drive_rebuilding];
 
-    // It has its new size when its expansion has ended.
+    // The configuration tells the new size already, and the volume has it only when its expansion has ended.
     if (config.configuration_flags & CONFIG_EXPANSION_QUEUED)
         volume.blocks = identify_unit(unit).block_count;
     if (status.unit_status == VOL_EXPANDING && status.blocks_left_to_recover <= volume.blocks)

@@ -54,7 +54,7 @@ struct volume_history {
         }
     }
 
-    // One that comes back without having been seen to leave was absent at a start, or before the log begins.
+    // A drive that comes back without having been seen to leave was absent at a start, or before the log begins.
     void drive_inserted(u32 drive)
     {
         if (failed && current)
@@ -115,7 +115,7 @@ bool carries_configuration(unsigned drive)
     return has_record_signature(ciss(drive_lun(drive), read).data);
 }
 
-// It lies as far from the end as on every other disk, and has the identifiers of its volumes.
+// The record lies as far from the end as on every other disk, and has the identifiers of its volumes.
 bool carries_other_configuration(const std::vector<volume_info> &known, u64 disk_blocks, const block_reader &read)
 {
     const std::vector<unsigned> served = identify_controller().drives;

@@ -32,7 +32,8 @@ namespace {
 using area = cache_configuration_area;
 using owners = cache_area_owners;
 
-// By unit and drive, as it came, until the volume runs. Under the global lock.
+// How the data of each drive fitted that in the memory when the drive came: by unit and drive, until the volume runs.
+// Under the global lock.
 data_fit found_fit[MAX_UNITS][MAX_DRIVES];
 
 // ---- The part of the area that knows the volumes' past. Data of others that the memory holds doesn't keep it from
@@ -62,7 +63,7 @@ bool write_owners(owners &known)
            local_cache_move(cache_meta_start, offsetof(area, owners), &known, sizeof known / sizeof(u32), false);
 }
 
-// Beside data of others the area follows only the volumes that have got their own.
+// While the memory holds data of others, the area follows only the volumes that have data of their own there.
 u64 followed_units()
 {
     return holds_data_of_others() ? units_with_own_lines() : ~u64{0};
@@ -101,8 +102,8 @@ bool enter_volumes(bool all_drives_know)
 
 // ---- Volumes.
 
-// Those whose number belongs to the volume that the dirty lines are of. Under the same signature that is not in doubt,
-// unless the volume came from other drives and these have never heard of it.
+// The units whose number still belongs to the volume that the dirty lines are of. Under the same signature all do,
+// except when the volume came with other drives and the present ones have never heard of it.
 u64 own_among(u64 units, bool same_signature)
 {
     le32 identity[MAX_UNITS];
@@ -118,7 +119,7 @@ u64 own_among(u64 units, bool same_signature)
             known |= unit_bit(unit);
     }
 
-    // Older firmware recorded none and left the place as it was, so they count only if one of them is right.
+    // Older firmware recorded no identities and left their place as it was, so they count only if one of them is right.
     const u64 absent = known != 0 ? recorded & ~known : 0;
     return units & (same_signature ? ~absent : known);
 }
@@ -285,7 +286,7 @@ void follow_unit_numbers()
     if (volumes.outdated() == 0)
         return;
 
-    // All that stand in the way go aside first, since volumes may have exchanged their numbers.
+    // Lines whose volume doesn't have that number now go aside first, since volumes may have exchanged their numbers.
     for (unsigned number : bits_in(volumes.with_lines))
         if (number < MAX_CONFIGURED_UNITS && volumes.identity[number] != 0 && volumes.present_number(number) != number)
             if (const unsigned aside = volumes.number_aside(number); aside != ANY_UNIT)
@@ -313,7 +314,7 @@ data_fit fit_with_cache(unsigned unit, const logical_data &own, u32 save_count)
     const bool was_here = knows_age(own, volume.age[0]) || knows_age(own, volume.age[1]);
     const bool same = own.writing == volume.writing[0] || own.writing == volume.writing[1];
 
-    // Older firmware has saved the drive's record or the memory's, and has left nothing else to go by.
+    // Older firmware has saved the drive's record or the memory's, and has left only the count of saves to go by.
     if (volume.age[1] == 0 || own.age[0] == 0 || (was_here && own.writing == 0))
         return save_count > volume.save_count ? data_fit::written_elsewhere : data_fit::fits;
     if (was_here)
@@ -348,7 +349,7 @@ void discard_outdated_lines(u64 units)
 
     (void)enter_volumes(false);
 
-    // What an expansion has left goes by the record's count.
+    // The data that an expansion has left is obsolete once the drives have had a save without the memory.
     if (!status_area_names_dirty_lines() && !cache.preserved_for_other_drives)
         cache.preserved_data_obsolete =
             outdated != 0 || (cache.bkgnd_using_cache_ram && configuration_sig_match() && missed_a_save());

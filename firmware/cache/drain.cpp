@@ -110,7 +110,7 @@ u64 failed_units_that_can_admit_loss()
 }
 
 // The drives learn of the loss before it happens, or after a power cut the volume could come back as if nothing had.
-// False if some have left before they could: then it may not happen.
+// False if some drives have left before they could learn of it: the lines must then be kept.
 bool admit_loss(u64 units)
 {
     unit_bitmap &lost = global_ris->ctlr.lost_cache_volume_map;
@@ -166,7 +166,7 @@ bool invalidate_cache_pre_config()
     if (!global_ris || IoPathVars.abnormal_volume_state)
         return false;
 
-    // The command is refused for the lines of any other volume, and then must not have cost these theirs.
+    // With dirty lines of other volumes the command is refused, and must not have cost the failed volumes theirs.
     const u64 units = failed_units_that_can_admit_loss();
     if (any_line_of(~units, Dirty_ | Stuck_) || !admit_loss(units))
         return false;

@@ -24,7 +24,7 @@ struct volume_list {
 
     volume_list() { local_nvram_read(identity, offsetof(local_nvram_image, given_up_volumes), sizeof identity); }
 
-    // Unchanged it isn't written.
+    // A list that hasn't changed isn't written.
     [[nodiscard]] bool store() const
     {
         return local_nvram_write(identity, offsetof(local_nvram_image, given_up_volumes), sizeof identity) == NVRAM_OK;
@@ -100,7 +100,7 @@ void forget_given_up_data(u64 units)
     volume_list given_up;
     for (unsigned unit : bits_in(units))
         given_up.remove(identity_of_volume(unit));
-    // After a failure the next write of the NVRAM has it.
+    // After a failure the next write of the NVRAM has the new list.
     (void)given_up.store();
 }
 

@@ -42,7 +42,7 @@ const char *reason_text(u16 code)
     }
 }
 
-// SET_CACHE makes the controller try again. Otherwise it remembers these over every start.
+// The controller remembers these two failures over every start, until SET_CACHE makes it try again.
 bool can_be_switched_on(const cache_status_reply &cache)
 {
     return !is_on(cache) && !cache.settings.disable_flag && !holds_foreign_data(cache) &&

@@ -163,7 +163,7 @@ void flash_command(call &it)
     it.arguments.expect_end();
     require_disk(drive);
 
-    // It is scheduled only once all of it is on the disk.
+    // The package is scheduled only once all of it is on the disk.
     package_contents contents = download_in_pieces(drive, image, revision_in_inquiry(image));
     contents.descriptor.flags = PACKAGE_MAY_BE_OLDER | PACKAGE_MAY_BE_SAME;
     require(write_package(drive, lay_out(contents)));

@@ -266,7 +266,7 @@ void wait_command(call &it)
     if (state_name == "ERASED" || state_name == "erased")
         return require(await(seconds, [drive = parse_drive(device)] { return erase_pending(drive); }));
     if (state_name == "FLASHED" || state_name == "flashed") {
-        // A controller that has just started has yet to look for it.
+        // A controller that has just started has yet to look for the new firmware.
         const unsigned drive = parse_drive(device);
         std::ignore = await(START_SECONDS, [=] { return waits_for_load(drive) ? "the disks are looked at" : ""; });
         return require(await(seconds, [=] { return flash_pending(drive); }));
@@ -339,7 +339,7 @@ void plug_command(call &it)
         return is_listed(drive) ? "" : "the controller has yet to find the disk";
     }));
 
-    // Its volumes look at it a moment later. One that has no use for it any more leaves it in service all the same.
+    // The disk's volumes look at it a moment later. Those that have no use for it leave it in service all the same.
     std::ignore = await(TAKE_BACK_SECONDS, [&] {
         check_not_refused();
         return !is_listed(drive) || some_volume_lags(drive) ? "its volumes have yet to take the disk" : "";

@@ -130,7 +130,7 @@ private:
         note_stop();
     }
 
-    // Nothing has been written since they were observed, but the record may say that a volume runs on others now.
+    // Nothing has been written since observe(), but the record may say that a volume runs on other disks now.
     void note_stop()
     {
         for (exchanged_volume &volume : volumes_)

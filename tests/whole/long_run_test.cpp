@@ -165,7 +165,7 @@ private:
             ledger.write(anywhere % (rows - 1) * row, 2 * row);
     }
 
-    // It is read ahead of, or fills the module, and meets the other threads' reads and writes on its way.
+    // A stream is read ahead of, or fills the module, and meets the other threads' reads and writes on its way.
     static void stream(volume_ledger &ledger, u64 block, u64 step, bool writes)
     {
         for (u64 commands = 0; commands < 12 && block + step <= ledger.volume.blocks; commands++, block += step)

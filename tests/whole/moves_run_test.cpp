@@ -49,7 +49,7 @@ struct moved_volume {
     std::vector<u32> oldest{};  // version of each block that a read may return; 0 is anything
     std::vector<u32> newest{};
 
-    // Since it was last seen whole.
+    // Since the volume was last seen whole.
     bool is_redundant = false;  // in all its layouts
     disk_set members = 0;       // of all its layouts
     disk_set missed = 0;        // those of them that it has been without

@@ -97,7 +97,7 @@ private:
 
     disk_set present() const { return set_of(bays_); }
 
-    // All that it needs is here.
+    // All disks that the volume needs are here.
     bool is_due(const posted_volume &volume) const { return !(volume.newest & ~present()); }
 
     std::optional<host::volume_info> find(const posted_volume &volume) const

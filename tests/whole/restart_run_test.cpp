@@ -375,7 +375,7 @@ private:
             for (const modelled_volume &volume : volumes_)
                 known |= volume.given_away ? 0 : volume.newest & ~volume.displaced;
 
-            // A disk of another configuration can stand so without being a stranger.
+            // With a module each array has its own configuration, and a disk of one can stand in another's place.
             EXPECT_TRUE(has_module_ || a_change_was_cut_ || ((present & ~known) && (all_newest() & ~present)) ||
                         can_look_divided(present))
                 << "refused without a cause";

@@ -56,7 +56,7 @@ void report_failure(const logical_request *flush, request_status status)
         UART_Print(0, "(not displaying additional flush errors)\n");
 }
 
-// While writes wait for lines, one that is nearly clean is not left for the sweep's next round.
+// While writes wait for lines, a line that is nearly clean is not left for the sweep's next round.
 void queue_again(u32 line, bool may_go_back)
 {
     const cache_line_entry &entry = line_entry(line);

@@ -68,7 +68,7 @@ enum class [[nodiscard]] search_result{planned, nothing_now, look_again};
 
 search_result plan_next_flush()
 {
-    // The other requests may all be writes that wait for lines, so one flush may always have one of the last.
+    // Even when few logical requests are left, one flush may have one: all others may be writes that wait for lines.
     const bool few_requests = IoPathVars.free_logicals <= LOGICALS_KEPT_FREE && cache.flush_write_reqs_pending != 0;
     if (cache.restart_in_progress || few_requests)
         return search_result::nothing_now;
@@ -152,8 +152,8 @@ void let_flush_task_run()
     if (threads_should_stop)
         return;
 
-    // Only whoever takes in more requests has to wait. The task answers after each look at the queue, whatever it has
-    // found.
+    // Only the task that takes in the host's requests has to wait. The Flush task answers after each look at the queue,
+    // whatever it has found.
     const bool waits = serves_host_requests();
     cache.letting_flush_run |= waits;
     wake_flush_task();

@@ -79,7 +79,7 @@ cache_op_status bypass_or_park(logical_request *lreq, cache_op_status failure)
     if (outcome != bypass_outcome::must_wait)
         return outcome == bypass_outcome::may_go ? CACHE_OP_BYPASSED : failure;
 
-    // The first wait may end with lines that the host has written again meanwhile.
+    // Others may write the request's lines again during its first wait, but not during the next.
     lreq->cache.keeps_lines_clean = lreq->request_type.has(RT_CACHE_RETRY);
     queue_cache_retry(lreq, WAIT_FOR_FLUSH);
     return CACHE_OP_PARKED;

@@ -91,7 +91,7 @@ reason source_reason()
     return {};
 }
 
-// During an erase nothing can be backed up, so one that is needed waits for the end of an expansion.
+// During an erase nothing can be backed up, so an erase that is needed waits for the end of an expansion.
 reason passing_reason()
 {
     if (gb_erase_started())
@@ -144,7 +144,7 @@ void turn_off(cache_disable_code code)
         ask_parse_to_invalidate();
 }
 
-// Only after the last dirty line has gone may backup power follow, which is the Flush task's doing otherwise.
+// Backup power goes off here only if nothing is dirty. Otherwise the Flush task switches it off after the last line.
 void save_permanent_code(cache_disable_code code)
 {
     if (saved_disable_code() == code)

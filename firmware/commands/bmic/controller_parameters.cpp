@@ -127,8 +127,8 @@ parameters fetch_wanted(logical_request *lreq, const parameters &old)
     return wanted;
 }
 
-// SYNCHRONIZE CACHE has left lines dirty because the drives had no volatile cache for them to be lost in later. So
-// these must have arrived before the drives' caches change. False when lines are stuck.
+// SYNCHRONIZE CACHE may have left lines dirty because the drives had no volatile cache for them to be lost in later. So
+// the lines are written before the drives' caches change. False when some are stuck.
 bool make_way_for_drive_caches(const parameters &old, const parameters &wanted)
 {
     const drive_cfg_bits changed{static_cast<u8>(old.drive_cfg_flags ^ wanted.drive_cfg_flags)};

@@ -158,7 +158,7 @@ void wait_for_earlier_host_requests(logical_request *lreq)
         return earlier_io_count() <= allowed || threads_should_stop;
     };
 
-    // Those that an earlier wait has marked came before this one. They end when their drives answer or time out.
+    // Requests that an earlier wait has marked came before this one too. They end when their drives answer or time out.
     wait_without_limit([] { return later_io_count == 0 || threads_should_stop; }, let_background_task_go_on);
     host_requests_come_later = true;
     wait_without_limit(earlier_have_ended, let_background_task_go_on);
@@ -179,7 +179,7 @@ bool quiesce_other_host_requests(logical_request *lreq, bool flush)
             (void)cease_cache_activity(true);  // only the last attempt, below, counts
     };
 
-    // The others end when their drives answer or time out.
+    // The other requests end when their drives answer or time out.
     const u32 allowed = own_share(lreq);
     wait_without_limit([=] { return logical_io_count() <= allowed || threads_should_stop; }, help_along);
     const bool clean = !flush || cease_cache_activity(true);

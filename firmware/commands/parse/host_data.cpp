@@ -127,7 +127,7 @@ named_bytes bytes_of_diagnostic_command(const logical_request *lreq)
     }
 }
 
-// Those that ask about one phy or carry a frame.
+// True for the requests that ask about one phy or carry a frame.
 bool csmi_request_has_input(u64 code)
 {
     const u64 request = csmi_short_code(code);

@@ -177,7 +177,7 @@ void run_command(listbuff *record)
 
 void wait_for_logical_requests()
 {
-    // Each command that ends gives one back, and that may take a retry.
+    // Each command that ends gives its logical request back, and may need a retry to end.
     wait_without_limit([] { return IoPathVars.free_logicals > LOGICALS_KEPT_FREE || threads_should_stop; },
                        [] {
                            dispatch_ready_logicals();

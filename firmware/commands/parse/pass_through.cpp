@@ -158,7 +158,8 @@ bool is_ata_pass_through(const u8 *cdb)
     return cdb[0] == SCSI_ATA_PASS_THROUGH_12 || cdb[0] == SCSI_ATA_PASS_THROUGH_16;
 }
 
-// Neither its medium nor its settings. A SMART log can carry commands of its own, which write blocks or switch caches.
+// The command changes neither the disk's medium nor its settings. A SMART log can carry commands of its own, which
+// write blocks or switch caches.
 bool ata_command_only_asks(const u8 *cdb)
 {
     constexpr u8 SMART_WRITE_LOG = 0xD6;

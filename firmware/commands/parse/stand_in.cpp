@@ -43,7 +43,7 @@ void take_turn()
         else
             turn_wanted = true;
     }
-    // The stop sets every event once.
+    // The event alone doesn't give the turn: the stop sets every event once.
     while (on_turn != me)
         OS_event_flags_get(turn_event(me));
 }
@@ -72,7 +72,7 @@ void hand_intake_to(os_event event)
         wake_intake();
 }
 
-// Those that are no reads or writes keep their order, and wait for the Parse task.
+// Commands that are no reads or writes keep their order, and wait for the Parse task.
 listbuff *take_read_or_write()
 {
     spin_guard guard(IoPathVars.inbound_lock);

@@ -129,7 +129,7 @@ handler_result synchronize_members(logical_request *lreq)
         const bool flushed = flush_member(drive);
         const bool settled = await_failure_of_gone_drive(drive, lreq->unit);
 
-        // By now another may be in its place, or the same again, to be rebuilt from the others.
+        // By now the bay may have another disk, or the same one again. A redundant volume rebuilds it from the others.
         const bool present = drive_params[drive].drive_present;
         const bool is_new = drive_params[drive].hot_plugs != hot_plugs;
         const bool is_rebuilt = is_new && is_redundant(unit_cfg(lreq->unit));

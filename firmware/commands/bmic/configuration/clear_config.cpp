@@ -1,6 +1,6 @@
-// The records are taken off the drives one after the other, and a loss of power in between would bring the volumes back
-// with some of their members. So the volumes are first condemned in an ordinary save, of which a start finds all or
-// nothing, and a start deletes every volume that it finds condemned.
+// CLEAR_CONFIG takes the records off the drives one after the other, and a loss of power in between would bring the
+// volumes back with some of their members. So the volumes are first condemned in an ordinary save, of which a start
+// finds all or nothing, and a start deletes every volume that it finds condemned.
 #include "firmware/commands/bmic/configuration/clear_config.h"
 
 #include "firmware/bkgnd/discovery/unfail_drive.h"
@@ -66,7 +66,7 @@ void wake_spares()
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         if (drive_params[drive].drive_present && spare_for_unit(drive, ANY_UNIT) &&
             drive_params[drive].drive_spin_state != DRIVE_SPINNING)
-            // One that doesn't start is met again when its record is destroyed.
+            // A spare that doesn't start is reported by destroy_unused_records().
             (void)RequestDriveSpinUpOrDown(drive, true, nullptr, nullptr);
 }
 

@@ -92,8 +92,8 @@ bool was_saved_here_with(const logical_data &volume, unsigned drive)
     return found;
 }
 
-// Of a volume that may go. The next start would find it on a disk that has failed, or is in another bay: such a disk
-// doesn't get the new record.
+// Of a volume that may go: the members that would bring it back at the next start. They have failed or are in other
+// bays, and so don't get the new record.
 u32 lost_members(unsigned unit)
 {
     return drives_where([unit](unsigned drive) {
@@ -104,7 +104,7 @@ u32 lost_members(unsigned unit)
     });
 }
 
-// A failed drive is sent nothing. This one stays failed, in whatever volume it was, and takes commands meanwhile.
+// Lets a failed drive take commands for its scope. In every volume the drive stays failed.
 class failure_suspended {
 public:
     explicit failure_suspended(unsigned drive) : drive_(drive), failed_(waits_for_next_start(drive))
@@ -489,7 +489,7 @@ bool delete_on_request(unsigned unit, u32 signature)
         return false;
     }
 
-    // It may have been holding a spare that they share.
+    // The deleted volume may have been holding a spare that it shared with these.
     for (unsigned other : units_in_use())
         if (unit_cfg(other)->volume_state == VOL_DEGRADED)
             activate_spare_needed(other);
@@ -497,7 +497,7 @@ bool delete_on_request(unsigned unit, u32 signature)
     return true;
 }
 
-// A disk that has come into a volume's bay is its replacement by now.
+// Only of drives that no volume has: a disk that has come into a volume's bay is its replacement by now.
 bool new_drives_are_still_there(const disks_meant &meant, const volume_geometry &geometry)
 {
     for (unsigned drive : bits_in(geometry.drive_map | geometry.spare_map))
@@ -534,7 +534,7 @@ bool set_configuration(unsigned unit, config_buffer &buffer, const disks_meant &
     if (buffer.logical_unit_physical_drive_count == 0)
         return delete_on_request(unit, buffer.configuration_signature);
 
-    // What changes a volume gives a failed one up.
+    // Changing a failed volume gives its data up. If it has only just failed, the host didn't mean that.
     if (get_logical_volume_state(unit) == VOL_FAILED && !was_failed) {
         UART_Print(0, "set_cfg: U%02u has failed since the host sent its command\n", unit);
         return false;
@@ -568,7 +568,7 @@ void tell_drives(unsigned unit, const former_volume &before, bool first_volume)
 {
     const u32 drives_now = indexes_of_unit(unit);
 
-    // First the lost ones: after a loss of power a lone record of an older state would be believed.
+    // The lost drives first: after a loss of power a lone record of an older state would be believed.
     if (before.has_gone(unit))
         take_record_of(before.layout, before.lost & ~drives_now);
     for (unsigned drive : bits_in(first_volume ? ~u32{0} : before.drives | drives_now))
@@ -691,8 +691,8 @@ void clear_forced_failure(unsigned unit)
     global_ris->array_config.expand_stuff.failed_expand_volume_map.remove(unit);
 }
 
-// The states have not followed the members meanwhile. A volume that can't do without the drive that a wrong one has
-// replaced goes on waiting for that.
+// During the refusal the volumes' states have not followed their members. A volume that can't do without the drive that
+// a wrong one has replaced stays VOL_WRONG_REPLACE.
 void end_refusal_to_serve()
 {
     if (!IoPathVars.abnormal_volume_state)

@@ -199,7 +199,7 @@ void join(const mirror_change &change)
         joined->spare_map[drive] = static_cast<u8>(drive);
         joined->set_member_state(drive, drive_params[drive].drive_present ? MEMBER_REBUILD : MEMBER_FAILED);
 
-        // It may have been split off in the middle of its rebuild.
+        // A drive that was split off in the middle of its rebuild has to start that anew.
         rebuild_forget_progress(drive, joined);
     }
     reshape(change);
@@ -241,7 +241,7 @@ handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
     if (!is_valid(change))
         return finish_command(lreq, STATUS_INVALID);
 
-    // Stuck lines of other volumes don't matter. Those of these would be missing from a copy, or be dropped.
+    // Stuck lines of these two volumes would be missing from a copy, or be dropped. Those of others don't matter.
     const standstill quiet(lreq, true);
     if (!quiet.cache_is_drained() && (volume_has_stuck_lines(change.unit) || volume_has_stuck_lines(change.other)))
         return finish_command(lreq, STATUS_INVALID);

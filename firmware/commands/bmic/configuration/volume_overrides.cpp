@@ -53,7 +53,7 @@ void take_drives_as_they_are(unsigned unit)
     if (layout->volume_state == VOL_FAILED)
         return;
 
-    // The load keeps a member that had left earlier failed, so that it isn't believed too. Now it can be rebuilt.
+    // A member that had left earlier was loaded as failed, lest its old data be believed. Now it can be rebuilt.
     for (unsigned drive : bits_in(member_mask(layout) & ~drives_left_alone))
         if (drive_params[drive].drive_present && !drive_params[drive].offline &&
             layout->drive_state[drive] == MEMBER_FAILED)

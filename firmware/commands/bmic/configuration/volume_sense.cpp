@@ -147,7 +147,7 @@ void report_drives(unit_status_reply &reply, const logical_data *layout)
     reply.replaced_marked_ok_map = layout->replaced_marked_ok_map.mask();
 }
 
-// The host may be about to accept what they hold.
+// Of a failed volume: which drives have its latest data, and which older. The host may be about to accept that.
 void report_age_of_data(unit_status_reply &reply, unsigned unit, const logical_data *layout)
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {

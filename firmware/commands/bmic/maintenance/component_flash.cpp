@@ -1,5 +1,5 @@
-// Each microcontroller's own module checks the image and programs it. Here the target is found, and the host and the
-// background work are kept away meanwhile.
+// COMPONENT_FLASH finds the target, and keeps the host and the background work away while the microcontroller's own
+// module checks the image and programs it.
 #include "firmware/commands/bmic/maintenance/component_flash.h"
 
 #include <cstring>

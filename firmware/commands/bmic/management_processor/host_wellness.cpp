@@ -108,7 +108,7 @@ u8 from_bcd(u8 byte)
     return tens <= 9 && ones <= 9 ? static_cast<u8>(10 * tens + ones) : UINT8_MAX;
 }
 
-// A carrier's record carries the date, so the failures that the start has found had to wait for this.
+// A carrier's record carries the date, so the failures that the start has found wait until the host has told that.
 void record_failures_in_carriers()
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)

@@ -291,7 +291,7 @@ void drvr_initiate_periodic_sampling()
     UART_Print(0, "   obel_mem_phys=0x%lx, virt=%p, size=0x%x psc=0x%x\n", optrom_passed_info->obel_mem_phys.get(),
                ps.obel_host_virt_addr, ps.window_bytes, control);
 
-    // The host's first command may have been quicker than the background task.
+    // The host's first OBEL_INIT may have come before the background task, and then its interval counts.
     interrupts_off lock;
     if (ps.host_address == 0)
         apply_control(control);

@@ -69,7 +69,7 @@ bool is_own_make(unsigned drive)
     return strncmp(params.mp_saved.model, "QV", 2) == 0 || strncmp(params.mp_saved.model, "ATA", 3) == 0;
 }
 
-// A volume misses it, and nothing says that it was one of ours.
+// A missing member that isn't known to be one of the maker's own.
 bool is_foreign(unsigned drive)
 {
     return !drive_params[drive].drive_present && !is_own_make(drive) && configured(drive);
@@ -97,7 +97,8 @@ void clear_everywhere(unsigned drive)
     }
 }
 
-// Of two blocks the one with more service time counts, so a sleeping spare's would bring the history back.
+// Several drives store this history, and the copy with the most service time counts. So the sleeping spares get the
+// cleared one too, or they would bring the old one back.
 void save_cleared_history(unsigned drive)
 {
     save_performance_data(drive);

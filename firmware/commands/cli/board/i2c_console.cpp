@@ -154,7 +154,7 @@ cli_result cli_direct_read(int argc, char **argv)
     if (!target || !length)
         return cli_result::refused;
 
-    // Where such a read begins in a memory with two bytes of offset is unknown, so the key could be anywhere in it.
+    // Where a direct read begins in a memory with two bytes of offset is unknown, so the key could be anywhere in it.
     if ((target->device.address & ~1) == I2C_ADDRESS_BOOTSTRAP)
         return cli_refuse("   The bootstrap NVRAM holds a key: use 'hal i2c read %u'\n", I2C_DEV_BOOTSTRAP);
     const owned_buffer buffer = buffer_for(static_cast<u32>(*length));

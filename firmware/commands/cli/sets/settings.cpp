@@ -60,7 +60,8 @@ constexpr record_setting setting(const char *name, const char *line, void (*appl
             apply};
 }
 
-// SYNCHRONIZE CACHE has left lines dirty because the drives had no volatile cache for them to be lost in later.
+// SYNCHRONIZE CACHE may have left lines dirty because the drives had no volatile cache for them to be lost in later. So
+// the lines are written before the drives' caches change.
 void follow_drive_flags()
 {
     if (cease_cache_activity(false))

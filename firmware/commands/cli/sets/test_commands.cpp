@@ -89,7 +89,7 @@ cli_result cli_test_hang(int argc, char **argv)
     return cli_result::done;
 }
 
-// Whoever needs the background task meanwhile ends it, or would wait for the whole time.
+// Ends early for whoever needs the background task, and would otherwise wait for the whole time.
 cli_result cli_test_sleep(int argc, char **argv)
 {
     if (!may_run(argc, 1, "test sleep <seconds>"))

@@ -1,4 +1,5 @@
-// The command's `target` is a box or a drive. In a shelf its `parameter` says which microcontroller is meant.
+// The host's way to the backplanes' microcontrollers. A command's `target` is a box or a drive. In a shelf its
+// `parameter` says which microcontroller is meant.
 #include "firmware/commands/diags/interfaces/backplane_api.h"
 
 #include "firmware/commands/diags/interfaces/function_table.h"

@@ -1,5 +1,5 @@
-// The pages of a box record may be replaced whenever the global lock is free, so what goes to the shelf is a copy, and
-// what comes from it is looked at beside the configuration as it is then.
+// The elements of one type in a shelf. The pages of a box record may be replaced whenever the global lock is free, so
+// what goes to the shelf is a copy, and what comes from it is looked at beside the configuration as it is then.
 #include "firmware/commands/diags/interfaces/shelf_elements.h"
 
 #include <algorithm>

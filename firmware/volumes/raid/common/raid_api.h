@@ -71,12 +71,13 @@ struct raid_operations {
     // cannot be rebuilt; the caller then decides whether the volume is held FAILED.
     volume_state_code (*unit_state)(logical_data *ld, bool *accepted);
 
-    // ERROR task, stripe locked. Leaves `driver_status` at 2 (the data is where it was wanted) or 4. Sets
-    // `done_if_drive_fails` for a failed write that may count as done once its drive has been failed.
+    // ERROR task, stripe locked. Leaves `driver_status` at STATUS_RECOVERED, with the data where it was wanted, or at
+    // STATUS_FAILED. Sets `done_if_drive_fails` for a failed write that may count as done once its drive has been
+    // failed.
     void (*regenerate_request)(preq_struct *failed, u8 unit, logical_data *ld, bool *done_if_drive_fails);
 
-    // ERROR task. Rebuilds one sector of a drive at the start of the recovery buffer, as it will be once the writes
-    // of `write_sequence` (may be null) are done. Returns a driver status: below 4 is success.
+    // ERROR task. Rebuilds one sector of a drive at the start of the recovery buffer, as it will be once the writes of
+    // `write_sequence` (may be null) are done. The result is for status_failed().
     request_status (*regen_sector)(u32 drive, u64 block, u8 parity_group, logical_data *ld,
                                    preq_struct *write_sequence);
 

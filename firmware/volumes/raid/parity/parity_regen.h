@@ -11,7 +11,8 @@ void regen_request_parity(preq_struct *failed, u8 unit, logical_data *ld, bool *
                                                  preq_struct *write_sequence);
 
 // Carries out a parity write sector by sector when its buffer could not be computed, while the data writes of its
-// sequence wait behind it. Leaves `driver_status` at 2 or 4; a request that is no parity write is left alone.
+// sequence wait behind it. Leaves `driver_status` at STATUS_RECOVERED or STATUS_FAILED; a request that is no parity
+// write is left alone.
 void regen_parity_strip(preq_struct *parity_write);
 
 }  // namespace tarvo

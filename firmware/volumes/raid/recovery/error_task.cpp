@@ -348,8 +348,8 @@ bool repair_block(recovery &r, u64 block, u64 first, u64 last)
             write_repaired_block_again(r);
         count_reallocation(r.failed);
 
-        // A repaired block is progress, so give back the retry that this attempt costs the logical request. One with
-        // many bad blocks would otherwise run out of them. But a drive may still refuse to write it.
+        // A repaired block is progress, so give back the retry that this attempt costs the logical request, which may
+        // have more bad blocks than retries. A write that the drive still refuses is no progress.
         if (r.logical->retry_count != UINT8_MAX && (!is_write_command(r.failed) || r.succeeded() || r.drive_has_left()))
             r.logical->retry_count++;
         break;
@@ -362,7 +362,7 @@ bool repair_block(recovery &r, u64 block, u64 first, u64 last)
         give_up_drive(r, FAIL_REMAP);
         break;
     case REMAP_POSTPONED:
-        // A read that has its data from elsewhere needn't wait: the next one comes upon the block again.
+        // A read that has its data from elsewhere needn't wait: the next read comes upon the block again.
         if (!r.succeeded())
             r.next = next_step::come_again;
         break;

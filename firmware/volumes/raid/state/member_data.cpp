@@ -82,8 +82,9 @@ void catch_up(unsigned unit, unsigned drive)
     rebuild_needed = 1;
 }
 
-// The volume is losing what they could have been brought up to date from. They lack few blocks, so the host may accept
-// them, unless the drive that is leaving comes back. The volume fails first, or a read could be served from them.
+// The volume is losing the data from which the drives in `behind` could have been rebuilt. They lack few blocks, so the
+// host may accept them, unless the drive that is leaving comes back. The volume fails first, or a read could be served
+// from them.
 void offer_drives_behind(unsigned unit)
 {
     logical_data *volume = unit_cfg(unit);

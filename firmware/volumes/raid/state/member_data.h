@@ -14,9 +14,9 @@ u32 drives_with_data(const logical_data *volume);
 // The drive is about to be MEMBER_FAILED in the unit.
 void note_departure(unsigned unit, unsigned drive);
 
-// The state of a member that is back. `holds` is what its own record says that it has of a failed unit. If that has
-// failed without it, it holds all that it should, except what was only in its own cache. It is then MEMBER_OK with its
-// bit in `replaced_marked_ok_map`, and the host has to accept it.
+// The state of a member that is back. `holds` is what the member's own record says that it has of a failed unit. If the
+// unit has taken no write without the member, that lacks at most what was only in its own cache: it becomes MEMBER_OK
+// with its bit in `replaced_marked_ok_map`, and the host has to accept it.
 member_state_code state_on_return(unsigned unit, unsigned drive, data_age holds);
 
 // The unit has been taken back, or is another.
@@ -24,8 +24,8 @@ void forget_returned_drives(unsigned unit);
 
 // ---- A failed unit takes every member that comes back for a good one.
 
-// Has those rebuilt that hold nothing which later ones don't. That is in the record, because `sldd` is forgotten in a
-// restart.
+// Has the members rebuilt that hold nothing which later ones don't. Their new states are for the record, because `sldd`
+// is forgotten in a restart.
 void mark_outdated_members(unsigned unit);
 
 // Whether a failed unit could be served without believing a drive that nobody knows to hold the latest of its data.

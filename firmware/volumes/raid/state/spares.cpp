@@ -95,8 +95,8 @@ void stand_in(unsigned unit, unsigned member, unsigned spare)
         rebuild_needed = 1;
 }
 
-// A volume that has failed may come back with what the member holds of it. And a spare that stands in goes on doing so,
-// also where it is needed for another member now.
+// A failed volume keeps its member, with whose data it may come back. And a spare that already stands in for another
+// member goes on doing so.
 bool can_swap(const logical_data *volume, unsigned member, unsigned spare)
 {
     return volume->volume_state != VOL_FAILED && volume->spare_map[member] == member &&
