@@ -74,14 +74,9 @@ struct load_state {
     bool wrong_drive;   // nothing may be saved
 };
 
-bool is_present(unsigned drive)
+bool is_raid_drive_at_hand(unsigned drive)
 {
-    return drive_params[drive].drive_present && !(drives_left_alone & drive_bit(drive));
-}
-
-bool is_present_raid_drive(unsigned drive)
-{
-    return is_present(drive) && is_device_raid_mode(drive);
+    return is_at_hand(drive) && is_device_raid_mode(drive);
 }
 
 shared<drive_status_code> &status_of(unsigned drive)
@@ -94,7 +89,7 @@ shared<drive_status_code> &status_of(unsigned drive)
 bool read_all_copies(load_state &load)
 {
     for (unsigned drive = 0; drive < std::min(PALMGR.MaxDrivesOnCtlr, MAX_DRIVES); drive++) {
-        const bool readable = is_present(drive) && get_connector_mode_for_device(drive) != CTRLR_MODE_HBA;
+        const bool readable = is_at_hand(drive) && get_connector_mode_for_device(drive) != CTRLR_MODE_HBA;
         if (readable && !read_ris(drive, &load.drive_ris_data[drive], &load.copies))
             return false;
 
@@ -149,7 +144,7 @@ void widen_drive_type_rule(logical_data *layout)
     for (unsigned slot = 0; slot < layout->physical_drive_count; slot++) {
         const unsigned drive = layout->occupant(slot);
         has_ssd |=
-            is_present(drive) && layout->drive_state[drive] == MEMBER_OK && drive_params[drive].rpm == RPM_SOLID_STATE;
+            is_at_hand(drive) && layout->drive_state[drive] == MEMBER_OK && drive_params[drive].rpm == RPM_SOLID_STATE;
     }
 
     drive_type_rule &rule = layout->drive_type_mix_allowance;
@@ -166,7 +161,7 @@ void widen_drive_type_rule(logical_data *layout)
 // kept: the rest of its array may be plugged in later, and then needs it.
 void note_drives_with_this_record(const load_state &load)
 {
-    for (unsigned drive : bits_in(drives_where(is_present))) {
+    for (unsigned drive : bits_in(drives_where(is_at_hand))) {
         const drive_ris_entry &entry = load.drive_ris_data[drive];
         drive_was_configured.set(drive, entry.selected || (!configured(drive) && was_leaving(load.chosen, entry)));
     }
@@ -177,8 +172,8 @@ void place_zoned_replacements()
 {
     if (!(PALMGR.Flags & PALMGR_ZONING) || board_is_merlo_mezz())
         return;
-    for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
-        if (!configured(drive))
+    for (unsigned drive : bits_in(drives_where(is_at_hand)))
+        if (is_device_raid_mode(drive) && !configured(drive))
             search_for_missing_drive_replacement(drive, 0);
 }
 
@@ -243,7 +238,7 @@ void reconsider_failed_unit(load_state &load, unsigned unit)
 {
     logical_data *layout = unit_cfg(unit);
     const u32 usable =
-        drives_where([&](unsigned drive) { return is_present(drive) && layout->drive_state[drive] == MEMBER_OK; });
+        drives_where([&](unsigned drive) { return is_at_hand(drive) && layout->drive_state[drive] == MEMBER_OK; });
     const bool acceptable = layout->replaced_marked_ok_map.any() && can_be_served_from(*layout, usable);
 
     disable_vol_state_change_log = true;
@@ -280,10 +275,10 @@ u64 units_strange_to(const load_state &load, unsigned drive)
 }
 
 // Whether the write cache's data goes with what the drives have brought.
-void compare_drives_with_cache(const load_state &load)
+void compare_drives_with_cache(const drive_ris_entry *drives)
 {
-    for (unsigned drive : bits_in(drives_where(is_present))) {
-        const drive_ris_entry &entry = load.drive_ris_data[drive];
+    for (unsigned drive : bits_in(drives_where(is_at_hand))) {
+        const drive_ris_entry &entry = drives[drive];
         for (unsigned unit : units_in_use())
             if (const volume_account own =
                     find_volume(entry.older_copy ? entry.older_copy : entry.copy, *unit_cfg(unit)))
@@ -293,17 +288,17 @@ void compare_drives_with_cache(const load_state &load)
 
 // The write cache holds data that was written after the drive had left the volume. With that the drive's old blocks
 // would pass for the volume, and the drives that it belongs on would never get it.
-void distrust_drives_older_than_cache(load_state &load)
+void distrust_drives_older_than_cache(roamed_volumes *roamed)
 {
     for (unsigned unit : units_in_use())
-        load.roamed.trusted[unit] &= ~drives_with_fit(unit, data_fit::left_before);
+        roamed->trusted[unit] &= ~drives_with_fit(unit, data_fit::left_before);
 }
 
 // A drive that a volume has waited for is back, and must get the record before the volume takes a write.
 void welcome_returned_drives(load_state &load)
 {
     for (unsigned unit : units_in_use()) {
-        for (unsigned drive : bits_in(load.roamed.trusted[unit] & drives_where(is_present))) {
+        for (unsigned drive : bits_in(load.roamed.trusted[unit] & drives_where(is_at_hand))) {
             if (!load.drive_ris_data[drive].selected) {
                 status_of(drive) = DRIVE_STATUS_NORMAL;
                 load.changed = load.welcomed = true;
@@ -317,7 +312,7 @@ data_age age_on_drive(const load_state &load, unsigned unit, unsigned drive)
 {
     const drive_ris_entry &entry = load.drive_ris_data[drive];
     const volume_account own = find_volume(entry.copy, *unit_cfg(unit));
-    if (!is_present(drive) || !own)
+    if (!is_at_hand(drive) || !own)
         return AGE_UNKNOWN;
 
     // In another member's place it is a stranger.
@@ -341,7 +336,7 @@ void note_data_on_drives(const load_state &load, unsigned unit)
 
 void let_unit_lie_dormant_if_short_of_drives(const load_state &load, unsigned unit)
 {
-    const u32 at_hand = load.roamed.trusted[unit] & drives_where(is_present);
+    const u32 at_hand = load.roamed.trusted[unit] & drives_where(is_at_hand);
     const volume_account account{global_ris, unit};
     if (serves(account, good_indexes(account) & at_hand))
         return;
@@ -357,7 +352,7 @@ void leave_misplaced_members_alone(const load_state &load)
     for (unsigned unit : units_in_use())
         trusted |= load.roamed.trusted[unit];
 
-    for (unsigned drive : bits_in(drives_where(is_present_raid_drive) & drives_where(configured) & ~trusted)) {
+    for (unsigned drive : bits_in(drives_where(is_raid_drive_at_hand) & drives_where(configured) & ~trusted)) {
         const drive_ris_entry &entry = load.drive_ris_data[drive];
         for (unsigned unit : units_in_use()) {
             const bool is_missed = is_dormant(unit) || unit_cfg(unit)->volume_state == VOL_FAILED;
@@ -432,7 +427,7 @@ void take_in_strangers(load_state &load)
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         a_member_is_missing |= drive_in_unit(drive, ANY_UNIT) && status_of(drive) == DRIVE_STATUS_MISSING;
 
-    for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
+    for (unsigned drive : bits_in(drives_where(is_raid_drive_at_hand)))
         if (const u64 units = units_strange_to(load, drive))
             take_in_stranger(load, drive, units, a_member_is_missing);
 }
@@ -441,7 +436,7 @@ void take_in_strangers(load_state &load)
 // be served from a drive that holds nothing of the volume.
 void refuse_disputed_units(load_state &load)
 {
-    for (unsigned drive : bits_in(drives_where(is_present_raid_drive)))
+    for (unsigned drive : bits_in(drives_where(is_raid_drive_at_hand)))
         if (const u64 units = units_strange_to(load, drive))
             take_in_stranger(load, drive, units, false);
 
@@ -462,7 +457,7 @@ void refuse_disputed_units(load_state &load)
 u64 mark_missing_drives()
 {
     u64 units = 0;
-    for (unsigned drive : bits_in(~drives_where(is_present))) {
+    for (unsigned drive : bits_in(~drives_where(is_at_hand))) {
         for (unsigned unit : units_in_use()) {
             if (drive_in_old_unit(drive, unit) && unit_old_cfg(unit)->drive_state[drive] != MEMBER_FAILED) {
                 unit_old_cfg(unit)->set_member_state(drive, MEMBER_FAILED);
@@ -481,7 +476,7 @@ u64 mark_missing_drives()
 
 void note_absent_drives()
 {
-    for (unsigned drive : bits_in(~drives_where(is_present))) {
+    for (unsigned drive : bits_in(~drives_where(is_at_hand))) {
         if (const failure_reason reason = drive_params[drive].init_failure_reason; reason != FAIL_NONE)
             global_ris->array_config.drive_failure_reason[drive] = reason;
         for (unsigned unit : units_in_use())
@@ -491,7 +486,7 @@ void note_absent_drives()
 
 void fail_unfit_replacements(load_state &load)
 {
-    for (unsigned drive : bits_in(drives_where(is_present_raid_drive))) {
+    for (unsigned drive : bits_in(drives_where(is_raid_drive_at_hand))) {
         if (status_of(drive) != DRIVE_STATUS_REPLACED)
             continue;
 
@@ -526,10 +521,10 @@ void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
 void reconcile_drives(load_state &load)
 {
     if (cache.valid_data_present)
-        compare_drives_with_cache(load);
+        compare_drives_with_cache(load.drive_ris_data);
     if (load.roamed.disputed != 0)
         return refuse_disputed_units(load);
-    distrust_drives_older_than_cache(load);
+    distrust_drives_older_than_cache(&load.roamed);
 
     for (unsigned unit : units_in_use()) {
         logical_data *layout = unit_cfg(unit);
@@ -544,7 +539,7 @@ void reconcile_drives(load_state &load)
         }
 
         recall_drives_behind(unit, drives_where([&](unsigned drive) {
-                                 return is_present(drive) && load.drive_ris_data[drive].selected;
+                                 return is_at_hand(drive) && load.drive_ris_data[drive].selected;
                              }));
 
         // The state of a unit that was stored dormant says nothing of the members that it has had to give up.
@@ -599,12 +594,12 @@ void finish_unit(load_state &load, unsigned unit)
 }
 
 // A volume takes no write elsewhere before all drives that serve it know of that.
-u64 units_written_elsewhere(const load_state &load)
+u64 units_written_elsewhere(const roamed_volumes &roamed)
 {
     u64 units = 0;
     for (unsigned unit : units_in_use()) {
         const volume_account account{global_ris, unit};
-        const u32 current = good_indexes(account) & load.roamed.trusted[unit] & drives_where(is_present);
+        const u32 current = good_indexes(account) & roamed.trusted[unit] & drives_where(is_at_hand);
         const u32 written = drives_with_fit(unit, data_fit::written_elsewhere);
         if (!(current & ~written) && serves(account, current))
             units |= unit_bit(unit);
@@ -612,9 +607,22 @@ u64 units_written_elsewhere(const load_state &load)
     return units;
 }
 
+// Returns whether the record has to be saved.
+bool judge_cache_data(const roamed_volumes &roamed, bool drives_are_refused)
+{
+    cache.preserved_for_other_drives = expand_began_without_these_drives();
+    if (const u64 outdated = units_written_elsewhere(roamed); drives_are_refused)
+        units_outdated_in_cache = outdated;
+    else
+        discard_outdated_lines(outdated);
+
+    // The drives' counts then show that they have been written without the memory.
+    return holds_data_of_others();
+}
+
 bool lacks_its_copy(unsigned drive)
 {
-    return is_present(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
+    return is_at_hand(drive) && spare_for_unit(drive, ANY_UNIT) && !drive_params[drive].disk_has_RIS_present;
 }
 
 void finish_interrupted_remap(const load_state &load)
@@ -636,7 +644,7 @@ void finish_interrupted_remap(const load_state &load)
 bool a_member_is_another_disk()
 {
     return drives_where([](unsigned drive) {
-               return is_present(drive) && configured(drive) && !is_same_disk(global_ris, drive, drive);
+               return is_at_hand(drive) && configured(drive) && !is_same_disk(global_ris, drive, drive);
            }) != 0;
 }
 
@@ -661,16 +669,8 @@ void bring_into_service(load_state &load, bool start_rebuild)
         finish_unit(load, unit);
     const u64 with_given_up_data = load.wrong_drive ? 0 : admit_given_up_data();
     load.changed |= with_given_up_data != 0;
-    if (cache.valid_data_present) {
-        cache.preserved_for_other_drives = expand_began_without_these_drives();
-        if (const u64 outdated = units_written_elsewhere(load); load.wrong_drive)
-            units_outdated_in_cache = outdated;
-        else
-            discard_outdated_lines(outdated);
-
-        // The drives' counts then show that they have been written without the memory.
-        load.changed |= holds_data_of_others();
-    }
+    if (cache.valid_data_present)
+        load.changed |= judge_cache_data(load.roamed, load.wrong_drive);
 
     ris_load_complete = true;
     load.changed |= a_member_is_another_disk();

@@ -72,11 +72,6 @@ void collect_needs(spare_plan &plan)
     }
 }
 
-bool is_at_hand(unsigned drive)
-{
-    return drive_params[drive].drive_present && !(drives_left_alone & drive_bit(drive));
-}
-
 // A spare that has gone together with its volumes may well come back with them.
 bool serves_a_live_volume(const spare_need &need)
 {

@@ -15,6 +15,9 @@ extern shared<u32> yet_more_swapped_cables;
 // a volume by the host.
 extern shared<u32> drives_left_alone;
 
+// There, and not left alone.
+bool is_at_hand(unsigned drive);
+
 // Drives of one volume have each gone on without the others, and are here together. Either side needs the record that
 // it came with, so the configuration can't be changed before a start finds only one of them, or the host overrules this
 // with BYPASS_UNIT_STATE.

@@ -33,7 +33,7 @@ namespace {
 void update_device_entry(unsigned drive)
 {
     const drive_parms &params = drive_params[drive];
-    if ((!params.drive_present || (drives_left_alone & drive_bit(drive))) && configured(drive))
+    if (!is_at_hand(drive) && configured(drive))
         return;
 
     // The entry says whose the record's erase word is.

@@ -474,9 +474,8 @@ void save(bool now)
 
 bool keeps_copy(unsigned drive)
 {
-    const drive_parms &params = drive_params[drive];
-    return params.drive_present && params.disk_has_RIS_present && is_device_raid_mode(drive) &&
-           !is_sleeping_spare(drive) && !(drives_left_alone & drive_bit(drive));
+    return is_at_hand(drive) && drive_params[drive].disk_has_RIS_present && is_device_raid_mode(drive) &&
+           !is_sleeping_spare(drive);
 }
 
 // Tells whether any word was another.

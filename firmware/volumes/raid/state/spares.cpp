@@ -27,7 +27,7 @@ namespace {
 
 bool is_usable(unsigned drive)
 {
-    return drive_params[drive].drive_present && !drive_params[drive].offline && !(drives_left_alone & drive_bit(drive));
+    return is_at_hand(drive) && !drive_params[drive].offline;
 }
 
 // One spare can stand in for members of several volumes, as long as their areas on it are apart. A drive that an

@@ -33,7 +33,7 @@ namespace {
 
 drive_status_code drive_status_of(unsigned drive)
 {
-    if (!drive_params[drive].drive_present || (drives_left_alone & drive_bit(drive)))
+    if (!is_at_hand(drive))
         return DRIVE_STATUS_MISSING;
 
     unsigned units = 0, failed_in = 0;
