@@ -1,4 +1,4 @@
-// Start-up: choosing the configuration among the drives' copies and reconciling it with the drives that were found.
+// Start-up: takes in the configuration record, and saves it again if the drives no longer hold what it says.
 #pragma once
 #include "firmware/records/volumes/load_state.h"
 
