@@ -87,7 +87,7 @@ bool read_cache_area(size_t offset, void *buffer, u32 words)
 
 bool write_cache_area(size_t offset, void *buffer, u32 words)
 {
-    return !cache.wrong_configuration_signature && cache_memory_loan != MEMORY_LENT &&
+    return cache.preserved != preserved_data::kept && cache_memory_loan != MEMORY_LENT &&
            local_cache_move(cache_meta_start, static_cast<u32>(offset), buffer, words, false);
 }
 

@@ -248,9 +248,9 @@ u64 units_with_own_lines()
 
 bool holds_data_of_others()
 {
-    return cache.wrong_configuration_signature ||
-           (cache.valid_data_present && !cache.cache_restarted &&
-            (cache.preserved_data_obsolete || cache.preserved_for_other_drives || !configuration_sig_match()));
+    return cache.preserved == preserved_data::kept || cache.preserved == preserved_data::outdated ||
+           (cache.preserved == preserved_data::found &&
+            (cache.preserved_for_other_drives || !configuration_sig_match()));
 }
 
 // The drives get the record even if the memory does not take note of it.
@@ -279,7 +279,7 @@ void follow_unit_numbers()
 {
     interrupts_off lock;
     numbered_volumes volumes;
-    if (!global_ris || !cache.valid_data_present ||
+    if (!global_ris || cache.preserved != preserved_data::found ||
         !read_cache_area(offsetof(area, volume_identity), volumes.identity, MAX_UNITS))
         return;
 
@@ -299,8 +299,8 @@ bool cache_has_followed(unsigned unit)
 {
     interrupts_off lock;
     owners known;
-    return cache.valid_data_present && (units_with_own_lines() & unit_bit(unit)) && read_owners(known) &&
-           known.volume[unit].age[1] != 0;
+    return cache.preserved == preserved_data::found && (units_with_own_lines() & unit_bit(unit)) &&
+           read_owners(known) && known.volume[unit].age[1] != 0;
 }
 
 data_fit fit_with_cache(unsigned unit, const logical_data &own, u32 save_count)
@@ -338,7 +338,7 @@ u32 drives_with_fit(unsigned unit, data_fit fit)
 void discard_outdated_lines(u64 units)
 {
     interrupts_off lock;
-    if (!cache.valid_data_present)
+    if (cache.preserved != preserved_data::found)
         return;
     const u64 outdated = units & units_with_own_lines();
     if (outdated != 0) {
@@ -349,10 +349,10 @@ void discard_outdated_lines(u64 units)
 
     (void)enter_volumes(false);
 
-    // The data that an expansion has left is obsolete once the drives have had a save without the memory.
-    if (!status_area_names_dirty_lines() && !cache.preserved_for_other_drives)
-        cache.preserved_data_obsolete =
-            outdated != 0 || (cache.bkgnd_using_cache_ram && configuration_sig_match() && missed_a_save());
+    // The data that an expansion has left is outdated once the drives have had a save without the memory.
+    if (!status_area_names_dirty_lines() && !cache.preserved_for_other_drives &&
+        (outdated != 0 || (cache.bkgnd_using_cache_ram && configuration_sig_match() && missed_a_save())))
+        cache.preserved = preserved_data::outdated;
 }
 
 }  // namespace tarvo

@@ -79,7 +79,7 @@ u64 admit_given_up_data()
 {
     interrupts_off lock;
     const volume_list given_up;
-    const u64 preserved = cache.valid_data_present ? units_with_own_lines() : 0;
+    const u64 preserved = cache.preserved == preserved_data::found ? units_with_own_lines() : 0;
     unit_bitmap &lost = global_ris->ctlr.lost_cache_volume_map;
     u64 returned = 0;
     for (unsigned unit : units_in_use()) {

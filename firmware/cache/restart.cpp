@@ -1,9 +1,14 @@
 // The cache's start: what the memory has preserved, and whether it may be written to these drives.
 //
-// Preserved data has three fates. It is restored when it belongs to volumes of this configuration whose drives have
-// been used with nothing else since. It is discarded when they have been used without it, or its backup has failed.
-// Otherwise its drives are not here: then the cache stays off and that part of the memory untouched, until they are
-// back or the host configures it anew.
+// Data that a loss of power has left there is `found` before the configuration is known. The load calls it `outdated`
+// if the drives have later data than all of it. Then cache_init() makes it one of these, in `cache.preserved`:
+//
+//     restored  it belongs to volumes of this configuration, whose drives have been used with nothing else since
+//     none      it is outdated, or its backup has failed, so it has been discarded
+//     kept      its drives are not here: the cache stays off and that part of the memory untouched, until they are back
+//               or the host configures it anew
+//
+// Tests: tests/outside/cache/restore_test.cpp and backup_faults_test.cpp.
 #include "firmware/cache/restart.h"
 
 #include "firmware/bkgnd/hooks.h"
@@ -98,8 +103,8 @@ void cache_data_check()
         return;
 
     if (memory_module == MEMORY_MODULE_BACKED || fbwcflsh_brnout_restore) {
-        cache.valid_data_present = find_preserved_data();
-        if (cache.valid_data_present) {
+        if (find_preserved_data()) {
+            cache.preserved = preserved_data::found;
             UART_Print(0, "dirty cache found!\n");
             cache.bkgnd_using_cache_ram = expand_read_progress_from_cache() && cache_ram_allocated_for_expand;
         } else {
@@ -111,23 +116,24 @@ void cache_data_check()
 
 // ---- Whose data it is.
 
-void judge_preserved_data()
+preserved_data judge_preserved_data()
 {
-    if (backup_has_failed()) {
-        cache.valid_data_present = false;
-    } else if (cache.preserved_data_obsolete) {
+    if (backup_has_failed())
+        return preserved_data::none;
+    if (cache.preserved == preserved_data::outdated) {
         UART_Print(0, "dirty cache data obsolete!\n");
-        cache.valid_data_present = false;
         cache.obsolete_data_discarded = true;
-    } else if (cache.preserved_for_other_drives || (!configuration_sig_match() && !take_over_empty_memory())) {
-        UART_Print(0, "dirty cache does not match data for this controller!\n");
-        cache.valid_data_present = false;
-        cache.wrong_configuration_signature = !cache.ram_read_error;
-    } else if (!global_ris && (status_area_names_dirty_lines() || cache.bkgnd_using_cache_ram)) {
-        UART_Print(0, "dirty cache is kept until its drives are back\n");
-        cache.valid_data_present = false;
-        cache.wrong_configuration_signature = true;
+        return preserved_data::none;
     }
+    if (cache.preserved_for_other_drives || (!configuration_sig_match() && !take_over_empty_memory())) {
+        UART_Print(0, "dirty cache does not match data for this controller!\n");
+        return cache.ram_read_error ? preserved_data::none : preserved_data::kept;
+    }
+    if (!global_ris && (status_area_names_dirty_lines() || cache.bkgnd_using_cache_ram)) {
+        UART_Print(0, "dirty cache is kept until its drives are back\n");
+        return preserved_data::kept;
+    }
+    return preserved_data::restored;
 }
 
 // What the module remembers counts only for the configuration that it last served.
@@ -170,12 +176,12 @@ void explain_lost_data()
 
 void look_at_backed_memory(bool run_memory_test)
 {
-    if (cache.valid_data_present)
-        judge_preserved_data();
+    if (cache.preserved != preserved_data::none)
+        cache.preserved = judge_preserved_data();
     if (global_ris)
         recall_earlier_losses();
 
-    const bool nothing_to_keep = !cache.valid_data_present && !cache.wrong_configuration_signature;
+    const bool nothing_to_keep = cache.preserved == preserved_data::none;
     if (nothing_to_keep)
         start_memory_afresh(run_memory_test);
     cache.cache_restarted = true;
@@ -258,7 +264,7 @@ void cache_auto_reconfigure()
     ris_controller &ctlr = global_ris->ctlr;
     const u16 total_MiB = static_cast<u16>(cache_size_MiB);
     const bool is_first_cache = ctlr.cache_total_MiB == 0 && total_MiB != 0;
-    if (cache.valid_data_present && !is_first_cache) {
+    if (cache.preserved == preserved_data::restored && !is_first_cache) {
         if (ctlr.cache_read_only_MiB != read_only_MiB())
             ctlr.cache_read_MiB = ctlr.cache_read_only_MiB = read_only_MiB();
         follow_return_to_module();
@@ -301,7 +307,8 @@ void restore_dirty_lines()
         }
     }
     if (DirtyQLength() == 0) {
-        cache.valid_data_present = cache.power_up_flush = false;
+        cache.preserved = preserved_data::none;
+        cache.power_up_flush = false;
         turn_batteries_off();
     }
 }
@@ -316,8 +323,7 @@ void restore_lines_beside_others()
 
 bool has_lines_to_restore()
 {
-    return global_ris && (cache.valid_data_present || cache.wrong_configuration_signature) &&
-           units_with_own_lines() != 0;
+    return global_ris && cache.preserved != preserved_data::none && units_with_own_lines() != 0;
 }
 
 void leave_every_volume_uncached()
@@ -345,20 +351,26 @@ bool build_tables(bool has_lines_to_restore)
     return built;
 }
 
+// None of it goes into the tables.
+void forget_restored_data()
+{
+    (void)cache.preserved.replace(preserved_data::restored, preserved_data::none);
+}
+
 void fill_tables()
 {
     const cache_flag_bits flags = global_ris->ctlr.cache_flags;
     cache_nvram_copy_to_ris();
     if (cache.bkgnd_using_cache_ram)
-        cache.valid_data_present = false;
+        forget_restored_data();
 
     // A saved code keeps new data out of the cache.
     const bool code_saved = flags.has(CACHE_FLAG_DISABLE_CODE_SAVED);
     const bool restoring = has_lines_to_restore();
     if ((!code_saved || flags.has(CACHE_FLAG_TABLES_DESPITE_CODE) || restoring) && build_tables(restoring)) {
-        if (cache.valid_data_present)
+        if (cache.preserved == preserved_data::restored)
             restore_dirty_lines();
-        else if (cache.wrong_configuration_signature)
+        else if (cache.preserved == preserved_data::kept)
             restore_lines_beside_others();
     }
     if (code_saved)
@@ -385,7 +397,7 @@ void restart_cache(bool run_memory_test)
     if (cache_size_MiB != 0 && (cache_configured() || has_lines_to_restore()))
         fill_tables();
     else
-        cache.valid_data_present = false;
+        forget_restored_data();
 }
 
 }  // namespace
@@ -432,12 +444,12 @@ void cache_init(bool run_memory_test)
 
 void clear_cache_findings()
 {
+    cache.preserved = preserved_data::none;
     for (shared<bool> *finding :
-         {&cache.valid_data_present, &cache.preserved_data_obsolete, &cache.preserved_for_other_drives,
-          &cache.obsolete_data_discarded, &cache.data_lost_error, &cache.data_lost_power,
-          &cache.wrong_configuration_signature, &cache.host_disable_request, &cache.trying_to_config,
-          &cache.ram_read_error, &cache.ram_write_error, &cache.ecc_lines_exceeded, &cache.unknown_saved_code,
-          &cache.saved_code_19, &cache.auto_reconfigured})
+         {&cache.preserved_for_other_drives, &cache.obsolete_data_discarded, &cache.data_lost_error,
+          &cache.data_lost_power, &cache.host_disable_request, &cache.trying_to_config, &cache.ram_read_error,
+          &cache.ram_write_error, &cache.ecc_lines_exceeded, &cache.unknown_saved_code, &cache.saved_code_19,
+          &cache.auto_reconfigured})
         *finding = false;
 }
 

@@ -48,6 +48,15 @@ struct flush_limit {
     u16 with_host_reads;
 };
 
+// What has become of the data that backed memory held at the start: see cache/restart.cpp.
+enum class preserved_data : u8 {
+    none,
+    found,     // the load and cache_init() have yet to decide
+    outdated,  // the load has: cache_init() will discard it
+    restored,  // it is in the dirty queue, or has been written from there
+    kept,      // its drives aren't here
+};
+
 // What the cache knows of one volume. Under the global lock.
 struct cache_volume_record {
     bool uncached;
@@ -189,11 +198,9 @@ struct cache_record {
 
     // ---- What the start has found in backed memory.
     shared<bool> cache_restarted;
-    shared<bool> valid_data_present;
-    shared<bool> preserved_data_obsolete;
+    shared<preserved_data> preserved;
     shared<bool> preserved_for_other_drives;  // a volume's move, which went on without these
     shared<bool> obsolete_data_discarded;
-    shared<bool> wrong_configuration_signature;  // it holds data that wasn't taken over, and must be left as it is
     shared<bool> data_lost_error;
     shared<bool> data_lost_power;
     shared<bool> auto_reconfigured;

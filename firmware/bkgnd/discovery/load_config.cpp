@@ -278,7 +278,7 @@ void bring_into_service(load_state &load, bool start_rebuild)
         finish_unit(load, unit);
     const u64 with_given_up_data = load.wrong_drive ? 0 : admit_given_up_data();
     load.changed |= with_given_up_data != 0;
-    if (cache.valid_data_present)
+    if (cache.preserved == preserved_data::found)
         load.changed |= judge_cache_data(load.roamed, load.wrong_drive);
 
     ris_load_complete = true;
@@ -287,7 +287,7 @@ void bring_into_service(load_state &load, bool start_rebuild)
     if (load.wrong_drive)
         return;
     catch_up_drives(load.chosen, load.behind, load.drive_ris_data);
-    if (cache.valid_data_present)
+    if (cache.preserved != preserved_data::none)
         note_save_done_in_cache();
 
     if (load.welcomed) {
@@ -337,8 +337,6 @@ void load_config(bool start_rebuild)
     }
 
     latch_failed_drives = true;
-    cache.preserved_data_obsolete = false;
-    cache.preserved_for_other_drives = false;
     if (global_ris)
         bring_into_service(load, start_rebuild);
     else

@@ -314,7 +314,7 @@ void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
 
 void reconcile_drives(load_state &load)
 {
-    if (cache.valid_data_present)
+    if (cache.preserved == preserved_data::found)
         compare_drives_with_cache(load.drive_ris_data);
     if (load.roamed.disputed != 0)
         return refuse_disputed_units(load);

@@ -257,7 +257,7 @@ void ddff_process_requests(u32 drives)
         announce(drive);
 
     // What the cache has preserved goes to the drives first, and that is no sign of a busy host.
-    if (cache.valid_data_present) {
+    if (cache.preserved == preserved_data::restored) {
         if (!cease_cache_activity(true))
             return;
         IoPathVars.host_io_seen = 0;

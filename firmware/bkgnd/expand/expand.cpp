@@ -343,7 +343,7 @@ void resume(unsigned unit)
 // Memory that is kept for other drives stays as it is, checkpoint and all.
 void drop_checkpoint()
 {
-    if (cache.wrong_configuration_signature) {
+    if (cache.preserved == preserved_data::kept) {
         cache_ram_allocated_for_expand = false;
         cache.bkgnd_using_cache_ram = false;
         xp = {};
@@ -409,7 +409,7 @@ void restart_expand()
     interrupts_off lock;
     const bool in_progress = expand_pending(ANY_UNIT) && the_queue().in_progress;
     const unsigned unit = in_progress ? the_queue().queue[0].get() : ANY_UNIT;
-    if (in_progress && !cache.wrong_configuration_signature && checkpoint_fits(unit)) {
+    if (in_progress && cache.preserved != preserved_data::kept && checkpoint_fits(unit)) {
         resume(unit);
     } else {
         if (in_progress)

@@ -31,7 +31,7 @@ bool head_can_be_moved()
     const logical *entry = unit_entry(global_ris->array_config.expand_stuff.queue[0]);
     const auto direction = entry->expand.upward ? move_direction::upward : move_direction::downward;
     return entry->cfg.in_use() && is_safe_direction(entry->old_cfg, entry->cfg, direction) &&
-           chunk_fits_buffer(entry->old_cfg, entry->cfg) && !cache.wrong_configuration_signature &&
+           chunk_fits_buffer(entry->old_cfg, entry->cfg) && cache.preserved != preserved_data::kept &&
            !((entry->cfg.miscellaneous_unit_flags | entry->old_cfg.miscellaneous_unit_flags.get()) &
              UNIT_NOT_SUPPORTED);
 }

@@ -134,7 +134,7 @@ void store_configuration(const cache_configuration &wanted, u16 read_MiB, u16 wr
 
     one_hold lock;
     reset_cache_config();
-    if (cache.wrong_configuration_signature)
+    if (cache.preserved == preserved_data::kept)
         sob_alert("Discarding the cached data of another configuration\n");
     clear_status_area();
     clear_cache_findings();

@@ -38,7 +38,7 @@ reason memory_reason()
         return DISABLE_NO_MEMORY;
     if (!board_has_compatible_cache_module())
         return DISABLE_INCOMPATIBLE_MODULE;
-    if (cache.wrong_configuration_signature)
+    if (cache.preserved == preserved_data::kept)
         return DISABLE_WRONG_CONFIGURATION;
     if (cache.ram_read_error)
         return DISABLE_RAM_READ_ERROR;

@@ -31,7 +31,7 @@ bool lent_since_start;
 
 bool could_be_emptied()
 {
-    return cache.cache_restarted && !cache.restart_in_progress && !cache.wrong_configuration_signature &&
+    return cache.cache_restarted && !cache.restart_in_progress && cache.preserved != preserved_data::kept &&
            !cache.bkgnd_using_cache_ram && cache.lines_perm_locked == 0 &&
            !(IoPathVars.abnormal_volume_state && cache_holds_dirty_data());
 }

@@ -74,7 +74,7 @@ void turn_batteries_on()
 void turn_batteries_off()
 {
     interrupts_off lock;
-    if (cache.wrong_configuration_signature || diag_data_retention_testing() || cmm_config_preserved_needed())
+    if (cache.preserved == preserved_data::kept || diag_data_retention_testing() || cmm_config_preserved_needed())
         return;
     if (std::exchange(switched_off_before, true) && !batteries_enabled && !fbwcflsh_brnout_restore)
         return;
@@ -94,7 +94,7 @@ void turn_batteries_off_if_cache_empty()
     // Until the start has taken preserved data over, an empty queue says nothing.
     if (!cache.cache_restarted || cache.restart_in_progress || cache_holds_dirty_data() || cache.bkgnd_using_cache_ram)
         return;
-    if (!batteries_enabled && !cache.wrong_configuration_signature)
+    if (!batteries_enabled && cache.preserved != preserved_data::kept)
         return;
 
     // Data that wasn't taken over stays preserved: `turn_batteries_off` sees to that.
@@ -159,7 +159,7 @@ bool batteries_on()
 
 bool module_may_hold_only_copy()
 {
-    return batteries_enabled || fbwcflsh_brnout_restore || cache.wrong_configuration_signature ||
+    return batteries_enabled || fbwcflsh_brnout_restore || cache.preserved == preserved_data::kept ||
            cache.restart_in_progress || diag_data_retention_testing();
 }
 

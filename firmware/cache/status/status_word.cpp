@@ -49,7 +49,7 @@ cache_condition configured_condition(bool report_saved)
 
     // Another configuration's data keeps the cache off until the host gives that data up.
     const auto code = static_cast<cache_disable_code>(cache.disable_code.get());
-    const bool for_good = is_permanent(code) || cache.wrong_configuration_signature;
+    const bool for_good = is_permanent(code) || cache.preserved == preserved_data::kept;
     cache_status_bits status = for_good ? CACHE_STATUS_OFF_FOR_GOOD : CACHE_STATUS_OFF_FOR_NOW;
     status.set(CACHE_STATUS_MEMORY_ERROR, code == DISABLE_MEMORY_ERROR || code == DISABLE_RAM_READ_ERROR ||
                                               code == DISABLE_RAM_WRITE_ERROR || code == DISABLE_TOO_MANY_BAD_LINES);
@@ -79,7 +79,7 @@ cache_status_bits losses()
 cache_status_bits state_of_data()
 {
     cache_status_bits status = losses();
-    status.set(CACHE_STATUS_DATA_RESTORED, cache.valid_data_present);
+    status.set(CACHE_STATUS_DATA_RESTORED, cache.preserved == preserved_data::restored);
     status.set(CACHE_STATUS_OBSOLETE_DATA_DISCARDED, cache.obsolete_data_discarded);
     status.set(CACHE_STATUS_LINES_STUCK, cache.lines_perm_locked != 0);
     status.set(CACHE_STATUS_MOST_LINES_STUCK, cache.lines_perm_locked > cache.num_write_cache_lines / 2);

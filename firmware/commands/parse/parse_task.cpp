@@ -101,7 +101,7 @@ void finish_start_up()
 // The flash isn't erased while it holds data that has nowhere to go yet, and the host mustn't wait for that.
 bool backed_cache_is_busy()
 {
-    if (!global_ris || cache.wrong_configuration_signature || cache.bkgnd_using_cache_ram ||
+    if (!global_ris || cache.preserved == preserved_data::kept || cache.bkgnd_using_cache_ram ||
         diag_data_retention_testing())
         return false;
     return cache.power_up_flush || gb_erase_started() || (gb_erase_needed() && cache.lines_perm_locked == 0);

@@ -395,7 +395,7 @@ const char *obstacle_to_transformation(const logical_data &now, const logical_da
         return "a member is absent or offline";
     if (!safe_direction(now, wanted))
         return "the data would be overwritten before it is moved";
-    if (cache_problem() || cache.wrong_configuration_signature)
+    if (cache_problem() || cache.preserved == preserved_data::kept)
         return "the cache module or its backup power is not ready";
     if (!chunk_fits_buffer(now, wanted))
         return "the cache module has no room for a chunk";
