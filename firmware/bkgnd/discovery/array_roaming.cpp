@@ -1,5 +1,7 @@
 // Taking in volumes whose drives carry another configuration than the chosen one: that of another controller, or an
 // older branch of this one's.
+//
+// Tests: tests/outside/configuration/configuration_roaming_test.cpp and no_old_data_test.cpp.
 #include "firmware/bkgnd/discovery/array_roaming.h"
 
 #include <cstring>
@@ -39,8 +41,8 @@ visitor locate_drives(const volume_verdict &verdict, const drive_ris_entry *driv
     visitor guest{verdict};
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         const bool trusted = verdict.trusted & drive_bit(drive);
-        const unsigned index = drives[drive].copy ? index_in_copy(guest.copy(), drive, drives) : ANY_DRIVE;
-        if (index != ANY_DRIVE && (trusted || (!guest.has(index) && !spare_in_use(drive)))) {
+        const unsigned index = drives[drive].copy ? index_in_copy(guest.copy(), drive, drives) : NO_DRIVE;
+        if (index != NO_DRIVE && (trusted || (!guest.has(index) && !spare_in_use(drive)))) {
             guest.arrived |= drive_bit(index);
             guest.now_at[index] = static_cast<u8>(drive);
         }
@@ -66,7 +68,7 @@ unsigned place_absent_drive(const visitor &guest, unsigned index, u32 taken)
 
     const u32 vacant = vacant_indexes() & ~taken;
     if (vacant == 0)
-        return ANY_DRIVE;
+        return NO_DRIVE;
     const unsigned drive = vacant & drive_bit(index) ? index : *bits_in(vacant);
     global_ris->disk.device[drive] = device;
     return drive;
@@ -82,7 +84,7 @@ bool place_drives(visitor &guest)
 
     for (unsigned index : bits_in(named & ~guest.arrived)) {
         const unsigned drive = place_absent_drive(guest, index, taken);
-        if (drive == ANY_DRIVE)
+        if (drive == NO_DRIVE)
             return false;
         guest.now_at[index] = static_cast<u8>(drive);
         taken |= drive_bit(drive);
@@ -95,7 +97,7 @@ unsigned find_free_unit()
     for (unsigned unit = 0; unit < MAX_CONFIGURED_UNITS; unit++)
         if (!unit_in_use(unit))
             return unit;
-    return ANY_UNIT;
+    return NO_UNIT;
 }
 
 unsigned adopt_drive(const visitor &guest, unsigned index, logical_data *target)
@@ -241,7 +243,7 @@ void make_room_for(const visitor &guest, const ris *chosen, const drive_ris_entr
 {
     for (unsigned drive : bits_in(guest.trusted)) {
         ris_device &device = global_ris->disk.device[drive];
-        if (index_in_copy(chosen, drive, drives) != ANY_DRIVE || is_same_disk(global_ris, drive, drive))
+        if (index_in_copy(chosen, drive, drives) != NO_DRIVE || is_same_disk(global_ris, drive, drive))
             continue;
         if (configured(drive) && vacant_indexes() != 0)
             exchange_indexes(drive, *bits_in(vacant_indexes()));
@@ -341,21 +343,21 @@ bool is_due(const volume_verdict &verdict, const roamed_volumes &result)
     return verdict.trusted != 0 && (verdict.whole || (verdict.trusted & drives_taken_in(result)));
 }
 
-// Returns the unit, or ANY_UNIT when the volume is refused.
+// Returns the unit, or NO_UNIT when the volume is refused.
 unsigned add_volume(const visitor &guest)
 {
     const unsigned unit = find_free_unit();
-    if (unit == ANY_UNIT) {
+    if (unit == NO_UNIT) {
         swapped_cables |= IMPORT_TOO_MANY_VOLUMES;
-        return ANY_UNIT;
+        return NO_UNIT;
     }
     if (guest.rivals != 0 || (guest.trusted & drives_left_alone) ||
         guest.copy()->array_config.expand_stuff.count != 0 || !adopt_volume(guest, unit))
-        return ANY_UNIT;
+        return NO_UNIT;
     if (contradicts_the_others(unit) || overlaps_expanding_volumes(unit)) {
         swapped_cables |= IMPORT_CONFIG_REJECTED;
         forget_volume(unit);
-        return ANY_UNIT;
+        return NO_UNIT;
     }
 
     const ris_controller &their_ctlr = guest.copy()->ctlr;
@@ -379,7 +381,7 @@ bool add_next_volume(const drive_ris_entry *drives, u64 &added, roamed_volumes &
             if (!is_due(verdict, result) || !(concerned & ~drives_left_alone))
                 continue;
 
-            if (const unsigned unit = add_volume(locate_drives(verdict, drives)); unit != ANY_UNIT) {
+            if (const unsigned unit = add_volume(locate_drives(verdict, drives)); unit != NO_UNIT) {
                 result.trusted[unit] = verdict.trusted;
                 added |= unit_bit(unit);
                 return true;

@@ -1,6 +1,8 @@
 // A scan gives out box numbers and drive indexes in the order in which it meets the shelves. With one missing, the next
 // would get its drives' indexes, and those disks would be taken for the replacements of members that are only away. So
 // the shelves that are there are moved out of its way, and it finds its indexes free when it is plugged in.
+//
+// Tests: tests/inside/enclosures/shelf_roaming_test.cpp.
 #include "firmware/bkgnd/discovery/box_roaming.h"
 
 #include <algorithm>

@@ -1,5 +1,7 @@
 // The record knows a drive by its index, so when drives have moved, everything that it says about them moves too.
 // All moves are made at once, as one permutation of the indexes: done one by one they would overwrite each other.
+//
+// Tests: tests/outside/configuration/configuration_roaming_test.cpp.
 #include "firmware/bkgnd/discovery/drive_roaming.h"
 
 #include <algorithm>
@@ -51,8 +53,8 @@ void follow_serial_numbers(drive_moves &moves, const ris *chosen, const drive_ri
     }
 
     for (unsigned drive : bits_in(~moves.targets)) {
-        const unsigned index = drives[drive].copy ? index_in_copy(chosen, drive, drives) : ANY_DRIVE;
-        if (index != ANY_DRIVE && !(moves.sources & drive_bit(index)) &&
+        const unsigned index = drives[drive].copy ? index_in_copy(chosen, drive, drives) : NO_DRIVE;
+        if (index != NO_DRIVE && !(moves.sources & drive_bit(index)) &&
             ((needed & drive_bit(index)) || configured(drive)))
             MoveDrive(moves, index, drive);
     }

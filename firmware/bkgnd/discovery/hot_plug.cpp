@@ -261,7 +261,7 @@ void leave_displaced_member_alone(unsigned drive)
     if (!configured(drive) || !drive_params[drive].disk_has_RIS_present || (drives_left_alone & drive_bit(drive)))
         return;
     const unsigned unit = unit_that_misses(drive, hot_request, hot_logical);
-    if (unit == ANY_UNIT)
+    if (unit == NO_UNIT)
         return;
     interrupts_off lock;
     UART_Print(0, "D%03u is left alone, because U%02u needs it in another bay\n", drive, unit);

@@ -159,7 +159,7 @@ void roam(load_state &load)
     for (unsigned unit : units_in_use())
         widen_drive_type_rule(unit_cfg(unit));
 
-    if (const unsigned spare = MoveSpares(load.drive_ris_data); spare != ANY_DRIVE) {
+    if (const unsigned spare = MoveSpares(load.drive_ris_data); spare != NO_DRIVE) {
         UART_Print(0, "\n\nload_config() RIS Update needed, Moved Spare D%03u\n", spare);
         load.changed = true;
     }

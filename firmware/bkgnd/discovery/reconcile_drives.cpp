@@ -201,7 +201,7 @@ void take_in_stranger(load_state &load, unsigned drive, u64 units, bool a_member
             progress = {};
 
         const bool foreign =
-            !load.drive_ris_data[drive].copy || index_in_copy(load.chosen, drive, load.drive_ris_data) == ANY_DRIVE;
+            !load.drive_ris_data[drive].copy || index_in_copy(load.chosen, drive, load.drive_ris_data) == NO_DRIVE;
         if (foreign && a_member_is_missing && status_of(drive) == DRIVE_STATUS_NORMAL && was_good_member(drive, units))
             mark_wrong_drive(load, drive);
         else

@@ -1,4 +1,6 @@
 // What the record on a drive that is plugged in tells of its past in the volumes.
+//
+// Tests: tests/outside/configuration/no_old_data_test.cpp and tests/outside/drives/hot_plug_test.cpp.
 #include "firmware/bkgnd/discovery/returning_drive.h"
 
 #include "firmware/bkgnd/discovery/volume_history.h"
@@ -24,7 +26,7 @@ namespace {
 bool is_out_of_place(const logical_data &own, unsigned index, const logical_data &live, unsigned drive)
 {
     const unsigned part = part_of_data(own, index);
-    return part != ANY_DRIVE && part != part_of_data(live, drive);
+    return part != NO_DRIVE && part != part_of_data(live, drive);
 }
 
 bool read_record(unsigned drive, ris *copy, preq_struct *preq, logical_request *lreq)
@@ -105,11 +107,11 @@ unsigned unit_that_misses(unsigned drive, preq_struct *preq, logical_request *lr
     const owned_buffer buffer = SHRAM_buffer(sizeof(ris), MEM_NO_WAIT);
     auto &copy = buffer.as<ris>();
     if (!buffer || !read_record(drive, &copy, preq, lreq))
-        return ANY_UNIT;
+        return NO_UNIT;
     for (unsigned unit : units_in_use())
         if (unit_cfg(unit)->volume_state == VOL_FAILED && is_misplaced_member(drive, unit, &copy, copy.header.drive_id))
             return unit;
-    return ANY_UNIT;
+    return NO_UNIT;
 }
 
 }  // namespace tarvo

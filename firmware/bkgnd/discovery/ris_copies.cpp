@@ -1,4 +1,6 @@
 // Reading the drives' copies of the configuration record, and choosing among them.
+//
+// Tests: tests/outside/configuration/configuration_power_cuts_test.cpp and no_old_data_test.cpp.
 #include "firmware/bkgnd/discovery/ris_copies.h"
 
 #include <algorithm>
@@ -176,7 +178,7 @@ u32 indexes_with_serial_number(const ris *copy, unsigned drive)
     return configured_drives(copy) & drives_where([&](unsigned index) { return is_same_disk(copy, index, drive); });
 }
 
-// Where the copy has this very drive in service, or ANY_DRIVE.
+// Where the copy has this very drive in service, or NO_DRIVE.
 unsigned index_by_serial_number(const ris *copy, unsigned drive, const drive_ris_entry &entry)
 {
     const u32 indexes = indexes_with_serial_number(copy, drive) & indexes_in_service(copy);
@@ -185,7 +187,7 @@ unsigned index_by_serial_number(const ris *copy, unsigned drive, const drive_ris
     for (unsigned likely : {drive, unsigned{entry.drive_id}})
         if (indexes & drive_bit(likely))
             return likely;
-    return indexes != 0 ? *bits_in(indexes) : ANY_DRIVE;
+    return indexes != 0 ? *bits_in(indexes) : NO_DRIVE;
 }
 
 bool have_a_volume_in_common(const ris *a, const ris *b)
@@ -196,11 +198,11 @@ bool have_a_volume_in_common(const ris *a, const ris *b)
     return false;
 }
 
-// The index under which the save of `newer` was meant to reach the drive next, or ANY_DRIVE when it wasn't. That save
+// The index under which the save of `newer` was meant to reach the drive next, or NO_DRIVE when it wasn't. That save
 // may have changed the signature and the indexes, so only the serial number tells.
 unsigned index_in_next_save(const ris *newer, unsigned drive, const drive_ris_entry &entry)
 {
-    return is_one_save_older(entry.copy, newer) ? index_by_serial_number(newer, drive, entry) : ANY_DRIVE;
+    return is_one_save_older(entry.copy, newer) ? index_by_serial_number(newer, drive, entry) : NO_DRIVE;
 }
 
 // The copy that the save of `newer` was replacing when it was cut, or null when it wasn't: some drive has yet to get
@@ -209,24 +211,24 @@ const ris *copy_left_by_cut(const ris *newer, const drive_ris_entry *drives)
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         const drive_ris_entry &entry = drives[drive];
-        if (was_leaving(newer, entry) || index_in_next_save(newer, drive, entry) != ANY_DRIVE)
+        if (was_leaving(newer, entry) || index_in_next_save(newer, drive, entry) != NO_DRIVE)
             return entry.copy;
     }
     return nullptr;
 }
 
-// The index of a drive that was joining when the save from `older` to `newer` was cut, or ANY_DRIVE. It came with an
+// The index of a drive that was joining when the save from `older` to `newer` was cut, or NO_DRIVE. It came with an
 // imported volume or is there for a new one, so a count that it may have means nothing here.
 unsigned index_of_newcomer(const ris *older, const ris *newer, unsigned drive, const drive_ris_entry &entry)
 {
     if (!drive_params[drive].drive_present || !is_device_raid_mode(drive) || entry.selected ||
         is_one_save_older(entry.copy, newer))
-        return ANY_DRIVE;
+        return NO_DRIVE;
 
     const bool imported = entry.copy && have_a_volume_in_common(entry.copy, newer);
     const bool for_new_volume =
         signature_of(older) != signature_of(newer) && indexes_with_serial_number(older, drive) == 0;
-    return imported || for_new_volume ? index_by_serial_number(newer, drive, entry) : ANY_DRIVE;
+    return imported || for_new_volume ? index_by_serial_number(newer, drive, entry) : NO_DRIVE;
 }
 
 // Part of a volume that `newer` knows to be deleted. One that is whole may have been used since all the same.
@@ -249,7 +251,7 @@ bool has_fallen_behind(const ris *newer, u32 group, const drive_ris_entry *drive
         const ris *copy = drives[drive].copy;
         if (save_count_of(copy) >= save_count_of(newer))
             return false;
-        if (index_in_next_save(newer, drive, drives[drive]) != ANY_DRIVE ||
+        if (index_in_next_save(newer, drive, drives[drive]) != NO_DRIVE ||
             holds_remains_of_deleted_volume(newer, copy, drives))
             return true;
         for (unsigned unit : units_in_use(copy))
@@ -306,7 +308,7 @@ void disregard_copied_images(drive_ris_entry *drives)
 // Returns the drive as a set, which is empty when it has no index or that is taken.
 u32 select(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned index)
 {
-    if (index == ANY_DRIVE || (selected_drive_ids(drives) & drive_bit(index)))
+    if (index == NO_DRIVE || (selected_drive_ids(drives) & drive_bit(index)))
         return 0;
     drives[drive] = {
         .selected = true, .drive_id = static_cast<u8>(index), .copy = chosen, .older_copy = drives[drive].copy};

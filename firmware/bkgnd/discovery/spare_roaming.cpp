@@ -1,4 +1,6 @@
 // Finding drives at start-up for the idle spares that are gone or no longer suit their volumes.
+//
+// Tests: tests/outside/configuration/configuration_roaming_test.cpp and no_old_data_test.cpp.
 #include "firmware/bkgnd/discovery/spare_roaming.h"
 
 #include <algorithm>
@@ -141,13 +143,13 @@ bool is_guest(const drive_ris_entry &entry)
     return false;
 }
 
-// The first of those that `rank` gives the lowest number, or ANY_DRIVE.
+// The first of those that `rank` gives the lowest number, or NO_DRIVE.
 template <typename Rank>
 unsigned first_by(u32 indexes, Rank rank)
 {
-    unsigned best = ANY_DRIVE;
+    unsigned best = NO_DRIVE;
     for (unsigned index : bits_in(indexes))
-        if (best == ANY_DRIVE || rank(index) < rank(best))
+        if (best == NO_DRIVE || rank(index) < rank(best))
             best = index;
     return best;
 }
@@ -199,7 +201,7 @@ void assign_what_fits(spare_plan &plan, bool exchanging)
         left &= ~drive_bit(spare);
 
         const unsigned drive = find_drive_for(plan, spare);
-        if (drive == ANY_DRIVE)
+        if (drive == NO_DRIVE)
             continue;
         assign(plan, spare, drive);
         if (exchanging)
@@ -212,7 +214,7 @@ bool release_oversized_spare(spare_plan &plan)
 {
     const unsigned unmet = first_by(plan.wanted, [&](unsigned each) { return plan.need[each].blocks; });
     const unsigned substitute = first_by(plan.free_drives(), largest_drive);
-    if (unmet == ANY_DRIVE || substitute == ANY_DRIVE)
+    if (unmet == NO_DRIVE || substitute == NO_DRIVE)
         return false;
 
     const u32 exchangeable = plan.kept & drives_where([&](unsigned spare) {
@@ -220,7 +222,7 @@ bool release_oversized_spare(spare_plan &plan)
                                         suits(substitute, plan.need[spare]);
                              });
     const unsigned spare = first_by(exchangeable, largest_drive);
-    if (spare == ANY_DRIVE)
+    if (spare == NO_DRIVE)
         return false;
 
     UART_Print(0, "Spare Exchange Attempt: Oversized spare 0x%X of volume map 0x%lx released\n", spare,
@@ -243,7 +245,7 @@ unsigned MoveSpares(const drive_ris_entry *drives)
         if (plan.need[spare].units != 0)
             judge_spare(plan, spare);
     if (plan.wanted == 0)
-        return ANY_DRIVE;
+        return NO_DRIVE;
 
     UART_Print(0, "MoveSpares: spare drive reassignment triggered\n");
     const unsigned first_wanted = *bits_in(plan.wanted);

@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-// Returns the lowest spare that needed another drive, or ANY_DRIVE when all are as they were.
+// Returns the lowest spare that needed another drive, or NO_DRIVE when all are as they were.
 [[nodiscard]] unsigned MoveSpares(const drive_ris_entry *drives);
 
 }  // namespace tarvo

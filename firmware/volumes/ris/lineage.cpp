@@ -1,4 +1,6 @@
 // What a volume's record tells of its past.
+//
+// Tests: tests/outside/configuration/mirror_histories_test.cpp and no_old_data_test.cpp.
 #include "firmware/volumes/ris/lineage.h"
 
 #include <algorithm>

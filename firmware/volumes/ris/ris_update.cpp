@@ -180,7 +180,7 @@ unsigned index_of_same_disk(const ris_disk &other, unsigned drive)
     for (unsigned index = 0; index < MAX_DRIVES && !is_buffer_zero(identity, sizeof(identity)); index++)
         if (memcmp(other.device[index].identity, identity, sizeof(identity)) == 0)
             return index;
-    return ANY_DRIVE;
+    return NO_DRIVE;
 }
 
 void clear_dev_entry_in_ris(unsigned drive)

@@ -37,7 +37,7 @@ void update_dev_tbl_in_ris(unsigned drive);
 // The record knows the disk that is at `drive` now under this index.
 bool is_same_disk(const ris *record, unsigned index, unsigned drive);
 
-// Where another record's device table has the disk that the live one has at `drive`, or ANY_DRIVE.
+// Where another record's device table has the disk that the live one has at `drive`, or NO_DRIVE.
 unsigned index_of_same_disk(const ris_disk &other, unsigned drive);
 
 // Notes in the device table that nothing is present at this index.

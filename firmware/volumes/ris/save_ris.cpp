@@ -6,6 +6,8 @@
 // so a drive that was cut off is exactly one save behind, which is how the load tells it from a stale one.
 // Drives that join have no such count: the load knows them by their serial numbers, and believes that only while
 // a drive that comes later in the pass shows that it was cut.
+//
+// Tests: tests/outside/configuration/configuration_power_cuts_test.cpp.
 #include "firmware/volumes/ris/save_ris.h"
 
 #include <cstring>
@@ -484,7 +486,7 @@ bool take_over_erase_words(ris_disk &stored)
     bool changed = false;
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         const u16 word = global_ris->disk.erase[drive];
-        if (const unsigned index = index_of_same_disk(stored, drive); index != ANY_DRIVE)
+        if (const unsigned index = index_of_same_disk(stored, drive); index != NO_DRIVE)
             changed |= stored.erase[index].exchange(word) != word;
     }
     return changed;
