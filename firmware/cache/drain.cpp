@@ -179,6 +179,9 @@ void invalidate_cache()
     interrupts_off lock;
     if (!cache.tables_allocated)
         return;
+
+    // If the lock was given up after the cache was drained, a write may have been posted since, and would be lost here.
+    DEBUG_ASSERT(!cache_holds_dirty_data());
     for (u32 line = 0; line < cache.total_cache_lines; line++)
         forget_line(line);
     cache.cache_holds_data = false;

@@ -12,7 +12,7 @@ namespace tarvo {
 // entered in `lost_cache_volume_map`, unless it could come back on drives that haven't heard of it.
 [[nodiscard]] bool invalidate_cache_pre_config();
 
-// Empties a cache that has just been drained.
+// Empties a cache that has just been drained, in the same hold of the global lock.
 void invalidate_cache();
 
 // These drop dirty lines too: the first those of a volume that is given up or gets another definition, the second those

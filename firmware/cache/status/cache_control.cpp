@@ -34,8 +34,8 @@ bool data_is_trapped()
     return IoPathVars.abnormal_volume_state && DirtyQLength() != 0;
 }
 
-// Saves the Parse task its own round, and the host a moment in which the cache is still off. The cache has just been
-// drained, in this hold of the global lock.
+// Saves the Parse task its own round, and the host a moment in which the cache is still off. For a cache that has just
+// been drained.
 void finish_invalidation()
 {
     assert_interrupts_off();

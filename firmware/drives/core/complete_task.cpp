@@ -199,6 +199,7 @@ void process_completions()
 {
     interrupts_off lock;
     for (;;) {
+        const u64 hold = global_lock_releases;
         if (errands_taken != errands_given) {
             const errand next = errands[errands_taken++ % MAX_ERRANDS];
             interrupts_on unlocked;
@@ -209,6 +210,7 @@ void process_completions()
         } else if (deferred_block *block = IoPathVars.deferred_free_lpram.pop_front()) {
             __mem_free(MEM_LPRAM, block);
         } else {
+            DEBUG_ASSERT(global_lock_releases == hold);
             IoPathVars.complete_signalled = false;
             return;
         }

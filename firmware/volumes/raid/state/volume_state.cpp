@@ -1,9 +1,9 @@
 // A volume's state follows from those of its members. The level's `unit_state` decides the core of it; here are the
 // rules that are the same for every level.
 //
-// While a volume takes I/O, a change of a member's state is followed by update_logical_unit_state() under the same hold
-// of the global lock. A drive that misses writes is not left MEMBER_OK: a spare that stops standing in is
-// MEMBER_REBUILD again, and the host's writes wait until the record says so on the drives. Working drives don't make
+// While a volume takes I/O, whoever changes a member's state calls update_logical_unit_state() right after it, for the
+// reason that fail_in_record() gives. A drive that misses writes is not left MEMBER_OK: a spare that stops standing in
+// is MEMBER_REBUILD again, and the host's writes wait until the record says so on the drives. Working drives don't make
 // lost data good: a volume whose lost members have been replaced stays VOL_FAILED until the host accepts the loss.
 // Saving the record is left to the caller.
 #include "firmware/volumes/raid/state/volume_state.h"
