@@ -117,7 +117,7 @@ void serve_host_and_console()
     }
 }
 
-// This comes before a pause is acknowledged: the one that ends in an unload is the last chance.
+// Comes before a pause is acknowledged, because the one that ends in an unload is the last chance to save.
 void make_deferred_save()
 {
     if (background_paused || host_background_paused || IoPathVars.driver_disabled || IoPathVars.abnormal_volume_state)
@@ -274,7 +274,7 @@ bool run_most_urgent_step(u32 now, bool forced, u32 idle_ticks)
     if ((mon_perf_after_hotplug || mon_perf_running) && try_monitor_step(forced, idle_ticks > 1))
         return true;
 
-    // The host may have asked for days of it, so nothing waits for its end.
+    // The host may have asked for days of drive tests, so nothing waits for their end.
     const bool exercising_drives = drive_test_needed;
     if (exercising_drives)
         background_drive_test();

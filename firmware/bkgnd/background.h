@@ -35,10 +35,10 @@ void go_on_beside_self_test();
 bool is_background_paused();
 void background_resume_on_cfg_tbl_update();
 
-// The same pause on behalf of the host. Clearing host_background_pause ends it.
+// background_suspend() on behalf of the host. Clearing host_background_pause ends the pause.
 void host_background_suspend();
 
-// Asks for that pause, in which not even LEDs are written. The caller waits for host_background_paused.
+// Asks for the host's pause, in which not even LEDs are written. The caller waits for host_background_paused.
 void host_background_pause_for_stop();
 
 // In the Parse task. Has hot-plug events handled again, and tells whether any were dropped.

@@ -347,8 +347,8 @@ void collect_enclosure_logs(u32 now)
     last_check_sep_sob = now;
 }
 
-// These would wait for devices that get no commands while a removal is being handled. Tells whether it read a
-// drive's temperature.
+// Not while a removal is being handled, because the devices get no commands then. Tells whether it read a drive's
+// temperature.
 bool ask_drives_and_enclosures(u32 now)
 {
     if (IoPathVars.driver_disabled)

@@ -82,7 +82,8 @@ void expand_update_status();
 // makes them readable again, and tells whether the expansion can go on without what they had.
 [[nodiscard]] bool expand_mends_memory();
 
-// That progress is the one of the unit at the head of the record's queue, whatever has happened to other volumes.
+// The progress that expand_read_progress_from_cache() has found belongs to the unit at the head of the record's queue,
+// whatever has happened to other volumes.
 bool expand_progress_fits_record();
 
 // ---- Health. Identification has a new drive's wear and age looked at, in task context.
@@ -92,7 +93,7 @@ void check_initial_drive_power_on_hours(unsigned drive);
 
 // ---- Rapid parity initialisation, for which this controller has no engine.
 
-// Identification, completion and the volume states tell at the points where it would act. These three do nothing.
+// Identification, completion and the volume states call these where such an engine would act. They do nothing.
 void RPI_check_drive_capability();
 void RPI_complete_request();
 void RPI_remove_drive(unsigned drive);

@@ -432,8 +432,8 @@ void cache_init(bool run_memory_test)
     }
     update_cache_status();
 
-    // By the record another controller tells that a module may hold posted writes for the drives. So they get it before
-    // the first of those.
+    // From the record another controller learns that a module may hold posted writes for the drives. So they get the
+    // record before the first posted write.
     if (cache.write_cache_present && save_ris_needed)
         save_ris();
 

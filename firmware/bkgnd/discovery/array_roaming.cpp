@@ -230,7 +230,7 @@ bool contradicts_the_others(unsigned unit)
     return false;
 }
 
-// MoveSpares() has mended this where the spare is idle.
+// The record can't have a drive as both. For an idle spare MoveSpares() has mended that.
 bool has_a_spare_as_member(unsigned unit)
 {
     return member_mask(unit_cfg(unit)) & drives_where([](unsigned drive) { return spare_for_unit(drive, ANY_UNIT); });
@@ -306,9 +306,9 @@ void update_resident(unsigned unit, const ris *chosen, const drive_ris_entry *dr
     }
 }
 
-// ---- The volumes that it doesn't know.
+// ---- The volumes that the chosen copy doesn't know.
 
-// Elsewhere. No drive that is there holds anything of them.
+// The volumes of `chosen` that were deleted elsewhere, and of which no drive that is there holds anything.
 u64 units_deleted_meanwhile(const ris *chosen, const drive_ris_entry *drives, const roamed_volumes &result)
 {
     u64 units = 0;
@@ -332,9 +332,9 @@ u32 drives_taken_in(const roamed_volumes &result)
     return taken;
 }
 
-// A volume is taken in when all its drives are there. Part of one is too, when its record would be lost otherwise. Of a
-// deleted one only a mirror is that has given up a member: it may have gone on without that where nobody has deleted
-// it.
+// A volume is taken in when all its drives are there, and a part of one when its record would be lost otherwise. A
+// deleted one is taken in only as a mirror that has given up a member: the mirror may have gone on without that where
+// nobody has deleted it.
 bool is_due(const volume_verdict &verdict, const roamed_volumes &result)
 {
     const logical_data &layout = verdict.latest.layout();
@@ -387,7 +387,7 @@ bool add_next_volume(const drive_ris_entry *drives, u64 &added, roamed_volumes &
                 return true;
             }
 
-            // Those drives may have brought other volumes, which must go again.
+            // The refused volume's drives may have brought others, which must go again.
             drives_left_alone |= concerned;
             for (unsigned unit : bits_in(added))
                 forget_volume(unit);

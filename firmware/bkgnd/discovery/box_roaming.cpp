@@ -228,7 +228,7 @@ void renew_notes_for_background()
     }
 }
 
-// The port layer will take it for a shelf that has been unplugged.
+// The port layer will take the missing shelf for one that has been unplugged.
 void keep_place(u32 index)
 {
     const ris_box &entry = entry_of(index);

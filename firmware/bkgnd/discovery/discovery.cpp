@@ -146,7 +146,7 @@ bool answers_probe(const drive_commands &commands)
 {
     drive_parms &params = drive_params[commands.drive];
 
-    // One that has lost the command has been reset for it, and answers the next.
+    // A device that has lost the command has been reset for that, and answers the next.
     if (status_failed(commands.send(SCSI_TEST_UNIT_READY, 0, retry::once)) && did_not_answer(commands)) {
         if (pal_device(commands.drive).DeviceType == PAL_DEV_SES)
             _log_event(EVENT_MANAGEMENT_MODULE_FAILED, commands.drive);

@@ -131,7 +131,7 @@ failure_reason start_device(const drive_commands &commands)
 {
     drive_parms &params = drive_params[commands.drive];
 
-    // This takes the unit attention that the device has had since it was switched on.
+    // The command takes the unit attention that the device has had since it was switched on.
     (void)commands.send(SCSI_TEST_UNIT_READY);
 
     const bool answered = answers_request_sense(commands);
@@ -255,7 +255,7 @@ void leave_misplaced_member_alone(unsigned drive)
     }
 }
 
-// If its place has been given to another disk meanwhile, only its own record tells of it.
+// If the disk's place has been given to another one meanwhile, only its own record tells which volume needs it.
 void leave_displaced_member_alone(unsigned drive)
 {
     if (!configured(drive) || !drive_params[drive].disk_has_RIS_present || (drives_left_alone & drive_bit(drive)))

@@ -7,7 +7,7 @@
 
 namespace tarvo {
 
-// These belong to the PAL_EVENT task, as hot_logical does.
+// Belongs to the PAL_EVENT task, as hot_logical does.
 extern preq_struct *hot_request;
 
 // The drive that is being brought up, or MAX_DRIVES.

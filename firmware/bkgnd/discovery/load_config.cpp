@@ -85,7 +85,7 @@ void install(load_state &load, ris *image, const ris *chosen)
     reset_ris_host_event_ptr();
     swapped_cables = 0;
 
-    // This may give drives other indexes, so it comes before all that is noted by index.
+    // HandleMissingBox() may give drives other indexes, so it comes before all that is noted by index.
     HandleMissingBox(load.drive_ris_data);
     load.behind = select_drives_behind(chosen, load.drive_ris_data);
     load.changed = (load.behind.joining | load.behind.others) != 0;

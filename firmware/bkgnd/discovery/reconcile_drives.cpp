@@ -73,7 +73,7 @@ u64 units_strange_to(const load_state &load, unsigned drive)
 {
     u64 units = 0;
     for (unsigned unit : units_in_use()) {
-        // Accepting the unit would believe this drive too, and it isn't needed.
+        // A drive that was kept out isn't needed. Once taken in, it would be believed when the host accepts the unit.
         const bool waits_in_old_layout =
             drive_in_old_unit(drive, unit) && unit_old_cfg(unit)->drive_state[drive] != MEMBER_FAILED;
         const bool kept_out = (unit_cfg(unit)->unit_flags & UNIT_FAILED_BY_REPLACEMENT) &&

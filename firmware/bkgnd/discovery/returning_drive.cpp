@@ -66,7 +66,7 @@ bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigne
     if (!own || !(good_indexes(own) & drive_bit(index)))
         return false;
 
-    // A layout that waits for its expansion tells nothing of one that doesn't.
+    // The copy has an expansion of the unit that the live record hasn't, so their layouts can't be compared.
     const ris_array &array = copy->array_config;
     const bool was_queued = queued_for_expansion(copy, own.unit), is_queued = queued_for_expansion(global_ris, unit);
     if (was_queued && !is_queued)

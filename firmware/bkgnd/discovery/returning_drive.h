@@ -13,11 +13,11 @@ struct returning_drive {
 // Task context. Waits for the drive.
 returning_drive examine_record(unsigned drive, preq_struct *preq, logical_request *lreq);
 
-// By the copy on the drive, which knows it under this index, it holds the latest of the unit's data. But it has been
-// put into another bay: of no member, or of one that should hold another part.
+// By its `copy`, which knows it under `index`, the drive holds the latest of the unit's data. But it has been put into
+// another bay: of no member, or of one that should hold another part.
 bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigned index);
 
-// Task context. All drives of which that is true by the copies that are on them now.
+// Task context. All misplaced members of the unit, by the copies that are on the drives now.
 u32 members_in_other_bays(unsigned unit);
 
 // Task context. A failed unit that needs the drive in another bay, by the copy that is on it now, or NO_UNIT.

@@ -36,10 +36,10 @@ struct drives_behind {
     u32 others;
 };
 
-// Selects them, as if they held the chosen copy already.
+// Selects the drives behind, as if they held the chosen copy already.
 drives_behind select_drives_behind(const ris *chosen, drive_ris_entry *drives);
 
-// Task context. Writes it to them.
+// Task context. Writes the chosen copy to the drives behind.
 void catch_up_drives(const ris *chosen, drives_behind behind, const drive_ris_entry *drives);
 
 // The two are the same configuration: they differ at most in the drive id and the erase words.

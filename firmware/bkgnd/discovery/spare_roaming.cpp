@@ -132,7 +132,7 @@ bool suits(unsigned drive, const spare_need &need)
            (!need.redundant_path || !dual_domain_supported || box_keeps_paths_redundant(drive, need));
 }
 
-// It holds data of a volume that isn't known here, and the rest of that volume may yet come.
+// The drive holds data of a volume that isn't known here, and the rest of that volume may yet come.
 bool is_guest(const drive_ris_entry &entry)
 {
     for (unsigned unit : units_in_use(entry.copy)) {

@@ -7,7 +7,8 @@ namespace tarvo {
 // STATUS_FAILED when the drive did not start, STATUS_INVALID when it is no candidate.
 [[nodiscard]] request_status unfail_drive(unsigned drive);
 
-// It has failed and is still plugged in. The next start tries it again, and finds the volumes that its record has.
+// The drive has failed and is still plugged in. The next start tries it again, and finds the volumes that its record
+// has.
 bool waits_for_next_start(unsigned drive);
 
 }  // namespace tarvo

@@ -72,7 +72,7 @@ bool is_to_be_flashed(unsigned drive)
     return true;
 }
 
-// Those of the drives that the volume has as a member or a spare, before or after an expansion.
+// Which of `drives` the volume has as members or spares, before or after an expansion.
 u32 among(u32 drives, unsigned unit)
 {
     u32 found = 0;

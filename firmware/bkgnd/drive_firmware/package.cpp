@@ -25,7 +25,7 @@ shared<u32> ddff_num_drives_done;
 
 namespace {
 
-// Both are used with the turn.
+// Only for whoever has `package_turn`.
 const package *status_data[MAX_DRIVES];
 bool time_needed[MAX_DRIVES];
 

@@ -82,7 +82,7 @@ void note_drive_revision(unsigned drive, const char (&revision)[4]);
 // The host has set the clock: stamps the packages that ended during this start's flashing with it.
 void ddff_update_time();
 
-// The drive has got another package, to which that doesn't apply.
+// The drive has got another package, which isn't to be stamped when the host sets the clock.
 void forget_package_time(unsigned drive);
 
 }  // namespace tarvo

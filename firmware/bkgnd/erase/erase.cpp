@@ -35,7 +35,7 @@ constexpr u8 RETRIES = 10;
 constexpr u32 LONGEST_PAUSE_S = 12;  // a second less for each retry that is left
 constexpr u32 SAVE_PERIOD_TICKS = 10 * TICKS_PER_MINUTE;
 
-// The background task's own, or of whoever has suspended it.
+// Only for the background task, or for whoever has suspended it.
 struct erase_cursor {
     u64 next_block = 0;
     u32 cache_epoch = 0;  // of the writes since the last flush
@@ -87,7 +87,7 @@ void resume_drive(unsigned drive)
         return erase_begin(drive,
                            word.is_under_way() ? word.ended(erase_state::failed, ERASE_DRIVE_FAILED) : erase_word{});
 
-    // This sanitize has ended while nobody looked. A poll that is due at once finishes it like any other.
+    // The disk's sanitize has ended while nobody looked. A poll that is due at once finishes it like any other.
     if (word.is_under_way() && word.is_sanitize()) {
         erase_begin(drive, word);
         set_drive_sanitizing(drive, SANITIZE_TYPE_RESUMED);
@@ -109,8 +109,8 @@ void resume_drive(unsigned drive)
 
 void start_overwriting(unsigned drive)
 {
-    // Half erased, a disk must not pass for a member of the volumes that it had elsewhere. Neither of these two is a
-    // reason not to erase it: if it takes no writes, the erase will say so.
+    // Half erased, a disk must not pass for a member of the volumes that it had elsewhere. If either call fails, the
+    // disk is erased all the same: one that takes no writes will fail the erase.
     if (!configured(drive) && drive_params[drive].disk_has_RIS_present)
         (void)corrupt_ris(drive);
     (void)save_failed_drive_acl_data(drive, OFFLINE_FOR_ERASE);

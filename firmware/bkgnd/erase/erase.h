@@ -13,7 +13,8 @@ void erase_restart();
 [[nodiscard]] bool may_start_erase(unsigned drive);
 void queue_erase(unsigned drive, erase_word asked);
 
-// The same context. Stops an erase, or forgets one that has ended, and brings the drive back.
+// Task context, with background work suspended or in that task. Stops an erase, or forgets one that has ended, and
+// brings the drive back.
 void stop_or_clear_erase(unsigned drive);
 
 // A disk has been plugged in. If it is the one that was erased at this index, it is kept out of use again.

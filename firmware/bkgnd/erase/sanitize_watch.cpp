@@ -119,7 +119,7 @@ request_status start_sanitize(unsigned drive, erase_word asked)
     drive_go_offline(drive, OFFLINE_FOR_ERASE);
     update_dev_tbl_in_ris(drive);
 
-    // That a spare is gone has been saved, which can take long: by now another disk may be in its place.
+    // Saving the record without the spare can take long: by now another disk may be in its place.
     if (!drive_params[drive].drive_present || erase_word_of(drive).state() == erase_state::none) {
         sob_error("D%03u has left before it was sanitized\n", drive);
         return STATUS_INVALID;

@@ -347,7 +347,7 @@ void clear_end_of_grown_volume()
     const u32 count = static_cast<u32>(std::min<u64>(blocks - xp.total_blocks, CLEARED_END_BLOCKS));
     clear_buffer(0, count);
 
-    // None of the host's data is there yet, so a failure costs nothing.
+    // The host has no data yet in what the volume has gained, so a failure costs nothing.
     unreadable_blocks refused{};
     (void)write_from_buffer(blocks - count, count, refused);
     make_writes_durable();

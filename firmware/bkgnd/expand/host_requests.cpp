@@ -116,7 +116,7 @@ void hold_requests(unsigned unit)
     assert_interrupts_off();
     held_unit = unit;
 
-    // They end when their drives answer or time out.
+    // The requests in the old layout end when their drives answer or time out.
     wait_without_limit([unit] { return !old_layout_in_use(unit, 0, ~u64{0}) || threads_should_stop; });
 }
 

@@ -54,7 +54,7 @@ struct block_range {
     u64 end;
 };
 
-// Of the chunk on the layout's drives, all of which have about the same part of it.
+// Where the layout's drives have the chunk: all of them at about the same blocks.
 block_range place_of_chunk(const logical_data *layout)
 {
     drive_extent_map *places = raid_api[layout->fault_tolerance_mode].no_req_mapper(layout, xp.current, xp.chunk_size);

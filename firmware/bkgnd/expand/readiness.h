@@ -6,7 +6,7 @@
 
 namespace tarvo {
 
-// Why it may not; empty when it may. ID_CONTROLLER reads it without the global lock.
+// Why the head of the queue may not start; empty when it may. ID_CONTROLLER reads it without the global lock.
 using expand_disable_bits = flag_set<struct expand_disable_bits_tag, u8>;
 constexpr expand_disable_bits EXPAND_NOTHING_QUEUED{0x01};
 constexpr expand_disable_bits EXPAND_NO_CACHE_BOARD{0x02};
@@ -29,7 +29,7 @@ bool chunk_fits_buffer(const logical_data &from, const logical_data &to);
 // The cache is off for an expansion's sake.
 bool buffer_is_claimed();
 
-// Task context, while nothing is being moved. Undoes either of the two.
+// Task context, while nothing is being moved. Undoes borrow_buffer() and turn_cache_off().
 void expand_deallocate_ram();
 
 }  // namespace tarvo

@@ -154,7 +154,7 @@ void stop_scan(unsigned unit)
     balance_mem_usage_for_surface();
 }
 
-// Its completions are still counted.
+// The completions of an iteration in flight are still counted.
 void forget_scan(unsigned unit)
 {
     scan_entry &scan = sa.unit[unit];

@@ -68,7 +68,7 @@ void seed_from_serial_number(u32 *words, const char *serial_number)
     }
 }
 
-// It spreads the bits; it keeps no secret.
+// Spreads the bits. Not fit to keep a secret.
 void digest(u32 (&state)[4], const entropy_block &block)
 {
     static constexpr u8 rotation[32] = {7,  12, 17, 22, 5,  9,  14, 20, 4,  11, 16, 23, 4, 11, 16, 22,

@@ -92,7 +92,7 @@ void give_up(dormant_volume &volume, unsigned unit, u32 drives)
         give_up_in(volume.cfg, drive);
         give_up_in(volume.old_cfg, drive);
 
-        // The record that it gets now no longer tells an old image from a blank disk, so the volume's has to.
+        // The drive's next record won't tell whether it holds an old image or nothing, so the volume's has to.
         volume.cfg.old_image_map.set(drive, sldd[unit].held[drive] != AGE_UNKNOWN);
     }
     volume.away &= ~drives;
@@ -117,7 +117,7 @@ void make_dormant(unsigned unit, u32 away)
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
         known_device[drive] = global_ris->disk.device[drive];
 
-    // The very drive, without what it should hold: it has been wiped, or written over with an old image.
+    // These are the volume's very drives, but have been wiped, or written over with an old image.
     const u32 spoiled = volume.away & drives_where([](unsigned drive) {
                             return drive_params[drive].drive_present &&
                                    global_ris->array_config.drive_status[drive] != DRIVE_STATUS_MISSING &&
@@ -125,7 +125,8 @@ void make_dormant(unsigned unit, u32 away)
                         });
     give_up(volume, unit, spoiled);
 
-    // It keeps the spares that it has lived on for when they are back.
+    // The volume has taken no write since it ran on these drives, spares that stand in among them. So state_on_return()
+    // takes them back as good.
     if (!volume.queued)
         sldd[unit].left_last = volume.away & drives_where([&](unsigned drive) {
                                    return !drive_params[drive].drive_present && drive_in_layout(&volume.cfg, drive) &&

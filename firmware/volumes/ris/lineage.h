@@ -29,7 +29,8 @@ bool knows_age(const logical_data &volume, u32 age);
 
 enum class descent { unknown, same, later, earlier, parted };
 
-// Of `a` as seen from `b`. Unknown if either was last saved by other firmware, or if they parted too long ago.
+// Whether the history of `a` is later than that of `b`. Unknown if either was last saved by other firmware, or if they
+// parted too long ago.
 descent compare_ages(const logical_data &a, const logical_data &b);
 
 // How old is what a drive with the record `own` holds of the volume? A lower number is later.
@@ -38,7 +39,7 @@ enum data_age : u8 {
     AGE_LATER = 1,   // than the latest that is known here
     AGE_LATEST = 2,  // and one more for each age that it has missed
 
-    // It has been back already, but the host hasn't accepted it, and its own record has been overwritten since.
+    // The drive has been back already, but the host hasn't accepted it, and its own record has been overwritten since.
     AGE_DOUBTFUL = 0xFE,
 };
 data_age age_of_data(const logical_data &own, const logical_data &latest);

@@ -128,7 +128,7 @@ void shuffle(ris_array &array)
         shuffle(unit);
 }
 
-// Its own inverse.
+// Reverses the bytes of every number, so a second call undoes the first.
 void ris_shuffle_big(ris *image)
 {
     shuffle(image->header.entry);
@@ -440,7 +440,7 @@ ris_verdict ris_valid(ris *image, unsigned drive)
     drop_unsound_progress(image);
     understand_other_firmware(image->array_config);
 
-    // These ask for a new scan of RAID 6 volumes, and a copy that has any was refused above.
+    // The flags ask for a new scan of RAID 6 volumes, and a copy that has any was refused above.
     image->ctlr.import_flags &= ~IMPORT_FLAGS_RAID6_RESCAN;
     return RIS_VALID;
 }

@@ -38,8 +38,8 @@ void save_ris();
 // the Error task, which the other task's save may need.
 void save_ris_and_wait();
 
-// The same for a change in `ris_disk::erase`. While abnormal_volume_state keeps the record from the drives, this alone
-// goes into the copies that they have, or an erase that was stopped would go on at the next start.
+// save_ris() for a change in `ris_disk::erase`. While abnormal_volume_state keeps the record from the drives, the erase
+// words alone go into the copies that they have, or an erase that was stopped would go on at the next start.
 void save_erase_words();
 
 // For the load: gives a drive that missed the last save the copy which the others got then, under the index that the

@@ -129,7 +129,7 @@ TEST_P(Restore, AMemberThatFailsDuringItLosesNothingEvenAfterAnotherCut)
     EXPECT_TRUE(volume.is_redundant());
 }
 
-// By the host's choice, or because the drives refuse to switch them off.
+// The caches are on by the host's choice, or because the drives refuse to switch them off.
 TEST(DrivesCachesOn, WhatSynchronizeCacheOrFuaHasAnsweredOutlivesThePower)
 {
     constexpr u8 DISABLE_WRITE_CACHE = 0x82;
@@ -587,7 +587,7 @@ bool cut_start_at(travelling_disks &disks, std::string_view bays, machine_choice
     return cut;
 }
 
-// The first save of that start has given them another signature, and the power cuts the second.
+// The first save of the start that joins them has given 'a' and 'b' another signature, and the power cuts the second.
 TEST(DataOfAnAbsentVolume, OutlastsAPowerCutInTheStartThatJoinsItsDisksWithOthers)
 {
     travelling_disks disks;
@@ -729,7 +729,7 @@ void visit_for_half_a_save(travelling_disks &disks)
     cut_half_way_through_save(disks, [] { save_record(0); });
 }
 
-// The host there reads, and the controller saves for its own reasons.
+// The host reads, and the controller saves for its own reasons.
 void visit_without_writing(travelling_disks &disks, machine_choice server, const filled_volume &volume)
 {
     disks.start("ab", server);
@@ -788,7 +788,7 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerCutsTheStartThere
     }
 }
 
-// That start has given the first disk a configuration that the second has got elsewhere.
+// The start at home that was cut has given 'a' a configuration which 'b' has got elsewhere.
 TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerHasCutTheStartAtHomeBefore)
 {
     bool cut = true;
@@ -1043,8 +1043,8 @@ TEST(DisksOnAVisitToAnotherServer, FindNothingDiscardedOfAnEmptyModule)
     EXPECT_TRUE(volume.is_whole());
 }
 
-// One half has been written alone, and the other has got that in a rebuild. It comes home alone, or both do after a
-// save that the power has cut.
+// 'a' has been written alone, and 'b' has got that in a rebuild. Then 'b' comes home alone, or both do after a save
+// that the power has cut.
 TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGotOneAfterTheOther)
 {
     for (const bool is_cut : {false, true}) {

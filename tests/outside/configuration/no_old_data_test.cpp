@@ -196,7 +196,7 @@ TEST(NoOldData, WhoeverOverrulesADisputeIsNotServedFromBlankDisks)
     EXPECT_TRUE(same_blocks(disks['g'].peek(0, 384), bystander.data));
 }
 
-// The power cuts a save before it reaches one half. That then goes on with a new disk until its count is one behind.
+// The power cuts a save before it reaches 'b', which then goes on with a new disk until its count is one behind.
 TEST(NoOldData, AHalfWithANewPartnerIsNotTakenForOneThatHasMissedASave)
 {
     travelling_disks disks;
@@ -222,7 +222,8 @@ TEST(NoOldData, AHalfWithANewPartnerIsNotTakenForOneThatHasMissedASave)
     EXPECT_TRUE(bystander.is_whole());
 }
 
-// The power fails at a write of the record, on whichever disk. False when there have been only `written`.
+// The power fails at a write of the record, on whichever disk, after `written` others. False when the load has ended
+// without it.
 bool cut_after_saves(travelling_disks &disks, std::string_view bays, int written)
 {
     rig &r = disks.start(bays, {.load = false});
@@ -265,7 +266,7 @@ TEST(NoOldData, ANewMemberThatOnlyGotACutSaveIsBuiltAgain)
     }
 }
 
-// Only 'd' has got its record. Then 'c' goes on alone.
+// The start that was cut has given only 'd' its record. Then 'c' goes on alone.
 TEST(NoOldData, AStartThatWasCutDisputesNothing)
 {
     travelling_disks disks;
@@ -281,7 +282,8 @@ TEST(NoOldData, AStartThatWasCutDisputesNothing)
     EXPECT_TRUE(mirror.is_whole());
 }
 
-// The same for a volume that has lost its new member since, and whose record of that was cut too.
+// As before, 'd' has got the record of a start that was cut. The volume has gone on with 'e' instead and lost it, and
+// the save that says so is cut too.
 TEST(NoOldData, AStartThatWasCutDisputesNothingAfterAnotherCut)
 {
     bool cut = true;
@@ -430,7 +432,8 @@ TEST(ForgottenDisks, AVolumeThatTookNoWriteWithoutThemIsWholeWhenTheyAreBack)
     }
 }
 
-// Either way 'a' has a record that counts on 'b', and 'b' one from long before.
+// Whether 'b' is an old image or was missed by a save, 'a' has a record that counts on it, and its own is from long
+// before.
 TEST(ForgottenDisks, OneThatTheSaveOnItsReturnHasMissedIsNotTakenForAnOldImageOfItself)
 {
     for (const bool is_old_image : {false, true}) {
@@ -505,7 +508,6 @@ TEST(NoOldData, AWriteThatOneDiskMissedIsNotAnsweredUntilThatIsRecorded)
     }
 }
 
-// The blank disk has become a member of the mirror, so the record no longer knows the one that it replaced.
 TEST(ForgottenDisks, AreWaitedForWithAStrangerInTheirBayThatAFailedVolumeSharesToo)
 {
     travelling_disks disks;
@@ -524,7 +526,8 @@ TEST(ForgottenDisks, AreWaitedForWithAStrangerInTheirBayThatAFailedVolumeSharesT
     EXPECT_TRUE(well.is_whole());
 }
 
-// The two shared it. One lives on it and lies dormant, and the other takes the new disk that stands in its bay.
+// Two volumes share the spare 'f'. One lives on it and lies dormant, and the other takes the new disk that stands in
+// its bay.
 TEST(ForgottenDisks, ASpareThatAnotherVolumeHasReplacedCostsNobodyTheConfiguration)
 {
     const auto runs = [](const filled_volume &volume) {
@@ -554,7 +557,7 @@ TEST(ForgottenDisks, ASpareThatAnotherVolumeHasReplacedCostsNobodyTheConfigurati
     EXPECT_TRUE(volume_holds(parity.unit, 0, parity.data));
 }
 
-// It goes on standing in for 'c', and has taken the place of 'a' in the mirror for good.
+// 'e' goes on standing in for 'c', and has taken the place of 'a' in the mirror for good.
 TEST(ForgottenDisks, ARoamingSpareThatAnotherVolumeLivesOnCostsNobodyTheConfiguration)
 {
     travelling_disks disks;
@@ -578,7 +581,7 @@ TEST(ForgottenDisks, ARoamingSpareThatAnotherVolumeLivesOnCostsNobodyTheConfigur
     EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
 }
 
-// 'c' has left the one volume, and the other lives on it.
+// 'c' has left the parity volume, and the mirror lives on it.
 TEST(ForgottenDisks, ALostMemberThatHasBecomeAnothersSpareCostsNobodyTheConfiguration)
 {
     travelling_disks disks;
@@ -596,6 +599,7 @@ TEST(ForgottenDisks, ALostMemberThatHasBecomeAnothersSpareCostsNobodyTheConfigur
     EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
 }
 
+// The blank disk has become a member of the mirror, so the record no longer knows 'b'.
 TEST(ForgottenDisks, OneWhosePlaceAnotherVolumeHasFilledIsAcceptedBack)
 {
     travelling_disks disks;
@@ -702,7 +706,7 @@ TEST(ForgottenDisks, OneInAnotherMembersBayKeepsItsRecord)
     }
 }
 
-// The others have been saved exactly once without it.
+// The record has been saved exactly once without 'b'.
 TEST(ForgottenDisks, OneThatReturnsToAnotherBayKeepsItsRecord)
 {
     travelling_disks disks;
@@ -770,7 +774,7 @@ TEST(ForgottenDisks, OneThatWaitsForTheHostIsStillKnownAfterAnotherAbsence)
     }
 }
 
-// The one in the first bay has missed writes.
+// 'a' has missed writes.
 TEST(ForgottenDisks, AcceptingAMirrorWhoseHalvesWereBothPluggedInAfterTheStartBelievesTheLaterOne)
 {
     for (const auto &order : {std::vector{0u, 1u}, {1u, 0u}}) {
@@ -879,7 +883,7 @@ TEST(ForgottenDisks, OneThatWasCopiedOntoAnotherIsKnownOnThat)
     EXPECT_TRUE(striped.is_whole());
 }
 
-// It was absent at one start, and another member at the next, where the mirror gave it a new record.
+// 'c' was absent at one start, and 'b' at the next, where the mirror gave 'c' a new record.
 TEST(ForgottenDisks, OneThatAnotherVolumeHasTakenBackIsAcceptedWithoutABlankDiskBesideIt)
 {
     travelling_disks disks;
@@ -911,7 +915,7 @@ TEST(ForgottenDisks, OneThatIsBackInItsPlaceIsNotGivenUpForADiskThatHasMissedTha
     EXPECT_TRUE(mirror.is_whole());
 }
 
-// Nobody saw it leave: it was absent at one start, and the others at the next.
+// Nobody saw the disk leave: it was absent at one start, and the others at the next.
 TEST(ForgottenDisks, OneThatMissedWritesIsNamedBeforeTheHostAcceptsIt)
 {
     for (const auto &[level, others] : {std::pair{raid1, std::vector{1u}}, {raid5, {1, 2}}}) {
@@ -1013,7 +1017,7 @@ TEST(DeletedVolume, DoesNotComeBackWithAMemberInAnotherBay)
     }
 }
 
-// The record has known nothing of such a disk since another took its place.
+// The record has known nothing of 'a' since another disk took its place.
 TEST(DeletedVolume, DoesNotComeBackWithAMemberThatWasReplacedForGood)
 {
     for (const bool replaced_by_a_new_volume : {false, true}) {
@@ -1037,7 +1041,7 @@ TEST(DeletedVolume, DoesNotComeBackWithAMemberThatWasReplacedForGood)
     }
 }
 
-// Its disks are in use on another server, and new ones stand in their bays.
+// The mirror's disks are in use on another server, and new ones stand in their bays.
 TEST(DeletedVolume, ComesBackWithDisksThatHaveGoneOnWithItElsewhere)
 {
     travelling_disks disks;
