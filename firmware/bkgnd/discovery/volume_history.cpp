@@ -5,6 +5,8 @@
 // What settles it is that a volume takes no write before every drive that serves it has a record which says so. So the
 // copy on a drive is at least as late as any account that counts on that drive, and a volume can't have gone on from
 // an account if it needs one of the drives that still hold it. Where neither tells, the drives are refused.
+//
+// Tests: tests/outside/configuration/mirror_histories_test.cpp and no_old_data_test.cpp, and the random moves.
 #include "firmware/bkgnd/discovery/volume_history.h"
 
 #include <algorithm>
@@ -78,8 +80,8 @@ bool can_be_served_now(const located_account &account)
 u32 drives_at(const ris *copy, u32 indexes, const drive_ris_entry *drives)
 {
     return drives_where([&](unsigned drive) {
-        const unsigned index = drives[drive].copy ? index_in_copy(copy, drive, drives) : ANY_DRIVE;
-        return index != ANY_DRIVE && (indexes & drive_bit(index));
+        const unsigned index = drives[drive].copy ? index_in_copy(copy, drive, drives) : NO_DRIVE;
+        return index != NO_DRIVE && (indexes & drive_bit(index));
     });
 }
 
@@ -306,7 +308,7 @@ unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *d
 {
     const unsigned own_index = drives[drive].drive_id;
     if (drives[drive].copy == copy)
-        return first_claimant(copy, own_index, drives) == drive ? own_index : ANY_DRIVE;
+        return first_claimant(copy, own_index, drives) == drive ? own_index : NO_DRIVE;
 
     // A drive that was pulled and has replaced another member since is in the record twice.
     const u32 indexes =
@@ -321,9 +323,9 @@ unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *d
         if (count_bits(candidates) == 1)
             return *bits_in(candidates);
         if (candidates != 0)
-            return candidates & drive_bit(likely) ? likely : ANY_DRIVE;
+            return candidates & drive_bit(likely) ? likely : NO_DRIVE;
     }
-    return ANY_DRIVE;
+    return NO_DRIVE;
 }
 
 u32 indexes_of_disk(unsigned drive)

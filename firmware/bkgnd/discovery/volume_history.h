@@ -25,7 +25,7 @@ struct volume_verdict {
 // The copy's account of the volume, under whatever unit number. The copy may be null.
 volume_account find_volume(const ris *copy, const logical_data &volume);
 
-// The index under which the copy has this very drive as member or spare, or ANY_DRIVE.
+// The index under which the copy has this very drive as member or spare, or NO_DRIVE.
 unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *drives);
 
 // The indexes at which the live record knows this very disk. None for a disk without a serial number.
