@@ -739,6 +739,8 @@ void ahci_port::run_quick_jobs(std::span<const job> jobs, sata_device &device, u
     std::lock_guard guard(adapter_.lock_);
     for (size_t i = 0; i < jobs.size() && generation == generation_; i++)
         finish({jobs[i].slot, jobs[i].command.is_queued(), orders[i].result});
+    if (jobs_.empty() && !sync_owed_)
+        report_finished(true);
 }
 
 // False when the commands have been abandoned, or one has halted the port. Needs transfer_lock_ held.
@@ -896,6 +898,12 @@ void ahci_port::acknowledge(sata_device &device)
     }
 
     std::lock_guard guard(adapter_.lock_);
+    report_finished(synced);
+}
+
+// Needs the adapter's lock held.
+void ahci_port::report_finished(bool synced)
+{
     while (!unacknowledged_.empty()) {
         finished_job done = unacknowledged_.back();
         unacknowledged_.pop_back();

@@ -115,6 +115,7 @@ private:
     ata_result go_wrong(const job &next, sata_device &device);
     bool gather_memory(const job &next);
     void acknowledge(sata_device &device);
+    void report_finished(bool synced);
 
     ahci_adapter &adapter_;
     const unsigned number_;

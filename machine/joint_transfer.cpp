@@ -61,17 +61,17 @@ s64 bytes_of(const file_transfer &transfer)
 
 void submit(aio_context_t context, std::span<file_transfer> transfers)
 {
-    std::array<iocb, MOST_AT_ONCE> orders{};
+    std::array<iocb, MOST_AT_ONCE> orders;
     std::array<iocb *, MOST_AT_ONCE> places;
     for (size_t i = 0; i < transfers.size(); i++) {
         const file_transfer &transfer = transfers[i];
-        orders[i].aio_data = i;
-        orders[i].aio_rw_flags = transfer.must_not_wait ? RWF_NOWAIT : 0;
-        orders[i].aio_lio_opcode = transfer.writes ? IOCB_CMD_PWRITEV : IOCB_CMD_PREADV;
-        orders[i].aio_fildes = transfer.file;
-        orders[i].aio_buf = reinterpret_cast<u64>(transfer.memory.data());
-        orders[i].aio_nbytes = transfer.memory.size();
-        orders[i].aio_offset = transfer.offset;
+        orders[i] = {.aio_data = i,
+                     .aio_rw_flags = transfer.must_not_wait ? RWF_NOWAIT : 0,
+                     .aio_lio_opcode = static_cast<u16>(transfer.writes ? IOCB_CMD_PWRITEV : IOCB_CMD_PREADV),
+                     .aio_fildes = static_cast<u32>(transfer.file),
+                     .aio_buf = reinterpret_cast<u64>(transfer.memory.data()),
+                     .aio_nbytes = transfer.memory.size(),
+                     .aio_offset = static_cast<s64>(transfer.offset)};
         places[i] = &orders[i];
     }
 

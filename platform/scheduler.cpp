@@ -46,11 +46,19 @@ std::mt19937_64 random_numbers;
 
 __attribute__((tls_model("initial-exec"))) thread_local task_struct *current;
 
-u64 host_clock_ns()
+u64 host_clock_ns(clockid_t clock)
 {
     timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
+    clock_gettime(clock, &now);
     return now.tv_sec * NS_PER_SECOND + now.tv_nsec;
+}
+
+u64 read_clock(clockid_t clock)
+{
+    if (!simulated)
+        return host_clock_ns(clock) - host_clock_at_start_ns + CLOCK_START_NS + workers::skipped_ns;
+    simulation::step();
+    return simulation::now_ns();
 }
 
 bool try_take(u32 *state)
@@ -308,7 +316,7 @@ scheduler::scheduler(scheduler_mode mode, u64 seed)
     if (current)
         panic("a scheduler is running already");
 
-    host_clock_at_start_ns = host_clock_ns();
+    host_clock_at_start_ns = host_clock_ns(CLOCK_MONOTONIC);
     workers::skipped_ns = 0;
     random_numbers.seed(seed);
     simulated = mode == scheduler_mode::simulated;
@@ -562,10 +570,12 @@ void preemption_point()
 
 u64 clock_ns()
 {
-    if (!simulated)
-        return host_clock_ns() - host_clock_at_start_ns + CLOCK_START_NS + workers::skipped_ns;
-    simulation::step();
-    return simulation::now_ns();
+    return read_clock(CLOCK_MONOTONIC);
+}
+
+u64 coarse_jiffies()
+{
+    return read_clock(CLOCK_MONOTONIC_COARSE) / NS_PER_JIFFY;
 }
 
 void park(u64 deadline_ns, const char *reason)

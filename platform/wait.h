@@ -12,6 +12,9 @@ inline u64 jiffies()
     return clock_ns() / NS_PER_JIFFY;
 }
 
+// The same count, but up to a jiffy late, at a seventh of the price: for ages and statistics.
+u64 coarse_jiffies();
+
 // The moment at which `ticks` more jiffies have been counted.
 inline u64 deadline_in_jiffies(u64 ticks)
 {

@@ -58,7 +58,7 @@ std::atomic<u64> skipped_ns;
 namespace {
 
 // In steps of the processor's counter, of which there are two to four in a nanosecond.
-constexpr u64 LONG_TURN = 200'000;
+constexpr u64 LONG_TURN = 400'000;
 constexpr u64 LOOK_AT_CLOCK = 50'000;
 
 // For so long one whose last wait was short watches its bell, before it sleeps.

@@ -74,7 +74,7 @@ u32 OS_time_get()
 
 u32 OS_LP_Timer()
 {
-    return static_cast<u32>(jiffies() * (LP_TIMER_PER_SECOND / HZ));
+    return static_cast<u32>(coarse_jiffies() * (LP_TIMER_PER_SECOND / HZ));
 }
 
 u64 OS_sys_time_get()
