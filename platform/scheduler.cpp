@@ -29,7 +29,7 @@ constexpr u64 LONGEST_BUSY_DELAY_US = 20;
 enum lock_state : u32 { FREE, TAKEN, CONTENDED };
 
 bool simulated;
-u64 host_clock_at_start_ns;
+u64 clock_offset_ns;  // from the host's clock to this one
 
 u32 scheduler_lock;
 void *sleeper_to_wake;
@@ -46,19 +46,15 @@ std::mt19937_64 random_numbers;
 
 __attribute__((tls_model("initial-exec"))) thread_local task_struct *current;
 
-u64 host_clock_ns(clockid_t clock)
-{
-    timespec now;
-    clock_gettime(clock, &now);
-    return now.tv_sec * NS_PER_SECOND + now.tv_nsec;
-}
-
 u64 read_clock(clockid_t clock)
 {
-    if (!simulated)
-        return host_clock_ns(clock) - host_clock_at_start_ns + CLOCK_START_NS + workers::skipped_ns;
-    simulation::step();
-    return simulation::now_ns();
+    if (simulated) {
+        simulation::step();
+        return simulation::now_ns();
+    }
+    timespec now;
+    clock_gettime(clock, &now);
+    return now.tv_sec * NS_PER_SECOND + now.tv_nsec + clock_offset_ns + workers::skipped_ns;
 }
 
 bool try_take(u32 *state)
@@ -316,8 +312,8 @@ scheduler::scheduler(scheduler_mode mode, u64 seed)
     if (current)
         panic("a scheduler is running already");
 
-    host_clock_at_start_ns = host_clock_ns(CLOCK_MONOTONIC);
-    workers::skipped_ns = 0;
+    workers::skipped_ns = clock_offset_ns = 0;
+    clock_offset_ns = CLOCK_START_NS - read_clock(CLOCK_MONOTONIC);
     random_numbers.seed(seed);
     simulated = mode == scheduler_mode::simulated;
 

@@ -62,20 +62,10 @@ waiter::~waiter()
         queue.last = previous;
 }
 
-void init_waitqueue_head(wait_queue_head_t *queue)
-{
-    *queue = {};
-}
-
 void wake_up(wait_queue_head_t *queue)
 {
     queue->lock.lock();
     unlock_and_wake(*queue);
-}
-
-void init_completion(completion *event)
-{
-    *event = {};
 }
 
 void complete(completion *event)

@@ -12,7 +12,7 @@ inline u64 jiffies()
     return clock_ns() / NS_PER_JIFFY;
 }
 
-// The same count, but up to a jiffy late, at a seventh of the price: for ages and statistics.
+// What jiffies() counts, up to one late, but at a seventh of the price: for ages and statistics.
 u64 coarse_jiffies();
 
 // The moment at which `ticks` more jiffies have been counted.
@@ -47,8 +47,6 @@ struct waiter {
     task_struct *context;
     waiter *next = nullptr;
 };
-
-void init_waitqueue_head(wait_queue_head_t *queue);
 
 // Any context. Every waiter tests its condition again.
 void wake_up(wait_queue_head_t *queue);
@@ -88,7 +86,6 @@ struct completion {
     u32 done = 0;
 };
 
-void init_completion(completion *event);
 void complete(completion *event);  // any context
 void wait_for_completion(completion *event);
 bool wait_for_completion_timeout(completion *event, u64 ticks);  // false when the time ran out
