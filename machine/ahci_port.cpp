@@ -99,7 +99,7 @@ constexpr u32 REGION_LENGTH_MASK = 0x3FFFFF;
 constexpr u64 SHORTEST_SERVICE_NS = 5 * NS_PER_US;
 constexpr u64 SERVICE_SPREAD_NS = 300 * NS_PER_US;
 
-// For which a finished command waits for others to be reported with.
+// So long a finished command waits for others, to be reported with them.
 constexpr u64 SHORTEST_DELAY_NS = 50 * NS_PER_US;
 constexpr u64 LONGEST_DELAY_NS = 250 * NS_PER_US;
 

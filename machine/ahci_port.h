@@ -38,8 +38,8 @@ public:
     bool wants_interrupt() const { return interrupt_status() & registers_.interrupt_enable; }
     sata_device *device() const { return device_; }
 
-    // These must not have it. The first returns when no abandoned command reaches memory any more, the second what has
-    // lost its power.
+    // These take the adapter's lock themselves. drain() returns when no abandoned command reaches memory any more,
+    // lose_power() the device that has lost its power.
     void drain();
     sata_device *lose_power(bool pulled);
 

@@ -203,7 +203,7 @@ bool disk::note_damage(const block_ranges &ranges)
     return image_.set_note(DAMAGE_NOTE, text);
 }
 
-// The mark goes at once, so the data that replaces it must not be lost later.
+// The mark of a damaged block goes at once, so the data that replaces it must not be lost later.
 bool disk::heal(u64 block, u64 count)
 {
     forget_overwritten();
@@ -250,7 +250,7 @@ void disk::reset()
     write_cache_ = traits_.write_cache_at_power_on;
 }
 
-// With it goes all else that lies in the same physical sector.
+// With the block goes all else that lies in the same physical sector.
 void disk::spoil_sector(u64 block)
 {
     const u64 unit = u64{1} << traits_.physical_sector_exponent;
@@ -359,7 +359,7 @@ bool disk::answers_at_once(const ata_command &command) const
     return (command.is_read() || command.is_write()) && command.blocks() <= SHORT_TRANSFER_BLOCKS && !has_hook();
 }
 
-// One that `read` and `write` would pass to the image as it is.
+// Whether `read` and `write` would pass the order to the image as it is.
 bool disk::is_plain_transfer(const ata_order &order) const
 {
     const ata_command &command = order.command;

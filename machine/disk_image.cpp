@@ -85,7 +85,7 @@ bool transfer_all(int file, u64 offset, std::span<const iovec> memory, Transfer 
         if (done == 0)
             continue;
 
-        // It stopped inside a piece.
+        // The transfer stopped inside a piece of the memory.
         const iovec rest{static_cast<u8 *>(memory.front().iov_base) + done, memory.front().iov_len - done};
         if (!transfer_all(file, offset, {&rest, 1}, transfer))
             return false;

@@ -39,7 +39,7 @@ enum : unsigned {
 enum : u8 { LOADING = 0x01, ACTIVITY_SEEN = 0x08, ENHANCED_LOADER = 0x80 };
 constexpr u8 RESET_ACTIVITY = 0x02;
 
-// It counts boxes up to 4. Boxes 5 and 6 are told by three and two taps on the second strap.
+// A carrier counts boxes up to 4. Boxes 5 and 6 are told by three and two taps on the second strap.
 constexpr u8 LAST_COUNTED_BOX = 4;
 
 }  // namespace

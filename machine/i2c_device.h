@@ -13,7 +13,7 @@ struct i2c_fault {
 
     unsigned ignores = 0;  // so many times it doesn't acknowledge its address
 
-    // So many times it drops out of a transfer after `bytes_before_drop` bytes, those of the offset included.
+    // So many times the device drops out of a transfer after `bytes_before_drop` bytes, those of the offset included.
     unsigned drops = 0;
     unsigned bytes_before_drop = 0;
 
@@ -29,7 +29,7 @@ public:
     // False while it doesn't acknowledge its address.
     virtual bool answers() const { return true; }
 
-    // It has been addressed: whatever it was in the middle of is void.
+    // The device has been addressed: whatever it was in the middle of is void.
     virtual void start() {}
     virtual void take(u8 byte) = 0;
     virtual u8 give() = 0;

@@ -75,7 +75,7 @@ void submit(aio_context_t context, std::span<file_transfer> transfers)
         places[i] = &orders[i];
     }
 
-    // It stops at the first that it refuses.
+    // The system stops at the first transfer that it refuses.
     long under_way = syscall(SYS_io_submit, context, transfers.size(), places.data());
     for (io_event event; under_way > 0; under_way--) {
         while (!take_event(context, event) && syscall(SYS_io_getevents, context, 1, 1, &event, nullptr) != 1) {

@@ -29,7 +29,7 @@ public:
     void close() { closed_ = true; }
     bool closed() const { return closed_; }
 
-    // It polls, so that leaving costs the callers nothing and they never touch the gate after they have left.
+    // The waiter polls, so that leaving costs the callers nothing and they never touch the gate after they have left.
     void wait_until_empty() const
     {
         while (inside_ != 0)

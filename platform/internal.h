@@ -84,10 +84,10 @@ constexpr u64 CLOCK_START_NS = 100 * NS_PER_SECOND;
 void lock_scheduler();
 void unlock_scheduler();
 
-// Those that have not ended, in the order of their start.
+// The contexts that have not ended, in the order of their start.
 extern std::vector<task_struct *> living;
 
-// No deadline of theirs is earlier.
+// No deadline of a living context is earlier.
 extern u64 next_deadline_ns;
 
 void make_ready(task_struct *context);
@@ -131,7 +131,7 @@ void set_current_context(task_struct *context);
 
 namespace workers {
 
-// By how much idle time has been skipped.
+// How much idle time has been skipped: see idle_time_skipped.
 extern std::atomic<u64> skipped_ns;
 
 void start(task_struct *first);

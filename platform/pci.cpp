@@ -221,7 +221,7 @@ void pci_unregister_driver(const pci_driver *driver)
     }
 }
 
-// Those that came last stand on those that came first, and go first.
+// The drivers that came last stand on those that came first, and go first.
 void kernel_shutdown_devices()
 {
     for (auto driver = drivers.rbegin(); driver != drivers.rend(); driver++) {

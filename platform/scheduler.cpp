@@ -233,7 +233,7 @@ void lock_scheduler()
         sleep_for(&scheduler_lock, nullptr);
 }
 
-// Nobody is woken while it is held, or he would only wait for it.
+// Nobody is woken while the lock is held, or he would only wait for it.
 void unlock_scheduler()
 {
     if (simulated)
@@ -244,7 +244,7 @@ void unlock_scheduler()
         futex_wake(word);
 }
 
-// When there are several, which is rare, all but the last are woken early.
+// When several are to be woken, which is rare, all but the last are woken with the lock held.
 void wake_after_unlock(void *word)
 {
     if (void *const earlier = std::exchange(sleeper_to_wake, word))
@@ -401,7 +401,7 @@ void kill_software_contexts()
         return found;
     };
 
-    // One that has not halted yet may still create another, so the last round must find nobody new.
+    // A context that has not halted yet may still create another, so the last round must find nobody new.
     victims_may_unwind = false;
     for (int quiet_rounds = 0; quiet_rounds < 2; park_without_dying(clock_ns() + HALT_POLL_NS)) {
         quiet_rounds++;

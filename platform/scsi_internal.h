@@ -17,7 +17,7 @@ struct command_list {
     void remove(scsi_cmnd *command);
 };
 
-// It lives as long as its host, so that a command or a reference never outlives it.
+// The record lives as long as its host, so that a command or a reference never outlives it.
 struct device_record : scsi_device {
     std::atomic<bool> listed{false};  // programs can find it
     std::atomic<bool> removed{false};

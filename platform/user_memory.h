@@ -18,7 +18,7 @@ struct user_ptr {
     user_ptr at(u64 other) const { return {space, other}; }
 };
 
-// They may sleep. Each copies all of the bytes or none, and returns how many it has not copied.
+// Both copies may sleep. Each moves all of the bytes or none, and returns how many it has not moved.
 size_t copy_from_user(void *to, user_ptr from, size_t bytes);
 size_t copy_to_user(user_ptr to, const void *from, size_t bytes);
 

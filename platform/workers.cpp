@@ -61,7 +61,7 @@ namespace {
 constexpr u64 LONG_TURN = 400'000;
 constexpr u64 LOOK_AT_CLOCK = 50'000;
 
-// For so long one whose last wait was short watches its bell, before it sleeps.
+// For so long a worker whose last wait was short watches its bell, before it sleeps.
 constexpr u64 WATCH_NS = 50 * NS_PER_US;
 constexpr u64 SHORT_WAIT_NS = 2 * WATCH_NS;
 
@@ -274,7 +274,7 @@ task_struct *pick_next()
     last->takes_long = now - self.turn_began > LONG_TURN;
     self.turn_began = now;
 
-    // This can give the worker itself something to run, and can make another the server.
+    // wake_those_due() can give this worker itself something to run, and can make another the server.
     if (&self == server && now - looked_at_clock > LOOK_AT_CLOCK) {
         looked_at_clock = now;
         wake_those_due(clock_ns());

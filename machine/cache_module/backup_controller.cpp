@@ -58,7 +58,7 @@ bool backup_controller::is_charged() const
 
 void backup_controller::spoil_memory()
 {
-    // Its length is odd, so that no two blocks of the memory get the same bytes.
+    // The noise's length is odd, so that no two blocks of the memory get the same bytes.
     static const std::vector<u8> noise = [] {
         std::vector<u8> bytes(64 * KiB + 1);
         u32 state = 1;

@@ -103,7 +103,7 @@ private:
     std::vector<u8> programmed_;
 };
 
-// Its side on the I2C bus. A write counts once a stop has ended it.
+// The backup controller's side on the I2C bus. A write counts once a stop has ended it.
 class backup_controller_port : public i2c_registers {
 public:
     backup_controller_port(u8 on_bus, u8 at_address, backup_controller &controller)

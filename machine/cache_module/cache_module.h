@@ -15,7 +15,7 @@ struct cache_module_options {
 
 class cache_module : public pci_function, device_memory {
 public:
-    // Its files lie in the folder; when the name is empty it has none. Its I2C devices go onto the companion's main
+    // The module's files lie in the folder, if that has a name. Its I2C devices go onto the companion's main
     // bus, where they must not outlive it. On a board without a companion nobody can reach them.
     cache_module(const cache_module_options &options, const std::string &folder, companion *i2c_master);
     ~cache_module() override;
