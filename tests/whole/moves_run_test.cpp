@@ -24,6 +24,9 @@ constexpr u64 AREA_BLOCKS = 8192;  // of one volume, on every disk
 constexpr u64 DATA_BLOCKS = 3 * AREA_BLOCKS;
 constexpr u64 PHYSICAL_BLOCKS = 8;  // of the larger sectors
 
+// Beside an unreadable block a rebuild copies up to 2048 blocks one by one, and the slowest disks take 36 ms for each.
+constexpr double LONGEST_REBUILD_S = 600;
+
 struct stamp {
     u32 volume;
     u32 version;
@@ -502,9 +505,10 @@ private:
             ASSERT_TRUE(info || volume.may_be_lost) << "volume " << volume.number << " is gone";
             volume.may_be_lost ? replace(volume) : host::accept_media(info->unit);
         }
-        EXPECT_TRUE(eventually([] {
+        const auto all_are_ok = [] {
             return std::ranges::all_of(host::list_volumes(), [](const auto &info) { return info.state == VOL_OK; });
-        }));
+        };
+        EXPECT_TRUE(eventually(all_are_ok, LONGEST_REBUILD_S));
         for (moved_volume &volume : volumes_) {
             const auto info = find(volume);
             const bool is_whole = info && info->state == VOL_OK && is_readable(volume, info->unit);
