@@ -69,12 +69,13 @@ u64 followed_units()
     return holds_data_of_others() ? units_with_own_lines() : ~u64{0};
 }
 
-// A volume that is down takes no writes, so it keeps the drives that it last ran with.
+// A volume that is down takes no writes, so it keeps the drives that it last ran with. One that waits for its move runs
+// in its old layout, also when the new one has lost its drives.
 u64 running_among(u64 units)
 {
     u64 running = 0;
     for (unsigned unit : units_in_use())
-        if (unit_cfg(unit)->volume_state != VOL_FAILED)
+        if (get_logical_data(unit)->volume_state != VOL_FAILED)
             running |= unit_bit(unit);
     return units & running;
 }
