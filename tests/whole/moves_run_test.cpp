@@ -442,6 +442,8 @@ private:
     rig &start()
     {
         disks_.stop();
+        for (moved_volume &volume : volumes_)
+            volume.missed |= volume.members & ~set_of(bays_) & set_of(home_);
         if (one_in(6)) {
             disks_.exchange_cache_modules({}, OTHER_NVRAM);
             server_ = 1 - server_;
@@ -482,9 +484,6 @@ private:
 
     void look_at_volumes()
     {
-        for (moved_volume &volume : volumes_)
-            volume.missed |= volume.members & ~set_of(bays_) & set_of(home_);
-
         // A disk that was away or out of service has heard of no deletion.
         for (const host::volume_info &info : host::list_volumes()) {
             const bool is_known = std::ranges::count(volumes_, identifier_of(info.unit), &moved_volume::identifier);
