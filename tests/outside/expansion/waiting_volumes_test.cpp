@@ -140,6 +140,31 @@ TEST(WaitingVolume, AStartWithOnlyADiskThatLeftItKeepsTheProgressOfTheLaterMove)
     r.check_every_block();
 }
 
+// The volume runs in its old layout although the new one has lost a drive. Its restored writes are on their way to the
+// disks when the power fails again.
+TEST(WaitingVolume, KeepsItsPostedWritesWhileItsNewLayoutLacksADrive)
+{
+    waiting_rig r({.level = raid1, .drives = {0, 1}, .blocks = 2048},
+                  {.level = raid0, .drives = drives{0, 2}, .blocks = 2048});
+    r.cut_power();
+    r.boot();
+    r.ledgers().front().write(0, 384);
+    r.cut_power();
+
+    r.pull(2);
+    r.restart(false);
+    r.on_data_command([&r](const machine::ata_command &command, unsigned bay) {
+        const bool now = command.is_write() && bay < 2;
+        return now ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
+    });
+    ASSERT_TRUE(r.run_until_power_cut([&r] { r.load(), msleep(5000); }));
+    r.on_data_command({});
+
+    r.plug(2, r.disk(2));
+    r.boot();
+    r.check_every_block();
+}
+
 TEST(WaitingVolume, CanBeAcceptedWithTheDiskWhoseLossHasCalledItsMoveOff)
 {
     waiting_rig r({.level = raid1, .drives = {0, 1}, .blocks = 2048}, {.drives = drives{0, 2}, .blocks = 2048});
