@@ -24,6 +24,9 @@ constexpr size_t MOST_VOLUMES = 4;
 // goes before anything is written.
 const machine_choice WITH_MODULE{.cache_module = SMALL_MODULE.cache_module};
 
+// A record has the last 14 sets of drives that have served a volume, and a start with a rebuild adds two.
+constexpr unsigned STARTS_IN_RECORD = 7;
+
 struct modelled_volume {
     bytes identifier;
     unsigned data_drives;
@@ -33,6 +36,7 @@ struct modelled_volume {
     disk_set ever;
     disk_set heard[DISKS]{};           // who served it by the record that each disk got last
     disk_set heard_if_saved[DISKS]{};  // the same, if a save that was cut since has reached it
+    unsigned heard_at[DISKS]{};        // at which start each disk got that record
     disk_set displaced = 0;            // by a cut save, which may have given their places to blank disks
     bool given_away = false;   // a newest member has lost its place to another disk, or its data to another volume
     bool went_down = false;    // under way, so the host has to take it back
@@ -195,6 +199,7 @@ private:
             for (unsigned disk : bits_in(in_last_save_)) {
                 volume.heard[disk] = volume.newest;
                 volume.heard_if_saved[disk] = 0;
+                volume.heard_at[disk] = starts_;
             }
     }
 
@@ -257,7 +262,8 @@ private:
     }
 
     // A disk may have heard last that a volume runs on others than the newest. When none of the newest was among them,
-    // both may have gone on, for all that anybody can tell without the others.
+    // both may have gone on, for all that anybody can tell without the others. The same is true of a disk that has been
+    // away for so long that the record no longer knows the drives with which it served.
     bool can_look_divided(disk_set present) const
     {
         for (const modelled_volume &volume : volumes_) {
@@ -267,6 +273,9 @@ private:
                 for (const disk_set heard : {volume.heard[disk], volume.heard_if_saved[disk]})
                     if (heard && !(heard & volume.newest))
                         return true;
+            for (unsigned disk : bits_in(present & volume.ever))
+                if (starts_ - volume.heard_at[disk] > STARTS_IN_RECORD)
+                    return true;
         }
         return false;
     }
@@ -353,6 +362,7 @@ private:
     {
         for (bool last = false; !last;) {
             machine_choice choice = has_module_ ? WITH_MODULE : any_machine();
+            starts_++;
             bays_ = some_went_down() ? bays_before_pull_ : deal_disks(machine::bays_of(choice.board));
             last = pick(6) != 0 || some_went_down();
             if (has_module_ && !last && pick(2))
@@ -574,6 +584,7 @@ private:
     std::string bays_;
     std::string bays_before_pull_;
     std::string story_;
+    unsigned starts_ = 0;
     disk_set in_last_save_ = 0;
     disk_set left_alone_ = 0;  // at some time, so that they have missed saves
     bool a_save_was_cut_ = false;
