@@ -68,6 +68,7 @@ struct located_account : volume_account {
     u32 good_absent;        // the good indexes that no trusted drive answers for
     u32 good_holders;       // the good indexes whose drives hold the copy
     volume_account before;  // if its save was cut before it reached all the good ones, so that no write has followed
+    bool was_cut;           // a good drive was saved after it without hearing of it, so the volume went on from that
 
     u32 save_count() const { return copy->array_config.save_count; }
 };
@@ -119,6 +120,19 @@ volume_account account_before(volume_account account, const drive_ris_entry &dri
     return has_missed_it ? own : volume_account{};
 }
 
+// `own` was saved later, although the history of `account` is the longer one. An array that another configuration has
+// taken in looks like that where only the writing differs, so there the counts must be comparable.
+bool has_outrun(volume_account own, volume_account account)
+{
+    if (!own || own.copy->array_config.save_count < account.copy->array_config.save_count)
+        return false;
+    const descent ages = compare_ages(account.layout(), own.layout());
+    return ages == descent::later ||
+           (ages == descent::same && was_written_apart(account.layout().writing, own.layout().writing) &&
+            !was_written_apart(own.layout().writing, account.layout().writing) &&
+            counts_go_on_from(account.copy, own.copy));
+}
+
 located_account locate(volume_account account, const drive_ris_entry *drives)
 {
     const ris *copy = account.copy;
@@ -135,6 +149,7 @@ located_account locate(volume_account account, const drive_ris_entry *drives)
         const bool holds_it = located.holders & drive_bit(drive);
         if (holds_it)
             located.good_holders |= index;
+        located.was_cut |= has_outrun(find_volume(drives[drive].copy, account.layout()), account);
         if (holds_it || stands_by(located, drive, drives)) {
             located.trusted |= drive_bit(drive);
             if (const volume_account before = account_before(account, drives[drive]))
@@ -179,15 +194,6 @@ finding compare_parted(const located_account &a, const located_account &b)
     return decide(!a_has_only_parted, !b_has_only_parted, "they have parted");
 }
 
-// The history of `a` is the later one. But a drive that it counts on was saved after it without hearing of it, so the
-// save of `a` was cut, and the volume went on from `b`. Where only the writing differs this may also be a drive that
-// another configuration has taken in, so there the counts must be comparable.
-bool was_cut_before(const located_account &a, const located_account &b)
-{
-    return (b.holders & a.good) && b.save_count() >= a.save_count() &&
-           (a.layout().age[0] != b.layout().age[0] || counts_go_on_from(a.copy, b.copy));
-}
-
 // `a` is on a drive that got the copy of `b`, and has been saved since.
 bool descends_from(const located_account &a, const located_account &b)
 {
@@ -207,7 +213,7 @@ finding compare(const located_account &a, const located_account &b)
     const bool a_went_on = ages == descent::later || (ages == descent::same && a_was_written);
     const bool b_went_on = ages == descent::earlier || (ages == descent::same && b_was_written);
     if (a_went_on || b_went_on) {
-        const bool is_cut = a_went_on ? was_cut_before(a, b) : was_cut_before(b, a);
+        const bool is_cut = a_went_on ? a.was_cut : b.was_cut;
         return decide(a_went_on != is_cut, b_went_on != is_cut,
                       is_cut                  ? "the later history was cut off"
                       : ages == descent::same ? "it was written since"
