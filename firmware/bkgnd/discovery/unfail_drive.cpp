@@ -106,7 +106,7 @@ request_status unfail_drive(unsigned drive)
 bool waits_for_next_start(unsigned drive)
 {
     return pal_device(drive).DevPresStatus && !device_is_present(drive) && !is_drive_sanitizing(drive) &&
-           is_device_raid_mode(drive);
+           !is_arriving(drive) && is_device_raid_mode(drive);
 }
 
 }  // namespace tarvo

@@ -421,6 +421,15 @@ void PAL_MGR_AnnounceDevice(u32 index)
         device.path_info().EvtPtr = queue_event(event, PAL_EVT_ARRIVAL);
 }
 
+bool is_arriving(u32 index)
+{
+    interrupts_off lock;
+    for (u32 slot = PALEvtQRdPtr; slot != PALEvtQWrPtr; slot = next_slot(slot))
+        if (PALEvtBuff[slot].Type == PAL_EVT_ARRIVAL && device_of(PALEvtBuff[slot]).index == index)
+            return true;
+    return false;
+}
+
 pal_evt pal_event_for_device(u8 type, u32 index)
 {
     const pal_dev_path_info &path = active_path(pal_device(index));

@@ -77,6 +77,9 @@ void PAL_MGR_SetEvent(pal_evt *event);
 // Has the task bring a device up that is known already, as if it had just been plugged in.
 void PAL_MGR_AnnounceDevice(u32 index);
 
+// The task has yet to bring the device up, or is just doing so: nothing is known of it but its place.
+bool is_arriving(u32 index);
+
 // An event of the type that names a device by its active path, and is zero otherwise.
 pal_evt pal_event_for_device(u8 type, u32 index);
 

@@ -111,6 +111,20 @@ TEST(HotPlug, AMemberThatIsPutBackIsNotTrustedUntilItIsRebuilt)
     }
 }
 
+TEST(HotPlug, ADiskMayArriveWhileItsVolumeIsDeleted)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    for (const u64 late_ns : {u64{0}, NS_PER_SECOND}) {
+        volume_model volume(r, {.level = raid1, .drives = {0, 1}, .strip_blocks = 16, .blocks = 512});
+        r.pull(1);
+        ASSERT_TRUE(fails_with(1, 20));
+        r.plug(1, r.disk(1));
+        sleep_ns(late_ns);
+        host::delete_volume(0);
+        EXPECT_TRUE(comes_up(1, r.disk(1)));
+    }
+}
+
 TEST(HotPlug, AReplacementThatDoesNotFitIsFailedAndAFittingOneFollowsIt)
 {
     rig r({.disks = 2, .data_blocks = 1024});

@@ -104,10 +104,12 @@ u32 lost_members(unsigned unit)
     });
 }
 
-// Lets a failed drive take commands for its scope. In every volume the drive stays failed.
+// Lets a failed drive take commands for its scope, or until another disk is in its bay. In every volume the drive stays
+// failed.
 class failure_suspended {
 public:
-    explicit failure_suspended(unsigned drive) : drive_(drive), failed_(waits_for_next_start(drive))
+    explicit failure_suspended(unsigned drive)
+        : drive_(drive), handle_(active_path(pal_device(drive)).Handle), failed_(waits_for_next_start(drive))
     {
         if (failed_)
             set_failed(false);
@@ -123,6 +125,8 @@ private:
     void set_failed(bool failed)
     {
         interrupts_off lock;
+        if (active_path(pal_device(drive_)).Handle != handle_)
+            return;
         drive_params[drive_].drive_present = !failed;
         if (failed)
             pal_device(drive_).DevState |= DEV_FAILED;
@@ -131,6 +135,7 @@ private:
     }
 
     const unsigned drive_;
+    const pal_handle handle_;
     const bool failed_;
 };
 
