@@ -1,9 +1,11 @@
 #include "tests/support/volume_ledger.h"
 
 #include <cstring>
+#include <map>
 #include <mutex>
 
 #include "firmware/protocol/devices/scsi.h"
+#include "host/cache.h"
 #include "tests/support/volume_model.h"
 
 namespace tarvo::test {
@@ -95,10 +97,11 @@ bool volume_ledger::claim(u64 block, u64 count)
 {
     std::lock_guard guard(lock_);
     const std::span<block_state> range(&blocks_[block], count);
-    if (std::ranges::any_of(range, &block_state::in_use))
+    if (std::ranges::any_of(range, &block_state::user))
         return false;
+    last_user_++;
     for (block_state &state : range)
-        state.in_use = true;
+        state.user = last_user_;
     return true;
 }
 
@@ -134,7 +137,8 @@ host::outcome volume_ledger::try_to_write(u64 block, u64 count, const writer &wa
             if (to_media)
                 state.flushed = state.newest;
         }
-        state.in_use = state.being_written = false;
+        state.user = 0;
+        state.being_written = false;
     }
     return written;
 }
@@ -156,7 +160,7 @@ void volume_ledger::read(u64 block, u64 count, const reader &way)
     std::unique_lock guard(lock_);
     const std::vector<block_state> states(&blocks_[block], &blocks_[block] + count);
     for (u64 i = 0; i < count; i++)
-        blocks_[block + i].in_use = false;
+        blocks_[block + i].user = 0;
     guard.unlock();
     for (u64 i = 0; read && i < count && !testing::Test::HasFailure(); i++)
         check(block + i, {&data[i * SECTOR_BYTES], SECTOR_BYTES}, states[i]);
@@ -199,14 +203,31 @@ void volume_ledger::flush()
     }
 }
 
+// A request that waits for its lines to be clean sends the others' writes into them past the cache module.
+std::set<u32> volume_ledger::users_of_shared_lines() const
+{
+    std::map<u64, std::set<u32>> users;
+    for (u64 block = 0; block < blocks_.size(); block++)
+        if (const u32 user = blocks_[block].user)
+            users[block / host::CACHE_LINE_BLOCKS].insert(user);
+    std::set<u32> sharing;
+    for (const auto &[line, its_users] : users)
+        if (its_users.size() > 1)
+            sharing.insert(its_users.begin(), its_users.end());
+    return sharing;
+}
+
 void volume_ledger::note_power_cut(circumstances cut)
 {
+    const std::set<u32> sharing = users_of_shared_lines();
     for (block_state &state : blocks_) {
-        state.torn |= (state.being_written && !cut.all_posted) || (state.maybe_dirty && cut.restore_hampered) ||
+        state.torn |= (state.being_written && (!cut.all_posted || sharing.contains(state.user))) ||
+                      (state.maybe_dirty && cut.restore_hampered) ||
                       (cut.drive_caches_on && (state.being_written || state.oldest != state.flushed));
         if (cut.drive_caches_on)
             state.oldest = state.flushed;
-        state.in_use = state.being_written = false;
+        state.user = 0;
+        state.being_written = false;
     }
 }
 

@@ -3,6 +3,7 @@
 // Every write gives its blocks a new version, and a block's bytes follow from its volume, its number and its version.
 #pragma once
 #include <optional>
+#include <set>
 
 #include "host/management.h"
 #include "tests/support/rig.h"
@@ -36,7 +37,7 @@ public:
     // What was going on when the power went.
     struct circumstances {
         bool drive_caches_on;   // whatever was not flushed may be there or not, and all of it was still being written
-        bool all_posted;        // no write went past the cache module, so the restore mends every row that was cut
+        bool all_posted;        // by the cache's settings and its memory, so the restore mends what was cut
         bool restore_hampered;  // but for a lost member or block, in any row that the module may have held
     };
 
@@ -72,13 +73,14 @@ private:
         u32 newest = 0;
         u32 flushed = ANYTHING;
         u32 excuses = 0;
-        bool in_use = false;
+        u32 user = 0;  // the operation that is using it
         bool being_written = false;
         bool maybe_dirty = false;
         bool torn = false;  // it may not fit its row's parity
     };
 
     bool claim(u64 block, u64 count);
+    std::set<u32> users_of_shared_lines() const;
     host::outcome try_to_write(u64 block, u64 count, const writer &way = host::write_blocks, bool to_media = false);
     bytes contents(u64 block, u32 version) const;
     void check(u64 block, std::span<const u8> data, const block_state &state) const;
@@ -92,6 +94,7 @@ private:
     std::optional<host::volume_info> old_layout_;  // while it is being moved
     leaf_lock lock_;
     std::vector<block_state> blocks_;
+    u32 last_user_ = 0;
 };
 
 }  // namespace tarvo::test
