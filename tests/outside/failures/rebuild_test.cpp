@@ -257,6 +257,20 @@ TEST(RebuildOfALostBlock, EndsWhenItCannotBeMarkedOnTheNewDiskAndSucceedsOnceItI
     EXPECT_TRUE(v.reads_back());
 }
 
+TEST(RebuildOfALostBlock, OutlastsAMarkThatTheNewDiskDoesNotAnswer)
+{
+    guarded_volume v(RAID1, {.spares = 1, .blocks_per_drive = 256});
+    const u64 block = 77;
+    v.in_bay(1).damage(v.places_of(block)[1].block);
+    v.in_bay(2).on_command([marks = 0](const ata_command &command) mutable {
+        const bool first = command.opcode == machine::ata::WRITE_UNCORRECTABLE_EXT && marks++ == 0;
+        return fault{first ? fault::lost : fault::none};
+    });
+    v.pull(0);
+    ASSERT_TRUE(v.reaches_state_with_spare());
+    EXPECT_EQ(v.sense_key_of_reading(block), MEDIUM_ERROR_SENSE_KEY);
+}
+
 // The new disk is as good as the old one where the rebuild has passed.
 TEST_P(Rebuild, ProtectsWhatItHasWrittenWhileItGoesOn)
 {

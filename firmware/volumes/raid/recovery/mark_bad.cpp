@@ -63,9 +63,14 @@ struct marking {
 
 [[nodiscard]] request_status write_long(const marking &m, u8 flags, u32 bytes)
 {
-    if (m.block + bytes / BLOCK_BYTES > UINT32_MAX)
-        return internal_retry(m.command(op::service_action_out(flags | SCSI_SA_WRITE_LONG_16), bytes));
-    return internal_retry(m.command(op::write_long_10(flags), bytes));
+    const bool beyond_10_bytes = m.block + bytes / BLOCK_BYTES > UINT32_MAX;
+    const internal_cmd command = m.command(
+        beyond_10_bytes ? op::service_action_out(flags | SCSI_SA_WRITE_LONG_16) : op::write_long_10(flags), bytes);
+    const request_status status = internal_retry(command);
+
+    // The time-out has reset the drive, which may be all that it needed.
+    const bool was_reset = status_failed(status) && m.logical->physical->iop_error == IOP_COMMAND_TIMEOUT;
+    return was_reset ? internal_retry(command) : status;
 }
 
 [[nodiscard]] request_status mark_sata_block(const marking &m)
