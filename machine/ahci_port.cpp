@@ -673,9 +673,9 @@ void ahci_port::work()
         sata_device *device = device_;
         const u64 generation = generation_;
         const bool reports = acknowledgement_is_due();
-        if (const std::vector<job> quick = reports ? std::vector<job>{} : take_quick_jobs(); !quick.empty()) {
+        if (!reports && take_quick_jobs()) {
             guard.unlock();
-            run_quick_jobs(quick, *device, generation);
+            run_quick_jobs(*device, generation);
         } else if (!reports && take_due_job(next, next_due_ns)) {
             guard.unlock();
             run(next, *device, generation);
@@ -719,32 +719,31 @@ bool ahci_port::take_due_job(job &next, u64 &next_due_ns)
 }
 
 // The first in the queue that need no waiting.
-std::vector<ahci_port::job> ahci_port::take_quick_jobs()
+bool ahci_port::take_quick_jobs()
 {
     const auto end =
         std::ranges::find_if(jobs_, [&](const job &it) { return it.due_ns || !device_->answers_at_once(it.command); });
-    std::vector<job> quick(std::make_move_iterator(jobs_.begin()), std::make_move_iterator(end));
+    quick_jobs_.assign(std::make_move_iterator(jobs_.begin()), std::make_move_iterator(end));
     jobs_.erase(jobs_.begin(), end);
-    return quick;
+    return !quick_jobs_.empty();
 }
 
-void ahci_port::run_quick_jobs(std::span<const job> jobs, sata_device &device, u64 generation)
+void ahci_port::run_quick_jobs(sata_device &device, u64 generation)
 {
-    std::vector<ata_order> orders;
     std::lock_guard transfer(transfer_lock_);
-    if (!gather_orders(jobs, generation, orders) || device.is_silent())
+    if (!gather_orders(quick_jobs_, generation) || device.is_silent())
         return;
-    device.execute_together(orders);
+    device.execute_together(orders_);
 
     std::lock_guard guard(adapter_.lock_);
-    for (size_t i = 0; i < jobs.size() && generation == generation_; i++)
-        finish({jobs[i].slot, jobs[i].command.is_queued(), orders[i].result});
+    for (size_t i = 0; i < quick_jobs_.size() && generation == generation_; i++)
+        finish({quick_jobs_[i].slot, quick_jobs_[i].command.is_queued(), orders_[i].result});
     if (jobs_.empty() && !sync_owed_)
         report_finished(true);
 }
 
 // False when the commands have been abandoned, or one has halted the port. Needs transfer_lock_ held.
-bool ahci_port::gather_orders(std::span<const job> jobs, u64 generation, std::vector<ata_order> &orders)
+bool ahci_port::gather_orders(std::span<const job> jobs, u64 generation)
 {
     std::lock_guard guard(adapter_.lock_);
     if (generation != generation_)
@@ -755,14 +754,14 @@ bool ahci_port::gather_orders(std::span<const job> jobs, u64 generation, std::ve
         regions += it.regions;
     memory_.clear();
     memory_.reserve(regions);
-    orders.reserve(jobs.size());
+    orders_.clear();
     for (const job &it : jobs) {
         const size_t first = memory_.size();
         if (!gather_memory(it)) {
             halt(IS_HBFS);
             return false;
         }
-        orders.push_back({it.command, std::span(memory_).subspan(first), {}});
+        orders_.push_back({it.command, std::span(memory_).subspan(first), {}});
     }
     return true;
 }
@@ -808,9 +807,8 @@ bool ahci_port::may_take_two_turns(const job &next) const
 // been abandoned, or has halted the port.
 bool ahci_port::begin_write(const job &next, sata_device &device, u64 generation)
 {
-    std::vector<ata_order> orders;
     std::lock_guard transfer(transfer_lock_);
-    if (!gather_orders({&next, 1}, generation, orders))
+    if (!gather_orders({&next, 1}, generation))
         return false;
     write_in_part(next.command, device);
     return true;

@@ -292,28 +292,25 @@ ata_result disk::execute(const ata_command &command, dma_list memory, u32 only_b
 // The image makes all plain transfers in one go.
 void disk::execute_together(std::span<ata_order> orders)
 {
-    std::vector<file_transfer> transfers;
-    std::vector<ata_order *> plain_orders;
-    transfers.reserve(orders.size());
-    plain_orders.reserve(orders.size());
-
     std::lock_guard guard(lock_);
+    transfers_.clear();
+    plain_orders_.clear();
     for (ata_order &it : orders) {
         if (is_plain_transfer(it)) {
-            transfers.push_back(image_.transfer_of(it.command.is_write(), it.command.lba, it.memory));
-            plain_orders.push_back(&it);
+            transfers_.push_back(image_.transfer_of(it.command.is_write(), it.command.lba, it.memory));
+            plain_orders_.push_back(&it);
         } else {
             it.result = carry_out(it.command, it.memory, it.command.blocks());
         }
     }
-    image_.carry_out(transfers);
+    image_.carry_out(transfers_);
 
-    for (size_t i = 0; i < transfers.size(); i++) {
-        const ata_command &command = plain_orders[i]->command;
-        plain_orders[i]->result = transfers[i].done   ? ata_result{.transferred = command.blocks() * SECTOR_BYTES,
-                                                                   .needs_sync = goes_past_cache(command)}
-                                  : command.is_read() ? ata_result::failure(ata::UNC, command.lba)
-                                                      : DEVICE_FAULT;
+    for (size_t i = 0; i < transfers_.size(); i++) {
+        const ata_command &command = plain_orders_[i]->command;
+        plain_orders_[i]->result = transfers_[i].done  ? ata_result{.transferred = command.blocks() * SECTOR_BYTES,
+                                                                    .needs_sync = goes_past_cache(command)}
+                                   : command.is_read() ? ata_result::failure(ata::UNC, command.lba)
+                                                       : DEVICE_FAULT;
     }
 }
 

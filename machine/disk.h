@@ -103,6 +103,10 @@ private:
     block_ranges damaged_;
     std::deque<overwritten> unflushed_;
     size_t unflushed_bytes_ = 0;
+
+    // Of execute_together(), which makes no others for each of its calls.
+    std::vector<file_transfer> transfers_;
+    std::vector<ata_order *> plain_orders_;
 };
 
 }  // namespace tarvo::machine

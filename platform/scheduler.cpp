@@ -20,8 +20,10 @@ namespace {
 // Thrown out of a wait to end a killed context. It passes through the module's frames without running anything there.
 struct context_killed {};
 
-// How often a thread that is stuck on a spinlock looks whether it has been killed.
-constexpr u64 KILL_POLL_NS = 20 * NS_PER_MS;
+// Between two looks at a lock that isn't free.
+constexpr u64 FIRST_PAUSE_NS = 10 * NS_PER_US;
+constexpr u64 LONGEST_PAUSE_NS = NS_PER_MS;
+
 constexpr u64 HALT_POLL_NS = 100 * NS_PER_US;
 constexpr int SPINS_BEFORE_SLEEPING = 400;
 constexpr u64 LONGEST_BUSY_DELAY_US = 20;
@@ -63,7 +65,8 @@ bool try_take(u32 *state)
     return __atomic_compare_exchange_n(state, &expected, TAKEN, false, __ATOMIC_ACQUIRE, __ATOMIC_RELAXED);
 }
 
-// A holder can lose its processor here, as it could not in a kernel, so a waiter spins only briefly and then sleeps.
+// A holder can lose its processor here, as it could not in a kernel, so a waiter spins only briefly and then looks now
+// and then. Nobody wakes it: that would cost every release an atomic exchange.
 bool spin_for(u32 *state)
 {
     for (int spin = 0; spin < SPINS_BEFORE_SLEEPING; spin++) {
@@ -77,18 +80,18 @@ bool spin_for(u32 *state)
 // False when the waiter was told to give up.
 bool sleep_for(u32 *state, const std::atomic<bool> *give_up)
 {
-    while (__atomic_exchange_n(state, CONTENDED, __ATOMIC_ACQUIRE) != FREE) {
+    for (u64 pause_ns = FIRST_PAUSE_NS; !try_take(state); pause_ns = std::min(2 * pause_ns, LONGEST_PAUSE_NS)) {
         if (give_up && *give_up)
             return false;
-        futex_wait(state, CONTENDED, give_up ? KILL_POLL_NS : NO_DEADLINE);
+        const timespec pause = as_timespec(pause_ns);
+        nanosleep(&pause, nullptr);
     }
     return true;
 }
 
 void release(u32 *state)
 {
-    if (__atomic_exchange_n(state, FREE, __ATOMIC_RELEASE) == CONTENDED)
-        futex_wake(state);
+    __atomic_store_n(state, FREE, __ATOMIC_RELEASE);
 }
 
 bool take_simulated(spinlock_t *lock)

@@ -11,6 +11,7 @@
 #include <deque>
 #include <linux/futex.h>
 #include <pthread.h>
+#include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 #include <utility>
@@ -222,6 +223,7 @@ void *keep_watch(void *)
 void start(task_struct *first)
 {
     first_context = first;
+    prctl(PR_SET_TIMERSLACK, 1);  // for all threads from here on: who waits for a lock takes short naps
     server = first->on = &all.emplace_back();
     server->idle.on = server;
     server->running = first;
