@@ -67,14 +67,6 @@ public:
     ~interrupt_scope();
 };
 
-// Within its scope the real clock jumps to the next deadline whenever every context sleeps, as the simulated one always
-// does. The wall clock is not touched.
-class idle_time_skipped {
-public:
-    idle_time_skipped();
-    ~idle_time_skipped();
-};
-
 // Uptime does not start at 0, which much software takes for "never".
 constexpr u64 CLOCK_START_NS = 100 * NS_PER_SECOND;
 

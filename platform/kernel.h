@@ -21,6 +21,15 @@ public:
     scheduler(const scheduler &) = delete;
 };
 
+// Within its scope the real clock jumps to the next deadline whenever every context sleeps, as the simulated one always
+// does. The wall clock is not touched.
+class idle_time_skipped {
+public:
+    idle_time_skipped();
+    ~idle_time_skipped();
+    idle_time_skipped(const idle_time_skipped &) = delete;
+};
+
 bool is_simulated();
 
 // A number from the run's seed, below `bound`.

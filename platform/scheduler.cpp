@@ -22,7 +22,7 @@ struct context_killed {};
 
 // Between two looks at a lock that isn't free.
 constexpr u64 FIRST_PAUSE_NS = 10 * NS_PER_US;
-constexpr u64 LONGEST_PAUSE_NS = NS_PER_MS;
+constexpr u64 LONGEST_PAUSE_NS = 10 * NS_PER_MS;
 
 constexpr u64 HALT_POLL_NS = 100 * NS_PER_US;
 constexpr int SPINS_BEFORE_SLEEPING = 400;

@@ -74,7 +74,7 @@ std::deque<task_struct *> ready;
 task_struct *first_context;
 worker *server;
 u64 looked_at_clock;
-bool skipping_idle_time;
+int skips_of_idle_time;  // that are wanted
 bool stopping;
 
 pthread_t watchman;
@@ -169,7 +169,7 @@ void work(worker &self)
         switch_to(pick_next());  // returns when there is nothing to do
         if (stopping)
             return;
-        if (skipping_idle_time && next_deadline_ns != NO_DEADLINE && ready.empty() &&
+        if (skips_of_idle_time && next_deadline_ns != NO_DEADLINE && ready.empty() &&
             std::ranges::all_of(all, &worker::is_idle))
             skip_to_next_deadline();
         else
@@ -314,7 +314,7 @@ void step_aside()
 void skip_idle_time(bool on)
 {
     lock_scheduler();
-    skipping_idle_time = on;
+    skips_of_idle_time += on ? 1 : -1;
     unlock_scheduler();
 }
 

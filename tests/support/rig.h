@@ -91,6 +91,7 @@ private:
 
     const rig_options options_;
     scheduler scheduler_;
+    const idle_time_skipped no_idle_time_;
     std::deque<machine::disk> disks_;
     machine::server server_;
 
