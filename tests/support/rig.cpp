@@ -55,6 +55,8 @@ rig::rig(rig_options options)
     running_repeat = command_to_repeat(options_.seed);
     failures_before_rig = failures_so_far();
     signal(SIGABRT, show_log_and_die);
+    if (!options_.idles)
+        no_idle_time_.emplace();
     host::route_kernel_log([this](int, std::string_view line) { on_log_line(line); });
 
     for (unsigned bay = 0; bay < options_.disks; bay++)

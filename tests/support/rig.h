@@ -8,6 +8,7 @@
 #include <atomic>
 #include <deque>
 #include <gtest/gtest.h>
+#include <optional>
 
 #include "host/transport.h"
 #include "machine/disk.h"
@@ -27,6 +28,7 @@ struct rig_options {
     u64 data_blocks = 16384;  // of each, beside the reserved ones
     u64 seed = 0;
     scheduler_mode mode = default_mode();
+    bool idles = false;  // real time also passes while every context sleeps
     machine::server_options server;
     machine::disk_traits traits{.volatile_write_cache = true};
     bool load = true;
@@ -91,7 +93,7 @@ private:
 
     const rig_options options_;
     scheduler scheduler_;
-    const idle_time_skipped no_idle_time_;
+    std::optional<idle_time_skipped> no_idle_time_;
     std::deque<machine::disk> disks_;
     machine::server server_;
 

@@ -358,7 +358,7 @@ TEST(Bays, TheBusResetsTakeTheControllersTimeButNotAPersons)
     const auto seconds_since = [](auto start) {
         return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     };
-    rig r({.disks = 1, .data_blocks = 2048, .mode = scheduler_mode::real, .load = false});
+    rig r({.disks = 1, .data_blocks = 2048, .mode = scheduler_mode::real, .idles = true, .load = false});
     const u64 start_ns = clock_ns();
     const auto start = std::chrono::steady_clock::now();
     r.load();
