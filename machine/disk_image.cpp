@@ -69,6 +69,17 @@ int open_or_create(const std::string &path, u64 bytes_if_missing)
     return -1;
 }
 
+// A list of one piece costs the system more than the piece itself.
+ssize_t read_pieces(int file, const iovec *memory, int count, off_t offset)
+{
+    return count == 1 ? pread(file, memory->iov_base, memory->iov_len, offset) : preadv(file, memory, count, offset);
+}
+
+ssize_t write_pieces(int file, const iovec *memory, int count, off_t offset)
+{
+    return count == 1 ? pwrite(file, memory->iov_base, memory->iov_len, offset) : pwritev(file, memory, count, offset);
+}
+
 template <typename Transfer>
 bool transfer_all(int file, u64 offset, std::span<const iovec> memory, Transfer transfer)
 {
@@ -166,14 +177,14 @@ bool disk_image::read(u64 block, std::span<const iovec> memory) const
             return true;
         step_aside();
     }
-    return transfer_all(file_, offset, memory, preadv);
+    return transfer_all(file_, offset, memory, read_pieces);
 }
 
 bool disk_image::write(u64 block, std::span<const iovec> memory)
 {
     if (!lies_in_memory_ || bytes_in(memory) > SHORT_TRANSFER_BLOCKS * SECTOR_BYTES)
         step_aside();
-    return note_if_failed(transfer_all(file_, block * SECTOR_BYTES, memory, pwritev));
+    return note_if_failed(transfer_all(file_, block * SECTOR_BYTES, memory, write_pieces));
 }
 
 file_transfer disk_image::transfer_of(bool writes, u64 block, std::span<const iovec> memory) const
