@@ -332,15 +332,18 @@ u32 drives_taken_in(const roamed_volumes &result)
     return taken;
 }
 
-// A volume is taken in when all its drives are there, and a part of one when its record would be lost otherwise. A
-// deleted one is taken in only as a mirror that has given up a member: the mirror may have gone on without that where
-// nobody has deleted it.
-bool is_due(const volume_verdict &verdict, const roamed_volumes &result)
+// A volume is taken in when all its drives are there. If another volume has brought in one of them, a part is enough,
+// because that drive's record of it would be lost; unless the volume has been deleted. One that is listed as deleted is
+// taken in only as a mirror that has given up a member: the mirror may have gone on without that where nobody has
+// deleted it.
+bool is_due(const volume_verdict &verdict, const drive_ris_entry *drives, const roamed_volumes &result)
 {
     const logical_data &layout = verdict.latest.layout();
     if (lists_as_deleted(global_ris, layout))
         return verdict.trusted != 0 && verdict.whole && (member_mask(&layout) & ~good_indexes(verdict.latest));
-    return verdict.trusted != 0 && (verdict.whole || (verdict.trusted & drives_taken_in(result)));
+    if (verdict.trusted & drives_taken_in(result))
+        return !has_been_deleted(verdict.latest, drives);
+    return verdict.trusted != 0 && verdict.whole;
 }
 
 // Returns the unit, or NO_UNIT when the volume is refused.
@@ -378,7 +381,7 @@ bool add_next_volume(const drive_ris_entry *drives, u64 &added, roamed_volumes &
 
             const volume_verdict verdict = judge_volume(account, drives);
             const u32 concerned = verdict.trusted | verdict.rivals;
-            if (!is_due(verdict, result) || !(concerned & ~drives_left_alone))
+            if (!is_due(verdict, drives, result) || !(concerned & ~drives_left_alone))
                 continue;
 
             if (const unsigned unit = add_volume(locate_drives(verdict, drives)); unit != NO_UNIT) {

@@ -418,4 +418,13 @@ volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives)
     return {*latest, latest->trusted, in_doubt, rivals, latest->good_absent == 0};
 }
 
+bool has_been_deleted(volume_account account, const drive_ris_entry *drives)
+{
+    for (unsigned drive : bits_in(drives_at(account.copy, indexes_in_service(account.copy), drives)))
+        if (const ris *copy = drives[drive].copy;
+            !find_volume(copy, account.layout()) && has_met_the_drives_of(copy, account.copy))
+            return true;
+    return false;
+}
+
 }  // namespace tarvo

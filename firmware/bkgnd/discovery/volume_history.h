@@ -57,4 +57,8 @@ bool is_later(volume_account a, volume_account b, const drive_ris_entry *drives)
 // Weighs `first` against all other accounts of its volume. It is kept unless another is later.
 volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives);
 
+// A drive that was saved with the account has a record without the volume by now. That of a configuration which has
+// never met the account's other drives doesn't count.
+bool has_been_deleted(volume_account account, const drive_ris_entry *drives);
+
 }  // namespace tarvo

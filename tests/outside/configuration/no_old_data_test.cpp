@@ -964,6 +964,8 @@ TEST(DeletedVolume, DoesNotComeBackWithAMemberThatHadFailed)
         {{.level = raid5, .drives = {0, 1, 2}, .spares = {3}}},
         {{.drives = {1}}, {.drives = {2}}},
         {{.drives = {1}}, {.level = raid1, .drives = {0, 1}}},
+        {{.drives = {1}}, {.drives = {0, 1}}},
+        {{.level = raid1, .drives = {1, 2}}, {.drives = {0, 1}}},
     };
     for (const auto &volumes : cases) {
         for (const bool replaced : {false, true}) {
@@ -981,6 +983,8 @@ TEST(DeletedVolume, DoesNotComeBackWithAMemberThatHadFailed)
             r.restart();
             EXPECT_EQ(host::list_volumes().size(), kept.size());
             for (const filled_volume &volume : kept) {
+                if (state_of(volume.unit) == VOL_FAILED)
+                    accept_media(volume.unit);
                 EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
                 EXPECT_TRUE(volume.is_whole());
             }
@@ -1039,6 +1043,24 @@ TEST(DeletedVolume, DoesNotComeBackWithAMemberThatWasReplacedForGood)
             EXPECT_TRUE(other.is_whole());
         }
     }
+}
+
+// The other server knows 'd', and nothing of the mirror. The mirror's second disk has died on the way.
+TEST(DeletedVolume, IsNotOneThatTheServerHasNeverKnown)
+{
+    travelling_disks disks;
+    disks.start("abcd");
+    filled_volume mirror({.level = raid1, .drives = {1, 2}});
+    host::create_volume({.drives = {0, 1}});
+    host::create_volume({.drives = {3}});
+
+    disks.start("e", OTHER_NVRAM);
+    host::create_volume({.drives = {0}});
+    disks.start("ed", OTHER_NVRAM);
+    disks.start("edab", OTHER_NVRAM);
+    ASSERT_EQ(host::list_volumes().size(), 4u);
+    mirror.unit = 3;
+    EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
 }
 
 // The mirror's disks are in use on another server, and new ones stand in their bays.
