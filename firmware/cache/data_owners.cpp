@@ -146,6 +146,19 @@ bool missed_a_save()
     return !read_cache_area(offsetof(area, save_count), &seen, 1) || seen < global_ris->array_config.save_count;
 }
 
+// The volume that is being moved has waited for the memory, whatever else was saved or written. It may have another
+// number by now.
+bool moved_volume_is_unwritten()
+{
+    owners known;
+    if (!expand_progress_fits_record() || !read_owners(known))
+        return false;
+    const u32 writing = unit_cfg(global_ris->array_config.expand_stuff.queue[0])->writing;
+    return writing != 0 && std::ranges::any_of(known.volume, [writing](const volume_in_cache_area &volume) {
+               return volume.writing[0] == writing || volume.writing[1] == writing;
+           });
+}
+
 // ---- Lines under other unit numbers than their volumes have now.
 
 struct numbered_volumes {
@@ -348,12 +361,12 @@ void discard_outdated_lines(u64 units)
         cache.obsolete_data_discarded = true;
     }
 
-    (void)enter_volumes(false);
-
-    // The data that an expansion has left is outdated once the drives have had a save without the memory.
-    if (!status_area_names_dirty_lines() && !cache.preserved_for_other_drives &&
-        (outdated != 0 || (cache.bkgnd_using_cache_ram && configuration_sig_match() && missed_a_save())))
+    // The data that an expansion has left is outdated once the drives have gone on without the memory.
+    const bool move_is_outdated =
+        cache.bkgnd_using_cache_ram && configuration_sig_match() && missed_a_save() && !moved_volume_is_unwritten();
+    if (!status_area_names_dirty_lines() && !cache.preserved_for_other_drives && (outdated != 0 || move_is_outdated))
         cache.preserved = preserved_data::outdated;
+    (void)enter_volumes(false);
 }
 
 }  // namespace tarvo

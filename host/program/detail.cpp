@@ -182,6 +182,11 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
         report.advise("Pull " + drive_list(outdated) + ": it left before the others, and its data is old. " +
                       (volume.failed_drives.empty() ? "" : "Put " + drive_list(volume.failed_drives) + " back. ") +
                       "Then 'accept " + name + "', and plug " + drive_list(outdated) + " in again.");
+    else if (const u8 end = status.expand_failure & ~unit_status_reply::EXPAND_FAILED;
+             end == EXPAND_NO_MODULE || end == EXPAND_PROGRESS_LOST)
+        report.advise("It was being moved through a cache module, which has a part of it. Start the disks with that "
+                      "module, and the move goes on. If it is gone or has lost that part, the data is lost: 'delete " +
+                      name + "'.");
     else if (status.cache_data_lost)
         report.advise("Writes that were only in the cache module are lost. 'accept " + name +
                       "' serves the rest: check it, or restore a backup.");

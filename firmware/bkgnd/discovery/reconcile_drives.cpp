@@ -18,6 +18,7 @@
 #include "firmware/records/cache_state.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -126,11 +127,11 @@ void note_data_on_drives(const load_state &load, unsigned unit)
             sldd[unit].held[drive] = age;
 }
 
-void let_unit_lie_dormant_if_short_of_drives(const load_state &load, unsigned unit)
+void let_unit_lie_dormant_if_incomplete(const load_state &load, unsigned unit)
 {
     const u32 at_hand = load.roamed.trusted[unit] & drives_where(is_at_hand);
     const volume_account account{global_ris, unit};
-    if (serves(account, good_indexes(account) & at_hand))
+    if (serves(account, good_indexes(account) & at_hand) && !lacks_progress(unit))
         return;
     note_data_on_drives(load, unit);
     make_dormant(unit, ~at_hand);
@@ -329,7 +330,7 @@ void reconcile_drives(load_state &load)
             offer_drives_with_latest_data(unit);
             reconsider_failed_unit(load, unit);
         } else {
-            let_unit_lie_dormant_if_short_of_drives(load, unit);
+            let_unit_lie_dormant_if_incomplete(load, unit);
         }
 
         recall_drives_behind(unit, drives_where([&](unsigned drive) {

@@ -412,8 +412,9 @@ void restart_expand()
     if (in_progress && cache.preserved != preserved_data::kept && checkpoint_fits(unit)) {
         resume(unit);
     } else {
-        if (in_progress)
-            fail_for_good(unit, cache_board_present() ? EXPAND_PROGRESS_LOST : EXPAND_NO_MODULE);
+        // Without any module the unit lies dormant: its own may have everything.
+        if (in_progress && cache_board_present())
+            fail_for_good(unit, EXPAND_PROGRESS_LOST);
         drop_checkpoint();
     }
     expand_update_status();

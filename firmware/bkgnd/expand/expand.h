@@ -2,6 +2,7 @@
 #pragma once
 #include "firmware/bkgnd/expand/layout_change.h"
 #include "firmware/bkgnd/hooks.h"
+#include "firmware/protocol/bmic/volume_replies.h"
 #include "firmware/records/volumes/expand_progress.h"
 
 namespace tarvo {
@@ -17,15 +18,6 @@ bool expansion_is_under_way();
 
 // With the global lock held, for a unit that has both its layouts. The caller saves the record.
 void expand_queue(unsigned unit, move_direction direction, u32 value);
-
-// Why an expansion has ended: `unit_expansion::abort_reason`.
-enum expand_end : u8 {
-    EXPAND_COMPLETED = 0,
-    EXPAND_NO_MODULE = 1,
-    EXPAND_PROGRESS_LOST = 2,
-    EXPAND_UNIT_FAILED = 3,
-    EXPAND_ENDED_BY_HOST = 4,
-};
 
 // Task context, with background work paused. Takes the unit out of the queue, if it is there, and saves the record.
 // Its data is then in neither layout, so it is FAILED.

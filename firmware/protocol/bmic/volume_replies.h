@@ -21,6 +21,15 @@ struct identify_unit_reply {
 };
 static_assert(sizeof(identify_unit_reply) == 118 && offsetof(identify_unit_reply, block_count) == 94);
 
+// Why an expansion has ended.
+enum expand_end : u8 {
+    EXPAND_COMPLETED = 0,
+    EXPAND_NO_MODULE = 1,  // it goes on when the module is back
+    EXPAND_PROGRESS_LOST = 2,
+    EXPAND_UNIT_FAILED = 3,
+    EXPAND_ENDED_BY_HOST = 4,
+};
+
 // SENSE_UNIT_STATUS, SENSE_ORIG_UNIT_STATUS. The reply has grown with the number of drives, so that several things
 // are said twice: for older tools in the fixed part, and in the extension that the offsets point to.
 struct unit_status_reply {
@@ -33,7 +42,7 @@ struct unit_status_reply {
     u8 reserved_499[36];
     u8 media_exchanged;
     u8 cache_data_lost;
-    u8 expand_failure;  // EXPAND_FAILED and the reason
+    u8 expand_failure;  // EXPAND_FAILED and the `expand_end`
     unit_flag_bits unit_flags;
     le32 old_failed_map;
     u8 reserved_543[12];

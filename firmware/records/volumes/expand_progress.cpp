@@ -25,6 +25,14 @@ bool lies_in_old_layout(unsigned unit)
     return expand_pending(unit) && !all_moved;
 }
 
+bool lacks_progress(unsigned unit)
+{
+    if (!expand_pending(unit) || xp.running)
+        return false;
+    const ris_expand_queue &queue = global_ris->array_config.expand_stuff;
+    return queue.in_progress && queue.queue[0] == unit;
+}
+
 bool drive_is_in_expanding_unit(unsigned drive)
 {
     return IoPathVars.expand_running &&

@@ -43,6 +43,9 @@ bool expand_pending(unsigned unit);
 // Some of the unit's data, or all of it, still lies in old_cfg.
 bool lies_in_old_layout(unsigned unit);
 
+// The unit is half moved, and nothing here tells how far: its cache module is elsewhere, or has lost that.
+bool lacks_progress(unsigned unit);
+
 // The drive is a member or spare of the unit that is being moved.
 bool drive_is_in_expanding_unit(unsigned drive);
 

@@ -1,4 +1,5 @@
-// Volumes that are FAILED only because the start didn't find enough of their drives.
+// Volumes that are FAILED only because the start didn't find enough of their drives, or the cache module through which
+// they are being moved.
 #pragma once
 #include "firmware/records/volumes/ris.h"
 

@@ -2,8 +2,9 @@
 #include "firmware/protocol/cache_areas.h"
 #include "host/cache.h"
 #include "host/repair.h"
+#include "tests/support/filled_volume.h"
 #include "tests/support/moving_volume.h"
-#include "tests/support/stored_record.h"
+#include "tests/support/travelling_disks.h"
 
 namespace tarvo::test {
 namespace {
@@ -35,8 +36,8 @@ bool cut_at(moving_rig &r, unsigned moment, const std::function<void()> &work)
     return was_cut;
 }
 
-// Leaves the machine off, in the middle of the move's `number`th write.
-void cut_in_a_write_of_the_move(moving_rig &r, const host::volume_change &change, int number)
+// Leaves the machine off, in the middle of the `number`th write of data until the move's end.
+void cut_in_a_write_of_the_move(moving_rig &r, int number, const std::function<void()> &begin)
 {
     std::atomic<int> left = number;
     r.on_data_command([&](const machine::ata_command &command, unsigned) {
@@ -44,10 +45,15 @@ void cut_in_a_write_of_the_move(moving_rig &r, const host::volume_change &change
         return now ? machine::fault{.only_blocks = 8, .after = [&r] { r.cut_power(); }} : machine::fault{};
     });
     ASSERT_TRUE(r.run_until_power_cut([&] {
-        host::change_volume(0, change);
+        begin();
         std::ignore = reaches_state(0, VOL_OK);
     }));
     r.on_data_command({});
+}
+
+void cut_in_a_write_of_the_move(moving_rig &r, const host::volume_change &change, int number)
+{
+    cut_in_a_write_of_the_move(r, number, [&change] { host::change_volume(0, change); });
 }
 
 void cut_before_record_reaches(moving_rig &r, unsigned bay, const std::function<void()> &work)
@@ -581,23 +587,58 @@ TEST(InterruptedMove, NeedsOneGoodCopyOfItsProgress)
     }
 }
 
-TEST(InterruptedMove, WithoutTheModuleTheVolumeIsFailed)
+TEST(InterruptedMove, OutlastsStartsWithoutItsModuleInWhichAnotherVolumeIsWritten)
 {
-    std::vector<stored_record> records;
-    {
-        moving_rig r(1, 4);
-        r.add_volume({.drives = {0, 1}, .blocks = 8192});
-        cut_in_a_write_of_the_move(r, {.drives = drives{0, 1, 2}}, 5);
-        for (unsigned disk = 0; disk < 3; disk++)
-            records.emplace_back(r.disk(disk));
-    }
+    const machine_choice home{.cache_module = {{.bytes = LENDING_MODULE_BYTES}}};
+    const machine_choice with_another_module{.nvram = 1, .cache_module = home.cache_module};
+    travelling_disks disks(0, moving_rig::DATA_BLOCKS);
+    disks.start("abcd", home);
+    filled_volume moving({.drives = {0, 1}, .blocks = 16384});
+    filled_volume other({.drives = {3}});
+    for (char name : {'a', 'b', 'c'})
+        disks[name].answer_late(10 * NS_PER_MS);
+    host::change_volume(0, {.level = raid5, .drives = drives{0, 1, 2}, .blocks = 16384});
+    ASSERT_TRUE(eventually([] { return host::find_volume(0)->expand_percent.value_or(0) > 0; }));
 
-    rig r({.disks = 3, .data_blocks = moving_rig::DATA_BLOCKS, .load = false});
-    for (unsigned disk = 0; disk < 3; disk++)
-        records[disk].write_both_copies(r.disk(disk));
-    r.load();
+    disks.start("abcd", OTHER_NVRAM);
+    other.refill(2);
+    disks->pull(1);
+    ASSERT_TRUE(eventually([] { return !host::identify_drive(1); }));
+    disks->plug(1, disks['b']);
+    ASSERT_TRUE(eventually([] { return host::identify_drive(1).has_value(); }));
+    msleep(60'000);
     EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
     EXPECT_EQ(host::sense_unit_status(0).expand_failure, unit_status_reply::EXPAND_FAILED | 1);
+    EXPECT_FALSE(host::write_blocks(0, 0, random_blocks(1, 1)));
+    ASSERT_TRUE(ok(renumber({{0, 5}, {5, 0}})));
+    moving.unit = 5;
+
+    disks.start("abcd", with_another_module);
+    EXPECT_EQ(host::find_volume(5)->state, VOL_FAILED);
+    EXPECT_EQ(host::sense_unit_status(5).expand_failure, unit_status_reply::EXPAND_FAILED | 2);
+
+    disks.start("abcd", home);
+    EXPECT_TRUE(reaches_state(5, VOL_OK));
+    EXPECT_TRUE(moving.is_whole());
+    EXPECT_TRUE(other.is_whole());
+}
+
+// Somebody has put a copy of the module's memory back.
+TEST(InterruptedMove, DoesNotGoOnFromAnEarlierMoment)
+{
+    moving_rig r(1, 4);
+    r.add_volume({.drives = {0, 1}, .blocks = 8192});
+    cut_in_a_write_of_the_move(r, {.drives = drives{0, 1, 2}}, 3);
+    r.restart(false);
+    const std::span memory = r.server().module()->memory();
+    const bytes earlier(memory.begin(), memory.end());
+
+    cut_in_a_write_of_the_move(r, 5, [&r] { r.load(); });
+    r.restart(false);
+    std::ranges::copy(earlier, r.server().module()->memory().begin());
+    r.load();
+    EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+    EXPECT_EQ(host::sense_unit_status(0).expand_failure, unit_status_reply::EXPAND_FAILED | 2);
 }
 
 TEST(InterruptedMove, DeletingTheVolumeLetsTheNextOneGo)

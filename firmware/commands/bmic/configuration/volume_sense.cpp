@@ -170,6 +170,8 @@ void report_flags(unit_status_reply &reply, unsigned unit, const logical_data *l
     reply.cache_data_lost = global_ris->ctlr.lost_cache_volume_map.has(unit);
     if (global_ris->array_config.expand_stuff.failed_expand_volume_map.has(unit))
         reply.expand_failure = unit_status_reply::EXPAND_FAILED | unit_entry(unit)->expand.abort_reason;
+    else if (lacks_progress(unit))
+        reply.expand_failure = unit_status_reply::EXPAND_FAILED | EXPAND_NO_MODULE;
     reply.unit_flags = layout->unit_flags | bit_if(erase_pending(unit), UNIT_ERASE_PENDING);
     reply.no_access_yet_zones = layout->no_access_yet_zones.get();
     reply.no_write_yet_zones = layout->no_write_yet_zones.get();

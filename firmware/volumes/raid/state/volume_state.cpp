@@ -205,7 +205,8 @@ void update_old_layout(unsigned unit)
 
     // A blank disk is MEMBER_OK from the moment that it is taken in: afterwards only the map tells it from a good one.
     const bool holds_blank = accepted || (volume->volume_state == VOL_FAILED && volume->replaced_marked_ok_map.any());
-    volume->set_volume_state(latch_failed_drives && holds_blank ? VOL_FAILED : state);
+    const bool is_closed = (latch_failed_drives && holds_blank) || lacks_progress(unit);
+    volume->set_volume_state(is_closed ? VOL_FAILED : state);
     if (latch_failed_drives && accepted)
         set_media_exchanged(unit, true);
     if (has_given_up(unit, volume))
