@@ -44,6 +44,10 @@ public:
     {
         if (!S_ISREG(status_.st_mode))
             return;
+        for (const int stream : {STDOUT_FILENO, STDERR_FILENO})
+            if (struct stat used;
+                fstat(stream, &used) == 0 && used.st_dev == status_.st_dev && used.st_ino == status_.st_ino)
+                throw user_error(path_ + ": the program's own output goes there, and would overwrite the data");
         if (flock(descriptor_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
             throw user_error(path_ + ": in use by another tarvo");
         if (ftruncate(descriptor_, 0) != 0)
@@ -53,6 +57,7 @@ public:
     outcome read_at(u64 offset, std::span<u8> room) const
     {
         while (!room.empty()) {
+            step_aside();
             const ssize_t done = pread(descriptor_, room.data(), room.size(), offset);
             if (done <= 0)
                 return done == 0 ? outcome{path_ + ": has become shorter"} : failure();
@@ -67,6 +72,7 @@ public:
     {
         constexpr int POLL_MS = 100;
         while (!data.empty()) {
+            step_aside();
             const ssize_t done = ::write(descriptor_, data.data(), data.size());
             if (done < 0 && errno != EAGAIN)
                 require(failure());
@@ -266,7 +272,7 @@ void read_command(call &it)
     const std::string path = it.arguments.take("FILE");
     it.arguments.expect_end();
     if (it.machine.holds_file(path))
-        throw user_error(path + " is an image of this machine, and would be destroyed");
+        throw user_error(path + " belongs to the machine itself: name another file");
     check_range(unit, block, count);
 
     // The file is touched only once there is something for it.

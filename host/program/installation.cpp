@@ -274,7 +274,7 @@ std::string installation::take_image_errors()
 bool installation::holds_file(const std::string &path) const
 {
     std::error_code ignored;
-    const fs::path file = fs::canonical(path, ignored);
+    const fs::path file = fs::weakly_canonical(fs::absolute(path, ignored), ignored);
     const bool has_our_name = file.extension() == ".img" || file.extension() == ".nvram" ||
                               file.filename() == BAYS_FILE || file.filename() == machine::MODULE_MEMORY_FILE ||
                               file.filename() == machine::MODULE_STATE_FILE;

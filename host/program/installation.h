@@ -51,8 +51,8 @@ public:
     // A line for each image that has failed a write, once. The controller only sees a disk that is broken.
     std::string take_image_errors();
 
-    // Whether writing to this file would destroy a disk, an NVRAM or the cache module. The disks in the folder count
-    // whether they are in a bay or not.
+    // Whether writing to this file would destroy a disk, an NVRAM or the cache module, or make what the next start
+    // takes for one. The disks in the folder count whether they are in a bay or not.
     bool holds_file(const std::string &path) const;
 
 private:
