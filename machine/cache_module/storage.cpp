@@ -81,10 +81,17 @@ void module_storage::open_files(const std::string &folder)
         record_.state.power_events = record_.state.preservation_pin = 0;
     memset(record_.user, 0, sizeof(record_.user));
     boot.copy(record_.user, boot.size());
-    require(ftruncate(state, sizeof(record_)) == 0 && write_record() && fsync(state) == 0, state_path);
+    const bool stored = ftruncate(state, sizeof(record_)) == 0 && write_record() && fsync(state) == 0;
 
     // A mapping has no way to report a full disk, so all its blocks are taken now.
-    require(ftruncate(memory, bytes_) == 0 && (errno = posix_fallocate(memory, 0, bytes_)) == 0, memory_path);
+    const bool has_room = stored && ftruncate(memory, bytes_) == 0 && (errno = posix_fallocate(memory, 0, bytes_)) == 0;
+    if (const int reason = errno; !has_room && is_new) {
+        // Every later start would look for the module.
+        unlink(memory_path.c_str());
+        unlink(state_path.c_str());
+        errno = reason;
+    }
+    require(has_room, stored ? memory_path : state_path);
     sync_folder(folder);
 }
 

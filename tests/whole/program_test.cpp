@@ -152,6 +152,7 @@ TEST_F(Program, ABadCallIsRefusedWithItsReasonAndHarmsNoImage)
         {"mkdir -p odd/local.nvram && ./run --dir odd --disk a.img help", "local.nvram: Is a directory"},
         {"mkdir taken && flock taken ./run --dir taken --disk a.img help", "taken: in use by another tarvo"},
         {"ulimit -f 1; ./run --dir full --disk a.img help", "nvram: (File too large|No space left)"},
+        {"ulimit -f 65536; ./run --dir small --cache-module --disk a.img help", "cache-module.memory: File too large"},
         {"./run --board 12 help", "unknown board"},
         {"./run --size 1M help", "too small"},
         {"./run --size lots help", "not a size"},
@@ -163,6 +164,7 @@ TEST_F(Program, ABadCallIsRefusedWithItsReasonAndHarmsNoImage)
         EXPECT_EQ(result.status, 1) << call;
         EXPECT_TRUE(matches(result.err, std::string("error: .*") + reason));
     }
+    EXPECT_FALSE(fs::exists(folder / "small/cache-module.state")) << "the next start would look for the module";
 
     EXPECT_EQ(shell("./run --size 40M help && ./run --size 34M help").status, 0);
     EXPECT_EQ(fs::file_size(folder / "disks/0.img"), 40 * MiB);
