@@ -63,11 +63,18 @@ std::string state_text(const cache_status_reply &cache)
     return "on with write-back";
 }
 
+constexpr cache_status_bits LOST = CACHE_STATUS_DATA_LOST_BY_ERROR | CACHE_STATUS_DATA_LOST_WITH_POWER;
+
+// The controller tells of them only once.
+cache_status_bits losses_since_load;
+
 std::string troubles(const cache_status_reply &cache)
 {
-    const cache_status_bits status = status_of(cache);
+    const cache_status_bits status = status_of(cache) | losses_since_load;
+    losses_since_load = status & (LOST | CACHE_STATUS_OBSOLETE_DATA_DISCARDED);
+
     std::string text;
-    if (status.has(CACHE_STATUS_DATA_LOST_BY_ERROR | CACHE_STATUS_DATA_LOST_WITH_POWER))
+    if (status.has(LOST))
         text += "Writes that the cache held at the last stop are lost.\n";
     if (status.has(CACHE_STATUS_OBSOLETE_DATA_DISCARDED))
         text += "Writes that the cache held were given up: their disks have been used without it.\n";
@@ -82,9 +89,14 @@ std::string troubles(const cache_status_reply &cache)
 
 }  // namespace
 
+std::string cache_troubles_at_load()
+{
+    losses_since_load = {};
+    return troubles(sense_cache());
+}
+
 void configure_cache_for_new_volume(bool forced)
 {
-    // Sensing uses up the report of a loss, which is for `devices` to show.
     const bool is_only_volume = list_volumes().size() == 1;
     if (!is_only_volume && !forced)
         return;

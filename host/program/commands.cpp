@@ -1,6 +1,7 @@
 #include "host/program/commands.h"
 
 #include "host/console.h"
+#include "host/program/cache_report.h"
 
 namespace tarvo::host {
 namespace {
@@ -81,6 +82,7 @@ void load_command(call &it)
 {
     it.arguments.expect_end();
     it.machine.load();
+    it.answer = cache_troubles_at_load();
 }
 
 const command_row &find_command(const std::string &name)

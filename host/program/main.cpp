@@ -179,9 +179,11 @@ bool run_program(const invocation &wanted)
     catch_stop_signals();
     installation machine(wanted.machine);
     command_runner runner(machine);
-    std::string nothing;
+    std::string troubles, nothing;
 
-    require(runner.run("load", nothing));
+    require(runner.run("load", troubles));
+    if (!troubles.empty())
+        print_log_line(troubles.substr(0, troubles.size() - 1));
     const bool all_well =
         wanted.commands.empty() ? run_input(machine, runner) : run_arguments(machine, runner, wanted.commands);
     if (module_loaded())

@@ -347,6 +347,7 @@ TEST_F(Program, AModuleFileThatIsCutShortOrWasLeftByACrashedHostIsAFailedBackup)
                             "^.* 304 KiB are dirty.\n.*a backup has failed .code 27.*\n"
                             "Writes that the cache held at the last stop are lost.\n.*code 27.*'cache on'.*\n"
                             "The cache .* is on with write-back.*\n$"));
+        EXPECT_TRUE(matches(result.err, "\nWrites that the cache held at the last stop are lost.\n"));
     }
 }
 
