@@ -50,6 +50,8 @@ installation::installation(const installation_options &options)
     } catch (const std::system_error &unusable_file) {
         throw user_error(unusable_file.what());
     }
+    if (options.board == machine::board::lone_ahci6 && server_->module() && server_->module()->backup().armed())
+        throw user_error("the cache module holds writes that this board would lose: start once with another board");
     for (unsigned bay = 0; bay < bays_.size(); bay++) {
         if (bays_[bay])
             server_->plug(bay, *bays_[bay]);

@@ -327,7 +327,7 @@ TEST_F(Program, DevicesShowsWhatIsDirtyBeforeAndAfterAKill)
 {
     const shell_result result = shell(std::string(KILL_WITH_DIRTY_LINES) + R"(
         mkdir elsewhere && mv disks/*.img elsewhere && ./run --dir elsewhere proc >/dev/null || exit 2
-        mv elsewhere/*.img disks
+        mv elsewhere/*.img disks && ./run --board ahci6 proc 2>&1 | grep -q 'would lose' || exit 3
         ./run devices 'read U00 3 586 back' | grep cache && cmp -n 300000 new back)");
     EXPECT_EQ(result.status, 0);
     EXPECT_EQ(result.out, "The cache of 288 MiB is on with write-back; 304 KiB are dirty.\n"
