@@ -70,6 +70,11 @@ expand_ability_reply sense_expand_ability()
     return answer.as<expand_ability_reply>();
 }
 
+bool waits_for_cache_module(const volume_info &volume)
+{
+    return volume.state == VOL_NEEDS_EXPAND && sense_expand_ability().abilities == 0;
+}
+
 void change_volume(unsigned unit, const volume_change &change)
 {
     const std::optional<volume_info> volume = find_volume(unit);

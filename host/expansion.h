@@ -7,6 +7,9 @@ namespace tarvo::host {
 
 expand_ability_reply sense_expand_ability();
 
+// A move that is queued, and can't begin here.
+bool waits_for_cache_module(const volume_info &volume);
+
 // What is left out stays as it is.
 struct volume_change {
     std::optional<raid_level> level;

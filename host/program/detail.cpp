@@ -6,6 +6,7 @@
 #include "firmware/base/bit_set.h"
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/bmic/surface_status_reply.h"
+#include "host/expansion.h"
 #include "host/program/cache_report.h"
 #include "host/program/commands.h"
 #include "host/program/wording.h"
@@ -174,19 +175,29 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
                   " If that can't be done, the data is lost: 'delete " + name + "'.");
 }
 
+void advise_on_broken_move(device_report &report, const std::string &name, u8 end)
+{
+    if (end == EXPAND_NO_MODULE || end == EXPAND_PROGRESS_LOST)
+        report.advise(
+            "It was being moved, and a part of it is in the cache module that it had then. End the program, put "
+            "the files cache-module.* of that time back, and the move goes on. Without them the data is lost: "
+            "'delete " +
+            name + "'.");
+    else
+        report.advise("Its move was broken off, and neither layout has all of its data: 'delete " + name +
+                      "', and restore a backup.");
+}
+
 void advise_on_failed_volume(device_report &report, const volume_info &volume)
 {
     const std::string name = volume_name(volume.unit);
     const unit_status_reply status = sense_unit_status(volume.unit);
-    if (const std::vector<unsigned> outdated = outdated_members(volume); !outdated.empty())
+    if (status.expand_failure & unit_status_reply::EXPAND_FAILED)
+        advise_on_broken_move(report, name, status.expand_failure & ~unit_status_reply::EXPAND_FAILED);
+    else if (const std::vector<unsigned> outdated = outdated_members(volume); !outdated.empty())
         report.advise("Pull " + drive_list(outdated) + ": it left before the others, and its data is old. " +
                       (volume.failed_drives.empty() ? "" : "Put " + drive_list(volume.failed_drives) + " back. ") +
                       "Then 'accept " + name + "', and plug " + drive_list(outdated) + " in again.");
-    else if (const u8 end = status.expand_failure & ~unit_status_reply::EXPAND_FAILED;
-             end == EXPAND_NO_MODULE || end == EXPAND_PROGRESS_LOST)
-        report.advise("It was being moved through a cache module, which has a part of it. Start the disks with that "
-                      "module, and the move goes on. If it is gone or has lost that part, the data is lost: 'delete " +
-                      name + "'.");
     else if (status.cache_data_lost)
         report.advise("Writes that were only in the cache module are lost. 'accept " + name +
                       "' serves the rest: check it, or restore a backup.");
@@ -239,6 +250,8 @@ void advise_on_state(device_report &report, const volume_info &volume)
         report.advise(advice_on_unavailable_volume());
     else if (const std::vector<unsigned> lost = lost_members(volume); !lost.empty())
         advise_on_lost_members(report, volume, lost);
+    else if (waits_for_cache_module(volume))
+        report.advise("Its move begins when the machine has a cache module: start with --cache-module.");
     else if (sense_unit_status(volume.unit).unit_flags.has(UNIT_REBUILD_READ_ERROR) && volume.state != VOL_OK)
         report.advise("A rebuild met blocks that no disk could supply: copy the data off, and make the volume anew.");
     else if (const u32 replaced = to_mask(volume.members) & to_mask(volume.failed_drives))

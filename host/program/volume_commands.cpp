@@ -109,6 +109,12 @@ bool stays_degraded(installation &machine, const volume_info &volume)
     return std::ranges::any_of(volume.failed_drives, is_out) && std::ranges::all_of(volume.spares, is_taken);
 }
 
+// The controller then serves none, until a person has stepped in.
+bool some_volume_is_disputed()
+{
+    return std::ranges::any_of(list_volumes(), [](const volume_info &it) { return it.state == VOL_WRONG_REPLACE; });
+}
+
 bool is_listed(unsigned drive)
 {
     return has(identify_controller().drives, drive);
@@ -279,13 +285,18 @@ void wait_command(call &it)
 
     require(await(seconds, [&] {
         const volume_info volume = existing_volume(unit);
+        if (volume.state == *state)
+            return std::string();
         const std::string progress = progress_remark(volume);
         const std::string now = volume_name(unit) + " is " + volume.state_name();
-        if (volume.state == VOL_FAILED && *state != VOL_FAILED)
-            throw user_error(now + "; see 'detail " + volume_name(unit) + "'");
+        const std::string see = "; see 'detail " + volume_name(unit) + "'";
+        if (volume.state == VOL_FAILED || some_volume_is_disputed())
+            throw user_error(now + see);
         if (*state != VOL_DEGRADED && *state != VOL_FAILED && stays_degraded(it.machine, volume))
-            throw user_error(now + " until a disk is plugged in; see 'detail " + volume_name(unit) + "'");
-        return volume.state == *state ? "" : progress.empty() ? now : now + " " + progress;
+            throw user_error(now + " until a disk is plugged in" + see);
+        if (*state != VOL_DEGRADED && *state != VOL_FAILED && waits_for_cache_module(volume))
+            throw user_error(now + " until there is a cache module" + see);
+        return progress.empty() ? now : now + " " + progress;
     }));
 }
 

@@ -378,6 +378,21 @@ TEST_F(Program, AVolumeIsExpandedAcrossTheEndOfTheProgramAndAKill)
     EXPECT_TRUE(matches(result.out, "U00 +volume +147456 .* 5 +OK +D000,D001,D002,D003\n"));
 }
 
+// One volume is half moved, and the other is next.
+TEST_F(Program, MovesThatLackTheirCacheModuleAreNotWaitedFor)
+{
+    const shell_result result = shell(R"(
+        head -c 40M /dev/urandom >data
+        ./run --cache-module --size 80M 'create 1 0 1' 'create 0 2' 'write U00 0 data' \
+              'expand U00 0 strip=4' 'expand U01 +3' 'wait U00 EXPANDING' >/dev/null && rm disks/cache-module.* || exit 2
+        ./run 'detail U00' 'detail U01' 'wait U01 OK'; ./run --cache-module 'detail U00' 'wait U01 OK')");
+    EXPECT_EQ(result.status, 0) << result.err;
+    EXPECT_TRUE(matches(result.out, "^state +FAILED\n" + LINES + "to do +It was being moved, .*\nok\n" +
+                                        "state +NEEDS_EXPAND\n" + LINES + "to do +Its move begins when .*\nok\n" +
+                                        "error: U01 is NEEDS_EXPAND until there is a cache module; .*\n" +
+                                        "state +FAILED\n" + LINES + "to do +It was being moved, .*\nok\nok\n$"));
+}
+
 TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
 {
     ASSERT_EQ(shell("head -c 4096 /dev/urandom >data").status, 0);
@@ -559,12 +574,14 @@ TEST_F(Program, NobodyIsToldToOverwriteAnArrayThatStandsInTheBaysOfAnother)
 TEST_F(Program, NothingIsChangedBesideHalvesOfAMirrorThatWereUsedApart)
 {
     const shell_result result = shell(R"(
-        ./run --size 40M 'create 1 0 1' && mv disks/1.img one && ./run proc && mv disks/0.img zero || exit 2
-        mv one disks/1.img && ./run proc && mv zero disks/0.img || exit 2
-        ./run 'detail U00' 'create 0 2'; ./run 'delete U00'; ./run 'erase 2' 'wait 2 ERASED 1'
+        seq 9 >data && ./run --size 40M 'create 1 0 1' && mv disks/1.img one || exit 2
+        ./run 'write U00 0 data' && mv disks/0.img zero && mv one disks/1.img || exit 2
+        ./run 'write U00 0 data' && mv zero disks/0.img || exit 2
+        ./run 'detail U00' 'create 0 2'; ./run 'wait U00 OK'; ./run 'delete U00'; ./run 'erase 2' 'wait 2 ERASED 1'
         ./run 'pull 1' 'detail U00' unload load 'detail U00')");
     EXPECT_TRUE(
         matches(result.out, "\nto do +.*halves of a mirror.*\nto do .*\nok\nerror: U00 is WRONG_REPLACE.*\n"
+                            "error: U00 is WRONG_REPLACE; see .*\n"
                             "error: the controller refused: .* gone on without the others\n"
                             "'wait D002 ERASED'.*\nok\nerror: .*D002 is ERASING .*because U00 is WRONG_REPLACE\n" +
                                 LINES + "to do +'unload' and 'load'.*\nok\nok\nok\nstate +DEGRADED\n"));
