@@ -10,6 +10,7 @@
 #include "host/management.h"
 #include "host/module_path.h"
 #include "host/program/terminal.h"
+#include "host/program/wording.h"
 #include "host/program/words.h"
 
 namespace tarvo::host {
@@ -133,6 +134,8 @@ bool installation::make_first_images(u64 image_bytes)
     if (!kept_bays_->empty())
         folder_.save_bays(*kept_bays_ = {});
     fs::remove(unfinished);
+    fprintf(stderr, "%u blank disks of %s were made in %s.\n", FIRST_DISKS,
+            size_text(image_bytes / BLOCK_BYTES).c_str(), folder_.path().c_str());
     return true;
 }
 

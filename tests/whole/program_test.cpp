@@ -475,7 +475,8 @@ TEST_F(Program, AtATerminalOnlyWhatIsAlarmingIsShownOfTheLog)
     std::string shown(4096, '\0');
     shown.resize(std::max<ssize_t>(read(terminal, shown.data(), shown.size()), 0));
     close(terminal);
-    EXPECT_TRUE(matches(shown, "^The kernel log goes to disks/kernel.log.\r\n"));
+    EXPECT_TRUE(matches(shown, "^4 blank disks of 40.0MiB were made in disks.\r\n"
+                               "The kernel log goes to disks/kernel.log.\r\n"));
     EXPECT_TRUE(matches(shown, "LOCKUP: code="));
     EXPECT_FALSE(matches(shown, "driver version"));
     EXPECT_TRUE(matches(text_of(folder / "disks/kernel.log"), "driver version"));
