@@ -209,7 +209,8 @@ private:
     u64 count_ = 0;
 };
 
-// Halves what fails, down to the blocks that are at fault. Those stay as they are in `data`.
+// Divides what fails, down to the blocks that are at fault. Those stay as they are in `data`. The controller's log has
+// a place for each read that fails, and not many, so there are few steps.
 outcome read_past_bad_blocks(unsigned unit, u64 first, std::span<u8> data, unreadable_blocks &bad)
 {
     const u64 count = data.size() / BLOCK_BYTES;
@@ -218,9 +219,13 @@ outcome read_past_bad_blocks(unsigned unit, u64 first, std::span<u8> data, unrea
     if (count > 1) {
         if (read_blocks(unit, first, data))
             return {};
-        const u64 half = count / 2;
-        const outcome front = read_past_bad_blocks(unit, first, data.first(half * BLOCK_BYTES), bad);
-        return front ? read_past_bad_blocks(unit, first + half, data.subspan(half * BLOCK_BYTES), bad) : front;
+        constexpr u64 PARTS = 128;
+        const u64 part = div_round_up(count, PARTS);
+        outcome result;
+        for (u64 at = 0; at < count && result; at += part)
+            result = read_past_bad_blocks(
+                unit, first + at, data.subspan(at * BLOCK_BYTES, std::min(part, count - at) * BLOCK_BYTES), bad);
+        return result;
     }
 
     command read_one{bytes(SCSI_MAX_CDB_BYTES), BLOCK_BYTES};

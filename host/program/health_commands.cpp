@@ -83,23 +83,49 @@ std::string replacement_advice(unsigned drive)
            "', and plug in another disk.";
 }
 
-// The controller has the clock that the program gives it at every start.
+// The controller has the clock that the program gives it at every start, in UTC.
 std::string time_text(const event_notify_record &event)
 {
     constexpr u32 MINUTE = 60, HOUR = 60 * MINUTE;
     const u32 date = event.rtc_ymd, time = event.rtc_hms;
-    char text[40] = "during a start     ";
+    char text[40] = "during a start         ";
     if (date == 0)
         return text;
-    snprintf(text, sizeof(text), "%04u-%02u-%02u %02u:%02u:%02u", date >> 16, date >> 8 & 0xFF, date & 0xFF,
+    snprintf(text, sizeof(text), "%04u-%02u-%02u %02u:%02u:%02u UTC", date >> 16, date >> 8 & 0xFF, date & 0xFF,
              time / HOUR, time % HOUR / MINUTE, time % MINUTE);
     return text;
+}
+
+const fatal_error_fields &failed_command(const event_notify_record &event)
+{
+    return *reinterpret_cast<const fatal_error_fields *>(event.fields);
+}
+
+// A read that fails is tried again in parts, down to the blocks that are at fault, and each part that fails is logged.
+bool is_narrowed_down(const event_notify_record &event, std::span<const event_notify_record> later)
+{
+    const fatal_error_fields &whole = failed_command(event);
+    return event.id() == EVENT_FATAL_DRIVE_ERROR && std::ranges::any_of(later, [&](const event_notify_record &it) {
+               const fatal_error_fields &part = failed_command(it);
+               return it.id() == event.id() && part.opcode == whole.opcode && part.unit == whole.unit &&
+                      part.block_count < whole.block_count && part.block >= whole.block &&
+                      part.block + part.block_count <= whole.block + whole.block_count;
+           });
+}
+
+std::string failed_command_text(const fatal_error_fields &command)
+{
+    const u64 first = command.block, count = command.block_count;
+    return volume_name(command.unit) + " block " + std::to_string(first) +
+           (count > 1 ? " to " + std::to_string(first + count - 1) : "") + ", " + drive_name(command.drive);
 }
 
 // The controller's text names a disk by its bay, a volume by its bare number and a reason by its code.
 std::string device_text(const event_notify_record &event)
 {
     const u16 index = load_le16(event.fields);
+    if (event.id() == EVENT_FATAL_DRIVE_ERROR)
+        return " (" + failed_command_text(failed_command(event)) + ")";
     if (event.event_class == EVENT_CLASS_VOLUME)
         return " (" + volume_name(index) + ")";
     if (event.id() == EVENT_DRIVE_FAILED)
@@ -139,9 +165,13 @@ std::string health_remark(unsigned drive)
 void events_command(call &it)
 {
     it.arguments.expect_end();
-    for (const event_notify_record &event : kept_events())
-        it.answer += time_text(event) + "  " + std::string(event.text, strnlen(event.text, sizeof(event.text))) +
-                     device_text(event) + "\n";
+    const std::vector<event_notify_record> events = kept_events();
+    for (size_t i = 0; i < events.size(); i++) {
+        const event_notify_record &event = events[i];
+        if (!is_narrowed_down(event, std::span(events).subspan(i + 1)))
+            it.answer += time_text(event) + "  " + std::string(event.text, strnlen(event.text, sizeof(event.text))) +
+                         device_text(event) + "\n";
+    }
 }
 
 }  // namespace tarvo::host

@@ -668,7 +668,7 @@ TEST_F(Program, AReadGetsPastBadBlocksAndNamesThem)
     const shell_result result = shell(R"(
         head -c 40M /dev/urandom >data
         ./run --size 80M 'create 0 0' 'write U00 0 data' 'damage 0 5' 'damage 0 70000 3' || exit 2
-        ./run 'read U00 0 81920 back' && exit 3
+        printf 'read U00 0 81920 back\nevents\n' | ./run | grep -o '^error.*\|U00 block.*'
         ./run 'read U00 0 81920 /dev/fd/7' 7>&1 >/dev/null | cmp - back || exit 4
         dd if=/dev/zero of=data seek=5 count=1 conv=notrunc && dd if=/dev/zero of=data seek=70000 count=3 conv=notrunc
         cmp data back || exit 5
@@ -676,6 +676,8 @@ TEST_F(Program, AReadGetsPastBadBlocksAndNamesThem)
     EXPECT_EQ(result.status, 0) << result.err;
     EXPECT_EQ(result.out, "U00\nok\nok\nok\nok\n"
                           "error: blocks 5, 70000 to 70002 can't be read, and back has zeros there\n"
+                          "U00 block 5, D000)\nU00 block 70000, D000)\n"
+                          "U00 block 70001, D000)\nU00 block 70002, D000)\n"
                           "error: block 5 can't be read\n");
 }
 
@@ -719,7 +721,7 @@ TEST_F(Program, ShowsAFailingDiskAndWalksThroughAnEraseAndAFlash)
     for (const char *line :
          {"D002 .* ERASED", "temperature +31 C.*\nhours +42\nprediction +it expects to fail\nerrors +none",
           "new firmware +TV07 flashed, in place of TV01",
-          "\n20\\d\\d-\\d\\d-\\d\\d [\\d:]{8}  Drive failure imminent.* .D001.\n", "state +free\nimage .*2.img"})
+          "\n20\\d\\d-\\d\\d-\\d\\d [\\d:]{8} UTC  Drive failure imminent.* .D001.\n", "state +free\nimage .*2.img"})
         EXPECT_TRUE(matches(later.out, line));
     EXPECT_TRUE(matches(later.out.substr(later.out.rfind("state ")), "firmware TV07"));
 }
