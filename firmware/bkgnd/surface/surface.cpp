@@ -141,13 +141,14 @@ void balance_mem_usage_for_surface()
 
 // ---- Starting and stopping.
 
-// An iteration that is still in flight must not count towards whatever scan comes next.
+// The unit stays due for a whole pass. An iteration that is still in flight must not count towards that.
 void stop_scan(unsigned unit)
 {
     assert_interrupts_off();
     scan_entry &scan = sa.unit[unit];
     if (!scan.scanning.exchange(0))
         return;
+    scan.selected = 0;
     scan.retry_blocking = scan.in_flight;
     next_single_block[unit] = 0;
     unit_cfg(unit)->surface.position = unit_cfg(unit)->offset_to_data;
@@ -246,7 +247,9 @@ void complete_scan_operation(unsigned unit)
         surface.flags |= SURFACE_INIT_COMPLETE;
         surface.flags &= ~SURFACE_INIT_REQUIRED;
     }
+    const bool whole = scan.selected;
     stop_scan(unit);
+    scan.selected = whole;
 
     if (readable_again)
         _log_event(EVENT_SURFACE_PASS_DONE, unit);

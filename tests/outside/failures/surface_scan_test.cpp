@@ -131,6 +131,22 @@ TEST(SurfaceScanThatAStartHasInterrupted, IsFinishedAndFollowedByAWholeOne)
     EXPECT_TRUE(v.is_redundant());
 }
 
+// A volume that lacks its redundancy comes first.
+TEST(SurfaceScanThatANewVolumeHasInterrupted, BeginsAnewSoon)
+{
+    guarded_volume v(RAID5, {.scans = true});
+    ASSERT_TRUE(passes_reach(1));
+    for (const unsigned bay : {4, 5})
+        v.plug(bay, v.new_disk());
+    ASSERT_TRUE(eventually([] { return host::identify_drive(4) && host::identify_drive(5); }));
+    v.on_data_command(v.in_bay(0),
+                      [](const machine::ata_command &, unsigned) { return machine::fault{.delay_ns = NS_PER_SECOND}; });
+    v.reload();
+    ASSERT_TRUE(eventually([] { return scan_status().status[0] & SURFACE_STATUS_SCANNING; }, 600));
+    const filled_volume new_one({.level = host::raid_level::raid1, .drives = {4, 5}});
+    EXPECT_TRUE(passes_reach(2));
+}
+
 TEST(SurfaceScanOfAPlainMirror, TakesNoLongerForAStripOfNoSize)
 {
     constexpr u64 BLOCKS = 16384;
