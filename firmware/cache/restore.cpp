@@ -3,6 +3,7 @@
 
 #include <bit>
 
+#include "firmware/board/nvram/cache_nvram.h"
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/line_states.h"
 #include "firmware/cache/lines/status_area.h"
@@ -61,9 +62,15 @@ u32 load_cache_status(u64 units)
         if (found.dirty_bits == 0 || (found.unit() < MAX_UNITS && !(units & unit_bit(found.unit()))))
             continue;
 
-        // The next start must not meet the entry again. Backup power stays on if the memory also holds data of volumes
-        // that are not here, and that data stays with it.
+        // Where one entry is wrong, others may name a wrong place, so none is believed. The next start tells of the
+        // loss, and must not meet them again. Backup power stays on if the memory also holds data of volumes that are
+        // not here, and that data stays with it.
         if (!can_be_right(found)) {
+            cache_nvram_contents.cache_nvram_flags |= CACHE_NVRAM_UNCORRECTABLE_ERRORS;
+            {
+                interrupts_on unlocked;
+                cache_nvram_write();
+            }
             clear_status_entry(line);
             clear_status_of_units(units);
             turn_batteries_off();

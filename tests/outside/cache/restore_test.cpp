@@ -1316,6 +1316,7 @@ TEST_P(Corrupted, AStatusEntryStopsOneStartBeforeAnyLineIsWritten)
     EXPECT_TRUE(r.logged("Lockup") || r.logged("LOCKUP"));
 
     r.restart();
+    EXPECT_TRUE(host::status_of(host::sense_cache()).has(CACHE_STATUS_DATA_LOST_BY_ERROR));
     EXPECT_TRUE(volume.is_whole());
     EXPECT_TRUE(!theirs || theirs->dirty_bits == 0xFu);
 }
