@@ -1,6 +1,7 @@
 // Drive carriers as the host and the operator meet them: authentication, LEDs, tray records and the console.
 #include "firmware/protocol/event_fields.h"
 #include "firmware/protocol/nvram/bootstrap_layout.h"
+#include "host/boxes.h"
 #include "tests/support/carriers.h"
 #include "tests/support/management_calls.h"
 
@@ -129,6 +130,20 @@ TEST(Carriers, ShowFaultEvenIfTheyMissedItAndNeverADeadDiskAsOnline)
     host::set_clock();
     EXPECT_EQ(watch_bay(r, 1, [&] { return r.server().leds(1) == FAULT; }), (std::vector<int>{DARK}));
     EXPECT_EQ(r.server().leds(1), FAULT);
+}
+
+// A light is asked for before the controller has looked at the empty bay.
+TEST(Carriers, OfADeadDiskAreMissedAlsoWhenTheirLightsAreToChange)
+{
+    carrier_rig r(genuine_carriers(1));
+    host::set_clock();
+    for (int disk = 0; disk < 2; disk++) {
+        r.server().plug_dead_disk(2);
+        EXPECT_TRUE(eventually([] { return !take_events(EVENT_DRIVE_FAILED).empty(); }, 300)) << disk;
+        r.pull(2);
+        host::locate_drive(0, 5);
+        msleep(60'000);
+    }
 }
 
 TEST(TrayRecords, TellWhyADiskFailedAndKeepThatInAnotherBayAndOverARestart)

@@ -225,7 +225,10 @@ bool vexal_carrier_set_led_state(u32 drive, bay_leds leds)
     const u32 start = OS_time_get();
     if (write_vexal_carrier_register(carrier, VC_LED_REG, leds.bits))
         return true;
-    drive_params[drive].led.update_needed = 1;  // the next pass tries again
+
+    // The next pass tries again, but not for a dead disk: there the missing fault LED tells that it has been pulled.
+    if (drive_params[drive].init_failure_reason != FAIL_NO_LINK)
+        drive_params[drive].led.update_needed = 1;
     sob_alert("attempt to set led state (0x%X) for D%03u failed\n", leds.bits, drive);
     return OS_time_get() - start < HANGING_TICKS;
 }
