@@ -299,9 +299,7 @@ void recompute_touched_units(load_state &load, u64 units_that_lost_a_drive)
     }
 
     // The power may have gone after a member's failure was saved, and before its spare's activation was.
-    for (unsigned unit : units_in_use())
-        if (unit_cfg(unit)->volume_state == VOL_DEGRADED)
-            activate_spare_needed(unit);
+    offer_free_spares();
 
     // A volume that goes on without a drive must be saved before it takes a write, or the drive would come back as
     // MEMBER_OK with old data. A volume that has failed takes no writes.

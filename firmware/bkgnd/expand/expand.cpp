@@ -143,6 +143,7 @@ void fail_for_good(unsigned unit, expand_end reason)
 void resume_other_work(unsigned unit)
 {
     activate_spare_needed(unit);
+    offer_free_spares();
     rebuild_needed = true;
     surface_restart();
 }

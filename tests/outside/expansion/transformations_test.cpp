@@ -3,6 +3,7 @@
 #include "firmware/records/volumes/ris.h"
 #include "host/cache.h"
 #include "host/erase.h"
+#include "host/repair.h"
 #include "tests/support/moving_volume.h"
 #include "tests/support/stored_record.h"
 
@@ -231,6 +232,28 @@ TEST(Expansion, QueuedVolumesGoInTurnAndOneInTheirOldSpaceWaitsForIt)
     r.finish_moves();
     r.check_every_block();
     EXPECT_TRUE(volume_holds(third, 0, data));
+}
+
+TEST(SharedSpare, GoesToTheVolumeThatWaitsForItWhenAnotherNeedsItNoMore)
+{
+    const host::volume_change elsewhere{.drives = drives{1, 3}};
+    const std::pair<const char *, std::function<void()>> ways[] = {
+        {"moved", [&] { host::change_volume(0, elsewhere); }},
+        {"deleted", [] { host::delete_volume(0); }},
+        {"without spares", [] { host::set_spares(0, {}); }},
+    };
+    for (const auto &[name, change] : ways) {
+        moving_rig r;
+        for (const drives &members : {drives{0, 1}, drives{4, 5}})
+            r.add_volume({.level = raid1, .drives = members, .spares = {2}});
+        host::fail_drive(0);
+        ASSERT_TRUE(eventually([] { return host::find_volume(0)->state == VOL_REBUILDING; }));
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        host::fail_drive(4);
+        ASSERT_TRUE(reaches_state(1, VOL_DEGRADED));
+        change();
+        EXPECT_TRUE(reaches_state(1, VOL_OK)) << name;
+    }
 }
 
 TEST(Expansion, OneThatCannotBeCarriedOutIsRefusedAndChangesNothing)

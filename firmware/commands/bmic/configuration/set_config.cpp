@@ -493,11 +493,6 @@ bool delete_on_request(unsigned unit, u32 signature)
         UART_Print(0, "set_cfg: delete failed, unit U%02u\n", unit);
         return false;
     }
-
-    // The deleted volume may have been holding a spare that it shared with these.
-    for (unsigned other : units_in_use())
-        if (unit_cfg(other)->volume_state == VOL_DEGRADED)
-            activate_spare_needed(other);
     log_zhl_event(ZHL_CONFIGURATION, ZHL_INFORMATION, "U%02u was deleted", unit);
     return true;
 }
@@ -742,6 +737,7 @@ void finish_configuration_change()
     update_unit_to_array();
     update_dev_tbl_in_ris(ANY_DRIVE);
     update_present_boxes_in_ris();
+    offer_free_spares();
 }
 
 }  // namespace tarvo

@@ -179,6 +179,13 @@ void activate_spare_needed(unsigned unit)
     IoPathVars.spare_activation_state = SPARE_ACTIVATION_SPIN_UP;
 }
 
+void offer_free_spares()
+{
+    for (unsigned unit : units_in_use())
+        if (unit_cfg(unit)->volume_state == VOL_DEGRADED)
+            activate_spare_needed(unit);
+}
+
 void service_spare_drives_spinup()
 {
     if (!global_ris || !IoPathVars.spare_activation_state.replace(SPARE_ACTIVATION_SPIN_UP, SPARE_ACTIVATION_IDLE))

@@ -27,6 +27,9 @@ extern unit_requests sldd[MAX_UNITS];
 // commands.
 void activate_spare_needed(unsigned unit);
 
+// The same for every degraded volume: one may have waited for a drive that is free now.
+void offer_free_spares();
+
 // The two steps, for the background and the Parse task. They do nothing unless a unit waits for that step.
 void service_spare_drives_spinup();
 void service_activate_spare();
