@@ -534,12 +534,14 @@ TEST(CopyFromASpare, TakesOnlyWhatTheSpareCannotReadFromTheOthers)
 }
 
 // Progress is saved every ten minutes, and kept only for a drive whose cache is off.
-TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetHasBeenAway)
+TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetMayLackWrites)
 {
-    for (const bool target_away : {false, true}) {
-        guarded_volume v(target_away ? RAID1 : RAID5, {.blocks_per_drive = 8 * ITERATION_BLOCKS});
+    for (const auto &[shape, target_away, caches_on] :
+         {std::tuple{RAID5, false, false}, {RAID1, true, false}, {RAID1, false, true}}) {
+        const bool resumes = !target_away && !caches_on;
+        guarded_volume v(shape, {.blocks_per_drive = 8 * ITERATION_BLOCKS});
         v.unload();
-        for (unsigned bay = 0; bay < v.shape.drives; bay++) {
+        for (unsigned bay = 0; bay < shape.drives && !caches_on; bay++) {
             stored_record record(v.in_bay(bay));
             record.set(offsetof(ris, ctlr.drive_cfg_flags), DRIVE_CFG_WRITE_CACHE_OFF.bits);
             record.seal();
@@ -558,10 +560,12 @@ TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetHasBeenAway)
                 });
         };
         delay_rebuild(55 * NS_PER_SECOND);
-        ASSERT_TRUE(v.wait_for_log("(will continue if reset)", 1000));
+        ASSERT_TRUE(eventually([&] { return v.info().rebuild_percent.value_or(0) > 0; }, 1000));
+        const auto saves = [&] { return stored_record(target).get(stored_record::SAVE_COUNT, 4); };
+        const u64 saves_before = saves();
+        ASSERT_TRUE(v.wait_for_log("if reset)", 1000));
+        ASSERT_TRUE(eventually([&] { return saves() != saves_before; }));
         delay_rebuild(NS_PER_SECOND);
-        ASSERT_TRUE(eventually(
-            [&] { return stored_record(target).get(offsetof(ris, array_config.rebuild_progress) + 56, 8) != 0; }));
         EXPECT_GT(v.info().rebuild_percent.value_or(0), 50u);
 
         if (target_away)
@@ -574,8 +578,8 @@ TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetHasBeenAway)
         v.clear_log();
         v.boot();
         ASSERT_TRUE(v.reaches(VOL_OK));
-        EXPECT_EQ(v.logged("Resuming rebuild of U00 D000"), !target_away);
-        EXPECT_EQ(v.logged("Starting rebuild"), target_away);
+        EXPECT_EQ(v.logged("Resuming rebuild of U00 D000"), resumes);
+        EXPECT_EQ(v.logged("Starting rebuild"), !resumes);
         expect_whole(v, 0);
     }
 }
