@@ -11,6 +11,7 @@
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "host/block_queue.h"
 #include "host/dma_buffer.h"
+#include "tests/inside/in_task.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/volume_model.h"
 
@@ -73,8 +74,7 @@ public:
     }
 
 private:
-    // The last command's request goes back just after the host has had its answer.
-    const u32 logicals_ = (msleep(10), IoPathVars.free_logicals.get());
+    const u32 logicals_ = (msleep(FIRST_CHORES_MS), IoPathVars.free_logicals.get());
     const u32 physicals_ = physical_requests_available();
     const u32 sectors_ = XRRAM_Avail();
 };
