@@ -36,8 +36,10 @@ build() {
     mkdir -p "$folder"
     (
         flock 9
-        # A build that was configured without GoogleTest has no tests, and doesn't notice when that is installed.
-        if [ ! -f "$folder/build.ninja" ] || { [ ! -f "$folder/CTestTestfile.cmake" ] && is_installed libgtest-dev; }; then
+        # A build that was configured without GoogleTest has no tests, and doesn't notice when that is installed. CI
+        # wants warnings to be errors, which they stay in this folder.
+        if [ -n "${CI:-}" ] || [ ! -f "$folder/build.ninja" ] ||
+            { [ ! -f "$folder/CTestTestfile.cmake" ] && is_installed libgtest-dev; }; then
             echo "Building into build/$1 ..." >&2
             log=$(cmake -S "$root" --preset "$1" 2>&1) || { echo "$log" >&2; exit 1; }
         fi
