@@ -225,7 +225,7 @@ void read_cache_rows(const disk_list &disks)
 
 void write_back_rows(const disk_list &disks)
 {
-    machine::server server({.cache_module = {{}}});
+    machine::server server({.cache_module = machine::cache_module_options{}});
     for (unsigned bay = 0; bay < DISKS; bay++)
         server.plug(bay, *disks[bay]);
     const double first_start = seconds_to_first_command(server);

@@ -21,7 +21,7 @@ double move_speed(unsigned unit, raid_level level, std::vector<unsigned> drives)
 
 void expansion_rows(const disk_list &disks)
 {
-    machine::server server({.cache_module = {{}}});
+    machine::server server({.cache_module = machine::cache_module_options{}});
     for (unsigned bay = 0; bay < DISKS; bay++)
         server.plug(bay, *disks[bay]);
     server.power_on();

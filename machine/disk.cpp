@@ -1,5 +1,6 @@
 #include "machine/disk.h"
 
+#include <algorithm>
 #include <cstring>
 #include <mutex>
 #include <set>

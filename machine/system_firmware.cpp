@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <numeric>
+#include <string_view>
 #include <vector>
 
 #include "platform/memory.h"
