@@ -290,7 +290,8 @@ void switch_to(task_struct *next)
     if (next == self)
         return;
 
-    const exception_state saved = exceptions();
+    // A context that begins now has none.
+    const exception_state saved = std::exchange(exceptions(), {});
     set_current_context(next);
     fiber_switch(self->stack, next->stack);
     while (inspector) {

@@ -110,6 +110,7 @@ TEST(Kernel, AnExceptionStaysWithItsContext)
             threads.emplace_back(
                 "thrower",
                 [&, i] {
+                    mixed_up += std::current_exception() != nullptr;
                     for (int round = 0; round < 20; round++)
                         handle(100 * i + round);
                 },
