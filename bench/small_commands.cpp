@@ -1,9 +1,11 @@
 #include "bench/small_commands.h"
 
 #include <random>
+#include <vector>
 
 #include "bench/load.h"
 #include "firmware/base/limits.h"
+#include "platform/kernel.h"
 
 namespace tarvo::bench {
 namespace {
@@ -17,15 +19,24 @@ struct scattered_load {
     calls_per_command calls;
     const char *speed_goal;
     const char *processor_goal = "";
+    unsigned callers = 1;  // each keeps `depth` commands outstanding
 };
 
 void scattered_rows(const disk_list &disks, unsigned unit, unsigned data_disks, const scattered_load &load)
 {
     std::mt19937_64 dice;
-    const auto anywhere = [&](u64) {
-        return dice() % (data_disks * DISK_BYTES / SMALL_BYTES) * (SMALL_BYTES / BLOCK_BYTES);
+    const auto call = [&](u64 seed) {
+        const auto anywhere = [&, dice = std::mt19937_64(seed)](u64) mutable {
+            return dice() % (data_disks * DISK_BYTES / SMALL_BYTES) * (SMALL_BYTES / BLOCK_BYTES);
+        };
+        stream(unit, load.direction, SMALL_BYTES, COMMANDS / load.callers, anywhere, load.depth);
     };
-    const cost ours = measure([&] { stream(unit, load.direction, SMALL_BYTES, COMMANDS, anywhere, load.depth); });
+    const cost ours = measure([&] {
+        std::vector<thread> others;
+        for (unsigned other = 1; other < load.callers; other++)
+            others.emplace_back("caller", [&call, seed = dice()] { call(seed); });
+        call(dice());
+    });
     const cost plain = measure([&] { plain_scattered(disks, load.calls, DISK_BYTES, SMALL_BYTES, COMMANDS, dice); });
 
     print_row(load.what, COMMANDS / ours.seconds / 1000, "k/s", "one thread making the same calls",
@@ -42,6 +53,8 @@ void small_command_rows(const disk_list &disks)
 
     unsigned unit = create(raid_level::raid0, {0, 1, 2, 3});
     scattered_rows(disks, unit, DISKS, {"RAID 0, 4 KiB reads, 32 at once", reading, DEPTH, {1, 0}, ">= 0.9", "<= 1.3"});
+    scattered_rows(disks, unit, DISKS,
+                   {"RAID 0, 4 KiB reads, 4 callers of 32", reading, DEPTH, {1, 0}, ">= 0.9", "<= 1.3", 4});
     scattered_rows(disks, unit, DISKS, {"RAID 0, 4 KiB reads, one at a time", reading, 1, {1, 0}, ">= 0.45"});
     host::delete_volume(unit);
 

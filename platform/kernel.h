@@ -41,8 +41,8 @@ void set_simulated_time_limit(u64 limit_ns);
 // Every context with what it waits for, and where.
 std::string describe_contexts();
 
-// Whose a context is. One of the program's may wait for anything at any time. The others, where they may wait for the
-// system, say so beforehand (step_aside).
+// Whose a context is. Any of them says so beforehand where it may wait for the system (step_aside), or all others may
+// stand still for some milliseconds.
 enum class context_role { program, kernel, module, hardware };
 
 // A context of the program, the kernel or the machine. Only contexts may call the kernel.

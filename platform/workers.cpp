@@ -260,7 +260,7 @@ void add_ready(task_struct *context)
             server = &all.front();
         return give(all.front(), context);
     }
-    if (context != first_context && (context->takes_long || context->role == context_role::program))
+    if (context != first_context && context->takes_long)
         return give_aside(context);
 
     ready.push_back(context);
