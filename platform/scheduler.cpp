@@ -22,7 +22,9 @@ struct context_killed {};
 
 // Between two looks at a lock that isn't free.
 constexpr u64 FIRST_PAUSE_NS = 10 * NS_PER_US;
+constexpr u64 LONGEST_PATIENT_PAUSE_NS = NS_PER_MS;
 constexpr u64 LONGEST_PAUSE_NS = 10 * NS_PER_MS;
+constexpr timespec TIME_TO_TAKE = {0, 50 * NS_PER_US};
 
 constexpr u64 HALT_POLL_NS = 100 * NS_PER_US;
 constexpr int SPINS_BEFORE_SLEEPING = 400;
@@ -66,7 +68,7 @@ bool try_take(u32 *state)
 }
 
 // A holder can lose its processor here, as it could not in a kernel, so a waiter spins only briefly and then looks now
-// and then. Nobody wakes it: that would cost every release an atomic exchange.
+// and then. To wake it for certain would cost every release an atomic exchange.
 bool spin_for(u32 *state)
 {
     for (int spin = 0; spin < SPINS_BEFORE_SLEEPING; spin++) {
@@ -77,21 +79,30 @@ bool spin_for(u32 *state)
     return false;
 }
 
-// False when the waiter was told to give up.
+// Whoever only finds the lock taken again and again marks it CONTENDED. False when the waiter was told to give up.
 bool sleep_for(u32 *state, const std::atomic<bool> *give_up)
 {
     for (u64 pause_ns = FIRST_PAUSE_NS; !try_take(state); pause_ns = std::min(2 * pause_ns, LONGEST_PAUSE_NS)) {
         if (give_up && *give_up)
             return false;
-        const timespec pause = as_timespec(pause_ns);
-        nanosleep(&pause, nullptr);
+        const bool starves = pause_ns > LONGEST_PATIENT_PAUSE_NS;
+        u32 expected = TAKEN;
+        if (starves)
+            __atomic_compare_exchange_n(state, &expected, CONTENDED, false, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+        futex_wait(state, starves ? CONTENDED : TAKEN, pause_ns);
     }
     return true;
 }
 
+// A mark that is set between the two steps is lost, and set again after a pause.
 void release(u32 *state)
 {
+    const bool somebody_starves = __atomic_load_n(state, __ATOMIC_RELAXED) == CONTENDED;
     __atomic_store_n(state, FREE, __ATOMIC_RELEASE);
+    if (somebody_starves) {
+        futex_wake(state);
+        nanosleep(&TIME_TO_TAKE, nullptr);  // or this context would have the lock back before the other is awake
+    }
 }
 
 bool take_simulated(spinlock_t *lock)
