@@ -207,13 +207,10 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
         advise_on_missing_data(report, volume);
 }
 
-// As long as one volume is WRONG_REPLACE, the controller serves none.
 std::string advice_on_unavailable_volume()
 {
-    for (const volume_info &other : list_volumes())
-        if (other.state == VOL_WRONG_REPLACE)
-            return "It waits until " + volume_name(other.unit) + " is right again: see 'detail " +
-                   volume_name(other.unit) + "'.";
+    if (const std::optional<unsigned> other = unit_that_stops_the_others())
+        return "It waits until " + volume_name(*other) + " is right again: see 'detail " + volume_name(*other) + "'.";
     return "Wait: another volume still has data in its place, and is being moved.";
 }
 
@@ -251,7 +248,9 @@ void advise_on_state(device_report &report, const volume_info &volume)
     else if (const std::vector<unsigned> lost = lost_members(volume); !lost.empty())
         advise_on_lost_members(report, volume, lost);
     else if (waits_for_cache_module(volume))
-        report.advise("Its move begins when the machine has a cache module: start with --cache-module.");
+        report.advise(unit_that_stops_the_others()
+                          ? advice_on_unavailable_volume()
+                          : "Its move waits for a cache module: bring the old one back, or start with --cache-module.");
     else if (sense_unit_status(volume.unit).unit_flags.has(UNIT_REBUILD_READ_ERROR) && volume.state != VOL_OK)
         report.advise("A rebuild met blocks that no disk could supply: copy the data off, and make the volume anew.");
     else if (const u32 replaced = to_mask(volume.members) & to_mask(volume.failed_drives))
@@ -322,6 +321,15 @@ void device_report::add(const std::string &label, const std::string &text)
 void device_report::advise(const std::string &text)
 {
     advice_ += labelled("to do", text);
+}
+
+std::optional<unsigned> unit_that_stops_the_others()
+{
+    for (const volume_info &volume : list_volumes())
+        if (volume.state == VOL_WRONG_REPLACE ||
+            (sense_unit_status(volume.unit).expand_failure & unit_status_reply::EXPAND_FAILED))
+            return volume.unit;
+    return std::nullopt;
 }
 
 void detail_command(call &it)

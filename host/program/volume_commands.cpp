@@ -109,12 +109,6 @@ bool stays_degraded(installation &machine, const volume_info &volume)
     return std::ranges::any_of(volume.failed_drives, is_out) && std::ranges::all_of(volume.spares, is_taken);
 }
 
-// The controller then serves none, until a person has stepped in.
-bool some_volume_is_disputed()
-{
-    return std::ranges::any_of(list_volumes(), [](const volume_info &it) { return it.state == VOL_WRONG_REPLACE; });
-}
-
 bool is_listed(unsigned drive)
 {
     return has(identify_controller().drives, drive);
@@ -290,7 +284,8 @@ void wait_command(call &it)
         const std::string progress = progress_remark(volume);
         const std::string now = volume_name(unit) + " is " + volume.state_name();
         const std::string see = "; see 'detail " + volume_name(unit) + "'";
-        if (volume.state == VOL_FAILED || some_volume_is_disputed())
+        if (volume.state == VOL_FAILED || volume.state == VOL_WRONG_REPLACE ||
+            (volume.state == VOL_NOT_AVAILABLE && unit_that_stops_the_others()))
             throw user_error(now + see);
         if (*state != VOL_DEGRADED && *state != VOL_FAILED && stays_degraded(it.machine, volume))
             throw user_error(now + " until a disk is plugged in" + see);

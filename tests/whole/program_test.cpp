@@ -385,12 +385,18 @@ TEST_F(Program, MovesThatLackTheirCacheModuleAreNotWaitedFor)
         head -c 40M /dev/urandom >data
         ./run --cache-module --size 80M 'create 1 0 1' 'create 0 2' 'write U00 0 data' \
               'expand U00 0 strip=4' 'expand U01 +3' 'wait U00 EXPANDING' >/dev/null && rm disks/cache-module.* || exit 2
-        ./run 'detail U00' 'detail U01' 'wait U01 OK'; ./run --cache-module 'detail U00' 'wait U01 OK')");
+        cp -a disks other
+        ./run 'detail U00' 'detail U01' 'delete U00' 'detail U01' 'wait U01 OK'
+        ./run --dir other --cache-module 'detail U00' 'detail U01' 'wait U01 OK'
+        ./run --dir other 'delete U00' 'wait U01 OK')");
     EXPECT_EQ(result.status, 0) << result.err;
     EXPECT_TRUE(matches(result.out, "^state +FAILED\n" + LINES + "to do +It was being moved, .*\nok\n" +
-                                        "state +NEEDS_EXPAND\n" + LINES + "to do +Its move begins when .*\nok\n" +
+                                        "state +NEEDS_EXPAND\n" + LINES + "to do +.* until U00 is right .*\nok\nok\n" +
+                                        "state +NEEDS_EXPAND\n" + LINES + "to do +Its move waits for .*\nok\n" +
                                         "error: U01 is NEEDS_EXPAND until there is a cache module; .*\n" +
-                                        "state +FAILED\n" + LINES + "to do +It was being moved, .*\nok\nok\n$"));
+                                        "state +FAILED\n" + LINES + "to do +It was being moved, .*\nok\n" +
+                                        "state +NOT_AVAILABLE\n" + LINES + "to do +.* until U00 is right .*\nok\n" +
+                                        "error: U01 is NOT_AVAILABLE; .*\nok\nok\n$"));
 }
 
 TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
