@@ -9,6 +9,7 @@
 #include "firmware/bkgnd/discovery/load_config.h"
 #include "firmware/bkgnd/discovery/volume_history.h"
 #include "firmware/board/nvram/local_nvram.h"
+#include "firmware/drives/drive/drive_commands.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/metadata.h"
 #include "firmware/protocol/bmic/erase_buffer.h"
@@ -34,8 +35,9 @@ constexpr u32 ris_starting_sector[] = {METADATA_OLD_RIS, METADATA_RIS, METADATA_
 
 bool read_blocks(unsigned drive, u32 block, u32 count, void *buffer)
 {
+    const pooled_logical lreq;
     return status_succeeded(
-        metadata_read_wait(drive, block, count * BLOCK_BYTES, buffer, ris_request, get_thread_logical()));
+        metadata_read_wait(drive, block, count * BLOCK_BYTES, buffer, get_physical_from_logical(lreq), lreq));
 }
 
 // A volume that needs more room than the disk has would be written over the metadata area. A disk that was too small to

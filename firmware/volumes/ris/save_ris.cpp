@@ -62,7 +62,6 @@ drive_bitmap possibly_kc_drive;
 drive_bitmap drives_with_old_copy;
 drive_bitmap drives_with_one_copy;
 drive_bitmap drives_with_unread_copies;
-preq_struct *ris_request;
 
 namespace {
 
@@ -79,6 +78,7 @@ ris *save_ris_buffer;
 le16 *drive_id_buf;
 u8 *zero_blocks;
 
+preq_struct *ris_request;
 preq_struct *ris_recover_request;
 preq_struct *ris_req[MAX_DRIVES];
 

@@ -23,9 +23,6 @@ extern drive_bitmap drives_with_one_copy;
 // Drives that were plugged in while running. What they have of the two copies is looked up when the next save needs it.
 extern drive_bitmap drives_with_unread_copies;
 
-// For the load's reads too. Only the load and the running save may use it.
-extern preq_struct *ris_request;
-
 // Once at start-up, before discovery: allocates what saving and loading need.
 void ris_restart();
 

@@ -125,6 +125,27 @@ TEST(HotPlug, ADiskMayArriveWhileItsVolumeIsDeleted)
     }
 }
 
+TEST(HotPlug, ARecordIsSavedForANewDiskWhileThatOfALostMemberIsRead)
+{
+    rig r({.disks = 5, .data_blocks = 1024});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}}), lost({.drives = {2, 3}});
+    const unsigned unwritten = host::create_volume({.drives = {4}});
+    r.pull(1);
+    ASSERT_TRUE(fails_with(1, 20));
+    host::fail_drive(3);
+    r.disk(3).answer_late(2 * NS_PER_SECOND);
+
+    // The new disk is up after ten seconds. By then the deletion reads the lost member's record, and the first write to
+    // another volume has the live one saved.
+    r.plug(1, r.disk(1));
+    msleep(8000);
+    thread deletion("deletion", [&] { host::delete_volume(lost.unit); });
+    msleep(3000);
+    EXPECT_TRUE(ok(host::write_blocks(unwritten, 0, random_blocks(8, 1))));
+    deletion.join();
+    EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+}
+
 TEST(HotPlug, AReplacementThatDoesNotFitIsFailedAndAFittingOneFollowsIt)
 {
     rig r({.disks = 2, .data_blocks = 1024});
