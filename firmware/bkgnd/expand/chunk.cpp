@@ -227,7 +227,7 @@ void make_writes_durable()
         if (status_failed(synchronize_drive_cache(drive, 0, 0)))
             fail_drive(drive, nullptr, FAIL_WRITE_RETRY);
     }
-    if (required_save_pending())
+    if (required_save_pending(xp.unit))
         save_ris_and_wait();
 }
 

@@ -330,7 +330,7 @@ void resume(unsigned unit)
     if (!lies_in_old_layout(unit)) {
         unit_old_cfg(unit)->set_volume_state(VOL_OK);
         update_logical_unit_state(unit);
-        require_save_before_writes();
+        require_save_before_writes(unit);
     }
 
     read_damaged_chunk_again();

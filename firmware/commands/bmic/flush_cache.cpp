@@ -33,7 +33,7 @@ bool flush_everything(bool disable_cache)
     process_deferred_i2c_writes();
     const bool cache_flushed = flush_write_cache(disable_cache);
     const bool drives_flushed = status_succeeded(synchronize_drive_cache(MAX_DRIVES, 0, 0));
-    if (required_save_pending())
+    if (required_save_pending(ANY_UNIT))
         save_ris_and_wait();
 
     periodic_sampling_flush_completed();

@@ -139,7 +139,7 @@ handler_result synchronize_members(logical_request *lreq)
     data_in_doubt |= sldd[lreq->unit].data_lost.exchange(0) != 0;
 
     // A drive that has gone took its cache with it, and must not come back as good after a loss of power.
-    if (required_save_pending())
+    if (required_save_pending(lreq->unit))
         save_ris_and_wait();
 
     const logical_data *volume = get_logical_data(lreq->unit);

@@ -45,8 +45,8 @@ bool was_in_bay(unsigned missing, u8 box, u8 bay, bool by_record)
 
 void fail_in_every_unit(unsigned drive)
 {
-    if (units_served_by(drive).left != 0)
-        require_save_before_writes();
+    for (unsigned unit : units_served_by(drive))
+        require_save_before_writes(unit);
     for (logical &entry : global_ris->array_config.logical) {
         entry.cfg.set_member_state(drive, MEMBER_FAILED);
         entry.old_cfg.set_member_state(drive, MEMBER_FAILED);

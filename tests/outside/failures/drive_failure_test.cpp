@@ -7,6 +7,7 @@
 namespace tarvo::test {
 namespace {
 
+using enum host::raid_level;
 using machine::ata_command;
 using machine::fault;
 
@@ -181,6 +182,22 @@ TEST_P(DriveFailure, InAnyMixWithReturnsBadSectorsAndPowerCutsYieldsNoWrongData)
         for (u64 block = 0; block < v.blocks(); block += guarded_volume::STRIP)
             ASSERT_TRUE(v.reads_back(block, guarded_volume::STRIP));
     }
+}
+
+TEST(LossOfAMember, HoldsUpOnlyItsVolumeWhileASlowDiskIsToldOfIt)
+{
+    rig r({.disks = 4, .data_blocks = 1024});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}}), slow({.drives = {2}}), other({.drives = {3}});
+    r.disk(2).answer_late(3 * NS_PER_SECOND);
+    r.pull(1);
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_DEGRADED));
+
+    const u64 start = clock_ns();
+    EXPECT_TRUE(ok(host::write_blocks(other.unit, 0, random_blocks(8, 1))));
+    EXPECT_TRUE(ok(host::flush_volume(other.unit)));
+    EXPECT_LT(clock_ns() - start, NS_PER_SECOND);
+    EXPECT_TRUE(ok(host::write_blocks(mirror.unit, 0, random_blocks(8, 1))));
+    EXPECT_GT(clock_ns() - start, 2 * NS_PER_SECOND);
 }
 
 TEST(LossOfAVolume, FailsEveryRequestAndOnlyTheHostBringsItBack)

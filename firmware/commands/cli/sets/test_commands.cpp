@@ -185,7 +185,7 @@ bool take_out_of_volumes(unsigned drive)
     for (unsigned unit : units_in_use()) {
         if (!drive_in_unit(drive, unit) && !spare_for_unit(drive, unit))
             continue;
-        require_save_before_writes();
+        require_save_before_writes(unit);
         unit_cfg(unit)->set_member_state(drive, MEMBER_FAILED);
         if (unit_cfg(unit)->volume_state != VOL_LOOSE_CABLE)
             update_logical_unit_state(unit);

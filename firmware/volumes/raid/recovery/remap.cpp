@@ -166,7 +166,7 @@ bool save_newest_block(remap &job)
         interrupts_off lock;
         journal().saved_count = static_cast<u16>(job.listed);
         if (has_scsi_command_set(job.drive))
-            require_save_before_writes();
+            require_save_before_writes(job.unit);
     }
     save_ris();
     return true;
@@ -277,7 +277,7 @@ remap_result carry_out(remap &job)
     for (;; saved = false) {
         if (job.has_data && !saved && !save_newest_block(job))
             return give_up_block(job);
-        if (job.has_data && !saved && has_scsi_command_set(job.drive) && required_save_pending())
+        if (job.has_data && !saved && has_scsi_command_set(job.drive) && required_save_pending(job.unit))
             return postpone(job);
         switch (reassign(job)) {
         case reassignment::done:
@@ -298,7 +298,7 @@ void close_journal()
 
         // If the drives still had `in_progress` set at a power cut, the next start would restore the saved data over
         // whatever the host has written since.
-        require_save_before_writes();
+        require_save_before_writes(journal().unit);
     }
     save_ris();
 }

@@ -123,7 +123,7 @@ bool fail_in_record(unsigned drive, failure_reason reason)
         const bool belongs =
             drive_in_unit(drive, unit) || spare_for_unit(drive, unit) || drive_in_old_unit(drive, unit);
         if (belongs)
-            require_save_before_writes();
+            require_save_before_writes(unit);
         note_departure(unit, drive);
         unit_cfg(unit)->set_member_state(drive, MEMBER_FAILED);
         unit_old_cfg(unit)->set_member_state(drive, MEMBER_FAILED);

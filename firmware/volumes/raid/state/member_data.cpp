@@ -77,7 +77,7 @@ void catch_up(unsigned unit, unsigned drive)
 {
     sldd[unit].catching_up |= drive_bit(drive);
     unit_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
-    require_save_before_writes();
+    require_save_before_writes(unit);
     update_logical_unit_state(unit);
     rebuild_needed = 1;
 }

@@ -68,7 +68,7 @@ void release_substitute(unsigned unit, logical_data *volume, unsigned member)
     if (volume->drive_state[spare] != MEMBER_FAILED)
         volume->set_member_state(spare, MEMBER_REBUILD);
     rebuild_forget_progress(spare, volume);
-    require_save_before_writes();
+    require_save_before_writes(unit);
 
     RPI_remove_drive(spare);
     for (unsigned each = 0; each < MAX_UNITS; each++)

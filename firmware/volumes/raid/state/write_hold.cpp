@@ -12,35 +12,40 @@
 namespace tarvo {
 namespace {
 
-shared<bool> save_required;  // required_save_pending reads it without the global lock
+shared<u64> unsaved_units;  // required_save_pending reads it without the global lock
 
 // `save_count` at the latest change that must be saved; under the global lock. A save raises the count before it copies
-// the record, so once the count differs and no save is running, the change is on the drives.
+// the record, so once the count differs and no save is running, the changes are on the drives.
 u32 save_count_at_change;
+
+u64 units_named(unsigned unit)
+{
+    return unit < MAX_UNITS ? unit_bit(unit) : ~u64{0};
+}
 
 }  // namespace
 
-void require_save_before_writes()
+void require_save_before_writes(unsigned unit)
 {
     assert_interrupts_off();
     save_count_at_change = global_ris->array_config.save_count;
-    save_required = true;
+    unsaved_units |= units_named(unit);
 }
 
-bool required_save_pending()
+bool required_save_pending(unsigned unit)
 {
-    if (!save_required)
+    if (!(unsaved_units & units_named(unit)))
         return false;
     interrupts_off lock;
     if (!global_ris || IoPathVars.abnormal_volume_state ||
         (global_ris->array_config.save_count != save_count_at_change && !save_ris_busy))
-        save_required = false;
-    return save_required;
+        unsaved_units = 0;
+    return unsaved_units & units_named(unit);
 }
 
 bool hold_write_until_saved(preq_struct *preq)
 {
-    if (!required_save_pending() || !is_held_write(preq))
+    if (!is_held_write(preq) || !required_save_pending(preq->logical->unit))
         return false;
     queue_recovery(preq);
     return true;
@@ -57,9 +62,10 @@ bool is_held_write(const preq_struct *preq)
 void save_for_held_write(preq_struct *write)
 {
     assert_in_task(TASK_ERROR);
-    if (required_save_pending() && !save_ris_busy)
+    const unsigned unit = write->logical->unit;
+    if (required_save_pending(unit) && !save_ris_busy)
         save_ris();
-    if (required_save_pending())
+    if (required_save_pending(unit))
         OS_sleep(1);
 
     // The drives that should have got the record may have failed too.

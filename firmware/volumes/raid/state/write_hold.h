@@ -6,11 +6,11 @@
 
 namespace tarvo {
 
-// Global lock held, in the same section as the change.
-void require_save_before_writes();
+// Global lock held, in the same section as a change that is about this volume. The writes of the others go on.
+void require_save_before_writes(unsigned unit);
 
-// Any context. No save that began after the latest such change has ended yet.
-bool required_save_pending();
+// Any context. No save that began after the volume's latest such change has ended yet. ANY_UNIT asks for all of them.
+bool required_save_pending(unsigned unit);
 
 // Error task. Tells a held write from a failed request, and gets the record saved for it. It is to be completed
 // afterwards, and comes round again if it still has to wait.
