@@ -12,6 +12,7 @@
 #include "firmware/drives/core/timeouts.h"
 #include "firmware/ports/pal/io_freeze.h"
 #include "firmware/ports/pal/pal_api.h"
+#include "firmware/ports/pal/pal_events.h"
 #include "firmware/ports/pal/task_management.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -153,8 +154,9 @@ void Heartbeat_Task()
         OS_event_flags_get(EVENT_HEARTBEAT);
         if (thread_exit())
             return;
-        work_is_due = false;
-        heartbeat_process();
+        fail_drives_that_have_left();
+        if (work_is_due.exchange(false))
+            heartbeat_process();
     }
 }
 

@@ -1,6 +1,7 @@
 // Changes of the topology: reported from any context, handled by the PAL_EVENT task.
 #include "firmware/ports/pal/pal_events.h"
 
+#include "firmware/base/bit_set.h"
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hw/board/controller_mode.h"
 #include "firmware/drives/hooks.h"
@@ -37,6 +38,8 @@ shared<u32> PALHotRemovedEventCount;
 u8 *hot_plug_buffer;
 
 namespace {
+
+shared<u32> drives_to_fail;  // a bit for each; changed under the global lock
 
 // The events that are only logged, for a host that drives the SAS devices itself. They need no known device.
 constexpr struct logged_event {
@@ -187,6 +190,17 @@ void remove_unseen(named_device device, pal_evt &arrival)
     other.EvtPtr = &arrival;
 }
 
+// All drive I/O pauses, so that the volumes know of the loss before they are written again. The task may be busy for
+// minutes with a disk that is slow to come up, and then the Heartbeat task tells them.
+void pause_drive_io(u32 departed)
+{
+    IoPathVars.driver_disabled = 1;
+    if (PALEvtQRdPtr == PALEvtQWrPtr)
+        return;
+    drives_to_fail |= drive_bit(departed);
+    OS_event_flags_set(EVENT_HEARTBEAT);
+}
+
 void post_removal(pal_evt &event, named_device device)
 {
     if (pal_evt *arrival = std::exchange(device.path_info().EvtPtr, nullptr))
@@ -200,12 +214,11 @@ void post_removal(pal_evt &event, named_device device)
         return PAL_MGR_RemoveDevice(device.index, device.path, false);
     }
 
-    // All drive I/O pauses, so that the volumes know of the loss before they are written again.
     const bool counted = !disable_hot_plug_events;
     if (counted) {
         PALHotRemovedEventCount++;
         if (PAL_Task_started)
-            IoPathVars.driver_disabled = 1;
+            pause_drive_io(device.index);
     }
     queue_event(event, PAL_EVT_REMOVAL, counted ? PAL_EVT_COUNTED : 0);
     PAL_API_DeviceForceIoUnfreeze(event.RootIndex, event.Handle);
@@ -280,6 +293,15 @@ void handle_phy_event(const pal_evt &event, named_device expander)
     if (code == PHY_EVENT_LINK_DOWN && !(expander.entry().DevState & DEV_REMOVED))
         check_expander_phy_status(expander.index, phy);
     _log_event(EVENT_EXPANDER_LINK_DOWN.with_detail(code), drive_params[expander.index].box_index, expander.index, phy);
+}
+
+void resume_drive_io()
+{
+    if (!IoPathVars.driver_disabled.exchange(0))
+        return;
+    interrupts_on unlocked;
+    for (u32 adapter = 0; adapter < PALMGR.PALRootCount; adapter++)
+        restart_adapter(adapter);
 }
 
 void log_only(const pal_evt &event)
@@ -361,10 +383,8 @@ bool handle_next_event()
     PALEvtQRdPtr = next_slot(PALEvtQRdPtr);
 
     // The removal has paused all drive I/O, which goes on from here even if the event was dropped.
-    if (event.Flags & PAL_EVT_COUNTED && --PALHotRemovedEventCount == 0 && IoPathVars.driver_disabled.exchange(0)) {
-        interrupts_on unlocked;
-        restart_adapter(event.RootIndex);
-    }
+    if (event.Flags & PAL_EVT_COUNTED && --PALHotRemovedEventCount == 0)
+        resume_drive_io();
     return true;
 }
 
@@ -410,6 +430,20 @@ void PAL_MGR_SetEvent(pal_evt *event)
     default:
         queue_event(*event, event->Type);
     }
+}
+
+void fail_drives_that_have_left()
+{
+    if (drives_to_fail == 0)
+        return;
+
+    // One that leaves while it is brought up is left to the task that does so: its commands end at once. By now that
+    // task may have handled the removal, and another disk be in the bay.
+    interrupts_off lock;
+    for (unsigned drive : bits_in(drives_to_fail.exchange(0)))
+        if (drive_params[drive].drive_present && (pal_device(drive).DevState & DEV_REMOVED) && !is_arriving(drive))
+            fail_drive(drive, nullptr, FAIL_HOT_REMOVED);
+    resume_drive_io();
 }
 
 void PAL_MGR_AnnounceDevice(u32 index)

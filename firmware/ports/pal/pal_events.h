@@ -69,10 +69,13 @@ extern pal_evt *PALEvtBuff;
 extern shared<u32> PALEvtQWrPtr;  // moved under the global lock; whoever waits for an empty ring polls both without it
 extern shared<u32> PALEvtQRdPtr;
 extern shared<u32> PAL_Task_started;
-extern shared<u32> PALHotRemovedEventCount;  // removals in the ring; no new I/O goes out until they are handled
+extern shared<u32> PALHotRemovedEventCount;  // removals in the ring
 
 // Does at once what cannot wait and queues a copy of the event for the rest. Any context; never sleeps.
 void PAL_MGR_SetEvent(pal_evt *event);
+
+// Heartbeat task. Fails the drives whose removal has to wait until the PAL_EVENT task has done something else.
+void fail_drives_that_have_left();
 
 // Has the task bring a device up that is known already, as if it had just been plugged in.
 void PAL_MGR_AnnounceDevice(u32 index);

@@ -372,12 +372,12 @@ TEST(DriveFaults, ARemovalThatIsDroppedDoesNotHoldTheOtherDrivesForGood)
         r.plug(2, r.new_disk());
         sleep_ns(NS_PER_SECOND);
         r.pull(0);
-        ASSERT_TRUE(eventually([] { return IoPathVars.driver_disabled != 0; }));
+        ASSERT_TRUE(eventually([] { return PALHotRemovedEventCount != 0; }));
         disable_hot_plug_events = HOT_PLUG_SUSPENDED;
 
-        EXPECT_EQ(bench.wait(bench.read(1, 0)).ended, ENDED_WELL);
+        EXPECT_TRUE(eventually([] { return PALHotRemovedEventCount == 0; }));
         EXPECT_EQ(disable_hot_plug_events, HOT_PLUG_SUSPENDED | HOT_PLUG_EVENT_DROPPED);
-        EXPECT_EQ(PALHotRemovedEventCount, 0u);
+        EXPECT_EQ(bench.wait(bench.read(1, 0)).ended, ENDED_WELL);
     });
 }
 

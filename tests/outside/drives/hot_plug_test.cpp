@@ -125,6 +125,25 @@ TEST(HotPlug, ADiskMayArriveWhileItsVolumeIsDeleted)
     }
 }
 
+TEST(HotPlug, ADiskMayLeaveAndReturnWhileASickOneComesUp)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    const filled_volume volume({.level = raid1, .drives = {0, 1}});
+    machine::disk &sick = r.new_disk();
+    sick.answer_late(5 * NS_PER_SECOND);
+    r.plug(2, sick);
+    msleep(15'000);
+
+    r.pull(1);
+    const u64 start = clock_ns();
+    EXPECT_TRUE(ok(host::write_blocks(0, 0, std::span(volume.data).first(8 * BLOCK_BYTES))));
+    EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+    EXPECT_LT(clock_ns() - start, NS_PER_SECOND);
+
+    r.plug(1, r.disk(1));
+    EXPECT_TRUE(comes_up(2, sick) && reaches_state(0, VOL_OK));
+}
+
 TEST(HotPlug, ARecordIsSavedForANewDiskWhileThatOfALostMemberIsRead)
 {
     rig r({.disks = 5, .data_blocks = 1024});
