@@ -453,7 +453,8 @@ TEST(InterruptedMove, ADiskThatIsLostAsTheHostAsksForTheMoveCostsNoData)
         r.cut_power();
         r.plug(1, r.disk(1));
         r.boot();
-        host::accept_media(0);
+        if (host::find_volume(0)->state == VOL_FAILED)  // or the cut came before the other disk had heard of the loss
+            host::accept_media(0);
         r.check_every_block();
     }
 }
