@@ -29,6 +29,7 @@
 #include "firmware/volumes/raid/state/write_hold.h"
 #include "firmware/volumes/ris/abilities.h"
 #include "firmware/volumes/ris/dormant_volumes.h"
+#include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
 
@@ -182,9 +183,9 @@ void call_off(unsigned unit)
 {
     interrupts_off lock;
     hold_requests(unit);
-    const u32 writing = unit_cfg(unit)->writing;
+    const volume_past past = past_of(*unit_cfg(unit));
     copy_shared(unit_cfg(unit), unit_old_cfg(unit));
-    unit_cfg(unit)->writing = writing;  // the volume has been in use since its old layout was set aside
+    set_past(unit_cfg(unit), past);  // the volume has been in use since its old layout was set aside
     set_media_exchanged(unit,
                         unit_cfg(unit)->volume_state == VOL_FAILED && unit_cfg(unit)->replaced_marked_ok_map.any());
     if (global_ris->ctlr.lost_cache_volume_map.has(unit))

@@ -4,12 +4,13 @@
 #include "firmware/volumes/ris/lineage.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "firmware/base/crc32.h"
 #include "firmware/records/drives/drive_parms.h"
-#include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
+#include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/ris/device_identifier.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
@@ -21,23 +22,41 @@ namespace {
 // counted on from the same number.
 constexpr unsigned WRITING_COUNT_SHIFT = 16;
 
-// By unit: the number under which it is being written since this start.
+// By unit: the number under which it is being written since this start, or since it has failed.
 shared<u32> writing_now[MAX_UNITS];
+
+// By unit, under the global lock: its past as all its drives have it on record, while they have yet to get the present
+// one. Else `writing` is 0.
+volume_past recorded_past[MAX_UNITS];
 
 void renew_writing(logical_data &volume)
 {
     const u32 count = (volume.writing >> WRITING_COUNT_SHIFT) + 1;
-    volume.writing = std::max(count << WRITING_COUNT_SHIFT | unique_number(volume.writing), 1u);
+    volume.writing = CHANGES_WITH_AGE | count << WRITING_COUNT_SHIFT | unique_number(volume.writing);
+}
+
+void leave_past(unsigned unit)
+{
+    assert_interrupts_off();
+    if (recorded_past[unit].writing == 0)
+        recorded_past[unit] = past_of(*unit_cfg(unit));
+}
+
+// A move begins to write its new layout when it starts.
+u32 drives_serving(unsigned unit)
+{
+    const ris_expand_queue &moves = global_ris->array_config.expand_stuff;
+    const bool has_started = moves.in_progress && moves.queue[0] == unit;
+    return (drives_with_data(get_logical_data(unit)) | (has_started ? drives_with_data(unit_cfg(unit)) : 0)) &
+           drives_where([](unsigned drive) { return drive_params[drive].drive_present; });
 }
 
 // The same drives after the same past make the same number, on whatever controller.
-u32 age_after(u32 before, const logical_data &volume)
+u32 age_after(u32 before, unsigned unit)
 {
     u32 drives = 0;
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        if (drive_in_layout(&volume, drive) && volume.drive_state[drive] == MEMBER_OK &&
-            !volume.replaced_marked_ok_map.has(drive) && drive_params[drive].drive_present)
-            drives += crc32(drive_params[drive].serial_number, sizeof(ris_device::identity));
+    for (unsigned drive : bits_in(drives_serving(unit)))
+        drives += crc32(drive_params[drive].serial_number, sizeof(ris_device::identity));
     const le32 both[] = {before, drives};
     return std::max(crc32(both, sizeof both), 1u);
 }
@@ -49,12 +68,23 @@ void begin_writing(unsigned unit)
     logical_data &volume = *unit_cfg(unit);
     if (volume.writing == writing_now[unit])
         return;
+    u32 number;
     {
         interrupts_off lock;
+        leave_past(unit);
         renew_writing(volume);
+        number = volume.writing;
     }
     save_ris_and_wait();
-    writing_now[unit] = volume.writing.get();
+    writing_now[unit] = number;
+}
+
+void end_writing(unsigned unit)
+{
+    assert_interrupts_off();
+    writing_now[unit] = 0;
+    if (const volume_past past = std::exchange(recorded_past[unit], {}); past.writing != 0)
+        set_past(unit_cfg(unit), past);
 }
 
 void note_ages()
@@ -62,16 +92,41 @@ void note_ages()
     assert_interrupts_off();
     for (unsigned unit : units_in_use()) {
         logical_data &volume = *unit_cfg(unit);
-        if (is_down(volume.volume_state) || expand_pending(unit))
+        if (is_down(get_logical_data(unit)->volume_state))
             continue;
         if (volume.writing == 0)
             renew_writing(volume);
-        if (volume.age[0] != 0 && volume.age[0] == age_after(volume.age[1], volume))
+        if (volume.age[0] != 0 && volume.age[0] == age_after(volume.age[1], unit))
             continue;
-        const u32 next = age_after(volume.age[0], volume);
+
+        leave_past(unit);
+        if (volume.writing == writing_now[unit]) {
+            renew_writing(volume);
+            writing_now[unit] = volume.writing.get();
+        }
+        const u32 next = age_after(volume.age[0], unit);
         std::shift_right(std::begin(volume.age), std::end(volume.age), 1);
         volume.age[0] = next;
     }
+}
+
+void note_ages_recorded()
+{
+    assert_interrupts_off();
+    std::ranges::fill(recorded_past, volume_past{});
+}
+
+volume_past past_of(const logical_data &volume)
+{
+    volume_past past{.writing = volume.writing};
+    std::ranges::copy(volume.age, past.age);
+    return past;
+}
+
+void set_past(logical_data *volume, const volume_past &past)
+{
+    volume->writing = past.writing;
+    std::ranges::copy(past.age, volume->age);
 }
 
 void begin_new_past(logical_data *volume, const logical_data &predecessor)

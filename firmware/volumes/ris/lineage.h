@@ -1,22 +1,39 @@
 // What a volume's record tells of its past, so that two which have been apart can be compared.
 //
-// `writing` tells whether the volume has been written since: it gets another number, which is on the drives before the
-// first write after each start. As long as two records have the same one, nothing has been written, whatever starts,
-// saves and loss of power there were in between.
+// `writing` is the number under which the volume is written. All drives that serve it have the number on record before
+// they get a write under it, and it changes before the first write after each start, failure, or change of the drives.
+// So two drives whose records have the same one lack no write of each other's.
 //
 // `age` lists the sets of drives that have served the volume, one after the other. A drive that has left doesn't know
 // the later ages. If each of two records has one that the other doesn't know, the volume has gone on in two places.
 #pragma once
+#include <type_traits>
+
 #include "firmware/records/volumes/ris.h"
 
 namespace tarvo {
 
+// A mark in `writing`. Earlier versions had none, and changed the number only at a start.
+constexpr u32 CHANGES_WITH_AGE = 1u << 31;
+
 // Before any write to the volume, also one that is posted. The first after the start waits until the drives know of it.
 void begin_writing(unsigned unit);
+
+// Global lock held. The volume has failed, so it takes no write under what only some of its drives have on record.
+void end_writing(unsigned unit);
 
 // Global lock held, just before the live record is stored. A drive that no longer serves a volume, or does so anew,
 // begins a new age of it. That is on the drives before the volume takes another write.
 void note_ages();
+void note_ages_recorded();  // the save has ended
+
+constexpr unsigned AGES = std::extent_v<decltype(logical_data::age)>;
+struct volume_past {
+    u32 writing;
+    le32 age[AGES];
+};
+volume_past past_of(const logical_data &volume);
+void set_past(logical_data *volume, const volume_past &past);
 
 // Global lock held. The volume takes over the identity of `predecessor`, and is later than any record of that.
 void begin_new_past(logical_data *volume, const logical_data &predecessor);

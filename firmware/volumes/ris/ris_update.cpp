@@ -20,6 +20,7 @@
 #include "firmware/volumes/raid/common/raid_api.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/ris/abilities.h"
+#include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
@@ -93,6 +94,8 @@ volume_state_code change_volume_state(unsigned unit, volume_state_code state)
     // Store the state first: logging the event can release the global lock, and a change made in that moment must not
     // be overwritten by this one.
     const volume_state_code previous = layout->set_volume_state(state);
+    if (get_logical_data(unit)->volume_state == VOL_FAILED)
+        end_writing(unit);
     if (previous == state)
         return previous;
     if (state != VOL_DEGRADED && state != VOL_NEEDS_REBUILD)

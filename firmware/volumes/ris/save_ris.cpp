@@ -451,6 +451,8 @@ bool another_pass_needed()
 {
     interrupts_off lock;
     save_ris_busy = save_ris_again.exchange(false);
+    if (!save_ris_busy)
+        note_ages_recorded();
     return save_ris_busy;
 }
 

@@ -126,6 +126,18 @@ TEST(NoOldData, HalvesThatEachWentOnAloneAreRefusedUntilOneIsTakenOut)
     }
 }
 
+TEST(NoOldData, HalvesThatWereStartedAloneButNotWrittenAreOneMirrorAgain)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    for (const char *bays : {"a", ".b", "ab"}) {
+        disks.start(bays);
+        EXPECT_TRUE(volume_holds(0, 0, mirror.data)) << bays;
+    }
+    EXPECT_TRUE(reaches_state(0, VOL_OK));
+}
+
 TEST(NoOldData, ThirdsThatWentOnApartAreRefusedAlsoWithoutOneOfThem)
 {
     for (const unsigned more_saves : {0, 1, 3, 8}) {
