@@ -5,9 +5,7 @@
 #include "firmware/base/bit_set.h"
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/devices/scsi.h"
-#include "firmware/protocol/event_fields.h"
 #include "firmware/protocol/record_signature.h"
-#include "host/health.h"
 #include "host/transport.h"
 
 namespace tarvo::host {
@@ -17,71 +15,6 @@ void expect(const outcome &result, const std::string &what)
 {
     if (!result)
         throw management_error(what + ": " + result.error);
-}
-
-// A volume's past, told one event after the other.
-struct volume_history {
-    const unsigned unit;
-    const u32 members;
-
-    bool failed = false;
-    u32 lost = 0;       // since the volume was last whole, or has failed
-    u32 last_lost = 0;  // since its state last changed
-    u32 outdated = 0;
-    u32 current = 0;
-
-    // The loss that fails a volume is logged just before that.
-    void state_changed(volume_state_code state)
-    {
-        if (state == VOL_FAILED && !failed) {
-            current = last_lost;
-            outdated = lost & ~last_lost;
-        }
-        if (state == VOL_OK || state == VOL_UNUSED)
-            lost = 0;
-        failed = state == VOL_FAILED;
-        last_lost = 0;
-    }
-
-    // After the failure nothing is written any more, so a member that is seen to leave only then has missed nothing.
-    void drive_failed(u32 drive)
-    {
-        if (failed) {
-            current |= drive & ~outdated;
-        } else {
-            lost |= drive;
-            last_lost = drive;
-        }
-    }
-
-    // A drive that comes back without having been seen to leave was absent at a start, or before the log begins.
-    void drive_inserted(u32 drive)
-    {
-        if (failed && current)
-            outdated |= drive & ~current;
-    }
-
-    void take(const event_notify_record &event)
-    {
-        const auto &change = *reinterpret_cast<const volume_state_fields *>(event.fields);
-        const unsigned drive = load_le16(event.fields);
-        const u32 member = drive < MAX_DRIVES ? drive_bit(drive) & members : 0;
-
-        if (event.id() == EVENT_VOLUME_STATE_CHANGED && change.unit == unit)
-            state_changed(change.new_state);
-        else if (event.id() == EVENT_DRIVE_FAILED && member)
-            drive_failed(member);
-        else if (event.id() == EVENT_DRIVE_INSERTED)
-            drive_inserted(member);
-    }
-};
-
-volume_history history_of(const volume_info &volume)
-{
-    volume_history history{volume.unit, to_mask(volume.members)};
-    for (const event_notify_record &event : kept_events())
-        history.take(event);
-    return history;
 }
 
 bool has_record_signature(const bytes &record)
@@ -131,22 +64,20 @@ bool carries_other_configuration(const std::vector<volume_info> &known, u64 disk
 
 std::vector<unsigned> outdated_members(const volume_info &volume)
 {
-    const volume_history history = history_of(volume);
-
-    // A member that was lost once and has been rebuilt since is in neither map.
     const unit_status_reply status = sense_unit_status(volume.unit);
-    const u32 come_back = (status.replaced_marked_ok_map | status.rebuilding_map) & ~status.failed_map;
-    const u32 by_log = history.current ? history.members & ~history.current : history.outdated;
-    return to_list(come_back & (status.outdated_map | (history.failed ? by_log & ~status.latest_map : 0)));
+    return to_list(status.outdated_map & ~status.failed_map);
 }
 
-missing_members members_to_bring_back(const volume_info &volume)
+bool can_be_accepted(const volume_info &volume)
 {
-    const volume_history history = history_of(volume);
-    const u32 missing = to_mask(volume.failed_drives) & history.members;
-    if (!history.failed)
-        return {};
-    return {to_list(missing & (history.current ? history.current : ~history.outdated)), history.current == 0};
+    const unit_status_reply status = sense_unit_status(volume.unit);
+    return (status.media_exchanged || status.cache_data_lost) && outdated_members(volume).empty();
+}
+
+std::vector<unsigned> members_to_bring_back(const volume_info &volume)
+{
+    const unit_status_reply status = sense_unit_status(volume.unit);
+    return to_list(status.latest_map & status.failed_map);
 }
 
 void accept_media(unsigned unit)

@@ -21,15 +21,14 @@ using block_reader = std::function<bytes(u64 block, u64 count)>;
 bool carries_other_configuration(const std::vector<volume_info> &known, u64 disk_blocks, const block_reader &read);
 
 // Of a FAILED volume: the members that are back in their bays but had left it before it failed, so that their data is
-// older than the others'. Their own records tell it, or else the event log, which keeps only the latest events.
+// older than the others'.
 std::vector<unsigned> outdated_members(const volume_info &volume);
 
-// Of a FAILED volume: the missing members that have its latest data. None when the event log has forgotten.
-struct missing_members {
-    std::vector<unsigned> drives;
-    bool only_absent;  // when the controller started; it then takes them back as if nothing had happened
-};
-missing_members members_to_bring_back(const volume_info &volume);
+// Whether the controller takes a FAILED volume back now.
+bool can_be_accepted(const volume_info &volume);
+
+// Of a FAILED volume: the missing members that have its latest data, as far as the controller knows.
+std::vector<unsigned> members_to_bring_back(const volume_info &volume);
 
 // Takes whatever the members of a FAILED volume hold as its data.
 void accept_media(unsigned unit);

@@ -167,9 +167,11 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
         report.advise("If the disk in " + drive_list(left_alone) + " belongs to another volume, 'unload', move it to " +
                       "a bay that none needs, and 'load'.");
 
-    const missing_members missing = members_to_bring_back(volume);
-    const std::string disks = missing.drives.empty() ? "the disk that left last" : drive_list(missing.drives);
-    report.advise((missing.only_absent
+    // Those that were only absent when the controller started it takes back as if nothing had happened.
+    const std::vector<unsigned> missing = members_to_bring_back(volume);
+    const std::string disks = missing.empty() ? "the disk that left last" : drive_list(missing);
+    const auto is_only_absent = [](unsigned drive) { return last_failure_of(drive) == FAIL_NONE; };
+    report.advise((!missing.empty() && std::ranges::all_of(missing, is_only_absent)
                        ? "'unload', put " + disks + " back, and 'load': nothing is lost."
                        : "Put " + disks + " back (pull it first if it is still there), then 'accept " + name + "'.") +
                   " If that can't be done, the data is lost: 'delete " + name + "'.");
@@ -194,17 +196,13 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
     const unit_status_reply status = sense_unit_status(volume.unit);
     if (status.expand_failure & unit_status_reply::EXPAND_FAILED)
         advise_on_broken_move(report, name, status.expand_failure & ~unit_status_reply::EXPAND_FAILED);
-    else if (const std::vector<unsigned> outdated = outdated_members(volume); !outdated.empty())
-        report.advise("Pull " + drive_list(outdated) + ": it left before the others, and its data is old. " +
-                      (volume.failed_drives.empty() ? "" : "Put " + drive_list(volume.failed_drives) + " back. ") +
-                      "Then 'accept " + name + "', and plug " + drive_list(outdated) + " in again.");
+    else if (!can_be_accepted(volume))
+        advise_on_missing_data(report, volume);
     else if (status.cache_data_lost)
         report.advise("Writes that were only in the cache module are lost. 'accept " + name +
                       "' serves the rest: check it, or restore a backup.");
-    else if (status.media_exchanged && status.replaced_marked_ok_map != 0)
-        report.advise("If the disks that are back are the volume's own, 'accept " + name + "' serves what they hold.");
     else
-        advise_on_missing_data(report, volume);
+        report.advise("If the disks that are back are the volume's own, 'accept " + name + "' serves what they hold.");
 }
 
 std::string advice_on_unavailable_volume()

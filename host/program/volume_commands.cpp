@@ -248,11 +248,7 @@ void accept_command(call &it)
     it.arguments.expect_end();
     if (volume.state != VOL_FAILED)
         throw user_error(name + " is " + volume.state_name() + ", not FAILED");
-    if (const std::vector<unsigned> outdated = outdated_members(volume); !outdated.empty())
-        throw user_error("pull " + drive_list(outdated) + " first: it left " + name +
-                         " before the others, and its data is old");
-    if (const unit_status_reply status = sense_unit_status(volume.unit);
-        !status.media_exchanged && !status.cache_data_lost)
+    if (!can_be_accepted(volume))
         throw user_error("too few disks of " + name + " are back in service; see 'detail " + name + "'");
     accept_media(volume.unit);
 }

@@ -100,31 +100,28 @@ void welcome_returned_drives(load_state &load)
     }
 }
 
-// How old is what the drive holds of the unit, by its own record?
+// Which data does the drive have of the unit? Its own record tells, or that of the others when it is absent.
 data_age age_on_drive(const load_state &load, unsigned unit, unsigned drive)
 {
-    const drive_ris_entry &entry = load.drive_ris_data[drive];
-    const volume_account own = find_volume(entry.copy, *unit_cfg(unit));
-    if (!is_at_hand(drive) || !own)
-        return AGE_UNKNOWN;
+    const logical_data &live = *unit_cfg(unit);
+    if (!is_at_hand(drive)) {
+        const u32 latest = drives_with_data(&live) | (live.catching_up_map.mask() & live.old_image_map.mask());
+        return !queued_for_expansion(global_ris, unit) && (latest & drive_bit(drive)) ? AGE_LATEST : AGE_UNKNOWN;
+    }
 
     // In another member's place it is a stranger.
-    const logical_data &layout = own.layout();
-    if (part_of_data(layout, entry.drive_id) != part_of_data(*unit_cfg(unit), drive))
-        return AGE_UNKNOWN;
-    if (layout.drive_state[entry.drive_id] == MEMBER_OK)
-        return age_of_data(layout, *unit_cfg(unit));
-
-    // An old image has got a new record at an earlier start: see make_dormant().
-    return layout.old_image_map.has(entry.drive_id) ? AGE_DOUBTFUL : AGE_UNKNOWN;
+    const drive_ris_entry &entry = load.drive_ris_data[drive];
+    const volume_account own = find_volume(entry.copy, live);
+    return own && part_of_data(own.layout(), entry.drive_id) == part_of_data(live, drive)
+               ? age_of_member(own.layout(), entry.drive_id, live)
+               : AGE_UNKNOWN;
 }
 
 // For when the host accepts what the drives hold. They may have left the unit one after the other.
 void note_data_on_drives(const load_state &load, unsigned unit)
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        if (const data_age age = age_on_drive(load, unit, drive); age != AGE_UNKNOWN)
-            sldd[unit].held[drive] = age;
+        sldd[unit].held[drive] = age_on_drive(load, unit, drive);
 }
 
 void let_unit_lie_dormant_if_incomplete(const load_state &load, unsigned unit)

@@ -53,9 +53,8 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
             continue;
         const volume_account own = find_volume(has_record ? &copy : nullptr, live);
         note_fit(unit, drive, own ? fit_with_cache(unit, own.layout(), copy.array_config.save_count) : data_fit::fits);
-        if (own && copy.header.drive_id == drive && own.layout().drive_state[drive] == MEMBER_OK &&
-            drive_in_unit(drive, unit))
-            it.holds[unit] = age_of_data(own.layout(), live);
+        if (own && copy.header.drive_id == drive && drive_in_unit(drive, unit))
+            it.holds[unit] = age_of_member(own.layout(), drive, live);
     }
     return it;
 }

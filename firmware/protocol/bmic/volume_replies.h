@@ -90,8 +90,8 @@ struct unit_status_reply {
     le32 single_path_map;
     le32 offline_map;
 
-    // Behind `total_length`, and so not sent to a tool that asks for no more. Of a failed unit: by their own records
-    // the first drives have taken all its writes, and the others have missed some.
+    // Behind `total_length`, and so not sent to a tool that asks for no more. Of a failed unit: the drives, there or
+    // absent, that have all its writes, and those that lack some, unless ACCEPT_MEDIA can do without them.
     le32 latest_map;
     le32 outdated_map;
 

@@ -176,13 +176,6 @@ bool can_be_served_from(const logical_data &layout, u32 drives)
     return (keeps_copies(&layout) ? count_bits(positions_held(layout, drives)) : slots_with_data) >= positions;
 }
 
-bool adds_nothing(const logical_data &layout, unsigned drive, u32 drives)
-{
-    if (!keeps_copies(&layout))
-        return can_be_served_from(layout, drives);
-    return !(positions_held(layout, drive_bit(drive)) & ~positions_held(layout, drives));
-}
-
 unsigned part_of_data(const logical_data &layout, unsigned drive)
 {
     for (const bool as_member : {true, false})

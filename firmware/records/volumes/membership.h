@@ -36,9 +36,6 @@ u32 member_mask(const logical_data *layout);
 // Whether these drives are enough to serve the layout, if they hold its data.
 bool can_be_served_from(const logical_data &layout, u32 drives);
 
-// Whether these drives have all that the member or spare could add to them.
-bool adds_nothing(const logical_data &layout, unsigned drive, u32 drives);
-
 // Which part of the data the drive has as member or as the spare that stands in for one. Copies have the same number.
 // NO_DRIVE when it is neither.
 unsigned part_of_data(const logical_data &layout, unsigned drive);

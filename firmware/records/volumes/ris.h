@@ -283,9 +283,9 @@ struct logical_data {
     state_field<member_state_code> drive_state[RIS_DRIVES];
     member_bitmap replaced_marked_ok_map;  // replacements that were taken as good without a rebuild
 
-    // Only in the stored record, which the next load takes these from. They are both MEMBER_REBUILD.
+    // Only in the stored record, which the next load takes these from. A drive that is in both had the latest data.
     member_bitmap catching_up_map;  // drives that lack no more than they have failed to flush
-    member_bitmap old_image_map;    // drives that had an old record of the volume before they got this one
+    member_bitmap old_image_map;    // drives that had data of the failed volume before they got this record
     u8 reserved_444[20];
     u16 operating_system;
     u16 reserved_466;

@@ -11,9 +11,7 @@
 
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/membership.h"
-#include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/ris/device_identifier.h"
-#include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/ris_update.h"
 
 namespace tarvo {
@@ -86,14 +84,11 @@ void drop_lost_spares(logical_data &stored, const logical_data &live)
     stored.spare_assignment_map.assign(stored.spare_assignment_map.mask() & live.spare_assignment_map.mask());
 }
 
-void give_up(dormant_volume &volume, unsigned unit, u32 drives)
+void give_up(dormant_volume &volume, u32 drives)
 {
     for (unsigned drive : bits_in(drives & volume.away)) {
         give_up_in(volume.cfg, drive);
         give_up_in(volume.old_cfg, drive);
-
-        // The drive's next record won't tell whether it holds an old image or nothing, so the volume's has to.
-        volume.cfg.old_image_map.set(drive, sldd[unit].held[drive] != AGE_UNKNOWN);
     }
     volume.away &= ~drives;
 }
@@ -123,16 +118,7 @@ void make_dormant(unsigned unit, u32 away)
                                    global_ris->array_config.drive_status[drive] != DRIVE_STATUS_MISSING &&
                                    is_same_disk(global_ris, drive, drive);
                         });
-    give_up(volume, unit, spoiled);
-
-    // The volume has taken no write since it ran on these drives, spares that stand in among them. So state_on_return()
-    // takes them back as good.
-    if (!volume.queued)
-        sldd[unit].left_last = volume.away & drives_where([&](unsigned drive) {
-                                   return !drive_params[drive].drive_present && drive_in_layout(&volume.cfg, drive) &&
-                                          volume.cfg.drive_state[drive] == MEMBER_OK &&
-                                          !volume.cfg.replaced_marked_ok_map.has(drive);
-                               });
+    give_up(volume, spoiled);
 }
 
 bool is_dormant(unsigned unit)
@@ -167,7 +153,7 @@ u32 restore_dormant_volumes(ris *image)
     u32 withheld = 0;
     for (unsigned unit : units_in_use()) {
         if (dormant_volume *volume = find_restorable(unit)) {
-            give_up(*volume, unit, needed & drives_of(unit));
+            give_up(*volume, needed & drives_of(unit));
             drop_lost_spares(volume->cfg, *unit_cfg(unit));
             copy_shared(&image->array_config.logical[unit].cfg, &volume->cfg);
             copy_shared(&image->array_config.logical[unit].old_cfg, &volume->old_cfg);

@@ -6,8 +6,7 @@
 namespace tarvo {
 
 // For the load, before it changes the volume for the drives that are not there. `away` has the indexes at which the
-// drive that the record speaks of is absent, or another one stands. One that has held the volume's data by its own
-// record, however old that is, and gets a new one instead, is stored in `old_image_map`.
+// drive that the record speaks of is absent, or another one stands.
 void make_dormant(unsigned unit, u32 away);
 
 // The rest need the global lock, except during the load.

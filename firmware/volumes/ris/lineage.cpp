@@ -174,8 +174,16 @@ data_age age_of_data(const logical_data &own, const logical_data &latest)
         return static_cast<data_age>(AGE_LATEST + missed);
     }
     default:
-        return AGE_UNKNOWN;
+        return latest.age[0] != 0 ? AGE_OLD : AGE_UNKNOWN;
     }
+}
+
+data_age age_of_member(const logical_data &own, unsigned index, const logical_data &latest)
+{
+    const bool had_data = own.old_image_map.has(index), had_latest = had_data && own.catching_up_map.has(index);
+    if (own.drive_state[index] == MEMBER_OK || had_latest)
+        return age_of_data(own, latest);
+    return had_data ? AGE_OLD : AGE_UNKNOWN;
 }
 
 }  // namespace tarvo

@@ -53,12 +53,13 @@ descent compare_ages(const logical_data &a, const logical_data &b);
 // How old is what a drive with the record `own` holds of the volume? A lower number is later.
 enum data_age : u8 {
     AGE_UNKNOWN = 0,
-    AGE_LATER = 1,   // than the latest that is known here
-    AGE_LATEST = 2,  // and one more for each age that it has missed
-
-    // The drive has been back already, but the host hasn't accepted it, and its own record has been overwritten since.
-    AGE_DOUBTFUL = 0xFE,
+    AGE_LATER = 1,                // than the latest that is known here
+    AGE_LATEST = 2,               // and one more for each age that it has missed
+    AGE_OLD = AGE_LATEST + AGES,  // nobody knows how many
 };
 data_age age_of_data(const logical_data &own, const logical_data &latest);
+
+// The same for a drive that need not be a good member by its record, which has it under `index`.
+data_age age_of_member(const logical_data &own, unsigned index, const logical_data &latest);
 
 }  // namespace tarvo

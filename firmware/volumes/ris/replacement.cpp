@@ -17,6 +17,7 @@
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/raid/state/write_hold.h"
+#include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
@@ -53,7 +54,7 @@ void fail_in_every_unit(unsigned drive)
     }
 
     for (unsigned unit : units_served_by(drive)) {
-        sldd[unit].left_last &= ~drive_bit(drive);  // it may be back with other contents
+        sldd[unit].held[drive] = AGE_UNKNOWN;  // it may be back with other contents
         sldd[unit].catching_up &= ~drive_bit(drive);
         if (unit_cfg(unit)->volume_state != VOL_LOOSE_CABLE)
             update_logical_unit_state(unit);

@@ -786,6 +786,28 @@ TEST(ForgottenDisks, OneThatWaitsForTheHostIsStillKnownAfterAnotherAbsence)
     }
 }
 
+// 'b' has missed writes, and 'c' hasn't. The mirror needs both, so they get new records while the parity volume waits.
+TEST(ForgottenDisks, OneThatMissedWritesIsNotAcceptedForOneThatWasRecordedAnew)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
+    const filled_volume mirror({.level = raid1_triple, .drives = {0, 1, 2}});
+    disks.start("a.c");
+    parity.refill(2);
+    disks.start(".bc");
+    pull_and_wait(disks, 2);
+    disks->plug(2, disks['c']);
+    msleep(20'000);
+    for (const char *bays : {"a.c", "ab.", "abc"}) {
+        disks.start(bays);
+        EXPECT_EQ(state_of(parity.unit), VOL_FAILED) << bays;
+    }
+    accept_media(parity.unit);
+    EXPECT_TRUE(volume_holds(parity.unit, 0, parity.data));
+    EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
+}
+
 // 'a' has missed writes.
 TEST(ForgottenDisks, AcceptingAMirrorWhoseHalvesWereBothPluggedInAfterTheStartBelievesTheLaterOne)
 {

@@ -336,6 +336,47 @@ TEST(LossOfAVolume, IsUndoneByTheDiskThatLeftLastAlsoAfterAStartWithoutIt)
         }
 }
 
+// Neither a spare nor a member that was being rebuilt will do for the disk that left last and is back for a moment.
+TEST(LossOfAVolume, IsNotUndoneByADiskThatIsHalfRebuilt)
+{
+    for (const layout &shape : {RAID1, TRIPLE_MIRROR, RAID5})
+        for (const unsigned spares : {0, 1})
+            for (const bool restarted : {false, true}) {
+                SCOPED_TRACE(testing::Message() << shape.name << ", spares " << spares << ", restarted " << restarted);
+                guarded_volume v(shape, {.spares = spares, .blocks_per_drive = 8192});
+                machine::disk &first = v.in_bay(0), &last = v.in_bay(1), &target = v.in_bay(spares ? shape.drives : 0);
+                v.on_data_command(target, [](const machine::ata_command &, unsigned) {
+                    return machine::fault{.delay_ns = 8 * NS_PER_SECOND};
+                });
+                if (shape.name == TRIPLE_MIRROR.name)
+                    v.pull(2);
+                v.pull(0);
+                EXPECT_TRUE(v.write(0, 64));
+                if (!spares)
+                    v.plug(0, first);
+                ASSERT_TRUE(v.reaches(VOL_REBUILDING));
+                v.pull(1);
+                ASSERT_TRUE(v.reaches(VOL_FAILED));
+                target.on_command(nullptr);
+
+                for (const bool for_good : {false, true}) {
+                    v.plug(1, last);
+                    ASSERT_TRUE(eventually([] { return host::sense_unit_status(0).media_exchanged != 0; }));
+                    if (for_good)
+                        break;
+                    v.pull(1);
+                    ASSERT_TRUE(eventually([] { return !host::identify_drive(1); }));
+                    if (restarted)
+                        v.reload();
+                    EXPECT_FALSE(host::bmic_write(BMIC_ACCEPT_MEDIA, {}));
+                    EXPECT_EQ(v.info().state, VOL_FAILED);
+                }
+                ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+                ASSERT_TRUE(ok(host::rescan()));
+                EXPECT_TRUE(v.reads_back());
+            }
+}
+
 // The latest data is gone for good. What is left must at least be of one moment.
 TEST(LossOfAVolume, IsNotPatchedUpFromDisksThatLeftAtDifferentTimes)
 {

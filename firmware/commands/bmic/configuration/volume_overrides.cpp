@@ -17,6 +17,7 @@
 #include "firmware/records/drives/drive_address.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -40,9 +41,11 @@ bool leaves_cached_data_behind(unsigned unit)
            (serves(account, good & older) && !serves(account, good & ~older));
 }
 
-// Whatever the drives hold is the volume's data from now on.
+// Whatever the drives hold is the volume's data from now on, unless that is less than the host may accept.
 void take_drives_as_they_are(unsigned unit)
 {
+    if (!can_be_accepted(unit))
+        return;
     logical_data *layout = unit_cfg(unit);
     keep_outdated_drives_out(unit);
     layout->replaced_marked_ok_map.clear();
@@ -166,8 +169,9 @@ handler_result bmic_accept_media_exchange(logical_request *lreq)
             return finish_command(lreq, STATUS_FAILED);
         }
         end_refusal_to_serve();
-        keep_outdated_drives_out(unit);
-        for (unsigned slot = 0; slot < layout->physical_drive_count; slot++)
+
+        // Members that a move has yet to reach hold nothing that could be rebuilt.
+        for (unsigned slot = 0; expand_pending(unit) && slot < layout->physical_drive_count; slot++)
             if (const unsigned drive = layout->occupant(slot); layout->drive_state[drive] == MEMBER_REBUILD)
                 layout->set_member_state(drive, MEMBER_OK);
         take_drives_as_they_are(unit);

@@ -18,8 +18,8 @@
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/volumes/raid/common/raid_api.h"
+#include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/raid/state/spares.h"
-#include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/ris_update.h"
 
 namespace tarvo {
@@ -147,26 +147,14 @@ void report_drives(unit_status_reply &reply, const logical_data *layout)
     reply.replaced_marked_ok_map = layout->replaced_marked_ok_map.mask();
 }
 
-// Of a failed volume: which drives have its latest data, and which older. The host may be about to accept that.
-void report_age_of_data(unit_status_reply &reply, unsigned unit, const logical_data *layout)
-{
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        const u8 age = sldd[unit].held[drive];
-        if (age == AGE_UNKNOWN || age == AGE_DOUBTFUL || !drive_in_layout(layout, drive))
-            continue;
-        if (age <= AGE_LATEST)
-            reply.latest_map |= drive_bit(drive);
-        else
-            reply.outdated_map |= drive_bit(drive);
-    }
-}
-
 void report_flags(unit_status_reply &reply, unsigned unit, const logical_data *layout)
 {
     reply.spare_status = layout->spare_status;
-    reply.media_exchanged = sldd[unit].media_exchanged;
-    if (layout->volume_state == VOL_FAILED)
-        report_age_of_data(reply, unit, layout);
+    reply.media_exchanged = sldd[unit].media_exchanged && can_be_accepted(unit);
+    if (layout->volume_state == VOL_FAILED) {
+        reply.latest_map = drives_holding_latest(unit);
+        reply.outdated_map = drives_with_older_data(unit);
+    }
     reply.cache_data_lost = global_ris->ctlr.lost_cache_volume_map.has(unit);
     if (global_ris->array_config.expand_stuff.failed_expand_volume_map.has(unit))
         reply.expand_failure = unit_status_reply::EXPAND_FAILED | unit_entry(unit)->expand.abort_reason;

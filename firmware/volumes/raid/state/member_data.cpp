@@ -1,21 +1,22 @@
 // Which drives hold a volume's data, when that can't be told from the members' states alone.
 //
 // A drive that is MEMBER_OK has everything, unless its bit in `replaced_marked_ok_map` says that it was only taken for
-// good: as long as that stands, the volume is VOL_FAILED and the host has to accept it. Which of those drives deserve
-// it best is known from `sldd`. Those in `left_last` were needed when they left, so the volume has taken no write
-// without them. `held` is what each that has come back tells of itself. And those in `catching_up` lack only what they
-// have failed to flush.
+// good: as long as that stands, the volume is VOL_FAILED and the host has to accept it. Which data such a drive has is
+// one value in `sldd`, its `data_age`. One that was needed when it left has the latest, because the volume has taken no
+// write without it. One that comes back tells of itself. A blank disk, and one that was being rebuilt, has none.
+//
+// The host's word takes the latest data that is there, and nothing new or half rebuilt as long as a drive that is only
+// absent has later. Drives in `catching_up` lack no more than they have failed to flush, and come next to the latest.
 //
 // Tests: tests/outside/failures/drive_failure_test.cpp and rebuild_test.cpp, tests/outside/drives/hot_plug_test.cpp.
 #include "firmware/volumes/raid/state/member_data.h"
-
-#include <algorithm>
 
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/volumes/raid/state/spares.h"
@@ -34,26 +35,27 @@ u32 good_members(const logical_data *volume)
         [volume](unsigned drive) { return drive_in_layout(volume, drive) && volume->drive_state[drive] == MEMBER_OK; });
 }
 
-u8 age_held(unsigned unit, unsigned drive)
+// There or absent.
+u32 drives_holding(unsigned unit, unsigned oldest)
 {
-    if (const u8 age = sldd[unit].held[drive]; age != AGE_UNKNOWN)
-        return age;
-    return sldd[unit].left_last & drive_bit(drive) ? AGE_LATEST : UINT8_MAX;
+    return drives_where([=](unsigned drive) {
+        const unsigned age = sldd[unit].held[drive];
+        return age != AGE_UNKNOWN && age <= oldest;
+    });
 }
 
-// The drives that have every write of a failed unit: its good members, and those in `left_last`, with which it stopped.
-u32 drives_known_to_be_current(unsigned unit)
+// The drives from which the host may have a failed unit back, or none. Copies must be of one age.
+u32 drives_to_accept(unsigned unit)
 {
     const logical_data *volume = unit_cfg(unit);
-    return drives_with_data(volume) | (good_members(volume) & sldd[unit].left_last);
-}
-
-u32 drives_with_latest_data(unsigned unit, u32 drives)
-{
-    u8 latest = UINT8_MAX;
-    for (unsigned drive : bits_in(drives))
-        latest = std::min(latest, age_held(unit, drive));
-    return drives & drives_where([=](unsigned drive) { return age_held(unit, drive) == latest; });
+    const u32 good = good_members(volume);
+    for (unsigned age = AGE_LATER; age <= AGE_OLD; age++) {
+        const u32 holders = drives_holding(unit, age) | (age > AGE_LATEST ? sldd[unit].catching_up.get() : 0);
+        if (const u32 enough = drives_with_data(volume) | (good & holders); can_be_served_from(*volume, enough))
+            return enough;
+    }
+    const bool is_lost = !can_be_served_from(*volume, drives_with_data(volume) | drives_holding_latest(unit));
+    return is_lost && can_be_served_from(*volume, good) ? good : 0;
 }
 
 u32 behind(unsigned unit)
@@ -104,6 +106,17 @@ u32 drives_with_data(const logical_data *volume)
     return good_members(volume) & ~volume->replaced_marked_ok_map.mask();
 }
 
+u32 drives_holding_latest(unsigned unit)
+{
+    return drives_holding(unit, AGE_LATEST);
+}
+
+u32 drives_with_older_data(unsigned unit)
+{
+    const u32 older = drives_holding(unit, AGE_OLD) & ~drives_holding_latest(unit), enough = drives_to_accept(unit);
+    return enough != 0 && !(enough & older) ? 0 : older;
+}
+
 void note_departure(unsigned unit, unsigned drive)
 {
     assert_interrupts_off();
@@ -116,7 +129,7 @@ void note_departure(unsigned unit, unsigned drive)
     const bool needed = volume->volume_state == VOL_FAILED || !can_be_served_from(*volume, good & ~drive_bit(drive));
     if (!(good & drive_bit(drive)) || !needed)
         return;
-    sldd[unit].left_last |= drive_bit(drive);
+    sldd[unit].held[drive] = AGE_LATEST;
     if (volume->volume_state != VOL_FAILED && can_be_served_from(*volume, (good & ~drive_bit(drive)) | behind(unit)))
         offer_drives_behind(unit);
 }
@@ -124,13 +137,8 @@ void note_departure(unsigned unit, unsigned drive)
 member_state_code state_on_return(unsigned unit, unsigned drive, data_age holds)
 {
     assert_interrupts_off();
-    if (holds != AGE_DOUBTFUL)
-        sldd[unit].left_last &= ~drive_bit(drive);
-    const bool failed = unit_cfg(unit)->volume_state == VOL_FAILED;
-    sldd[unit].held[drive] = failed ? holds : AGE_UNKNOWN;
-    if (failed && (holds == AGE_LATEST || holds == AGE_LATER))
-        sldd[unit].left_last |= drive_bit(drive);
-    if (!(sldd[unit].left_last & drive_bit(drive)))
+    sldd[unit].held[drive] = unit_cfg(unit)->volume_state == VOL_FAILED ? holds : AGE_UNKNOWN;
+    if (!(drives_holding_latest(unit) & drive_bit(drive)))
         return MEMBER_REBUILD;
     unit_cfg(unit)->replaced_marked_ok_map.add(drive);
     return MEMBER_OK;
@@ -138,7 +146,6 @@ member_state_code state_on_return(unsigned unit, unsigned drive, data_age holds)
 
 void forget_returned_drives(unsigned unit)
 {
-    sldd[unit].left_last = 0;
     for (shared<u8> &age : sldd[unit].held)
         age = AGE_UNKNOWN;
 
@@ -146,30 +153,19 @@ void forget_returned_drives(unsigned unit)
     sldd[unit].catching_up &= ~good_members(unit_cfg(unit));
 }
 
-void mark_outdated_members(unsigned unit)
-{
-    assert_interrupts_off();
-    logical_data *volume = unit_cfg(unit);
-    u32 believed = drives_with_data(volume);
-    u32 doubtful = good_members(volume) & ~believed;
-    while (doubtful != 0) {
-        const u32 latest = drives_with_latest_data(unit, doubtful);
-        const u32 outdated = latest & drives_where([&](unsigned it) { return adds_nothing(*volume, it, believed); });
-        for (unsigned drive : bits_in(outdated)) {
-            volume->set_member_state(drive, MEMBER_REBUILD);
-            volume->replaced_marked_ok_map.remove(drive);
-        }
-        believed |= latest & ~outdated;
-        doubtful &= ~latest;
-    }
-}
-
 bool drives_are_known_to_suffice(unsigned unit)
 {
     assert_interrupts_off();
-    const logical_data *before = unit_old_cfg(unit);
-    return can_be_served_from(*unit_cfg(unit), drives_known_to_be_current(unit)) &&
+    const logical_data *volume = unit_cfg(unit), *before = unit_old_cfg(unit);
+    const u32 current = drives_with_data(volume) | (good_members(volume) & drives_holding_latest(unit));
+    return can_be_served_from(*volume, current) &&
            (!expand_pending(unit) || can_be_served_from(*before, drives_with_data(before)));
+}
+
+bool can_be_accepted(unsigned unit)
+{
+    assert_interrupts_off();
+    return expand_pending(unit) || drives_to_accept(unit) != 0;
 }
 
 void keep_outdated_drives_out(unsigned unit)
@@ -179,49 +175,47 @@ void keep_outdated_drives_out(unsigned unit)
     if (volume->volume_state != VOL_FAILED)
         return;
 
-    for (const u32 enough : {drives_known_to_be_current(unit) & ~sldd[unit].catching_up, good_members(volume)}) {
-        if (!can_be_served_from(*volume, enough))
-            continue;
+    if (const u32 enough = drives_to_accept(unit))
         for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
             if (drive_in_layout(volume, drive) && !(enough & drive_bit(drive)))
                 volume->set_member_state(drive, MEMBER_FAILED);
-        return;
-    }
 }
 
 bool is_on_offer(unsigned unit, unsigned drive)
 {
     const logical_data *volume = unit_cfg(unit);
     return volume->volume_state == VOL_FAILED && volume->drive_state[drive] == MEMBER_OK &&
-           volume->replaced_marked_ok_map.has(drive) && age_held(unit, drive) <= AGE_LATEST;
+           volume->replaced_marked_ok_map.has(drive) && (drives_holding_latest(unit) & drive_bit(drive));
 }
 
 void offer_drives_with_latest_data(unsigned unit)
 {
     interrupts_off lock;
     logical_data *volume = unit_cfg(unit);
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        const auto held = static_cast<data_age>(sldd[unit].held[drive].get());
-        if (drive_in_layout(volume, drive) && volume->drive_state[drive] != MEMBER_OK &&
-            (held == AGE_LATEST || held == AGE_LATER))
-            volume->set_member_state(drive, state_on_return(unit, drive, held));
-    }
+    for (unsigned drive : bits_in(drives_holding_latest(unit) & drives_where(is_at_hand)))
+        if (drive_in_layout(volume, drive) && volume->drive_state[drive] != MEMBER_OK) {
+            volume->set_member_state(drive, MEMBER_OK);
+            volume->replaced_marked_ok_map.add(drive);
+        }
 }
 
-void store_drives_behind(ris *image)
+void store_data_ages(ris *image)
 {
     assert_interrupts_off();
-    for (unsigned unit : units_in_use())
-        if (logical_data &stored = image->array_config.logical[unit].cfg; stored.volume_state != VOL_FAILED)
-            for (unsigned drive : bits_in(behind(unit)))
-                stored.catching_up_map.add(drive);
+    for (unsigned unit : units_in_use()) {
+        logical_data &stored = image->array_config.logical[unit].cfg;
+        const u32 others = ~drives_with_data(&stored);
+        stored.catching_up_map.assign(stored.catching_up_map.mask() |
+                                      (others & (drives_holding_latest(unit) | sldd[unit].catching_up)));
+        stored.old_image_map.assign(others & drives_holding(unit, AGE_OLD));
+    }
 }
 
 void recall_drives_behind(unsigned unit, u32 unchanged)
 {
     interrupts_off lock;
     logical_data *volume = unit_cfg(unit);
-    sldd[unit].catching_up |= unchanged & volume->catching_up_map.mask();
+    sldd[unit].catching_up |= unchanged & volume->catching_up_map.mask() & ~volume->old_image_map.mask();
     volume->catching_up_map.clear();
     volume->old_image_map.clear();
 }
@@ -236,15 +230,18 @@ void recall_drives_that_left_last(unsigned unit)
                    volume->drive_state[drive] == state;
         });
     };
-    if (in_state(MEMBER_REBUILD) != 0)
-        sldd[unit].left_last |= in_state(MEMBER_OK) & volume->replaced_marked_ok_map.mask();
+    u32 last = 0;
+    if (volume->age[0] == 0 && in_state(MEMBER_REBUILD) != 0)
+        last = in_state(MEMBER_OK) & volume->replaced_marked_ok_map.mask();
 
     // A failed unit releases its absent spares, except those that it has lost last.
     for (unsigned slot = 0; slot < volume->physical_drive_count; slot++)
         if (const unsigned spare = volume->occupant(slot); spare != volume->drive_map[slot] &&
                                                            !drive_params[spare].drive_present &&
                                                            volume->drive_state[spare] != MEMBER_REBUILD)
-            sldd[unit].left_last |= drive_bit(spare);
+            last |= drive_bit(spare);
+    for (unsigned drive : bits_in(last))
+        sldd[unit].held[drive] = AGE_LATEST;
 }
 
 void store_drives_on_offer(ris *image)

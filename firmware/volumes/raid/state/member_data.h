@@ -9,6 +9,12 @@ namespace tarvo {
 // The members, and the spares that stand in for them, that have everything.
 u32 drives_with_data(const logical_data *volume);
 
+// Of a failed unit: those, there or absent, that are known to have the latest of its data.
+u32 drives_holding_latest(unsigned unit);
+
+// Of a failed unit: those that have missed writes, unless the host can have it back without them.
+u32 drives_with_older_data(unsigned unit);
+
 // ---- A drive leaves, and comes back.
 
 // The drive is about to be MEMBER_FAILED in the unit.
@@ -24,15 +30,13 @@ void forget_returned_drives(unsigned unit);
 
 // ---- A failed unit takes every member that comes back for a good one.
 
-// Has the members rebuilt that hold nothing which later ones don't. Their new states are for the record, because `sldd`
-// is forgotten in a restart.
-void mark_outdated_members(unsigned unit);
-
 // Whether a failed unit could be served without believing a drive that nobody knows to hold the latest of its data.
 bool drives_are_known_to_suffice(unsigned unit);
 
-// The host accepts what the failed unit's drives hold. Fails those that are known to be out of date, if the others are
-// enough.
+// Whether the host may have the failed unit back from the drives that are there.
+bool can_be_accepted(unsigned unit);
+
+// The host takes the failed unit back. Fails the drives that are known to be out of date, if the others are enough.
 void keep_outdated_drives_out(unsigned unit);
 
 // Whether the drive has come back to a failed unit with the latest of its data, and waits for the host to accept it.
@@ -42,14 +46,15 @@ bool is_on_offer(unsigned unit, unsigned drive);
 // the lock.
 void offer_drives_with_latest_data(unsigned unit);
 
-// The start has found a failed unit. Beside members that have to be rebuilt, those that the host may accept are the
-// ones that left last. Takes the lock.
+// The start has found a failed unit. If it has no history, those that the host may accept beside members that have to
+// be rebuilt are the ones that left last. Takes the lock.
 void recall_drives_that_left_last(unsigned unit);
 
-// ---- A member that is rebuilt only because it has failed a flush lacks few blocks, and may be needed if another
-// leaves. The stored record has it in `catching_up_map`.
+// Drives can get a new record without being good members. So that tells what they have.
+void store_data_ages(ris *image);
 
-void store_drives_behind(ris *image);
+// ---- A member that is rebuilt only because it has failed a flush lacks few blocks, and may be needed if another
+// leaves.
 
 // The start has found the record. `unchanged` are the drives that are there and hold it. Takes the lock.
 void recall_drives_behind(unsigned unit, u32 unchanged);

@@ -14,11 +14,9 @@ struct unit_requests {
     shared<u8> spin_up_spares;
     shared<u8> data_lost;  // by failed flushes, since the host was last told
 
-    // Drives, a bit each.
-    shared<u32> left_last;    // a volume failed by losing these, and has taken no write since
-    shared<u32> catching_up;  // rebuilt only because they have failed a flush
+    shared<u32> catching_up;  // drives, a bit each, that are rebuilt only because they have failed a flush
 
-    // By drive: what each that is there again holds of the failed volume, as a `data_age`.
+    // By drive, also when it is absent: which data it has of the failed volume, as a `data_age`.
     shared<u8> held[MAX_DRIVES];
 };
 extern unit_requests sldd[MAX_UNITS];

@@ -91,12 +91,12 @@ bool has_given_up(unsigned unit, const logical_data *volume)
 {
     return volume->volume_state == VOL_FAILED && !is_dormant(unit) &&
            !(volume->unit_flags & UNIT_FAILED_BY_REPLACEMENT) &&
-           !can_be_served_from(*volume, drives_with_data(volume) | sldd[unit].left_last);
+           !can_be_served_from(*volume, drives_with_data(volume) | drives_holding_latest(unit));
 }
 
 bool substitute_can_go(unsigned unit, const logical_data *volume, unsigned member, bool starved)
 {
-    if (sldd[unit].left_last & drive_bit(volume->spare_map[member]))
+    if (drives_holding_latest(unit) & drive_bit(volume->spare_map[member]))
         return false;
 
     const member_state_code member_state = volume->drive_state[member];
@@ -271,9 +271,6 @@ void update_current_layout(unsigned unit)
     }
     if (report_exchange && media_can_be_accepted(volume))
         sldd[unit].media_exchanged = 1;
-
-    if (state == VOL_FAILED)
-        mark_outdated_members(unit);
 
     // `unit_state` may just have marked blank replacements MEMBER_OK. `_log_event` can release the global lock, so set
     // VOL_FAILED first: otherwise a read could be served from a blank drive.
