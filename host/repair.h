@@ -20,8 +20,7 @@ bool carries_configuration(unsigned drive);
 using block_reader = std::function<bytes(u64 block, u64 count)>;
 bool carries_other_configuration(const std::vector<volume_info> &known, u64 disk_blocks, const block_reader &read);
 
-// Of a FAILED volume: the members that are back in their bays but had left it before it failed, so that their data is
-// older than the others'.
+// Of a FAILED volume: the members that are back in their bays with older data, unless it can come back without them.
 std::vector<unsigned> outdated_members(const volume_info &volume);
 
 // Whether the controller takes a FAILED volume back now.
