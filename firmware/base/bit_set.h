@@ -9,6 +9,8 @@ constexpr u32 drive_bit(unsigned drive)
     return u32{1} << drive;
 }
 
+constexpr u64 ALL_UNITS = ~u64{0};
+
 constexpr u64 unit_bit(unsigned unit)
 {
     return u64{1} << unit;

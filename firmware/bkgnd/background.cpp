@@ -327,6 +327,7 @@ void Idle_Task()
         (void)OS_event_flags_get(EVENT_IDLE, event_wait_ticks(IDLE_TASK_PERIOD_TICKS));
         if (thread_exit())
             return;
+        serve_requests_put_aside();
         if (log_ecc_error.exchange(0))
             _log_event(EVENT_ECC_LIMIT);
     }

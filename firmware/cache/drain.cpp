@@ -22,20 +22,25 @@ namespace {
 
 constexpr u32 TRIES_FOR_STUCK_LINES = 3;
 
+bool drives_are_done()
+{
+    return cache.read_ahead_reqs_pending == 0 && cache.flush_write_reqs_pending == 0 && DirtyQLength() == 0;
+}
+
 bool is_idle(bool send_retries)
 {
-    return cache.read_ahead_reqs_pending == 0 && cache.flush_write_reqs_pending == 0 &&
-           cache.dma_requests_pending == 0 && DirtyQLength() == 0 && !(send_retries && cache_has_parked_requests());
+    return drives_are_done() && cache.dma_requests_pending == 0 && !(send_retries && cache_has_parked_requests());
 }
 
 // Fills and flushes end when their drives answer or time out, and whoever serves the host runs the parked requests.
-void wait_until_idle(bool send_retries)
+template <typename Condition>
+void wait_for(Condition met, bool send_retries)
 {
     const auto run_parked_requests = [=] {
         if (send_retries && cache.retries_ready && serves_host_requests())
             dispatch_cache_retries();
     };
-    wait_without_limit([=] { return is_idle(send_retries) || threads_should_stop; }, run_parked_requests);
+    wait_without_limit([=] { return met() || threads_should_stop; }, run_parked_requests);
 }
 
 bool belongs_to(u32 line, u64 units)
@@ -136,6 +141,19 @@ bool admit_loss(u64 units)
 
 }  // namespace
 
+cache_gets_nothing::cache_gets_nothing()
+{
+    interrupts_off lock;
+    cache.waiting_for_bufs_to_flush++;
+    wake_flush_task();
+}
+
+cache_gets_nothing::~cache_gets_nothing()
+{
+    interrupts_off lock;
+    cache.waiting_for_bufs_to_flush--;
+}
+
 bool cease_cache_activity(bool send_retries)
 {
     assert_task_context();
@@ -143,18 +161,18 @@ bool cease_cache_activity(bool send_retries)
         return true;
     UART_Print(0, "cease_cache_activity, send_retries=%u task_id=%d\n", send_retries, current_task_id());
 
-    const host_io_held hold;  // or a busy host would go on filling it
     interrupts_off lock;
-    cache.waiting_for_bufs_to_flush++;
-    wake_flush_task();
-    wait_until_idle(send_retries);
+    const cache_gets_nothing meanwhile;
+    wait_for(drives_are_done, send_retries);
     for (u32 tries = 0; tries < TRIES_FOR_STUCK_LINES && cache.lines_perm_locked != 0; tries++) {
         if (send_retries)
             invalidate_cache_for_all_failed_volumes();
         reset_flush_errors();
-        wait_until_idle(send_retries);
+        wait_for(drives_are_done, send_retries);
     }
-    cache.waiting_for_bufs_to_flush--;
+
+    const host_io_held hold;  // or a busy host would go on reading from it
+    wait_for([=] { return is_idle(send_retries); }, send_retries);
     return is_idle(send_retries) && cache.lines_perm_locked == 0;
 }
 

@@ -21,7 +21,6 @@
 namespace tarvo {
 namespace {
 
-constexpr u64 ALL_UNITS = ~u64{0};
 constexpr u32 MANY_DRIVES = 20;
 constexpr u32 FEWEST_LINES_TO_SHARE = 64;
 

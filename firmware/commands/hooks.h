@@ -2,6 +2,7 @@
 #pragma once
 #include <optional>
 
+#include "firmware/base/bit_set.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
 
@@ -11,6 +12,9 @@ namespace tarvo {
 
 // Task context. On return the request is complete or in flight.
 void execute_logical_request(logical_request *lreq);
+
+// Idle task. Does what the requests wait for that others have put aside (parse/put_aside.h).
+void serve_requests_put_aside();
 
 // Any context. Uses up one of the request's retries and queues it for another attempt.
 void Retry_SubmitRequest(logical_request *lreq);
@@ -45,34 +49,36 @@ private:
     const bool given_;
 };
 
-// No read or write of the host is taken in during its scope, however long the handler waits. Those that are out go on.
-// Does nothing outside a handler.
+// No read or write of the host to these volumes is taken in during its scope, however long the handler waits. Those
+// that are out go on. Does nothing outside a handler.
 class host_io_held {
 public:
-    explicit host_io_held(bool needed = true);
+    explicit host_io_held(u64 units = ALL_UNITS);
     ~host_io_held();
     host_io_held(const host_io_held &) = delete;
 
 private:
-    const bool holds_;
+    const u64 units_;
 };
 
 // For what a handler changes under host and background: the configuration, a drive's place in it. In its scope none of
-// their requests is outstanding but `own`, which may be null. It waits for the background task and for earlier requests
-// first, and only then holds the host up.
+// their requests is outstanding but `own`, which may be null, and the cache is drained. It waits for whatever takes
+// long first, and only then holds the host up.
 class standstill {
 public:
-    standstill(logical_request *own, bool drain_cache);
+    explicit standstill(logical_request *own);
     ~standstill();
     standstill(const standstill &) = delete;
 
     // False when lines are stuck.
     bool cache_is_drained() const { return drained_; }
 
-    // The change is made, and only has to reach the drives: just the volume that it was about goes on waiting.
-    void let_go_on_but(unsigned unit);
+    // The change is made, and only has to reach the drives: just the volumes that it was about go on waiting.
+    void let_go_on_but(u64 units);
 
 private:
+    void hold_host_io(logical_request *own);
+
     std::optional<host_io_held> hold_;
     bool drained_;
 };

@@ -165,7 +165,6 @@ struct cache_record {
     shared<u32> lines_perm_locked;  // the stuck lines
     parked_requests Flush_Retry_Q;
     bool flush_task_waiting;
-    bool letting_flush_run;        // the Parse task waits for a pass of the Flush task
     u8 waiting_for_bufs_to_flush;  // the tasks that are draining the cache
     bool dirty_volumes_failed;
     u32 abandoned_flush_count;

@@ -27,17 +27,7 @@ constexpr u32 HELD_BACK_TICKS = 10;
 // After putting so many flushes off, the task lets others have the global lock.
 constexpr u32 MOST_DEFERRALS = 128;
 
-// With more flushes than this in flight, a pause in the intake is of no help.
-constexpr u32 FEW_FLUSHES = 15;
-
 bool resting_beside_lines;  // under the global lock
-
-// Events count, so the flag is cleared with the one set that ends the wait.
-void let_parse_task_go_on()
-{
-    if (std::exchange(cache.letting_flush_run, false))
-        OS_event_flags_set(EVENT_PARSE_CACHE_THROTTLE);
-}
 
 void rest()
 {
@@ -94,7 +84,6 @@ logical_request *look_for_flush()
     logical_request *flush = result == search_result::planned ? alloc_logical_request_no_wait() : nullptr;
     if (flush)
         start_planned_flush(flush);
-    let_parse_task_go_on();
 
     if (!flush && result != search_result::look_again && cache.Flush_Retry_Q.empty()) {
         cache.flush_sleep_count_total += lines_queued;
@@ -144,32 +133,6 @@ void wake_flush_task_for(const cache_volume_record &volume)
 {
     if (!resting_beside_lines || !(stream_may_grow(volume) || flushes_wait_for_demand()))
         wake_flush_task();
-}
-
-void let_flush_task_run()
-{
-    interrupts_off lock;
-    if (threads_should_stop)
-        return;
-
-    // Only the task that takes in the host's requests has to wait. The Flush task answers after each look at the queue,
-    // whatever it has found.
-    const bool waits = serves_host_requests();
-    cache.letting_flush_run |= waits;
-    wake_flush_task();
-    if (!waits)
-        return;
-    interrupts_on unlocked;
-    OS_event_flags_get(EVENT_PARSE_CACHE_THROTTLE);
-}
-
-void let_flush_task_catch_up()
-{
-    if (!requests_wait_for_lines() || cache.flush_write_reqs_pending > FEW_FLUSHES)
-        return;
-    interrupts_off lock;
-    cache.flash_flush_total++;
-    let_flush_task_run();
 }
 
 }  // namespace tarvo

@@ -187,7 +187,7 @@ cache_op_status post(logical_request *lreq, cache_volume_record &volume, bool se
 
     if (flushes_lag_behind(volume, now)) {
         cache.flash_flush_total++;
-        let_flush_task_run();
+        wake_flush_task();
     }
     return CACHE_OP_COMPLETED;
 }

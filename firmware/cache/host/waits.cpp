@@ -106,7 +106,7 @@ void queue_cache_retry(logical_request *lreq, cache_wait_kind kind)
     if (kind == WAIT_FOR_FILL && cache.cache_volume[lreq->unit].flush_reqs != 0)
         prioritize_cache_physicals(lreq);
     if (kind == WAIT_FOR_FLUSH && hurry_flush(lreq, line))
-        let_flush_task_run();
+        wake_flush_task();
 }
 
 bool others_keep_lines_clean(const logical_request *lreq)

@@ -204,6 +204,8 @@ request_status apply(const cache_configuration &wanted)
         return refuse(STATUS_FAILED, "Cache won't initialize");
     if (!drain_for_configuration())
         return refuse(STATUS_FAILED, "Unable to flush dirty data");
+
+    const host_io_held hold;
     if (wanted.disable_flag)
         take_out_of_use(wanted);
     else if (!remember_given_up_data())
@@ -232,8 +234,7 @@ request_status cache_set_configuration(const cache_configuration &wanted)
     if (!is_valid(wanted))
         return refuse(STATUS_INVALID, "Bad parameters");
 
-    // The drives have the new record before a write is posted on its strength.
-    const host_io_held hold;
+    // The cache stays off until the drives have the new record, so no write is posted on its strength before.
     const request_status status = apply(wanted);
     if (status == STATUS_GOOD) {
         save_ris_and_wait();

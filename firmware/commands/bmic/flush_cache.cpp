@@ -77,7 +77,7 @@ handler_result bmic_flush_dirty_cache_buffers(logical_request *lreq)
         return finish_command(lreq, STATUS_INVALID);
 
     // A power action ends the work of the drives whatever they are doing, and half a write would tear its stripe.
-    const host_io_held hold(asked.system_power_action != POWER_ACTION_NONE);
+    const host_io_held hold(asked.system_power_action != POWER_ACTION_NONE ? ALL_UNITS : 0);
     if (asked.system_power_action != POWER_ACTION_NONE)
         (void)quiesce_other_host_requests(lreq, false);  // only the flush can fail
 

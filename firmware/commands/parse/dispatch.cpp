@@ -10,6 +10,7 @@
 #include "firmware/cache/host/waits.h"
 #include "firmware/cache/status/preservation.h"
 #include "firmware/commands/bmic/bmic.h"
+#include "firmware/commands/parse/put_aside.h"
 #include "firmware/commands/parse/read_write.h"
 #include "firmware/commands/parse/stand_in.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
@@ -64,10 +65,14 @@ bool work_waits()
 void execute_logical_request(logical_request *lreq)
 {
     assert_task_context();
-    start_request_log_timer(lreq);
     std::optional<handler_scope> reads_and_writes_go_on;
-    if (!bmic_command_is_read_or_write(lreq->command))
+    if (!bmic_command_is_read_or_write(lreq->command)) {
+        // A VERIFY that was parked for the cache, or the flush behind a forced write.
+        if (current_task_id() == TASK_DISPATCH)
+            return have_idle_task_execute(lreq);
         reads_and_writes_go_on.emplace();
+    }
+    start_request_log_timer(lreq);
     if (run_handler(lreq) == HANDLER_FINISHED)
         logical_request_complete(lreq);
 }
@@ -166,6 +171,11 @@ void wait_for_earlier_host_requests(logical_request *lreq)
     quiesce_waiting_logical = nullptr;
 }
 
+bool other_host_requests_have_ended(const logical_request *lreq)
+{
+    return logical_io_count() <= own_share(lreq) || threads_should_stop;
+}
+
 bool quiesce_other_host_requests(logical_request *lreq, bool flush)
 {
     assert_task_context();
@@ -180,8 +190,7 @@ bool quiesce_other_host_requests(logical_request *lreq, bool flush)
     };
 
     // The other requests end when their drives answer or time out.
-    const u32 allowed = own_share(lreq);
-    wait_without_limit([=] { return logical_io_count() <= allowed || threads_should_stop; }, help_along);
+    wait_without_limit([=] { return other_host_requests_have_ended(lreq); }, help_along);
     const bool clean = !flush || cease_cache_activity(true);
 
     turn_batteries_off_if_cache_empty();

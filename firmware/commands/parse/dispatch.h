@@ -25,6 +25,9 @@ void wake_intake(u32 event = claim_intake_event());
 // One dispatch round, by the task that takes in the host's requests, or else in that task's next one.
 void dispatch_ready_logicals();
 
+// No host request is outstanding but this one, which may be null; or the tasks are to stop.
+bool other_host_requests_have_ended(const logical_request *lreq);
+
 // In a handler, and with host I/O held if it is to last. Waits until no host request is outstanding but this one, which
 // may be null. With `flush` it drains the cache too and returns whether that succeeded.
 [[nodiscard]] bool quiesce_other_host_requests(logical_request *lreq, bool flush);

@@ -10,6 +10,7 @@
 #include "firmware/commands/bmic/management_processor/periodic_sampling.h"
 #include "firmware/commands/parse/ciss_transport.h"
 #include "firmware/commands/parse/dispatch.h"
+#include "firmware/commands/parse/stand_in.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/requests/logical_request.h"
 #include "firmware/records/sampling_state.h"
@@ -56,6 +57,7 @@ sg_element *alloc_list(u32 count)
         list = __mem_alloc(MEM_LPRAM, MEM_NO_WAIT, count * sizeof(sg_element));
         return list != nullptr;
     };
+    const intake_pause kernel_is_short_of_memory;
     wait_without_limit(allocated, dispatch_ready_logicals);
     return static_cast<sg_element *>(list);
 }

@@ -11,7 +11,6 @@
 #include "firmware/board/hw/cache_module.h"
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/board/nvram/local_nvram.h"
-#include "firmware/cache/flush/flush_task.h"
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/cache/status/preservation.h"
 #include "firmware/commands/bmic/configuration/clear_config.h"
@@ -178,6 +177,7 @@ void run_command(listbuff *record)
 void wait_for_logical_requests()
 {
     // Each command that ends gives its logical request back, and may need a retry to end.
+    const intake_pause all_are_out;
     wait_without_limit([] { return IoPathVars.free_logicals > LOGICALS_KEPT_FREE || threads_should_stop; },
                        [] {
                            dispatch_ready_logicals();
@@ -196,6 +196,7 @@ void between_commands()
         const handler_scope handler;
         service_activate_spare();
     }
+    serve_cache_invalidation();
 }
 
 // Returns when there is nothing left to do, or when a command has told the tasks to stop.
@@ -206,7 +207,6 @@ void serve_burst()
         listbuff *record = take_command();
         if (!record) {
             between_commands();
-            serve_cache_invalidation(true);
             return;
         }
 
@@ -214,8 +214,13 @@ void serve_burst()
         if (threads_should_stop)
             return;
         between_commands();
-        let_flush_task_catch_up();
     }
+}
+
+void sleep_until_needed()
+{
+    const intake_pause nothing_to_do;
+    OS_event_flags_get(EVENT_PARSE);
 }
 
 }  // namespace
@@ -229,13 +234,13 @@ bool commands_are_waiting()
 void Parse_Task()
 {
     finish_start_up();
-    OS_event_flags_get(EVENT_PARSE);
+    sleep_until_needed();
     first_command_init();
 
     while (!thread_exit()) {
         serve_burst();
         if (!threads_should_stop)
-            OS_event_flags_get(EVENT_PARSE);
+            sleep_until_needed();
     }
     leave_turns();
 }

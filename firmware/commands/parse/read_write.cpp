@@ -2,13 +2,14 @@
 #include "firmware/commands/parse/read_write.h"
 
 #include "firmware/bkgnd/expand/host_requests.h"
-#include "firmware/bkgnd/surface/surface.h"
 #include "firmware/cache/drain.h"
 #include "firmware/cache/host/host_request.h"
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/commands/bmic/bmic.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/parse/pass_through.h"
+#include "firmware/commands/parse/put_aside.h"
+#include "firmware/commands/parse/stand_in.h"
 #include "firmware/commands/scsi_targets/scsi_target.h"
 #include "firmware/commands/scsi_targets/volume_commands.h"
 #include "firmware/drives/core/complete_task.h"
@@ -20,12 +21,9 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
-#include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/raid/common/mapping.h"
 #include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/raid/common/raid_api.h"
-#include "firmware/volumes/ris/lineage.h"
-#include "firmware/volumes/ris/save_ris.h"
 
 #include <algorithm>
 
@@ -33,9 +31,6 @@ namespace tarvo {
 namespace {
 
 constexpr u8 ASC_INCOMPATIBLE_MEDIUM = 0x30;
-
-// A write has changed the zones, and its save has not ended. Changed under the global lock; every write reads it.
-shared<bool> zones_unsaved;
 
 // The lines that stayed stuck when the Parse task last tried all that it can to empty the cache.
 u32 stuck_at_last_attempt;
@@ -104,35 +99,6 @@ volume_state_code state_for(const logical_request *lreq, const logical_data *ld)
 
 // ---- To the drives
 
-// Rebuild and surface analysis pass over what has never been written, so the drives learn of it before the data comes.
-// The Parse and the Flush task both write, and one may find a zone marked that the other is still saving.
-void note_write(const logical_request *lreq, logical_data *ld)
-{
-    const u32 zones = ld->no_write_yet_zones ? map_lba_range_to_nwy_zones(ld, lreq->block, lreq->block_count) : 0;
-    const auto is_known = [&] {
-        return !(zones & ld->no_write_yet_zones) && IoPathVars.volume_written && !ld->surface.wait_for_first_write;
-    };
-    if (is_known() && !zones_unsaved)
-        return;
-
-    // A save ends when the drives have answered or timed out.
-    interrupts_off lock;
-    wait_without_limit([] { return !zones_unsaved; });
-    if (is_known())
-        return;
-
-    zones_unsaved = true;
-    ld->no_access_yet_zones &= ~zones;
-    ld->no_write_yet_zones &= ~zones;
-    if (IoPathVars.volume_written.exchange(1) == 0)
-        ld->surface.starts_this_pass++;
-    surface_notify_write_occurred();
-    if (ld != unit_cfg(lreq->unit))
-        ld->surface.wait_for_first_write = 0;  // the layout that an expansion is leaving, which no scan looks after
-    save_ris_and_wait();
-    zones_unsaved = false;
-}
-
 void note_read(const logical_request *lreq, logical_data *ld)
 {
     if (ld->no_access_yet_zones == 0 || (lreq->request_type & RT_EXPANSION))
@@ -143,7 +109,7 @@ void note_read(const logical_request *lreq, logical_data *ld)
 
     ld->no_access_yet_zones &= ~zones;
     if (IoPathVars.volume_written)
-        save_ris();
+        save_ris_needed = true;
 }
 
 using mapper_routine = void (*)(logical_request *lreq, logical_data *ld);
@@ -183,19 +149,16 @@ handler_result send_to_drives(logical_request *lreq, logical_data *ld)
             return refuse_in_state(lreq, ld->volume_state);
     }
 
-    if (is_write(lreq)) {
-        if (std::exchange(lreq->command, BMIC_WRITE) == BMIC_WRITE_TO_MEDIA)
-            lreq->request_type |= RT_FORCED_TO_MEDIA;
-        note_write(lreq, ld);
-    } else {
+    if (!is_write(lreq))
         note_read(lreq, ld);
-    }
+    else if (std::exchange(lreq->command, BMIC_WRITE) == BMIC_WRITE_TO_MEDIA)
+        lreq->request_type |= RT_FORCED_TO_MEDIA;
 
-    const mapper_routine mapper = mapper_of(ld);
-    if (!mapper)
+    if (!mapper_of(ld))
         return refuse(lreq, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_CONFIGURED);
     count_in_flight(lreq);
-    mapper(lreq, ld);
+    if (!put_aside_for_memory(lreq))
+        map_to_drives(lreq);
     return HANDLER_IN_FLIGHT;
 }
 
@@ -226,7 +189,6 @@ handler_result serve_host(logical_request *lreq, logical_data *ld)
     // A request that is executed again has been counted.
     if (lreq->host.latency_sample && IoPathVars.pms_running && !lreq->request_type.has(RT_CACHE_RETRY | RT_BACKGROUND))
         pms_count_logicals(lreq);
-    serve_cache_invalidation(false);
 
     const cache_op_status result = cache_process_host_request(lreq);
     if (result == CACHE_OP_BYPASSED)
@@ -271,24 +233,30 @@ handler_result logical_read_write(logical_request *lreq)
     if (ld->surface.control.has(protection) && !lreq->request_type.has(RT_CACHE_FLUSH | RT_EXPANSION))
         return refuse(lreq, SENSE_DATA_PROTECT, is_write(lreq) ? u8{ASC_WRITE_PROTECTED} : ASC_INCOMPATIBLE_MEDIUM);
 
-    if (is_write(lreq))
-        begin_writing(lreq->unit);
+    if (is_write(lreq) && put_aside_until_drives_know(lreq))
+        return HANDLER_IN_FLIGHT;
     return is_from_host(lreq) ? serve_host(lreq, ld) : send_to_drives(lreq, ld);
 }
 
-void serve_cache_invalidation(bool send_retries)
+void map_to_drives(logical_request *lreq)
 {
-    assert_context(serves_host_requests());
+    mapper_of(lreq->volume)(lreq, lreq->volume);
+}
+
+void serve_cache_invalidation()
+{
+    assert_in_task(TASK_PARSE);
     if (!cache.invalidate_pending && !IoPathVars.cache_change_requested)
         return;
 
-    // With lines stuck the cache stays off, and requests pass it by. The next attempt waits for a change in them.
+    // With lines stuck the cache stays off. The next attempt waits for a change in them.
+    const handler_scope reads_and_writes_go_on;
     if (cache.invalidate_pending) {
         interrupts_off lock;
         if (stuck_at_last_attempt != 0 && stuck_at_last_attempt == cache.lines_perm_locked)
             return;
-        const bool drained = cease_cache_activity(send_retries);
-        stuck_at_last_attempt = send_retries ? cache.lines_perm_locked.get() : 0;
+        const bool drained = cease_cache_activity(true);
+        stuck_at_last_attempt = cache.lines_perm_locked;
         if (!drained)
             return;
         invalidate_cache();

@@ -8,7 +8,11 @@ namespace tarvo {
 // HANDLER_FINISHED when the request was refused, else HANDLER_IN_FLIGHT.
 handler_result logical_read_write(logical_request *lreq);
 
-// Parse task. Empties the cache if that has been asked for and it can be drained, and lets it come back on.
-void serve_cache_invalidation(bool send_retries);
+// The rest of it, for a request that was put aside when it had only to be mapped. This waits for memory.
+void map_to_drives(logical_request *lreq);
+
+// Parse task, between two commands. Empties the cache if that has been asked for and it can be drained, and lets it
+// come back on. Until then the host's requests pass it by.
+void serve_cache_invalidation();
 
 }  // namespace tarvo

@@ -2,10 +2,11 @@
 #include "firmware/commands/parse/stand_in.h"
 
 #include "firmware/bkgnd/hooks.h"
-#include "firmware/cache/flush/flush_task.h"
+#include "firmware/cache/drain.h"
 #include "firmware/commands/parse/ciss_parse.h"
 #include "firmware/commands/parse/dispatch.h"
 #include "firmware/commands/parse/parse_task.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_request.h"
 #include "firmware/records/volumes/ris.h"
@@ -22,11 +23,11 @@ constexpr int NEITHER = MAX_TASKS;  // both wait for something else
 shared<int> on_turn = TASK_PARSE;
 shared<bool> turn_wanted;  // by the one who hasn't got it
 
+bool intake_pauses;         // of whoever takes in the host's requests
 shared<bool> handler_runs;  // the Parse task is in a handler's scope
 bool has_waited;            // ... and has given its turn up there. The rest is for whoever has the turn.
 bool standing_in;           // the Dispatch task is at work, be it in a wait of its own
-unsigned holds;             // scopes in which no read or write is taken in
-unsigned held_unit = ANY_UNIT;
+u64 held_units;             // no read or write of these is taken in
 
 os_event turn_event(int task)
 {
@@ -63,6 +64,12 @@ void give_turn_up()
 
 // ---- The intake
 
+bool takes_in_requests()
+{
+    const int me = current_task_id();
+    return (me == TASK_PARSE ? !handler_runs : me == TASK_DISPATCH && standing_in) && !intake_pauses;
+}
+
 // The task that sleeps on this event takes the host's requests from now on. What has come meanwhile has woken another
 // one, or nobody.
 void hand_intake_to(os_event event)
@@ -77,8 +84,9 @@ listbuff *take_read_or_write()
 {
     spin_guard guard(IoPathVars.inbound_lock);
     listbuff *previous = nullptr;
-    while (listbuff *record = holds == 0 ? IoPathVars.inbound.after(previous) : nullptr) {
-        if (is_read_or_write(record->command) && record->command->LunAddrBytes[0] != held_unit)
+    while (listbuff *record = IoPathVars.inbound.after(previous)) {
+        const unsigned unit = record->command->LunAddrBytes[0] % MAX_UNITS;
+        if (is_read_or_write(record->command) && !(held_units & unit_bit(unit)))
             return IoPathVars.inbound.remove_after(previous);
         previous = record;
     }
@@ -87,9 +95,9 @@ listbuff *take_read_or_write()
 }
 
 // A read or write that has begun in the Dispatch task has to end there, though it may be waiting.
-void stop_intake()
+void stop_intake_of(u64 units)
 {
-    holds++;
+    held_units |= units;
     wait_without_limit([] { return !standing_in || threads_should_stop; });
 }
 
@@ -103,7 +111,6 @@ void stand_in()
         dispatch_ready_logicals();
         if (!record)
             return;
-        let_flush_task_catch_up();
 
         if (turn_wanted) {
             standing_in = false;
@@ -130,8 +137,8 @@ handler_scope::~handler_scope()
     if (!outermost_)
         return;
 
-    stop_intake();
-    holds--;
+    stop_intake_of(ALL_UNITS);
+    held_units = 0;
 
     handler_runs = false;
     if (has_waited || !was_awake_)
@@ -143,40 +150,69 @@ bool serves_host_requests()
     return current_task_id() == (handler_runs ? TASK_DISPATCH : TASK_PARSE);
 }
 
-host_io_held::host_io_held(bool needed) : holds_(needed && handler_runs && current_task_id() == TASK_PARSE)
+host_io_held::host_io_held(u64 units)
+    : units_(handler_runs && current_task_id() == TASK_PARSE ? units & ~held_units : 0)
 {
-    if (holds_)
-        stop_intake();
+    if (units_ != 0)
+        stop_intake_of(units_);
 }
 
 host_io_held::~host_io_held()
 {
-    if (holds_ && --holds == 0 && has_waited)
+    if (units_ == 0)
+        return;
+    held_units &= ~units_;
+    if (has_waited)
         hand_intake_to(EVENT_DISPATCH);
 }
 
-standstill::standstill(logical_request *own, bool drain_cache)
+// The volumes with reads or writes at their drives, or parked for the cache.
+u64 busy_units()
+{
+    interrupts_off lock;
+    u64 units = 0;
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
+        if (IoPathVars.unit_io_count[unit] != 0 || cache.cache_volume[unit].retry_q_len != 0)
+            units |= unit_bit(unit);
+    return units;
+}
+
+// A volume whose requests take long is held up before the others, so that these needn't wait for its drives.
+void standstill::hold_host_io(logical_request *own)
+{
+    constexpr u32 SHORT_TICKS = 5;
+    for (u64 slow = 0;;) {
+        wait_for_earlier_host_requests(own);
+        hold_.emplace();
+        if (wait_until([=] { return other_host_requests_have_ended(own); }, SHORT_TICKS))
+            return;
+        slow |= busy_units();
+        hold_.emplace(slow);
+    }
+}
+
+standstill::standstill(logical_request *own)
 {
     background_suspend();
-    wait_for_earlier_host_requests(own);
-    hold_.emplace();
-    drained_ = quiesce_other_host_requests(own, drain_cache);
+    const cache_gets_nothing until_all_are_held;
+    (void)cease_cache_activity(true);  // only the last attempt counts
+    hold_host_io(own);
+    drained_ = quiesce_other_host_requests(own, true);
 }
 
 standstill::~standstill()
 {
-    held_unit = ANY_UNIT;
     background_resume();
 }
 
-void standstill::let_go_on_but(unsigned unit)
+void standstill::let_go_on_but(u64 units)
 {
-    held_unit = unit;
-    hold_.reset();
+    hold_.emplace(units);
 }
 
 bool begin_wait()
 {
+    assert_context(!takes_in_requests() || threads_should_stop);
     if (!handler_runs || on_turn != current_task_id())
         return false;
     if (on_turn == TASK_PARSE && !std::exchange(has_waited, true))
@@ -188,6 +224,16 @@ bool begin_wait()
 void end_wait()
 {
     take_turn();
+}
+
+intake_pause::intake_pause()
+{
+    intake_pauses = true;
+}
+
+intake_pause::~intake_pause()
+{
+    intake_pauses = false;
 }
 
 void leave_turns()

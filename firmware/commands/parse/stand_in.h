@@ -5,6 +5,9 @@
 // two work in turn. Each gives its turn up in every wait of rtos.h and has it back when that returns, so between two
 // waits a handler has the host's requests to itself. What must not change in a wait either is for host_io_held
 // (commands/hooks.h).
+//
+// Whoever takes in the host's reads and writes never waits, or one sick disk would stop every volume: what has to wait
+// he puts aside (put_aside.h). If he does wait, that fails a test.
 #pragma once
 #include "firmware/base/records.h"
 
@@ -21,6 +24,15 @@ public:
 private:
     const bool outermost_;
     bool was_awake_;
+};
+
+// The scope of the waits that belong to the intake itself: it has nothing to do, or can't take a command in because all
+// logical requests are out. No sick disk can bring that about, for the host never has so many commands out.
+class intake_pause {
+public:
+    intake_pause();
+    ~intake_pause();
+    intake_pause(const intake_pause &) = delete;
 };
 
 // The Parse task is about to leave, and won't need its turn again.

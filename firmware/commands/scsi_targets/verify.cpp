@@ -75,7 +75,7 @@ void prepare_read(logical_request *read, const verify_chunk &chunk)
         // the cache is executed by the very task that runs these.
         u16 lock_id = 0;
         {
-            const host_io_held hold;  // or writes to the same row could follow each other for ever
+            const host_io_held hold(unit_bit(chunk.unit));  // or writes to the row could follow each other for ever
             wait_without_limit(
                 [&] { return !lock_unlocked_st_internal(chunk.block, chunk.count, chunk.unit, 1, read, &lock_id); },
                 dispatch_ready_logicals);

@@ -17,8 +17,9 @@ shared<u32> preq_sg_free_count;
 
 namespace {
 
-// Guarded by the pool's lock, like the free list.
+// Guarded by the pool's lock, like the free list. The number is read without it.
 stall_queue stalled;
+shared<u32> free_count;
 
 // A free request is poisoned, so that the address sanitizer reports whoever still uses it.
 preq_struct *pop()
@@ -26,6 +27,7 @@ preq_struct *pop()
     preq_struct *preq = IoPathVars.free_physicals.pop_front();
     if (preq) {
         preq->is_free = false;
+        free_count.reset(free_count - 1);
         unpoison_memory(&preq->originator_code, PREQ_COMMAND_BYTES);
     }
     return preq;
@@ -36,6 +38,7 @@ void push(preq_struct *preq)
     poison_memory(&preq->originator_code, PREQ_COMMAND_BYTES);
     preq->is_free = true;
     IoPathVars.free_physicals.push_front(preq);
+    free_count.reset(free_count + 1);
 }
 
 bool has_overflow_list(const preq_struct *preq)
@@ -162,8 +165,7 @@ void sanitize_physical(preq_struct *preq)
 
 unsigned physical_requests_available()
 {
-    spin_guard guard(IoPathVars.physical_pool_lock);
-    return IoPathVars.free_physicals.size();
+    return free_count;
 }
 
 unsigned physical_request_is_free(const preq_struct *preq)

@@ -24,6 +24,7 @@ struct mem_heap {
     OS_SpinLock lock;
     xrram_desc *spare_descriptors;
     xrram_desc *free_blocks;  // by address; no two of them touch
+    shared<u32> free_bytes;   // changed under the lock
     stall_queue stalled;
 };
 
@@ -113,9 +114,10 @@ xrram_desc *try_to_allocate(mem_heap *heap, u32 bytes, u32 references, bool wait
 {
     spin_guard guard(heap->lock);
     xrram_desc *block = take_first_fit(heap, bytes);
-    if (block)
+    if (block) {
         block->free_count = references;
-    else if (wait)
+        heap->free_bytes.reset(heap->free_bytes - block->size);
+    } else if (wait)
         heap->stalled.enter(bytes);
     return block;
 }
@@ -231,6 +233,7 @@ mem_heap *mem_heap_init(const char *name, u8 *base, u32 bytes, u32 descriptors, 
 
     table[0] = {.start = base, .end = base + bytes, .size = bytes};
     heap->free_blocks = &table[0];
+    heap->free_bytes = bytes;
     for (u32 i = descriptors - 1; i > 0; i--)
         retire_descriptor(heap, &table[i]);
     return heap;
@@ -270,6 +273,7 @@ u32 mem_heap_free(mem_heap *heap, xrram_desc *block)
             if (--block->free_count != 0)
                 return 0;
             freed_bytes = block->size;
+            heap->free_bytes.reset(heap->free_bytes + freed_bytes);
             insert_free(heap, block);
             someone_waits = !heap->stalled.empty();
         }
@@ -284,11 +288,7 @@ u32 mem_heap_free(mem_heap *heap, xrram_desc *block)
 
 u32 mem_heap_avail(mem_heap *heap)
 {
-    spin_guard guard(heap->lock);
-    u32 bytes = 0;
-    for (const xrram_desc *block = heap->free_blocks; block; block = block->next)
-        bytes += block->size;
-    return bytes;
+    return heap->free_bytes;
 }
 
 u32 mem_heap_largest(mem_heap *heap)

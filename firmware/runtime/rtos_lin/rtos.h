@@ -164,7 +164,6 @@ T OS_AtomicDwordExchangeAdd(shared<T> *counter, s64 amount)
 
 enum os_event : u32 {
     EVENT_PARSE = 0,
-    EVENT_PARSE_CACHE_THROTTLE = 1,
     EVENT_CMPLT = 4,
     EVENT_FLUSH = 8,
     EVENT_PAL = 12,

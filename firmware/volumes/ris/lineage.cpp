@@ -13,7 +13,6 @@
 #include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/ris/device_identifier.h"
 #include "firmware/volumes/ris/ris_update.h"
-#include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
 namespace {
@@ -63,20 +62,19 @@ u32 age_after(u32 before, unsigned unit)
 
 }  // namespace
 
+bool is_being_written(unsigned unit)
+{
+    return unit_cfg(unit)->writing == writing_now[unit];
+}
+
 void begin_writing(unsigned unit)
 {
-    logical_data &volume = *unit_cfg(unit);
-    if (volume.writing == writing_now[unit])
+    assert_interrupts_off();
+    if (is_being_written(unit))
         return;
-    u32 number;
-    {
-        interrupts_off lock;
-        leave_past(unit);
-        renew_writing(volume);
-        number = volume.writing;
-    }
-    save_ris_and_wait();
-    writing_now[unit] = number;
+    leave_past(unit);
+    renew_writing(*unit_cfg(unit));
+    writing_now[unit] = unit_cfg(unit)->writing.get();
 }
 
 void end_writing(unsigned unit)

@@ -16,7 +16,9 @@ namespace tarvo {
 // A mark in `writing`. Earlier versions had none, and changed the number only at a start.
 constexpr u32 CHANGES_WITH_AGE = 1u << 31;
 
-// Before any write to the volume, also one that is posted. The first after the start waits until the drives know of it.
+// Whether the volume takes writes under its present number. If not, it begins with the global lock held, and the drives
+// must know of it before they get the data.
+bool is_being_written(unsigned unit);
 void begin_writing(unsigned unit);
 
 // Global lock held. The volume has failed, so it takes no write under what only some of its drives have on record.

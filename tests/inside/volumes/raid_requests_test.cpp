@@ -307,7 +307,7 @@ TEST(ExhaustedPools, MakeWritesWaitAndGoOnWithoutALeak)
             if (missing)
                 host::fail_drive(*missing);
             const pool_watch pools;
-            drained_pools drained;
+            std::optional<drained_pools> drained(std::in_place);
 
             const workload load{.seed = seed, .commands = 60, .depth = 16, .longest = 200, .write_percent = 80};
             {
@@ -316,9 +316,14 @@ TEST(ExhaustedPools, MakeWritesWaitAndGoOnWithoutALeak)
             }
             EXPECT_GT(alloc_physical_stall_count.get(), 0u);
 
-            drained.return_requests();
+            drained.emplace(4);  // fewer buffers than a long write needs
+            drained->return_requests();
+            machine.disk(0).answer_late(NS_PER_MS);
             parity.run(load);
             EXPECT_GT(alloc_xrram_stall_count.get(), 0u);
+
+            drained.reset();
+            parity.run(load);
             EXPECT_GT(stripe_lock_fairness_counter1.get(), 0u);
 
             EXPECT_TRUE(parity.disks_agree(missing));

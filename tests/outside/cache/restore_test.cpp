@@ -1131,6 +1131,7 @@ TEST(DataOfAnAbsentVolume, IsNotWrittenOverWhatItsDiskHasGotElsewhereWhileTheOth
     for (const bool alone : {true, false}) {
         absent_volume v;
         v.served.refill(3);
+        save_record(v.served.unit);
 
         machine::disk &disk = v.r.disk(0);
         stored_record record(disk);

@@ -261,7 +261,7 @@ TEST(ScsiHost, DescribesItselfAlsoDuringUpdatesAndAfterALockUp)
 
     r.expect_lockup();
     EXPECT_EQ(host::ciss(host::CONTROLLER_LUN, {{SCSI_DROP_DEAD, 0, 0, 0, 0, 0}}).call_error, -ENODEV);
-    EXPECT_TRUE(r.logged("LOCKUP"));
+    EXPECT_TRUE(eventually([&] { return r.logged("LOCKUP"); }));
     check();
 }
 

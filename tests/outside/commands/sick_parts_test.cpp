@@ -7,6 +7,7 @@
 #include "host/erase.h"
 #include "host/expansion.h"
 #include "machine/microcode.h"
+#include "tests/support/cache_traffic.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/moving_volume.h"
 
@@ -79,6 +80,7 @@ struct sick_part {
     const char *name;
     void (*fall_ill)(rig &r);
     bool (*is_still_ill)(rig &r) = nullptr;  // for one that can get well by itself
+    void (*before_each_request)() = nullptr;
 };
 
 bool is_in_service(rig &)
@@ -120,6 +122,19 @@ const sick_part PARTS[] = {
      },
      is_in_service},
     {"a late disk", [](rig &r) { r.disk(8).answer_late(5 * NS_PER_SECOND); }, is_in_service},
+    {"a late disk of a volume",
+     [](rig &r) {
+         create_written({.level = raid1, .drives = {7, 8}});
+         r.disk(8).answer_late(5 * NS_PER_SECOND);
+     },
+     is_in_service},
+    {"a late disk whose data is in the cache",
+     [](rig &r) {
+         host::set_cache(HOLDING_DIRTY_LINES);
+         create_written({.drives = {8}});
+         r.disk(8).answer_late(5 * NS_PER_SECOND);
+     },
+     is_in_service, [] { EXPECT_TRUE(ok(host::write_blocks(4, 0, random_blocks(8, 1)))); }},
     {"a scan over a bad patch",
      [](rig &r) {
          create_written({.level = raid5, .drives = {5, 6, 7}});
@@ -183,6 +198,12 @@ const request REQUESTS[] = {
          (void)host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "x"}), {TARGET});
      }},
     {"create", [] { host::create_volume({.drives = {9}, .unit = 9}); }},
+    {"first read",
+     [] {
+         bytes eight(8 * BLOCK_BYTES);
+         EXPECT_TRUE(ok(host::read_blocks(9, 0, eight)));
+     }},
+    {"first write", [] { EXPECT_TRUE(ok(host::write_blocks(9, 0, random_blocks(8, 1)))); }},
     {"delete", [] { host::delete_volume(9); }},
     {"erase", [] { EXPECT_TRUE(ok(host::start_erase(9))); }},
     {"stop the erase", [] { EXPECT_TRUE(ok(host::stop_or_clear_erase(9))); }},
@@ -207,6 +228,7 @@ const request REQUESTS[] = {
     {"fail a disk", [] { host::fail_drive(3); }},
     {"delete the volume of a failed disk", [] { host::delete_volume(TARGET); }},
     {"flush", [] { EXPECT_TRUE(ok(host::flush_volume(1))); }},
+    {"set the cache", [] { host::set_cache(HOLDING_DIRTY_LINES); }},
 };
 
 // It waits until the disk has answered, or is out of service.
@@ -223,6 +245,8 @@ TEST(OneSickPart, StopsNoReadOrWriteOfAnotherVolumeWhateverTheHostAsksFor)
         part.fall_ill(r);
         others.start();
         const auto expect_others_go_on = [&](const request &request) {
+            if (part.before_each_request)
+                part.before_each_request();
             const u64 start = clock_ns();
             request.send();
             const u64 taken = clock_ns() - start;
@@ -233,6 +257,23 @@ TEST(OneSickPart, StopsNoReadOrWriteOfAnotherVolumeWhateverTheHostAsksFor)
         EXPECT_TRUE(!part.is_still_ill || part.is_still_ill(r));
         expect_others_go_on(LAST_REQUEST);
     }
+}
+
+// These writes need more memory than there is, and keep it until the disk answers.
+TEST(OneSickPart, LeavesMemoryToOthersThoughItsVolumeIsFlooded)
+{
+    rig r({.disks = 6, .data_blocks = 20000});
+    const unsigned unit = create_written({.level = raid5, .drives = {3, 4, 5}});
+    bystanders others;
+    others.start();
+    r.disk(5).answer_late(5 * NS_PER_SECOND);
+    {
+        std::list<thread> flood;
+        for (u64 i = 0; i < 100; i++)
+            flood.emplace_back("flood",
+                               [=] { EXPECT_TRUE(ok(host::write_blocks(unit, i * 300, random_blocks(1000, i)))); });
+    }
+    EXPECT_LE(others.longest_ns(), LONGEST_NS);
 }
 
 }  // namespace

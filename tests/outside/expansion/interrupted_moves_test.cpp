@@ -428,8 +428,7 @@ TEST(InterruptedMove, ANewDriveThatDiesAsTheMoveOutOfPromisedSpaceStartsIsWaited
 }
 
 // For a volume that is down the command would make a new one in its place. It waits for the host's other requests, here
-// for a write to a slow disk. The first write into a zone is behind a save, and that keeps the tool's questions
-// waiting.
+// for a write to a slow disk. The first write into a zone waits for a save.
 TEST(InterruptedMove, ADiskThatIsLostAsTheHostAsksForTheMoveCostsNoData)
 {
     for (const bool only_the_command_waits : {false, true}) {

@@ -100,7 +100,7 @@ bool destroy_unused_records(u32 which)
 bool clear_everything(logical_request *lreq)
 {
     // Lines that cannot be written belong to volumes that are about to go.
-    const standstill change(lreq, true);
+    const standstill change(lreq);
     const bool revived = revive_failed_drives();
 
     // Former members go first, or a cut could leave only their stale records. The second round tells of failure.

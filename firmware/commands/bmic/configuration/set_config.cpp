@@ -596,7 +596,7 @@ handler_result bmic_set_configuration(logical_request *lreq)
     const bool was_failed = get_logical_volume_state(unit) == VOL_FAILED;
 
     // Lines that cannot be written do not stop the change: it may be the deletion of their failed volume.
-    standstill change(lreq, true);
+    standstill change(lreq);
     const bool first_volume = !global_ris;
     const former_volume before(unit);
     const bool done = set_configuration(unit, buffer, meant, was_failed);
@@ -604,7 +604,7 @@ handler_result bmic_set_configuration(logical_request *lreq)
     surface_refresh_unit(unit);
 
     // Only this volume has to wait for disks that may be sick.
-    change.let_go_on_but(unit);
+    change.let_go_on_but(unit_bit(unit));
     if (done)
         tell_drives(unit, before, first_volume);
     return finish_command(lreq, done ? STATUS_GOOD : STATUS_INVALID);

@@ -242,7 +242,7 @@ handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
         return finish_command(lreq, STATUS_INVALID);
 
     // Stuck lines of these two volumes would be missing from a copy, or be dropped. Those of others don't matter.
-    const standstill quiet(lreq, true);
+    standstill quiet(lreq);
     if (!quiet.cache_is_drained() && (volume_has_stuck_lines(change.unit) || volume_has_stuck_lines(change.other)))
         return finish_command(lreq, STATUS_INVALID);
 
@@ -263,6 +263,7 @@ handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
         finish_configuration_change();
     }
     surface_restart();
+    quiet.let_go_on_but(unit_bit(change.unit) | unit_bit(change.other));
     save_ris_and_wait();
     update_drive_leds(ALL_DRIVE_LEDS);
     return HANDLER_FINISHED;

@@ -62,6 +62,14 @@ bool is_valid(const unit_order &order)
     return true;
 }
 
+u64 renumbered_units(const unit_order &order)
+{
+    u64 units = 0;
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
+        units |= order.old_unit[unit] != unit ? unit_bit(unit) : 0;
+    return units;
+}
+
 void apply(unit_order order)
 {
     interrupts_off lock;
@@ -133,7 +141,7 @@ handler_result bmic_reorder_logical_volumes(logical_request *lreq)
     if (!is_valid(order))
         return finish_command(lreq, STATUS_INVALID);
 
-    const standstill change(lreq, true);
+    standstill change(lreq);
     if (!change.cache_is_drained())
         return finish_command(lreq, STATUS_INVALID);
     apply(order);
@@ -141,6 +149,7 @@ handler_result bmic_reorder_logical_volumes(logical_request *lreq)
 
     // The search for volumes to rebuild goes by number, and may now be past one.
     rebuild_needed = true;
+    change.let_go_on_but(renumbered_units(order));
     save_ris_and_wait();
     return HANDLER_FINISHED;
 }

@@ -33,7 +33,7 @@ template <typename Program>
 [[nodiscard]] request_status undisturbed(logical_request *lreq, Program program)
 {
     // Only the cache module cares whether the cache could be drained, and it looks for itself.
-    const standstill quiet(lreq, true);
+    const standstill quiet(lreq);
     const bool programmed = program();
     surface_restart();
     return programmed ? STATUS_GOOD : STATUS_FAILED;

@@ -6,7 +6,7 @@
 #include "firmware/bkgnd/erase/sanitize_watch.h"
 #include "firmware/commands/bmic/disks_meant.h"
 #include "firmware/commands/bmic/handler.h"
-#include "firmware/commands/hooks.h"
+#include "firmware/commands/parse/dispatch.h"
 #include "firmware/drives/hooks.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -95,7 +95,8 @@ handler_result bmic_erase_invoke(logical_request *lreq)
         return finish_command(lreq, STATUS_INVALID);
 
     const disks_meant meant = disks_in_their_bays();
-    const standstill change(lreq, false);
+    background_suspend();
+    wait_for_earlier_host_requests(lreq);  // later ones may go on: no volume has these drives
     request_status status = STATUS_GOOD;
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         const erase_word asked = {request.drives[drive]};
@@ -104,6 +105,7 @@ handler_result bmic_erase_invoke(logical_request *lreq)
         else if (asked.action() == erase_action::stop_or_clear)
             status = worse_status(status, stop(drive));
     }
+    background_resume();
     return finish_command(lreq, status);
 }
 

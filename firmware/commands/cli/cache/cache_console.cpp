@@ -25,7 +25,6 @@ constexpr field_description cache_fields[] = {
     FIELD(cache_record, available_read_lines),
     FIELD(cache_record, vol_max_write_cache_lines),
     FIELD(cache_record, clean_line_list_index),
-    FIELD(cache_record, letting_flush_run),
     FIELD(cache_record, flash_flush_total),
     FIELD(cache_record, deep_read_ahead_total),
     FIELD(cache_record, simple_dirty_list_length),

@@ -74,12 +74,14 @@ void keep_cache_on_beside_stuck_lines()
         cache.invalidate_pending = false;
 }
 
-// The console's reads and writes go straight to the drives. So the cache must hold nothing, and must get nothing from
-// the host until they have ended.
+// The console's reads and writes go straight to the drives. So the cache must hold nothing of the volume, and must get
+// nothing from the host until they have ended.
 void run_transfer(logical_request *lreq)
 {
+    const handler_scope others_go_on;
+    const host_io_held hold(lreq->unit < MAX_UNITS ? unit_bit(lreq->unit) : 0);
     cache.invalidate_pending = true;
-    serve_cache_invalidation(true);
+    serve_cache_invalidation();
     if (cache.invalidate_pending) {
         keep_cache_on_beside_stuck_lines();
         lreq->status = STATUS_FAILED;
@@ -118,7 +120,7 @@ void run_console_request()
 
     // Many commands wait for all of the host's requests, so none of those may come to wait for the chunk.
     const handler_scope handler;
-    const host_io_held no_new_request_meets_chunk(IoPathVars.expand_running);
+    const host_io_held no_new_request_meets_chunk(IoPathVars.expand_running ? ALL_UNITS : 0);
     execute_logical_request(lreq);
 }
 

@@ -125,7 +125,7 @@ bool swap_out_failing_member(unsigned unit, unsigned member)
         return false;
 
     // Lines that stay dirty are no reason to keep a failing member: they are written to its successor.
-    const standstill change(nullptr, true);
+    const standstill change(nullptr);
     const unsigned spare = spare_for_failing_member(unit, member);
     if (spare != NO_DRIVE)
         swap_data_spare_drive(member, spare, true);
