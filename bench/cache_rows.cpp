@@ -173,6 +173,15 @@ void coalescing_rows(const disk_list &disks, unsigned unit)
               "all of it", double(BYTES) / MiB, ">= 0.95");
 }
 
+void small_write_row(unsigned unit)
+{
+    load small{unit, writing, SMALL_BYTES, 100'000, (DISKS - 1) * DISK_BYTES};
+    const double through = small.per_second(with_cache(false, small));
+    host::flush_cache(false);
+    const double posted = small.per_second(measure([&] { small(), host::flush_cache(); }));
+    print_row("Write-back, 4 KiB stream and the drain", posted / 1000, "k/s", "write-through", through / 1000);
+}
+
 void long_write_rows(unsigned unit)
 {
     load rows{unit, writing, ROW_BYTES, DISK_BYTES / STRIP_BYTES, (DISKS - 1) * DISK_BYTES};
@@ -239,6 +248,7 @@ void write_back_rows(const disk_list &disks)
     host::set_cache();
     posted_row(disks, unit);
     coalescing_rows(disks, unit);
+    small_write_row(unit);
     long_write_rows(unit);
     waiting_row(unit);
 
