@@ -42,8 +42,8 @@ TEST_P(WriteBack, WritesAreAnsweredBeforeTheDisksHaveThemAndEndUpWholeHoweverThe
     volume_model model(r, shape.request(1536, 16));
     host::set_cache();
 
-    // The first write has the record saved, which the second need not wait for.
-    model.write(0, 1);
+    // The first write to a part of the volume has the record saved, which the second need not wait for.
+    model.write(100, 40);
     msleep(2000);
     for (unsigned disk = 0; disk < shape.drives; disk++)
         r.disk(disk).answer_late(50 * NS_PER_MS);

@@ -141,12 +141,14 @@ TEST(FailedFlush, OfOneDiskLosesNothingThatTheOthersHold)
 // A disk that has all of its data leaves before it has passed that on, perhaps after a loss of power.
 TEST(FailedFlush, FollowedByTheLossOfAnotherDiskServesNoOldDataUnasked)
 {
+    // Enough for a rebuild that lasts longer than the flush, whose save may wait behind it.
+    constexpr u64 VOLUME_BLOCKS = 32768;
     for (const auto &[level, drives] : {std::pair{host::raid_level::raid1, 2u}, {host::raid_level::raid5, 3u}})
         for (const bool restarted : {false, true})
             for (const bool comes_back : {true, false}) {
                 SCOPED_TRACE(testing::Message() << drives << " disks" << restarted << comes_back);
-                rig r({.disks = drives, .data_blocks = 16384});
-                filled_volume volume({.level = level, .drives = first_drives(drives), .blocks = 16384});
+                rig r({.disks = drives, .data_blocks = VOLUME_BLOCKS});
+                filled_volume volume({.level = level, .drives = first_drives(drives), .blocks = VOLUME_BLOCKS});
                 r.pull(0);
                 ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
                 r.plug(0, r.disk(0));
@@ -154,9 +156,9 @@ TEST(FailedFlush, FollowedByTheLossOfAnotherDiskServesNoOldDataUnasked)
                 turn_drive_caches_on(r, drives);
 
                 std::atomic<unsigned> flushes = 0;
-                volume.data = random_blocks(16384, 2);
+                volume.data = random_blocks(VOLUME_BLOCKS, 2);
                 ASSERT_TRUE(ok(host::write_blocks(0, 0, volume.data)));
-                fail_flush(r.disk(1), 0, flushes, 5 * NS_PER_SECOND);
+                fail_flush(r.disk(1), 0, flushes, 2 * NS_PER_SECOND);
                 EXPECT_TRUE(ok(host::flush_volume(0)));
                 if (restarted)
                     r.restart();
