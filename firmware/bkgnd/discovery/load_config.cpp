@@ -287,7 +287,7 @@ void bring_into_service(load_state &load, bool start_rebuild)
     if (load.wrong_drive)
         return;
     catch_up_drives(load.chosen, load.behind, load.drive_ris_data);
-    if (cache.preserved != preserved_data::none)
+    if (cache.preserved != preserved_data::none && !load.welcomed)
         note_save_done_in_cache();
 
     if (load.welcomed) {

@@ -723,6 +723,28 @@ void cut_half_way_through_save(travelling_disks &disks, const std::function<void
     ASSERT_LT(save_count(disks['b']), save_count(disks['a']));
 }
 
+// Each start is about to write the data to 'b'. The first has told only 'a' of that, and the second nobody.
+TEST(DataOfAnAbsentVolume, OutlastsPowerCutsInTheStartsBeforeAndAfterItsAbsence)
+{
+    travelling_disks disks;
+    disks.start("ab", HOME);
+    const filled_volume other({.drives = {0}});
+    filled_volume volume({.drives = {1}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    volume.refill(2);
+    cut_power_before_flush(disks, 'b', volume);
+
+    machine_choice not_loaded = HOME;
+    not_loaded.load = false;
+    disks.start("ab", not_loaded);
+    cut_half_way_through_save(disks, [&] { disks->load(); });
+    disks.start("a", HOME);
+    ASSERT_TRUE(cut_start_at(disks, "ab", HOME, 0, false));
+    disks.start("ab", HOME);
+    EXPECT_TRUE(volume.is_whole());
+    EXPECT_TRUE(other.is_whole());
+}
+
 void visit_for_half_a_save(travelling_disks &disks)
 {
     disks.start("ab", OTHER_NVRAM);
