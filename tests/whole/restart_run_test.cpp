@@ -37,7 +37,7 @@ struct modelled_volume {
     disk_set heard[DISKS]{};           // who served it by the record that each disk got last
     disk_set heard_if_saved[DISKS]{};  // the same, if a save that was cut since has reached it
     unsigned heard_at[DISKS]{};        // at which start each disk got that record
-    disk_set displaced = 0;            // by a cut save, which may have given their places to blank disks
+    disk_set displaced = 0;            // by a cut save, so that a blank disk may get their places
     bool given_away = false;   // a newest member has lost its place to another disk, or its data to another volume
     bool went_down = false;    // under way, so the host has to take it back
     bool looks_older = false;  // than it is: a member was away, and the save on its return was cut
@@ -332,8 +332,7 @@ private:
                 for (unsigned disk : bits_in(present))
                     volume.heard_if_saved[disk] = volume.newest & present;
             }
-            if (present & ~all_newest())
-                volume.displaced |= volume.newest & ~present;
+            volume.displaced |= volume.newest & ~present;
             volume.given_away |= (volume.newest & ~present) && (present & ~volume.newest) &&
                                  std::ranges::any_of(volumes_, [&](const modelled_volume &other) {
                                      return &other != &volume && (other.ever & volume.ever);
