@@ -160,7 +160,10 @@ private:
     {
         served++;
         bytes data(volume.data.size());
-        EXPECT_TRUE(ok(host::read_blocks(unit, 0, data)));
+        const host::outcome result = host::read_blocks(unit, 0, data);
+        if (!result && !find_served(volume))
+            return;  // a disk that it needs was just being pulled
+        EXPECT_TRUE(ok(result));
         for (size_t at = 0; at < data.size(); at += machine::SECTOR_BYTES) {
             const auto agrees = [&](const bytes &other) {
                 return memcmp(&data[at], &other[at], machine::SECTOR_BYTES) == 0;
