@@ -109,7 +109,6 @@ private:
     void observe()
     {
         const bool was_rebuilt = disks_->logged("Ending rebuild");
-        disks_->clear_log();
         for (exchanged_volume &volume : volumes_) {
             const auto info = find_served(volume);
             volume.is_down = !info;
@@ -124,7 +123,8 @@ private:
     void stop()
     {
         observe();
-        msleep(300);
+        disks_->clear_log();
+        msleep(300);  // what has ended by now is on the disks then
         observe();
         pick(4) ? disks_->cut_power() : disks_->unload();
         note_stop();
