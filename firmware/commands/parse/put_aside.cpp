@@ -17,6 +17,7 @@
 #include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/ris/lineage.h"
+#include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 #include <algorithm>
@@ -86,7 +87,8 @@ void tell_drives_of(const request_list &writes)
     {
         interrupts_off lock;
         for (const logical_request *write : writes) {
-            if (drives_know_of(write))
+            // A volume that has failed meanwhile takes no write, and its record must not say that it does.
+            if (drives_know_of(write) || is_down(write->volume->volume_state))
                 continue;
             const unsigned unit = write->unit;
             units_in_news |= unit_bit(unit);

@@ -444,6 +444,30 @@ TEST(ForgottenDisks, AVolumeThatTookNoWriteWithoutThemIsWholeWhenTheyAreBack)
     }
 }
 
+// A write waits behind the save on the slow 'z', and by then 'a' has left for another server.
+TEST(ForgottenDisks, OneIsNotRefusedForAWriteThatCameTooLateForIt)
+{
+    travelling_disks disks;
+    disks.start("az");
+    filled_volume volume({.drives = {0}});
+    const filled_volume other({.drives = {1}});
+
+    disks.start("az");
+    disks['z'].answer_late(5 * NS_PER_SECOND);
+    {
+        const thread first("first", [&] { EXPECT_TRUE(ok(host::write_blocks(other.unit, 0, other.data))); });
+        msleep(1000);
+        const thread late("late", [&] { EXPECT_FALSE(ok(host::write_blocks(volume.unit, 0, other.data))); });
+        msleep(1000);
+        disks->pull(0);
+    }
+    disks['z'].answer_late(0);
+    disks.start("a", OTHER_NVRAM);
+    volume.refill(2);
+    disks.start("az");
+    EXPECT_TRUE(volume.is_whole());
+}
+
 // Whether 'b' is an old image or was missed by a save, 'a' has a record that counts on it, and its own is from long
 // before.
 TEST(ForgottenDisks, OneThatTheSaveOnItsReturnHasMissedIsNotTakenForAnOldImageOfItself)
