@@ -27,7 +27,7 @@ namespace {
 
 using request_list = list_queue<&logical_request::next_dispatch>;
 
-// Both change under the global lock. In the second the commands come first, and behind them what has only to be mapped.
+// Both change under the global lock. The second has what only has to be mapped, and commands.
 request_list first_writes;
 watched_queue<&logical_request::next_dispatch> late_requests;
 
@@ -124,19 +124,15 @@ void serve_first_writes()
 // ---- Memory
 
 // Whether there are more drive requests and buffers than the mapping can take, and what other tasks may take meanwhile.
-// A volume that has many requests out leaves half the buffers to the others: its disks may be sick.
 bool finds_memory(const logical_request *lreq)
 {
-    constexpr u32 MANY_REQUESTS = 16;
     const logical_data *ld = lreq->volume;
     const u32 rows = lreq->block_count / std::max<u32>(ld->blocks_per_row, 1) + 2;
     if (physical_requests_available() < 4 * rows * ld->physical_drive_count + MAX_PHYSICAL_REQUESTS / 16)
         return false;
     if (lreq->command == BMIC_READ && !has_parity(ld))
         return true;
-    const u32 quarters_left = IoPathVars.unit_io_count[lreq->unit] > MANY_REQUESTS ? 2 : 1;
-    return XRRAM_Avail() >=
-           2 * lreq->block_count + 4 * ld->distribution_factor + quarters_left * (get_xrram_size_in_sectors() / 4);
+    return XRRAM_Avail() >= 2 * lreq->block_count + 4 * ld->distribution_factor + get_xrram_size_in_sectors() / 4;
 }
 
 // Under the global lock. When its volume has nothing more at the drives that could give memory back, the request is
@@ -149,13 +145,18 @@ bool may_be_mapped_now(const logical_request *lreq)
     return IoPathVars.unit_io_count[lreq->unit] <= put_aside || finds_memory(lreq);
 }
 
-// Null while the first one waits for memory.
+// The first that need not wait for memory. One that has to holds up only those behind it to the same volume.
 logical_request *take_late_request()
 {
     interrupts_off lock;
-    const logical_request *first = late_requests.front();
-    const bool waits = bmic_command_is_read_or_write(first->command) && !may_be_mapped_now(first);
-    return waits ? nullptr : late_requests.pop_front();
+    u64 waiting = 0;
+    for (logical_request *previous = nullptr; logical_request *lreq = late_requests.after(previous); previous = lreq) {
+        const bool is_command = !bmic_command_is_read_or_write(lreq->command);
+        if (is_command || (!(waiting & unit_bit(lreq->unit)) && may_be_mapped_now(lreq)))
+            return late_requests.remove_after(previous);
+        waiting |= unit_bit(lreq->unit);
+    }
+    return nullptr;
 }
 
 }  // namespace
@@ -184,9 +185,7 @@ bool put_aside_for_memory(logical_request *lreq)
 
 void have_idle_task_execute(logical_request *command)
 {
-    interrupts_off lock;
-    late_requests.push_front(command);
-    OS_event_flags_set(EVENT_IDLE);
+    put_aside(late_requests, command);
 }
 
 void serve_requests_put_aside()

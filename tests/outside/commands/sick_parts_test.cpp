@@ -259,19 +259,27 @@ TEST(OneSickPart, StopsNoReadOrWriteOfAnotherVolumeWhateverTheHostAsksFor)
     }
 }
 
-// These writes need more memory than there is, and keep it until the disk answers.
+// The writes to either volume need more memory than there is, and those to the sick disk keep it until that answers.
 TEST(OneSickPart, LeavesMemoryToOthersThoughItsVolumeIsFlooded)
 {
     rig r({.disks = 6, .data_blocks = 20000});
-    const unsigned unit = create_written({.level = raid5, .drives = {3, 4, 5}});
     bystanders others;
+    const unsigned sick = create_written({.level = raid5, .drives = {3, 4, 5}});
+    const unsigned sound = create_written({.level = raid5, .drives = {0, 1, 2}});
+    const auto flood = [](unsigned unit) {
+        std::list<thread> writers;
+        for (u64 i = 0; i < 100; i++)
+            writers.emplace_back("writer",
+                                 [=] { EXPECT_TRUE(ok(host::write_blocks(unit, i * 300, random_blocks(1000, i)))); });
+    };
     others.start();
     r.disk(5).answer_late(5 * NS_PER_SECOND);
     {
-        std::list<thread> flood;
-        for (u64 i = 0; i < 100; i++)
-            flood.emplace_back("flood",
-                               [=] { EXPECT_TRUE(ok(host::write_blocks(unit, i * 300, random_blocks(1000, i)))); });
+        const thread beside("flood", [=] { flood(sick); });
+        msleep(500);
+        const u64 start = clock_ns();
+        flood(sound);
+        EXPECT_LE(clock_ns() - start, 4 * LONGEST_NS);
     }
     EXPECT_LE(others.longest_ns(), LONGEST_NS);
 }
