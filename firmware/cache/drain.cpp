@@ -141,19 +141,6 @@ bool admit_loss(u64 units)
 
 }  // namespace
 
-cache_gets_nothing::cache_gets_nothing()
-{
-    interrupts_off lock;
-    cache.waiting_for_bufs_to_flush++;
-    wake_flush_task();
-}
-
-cache_gets_nothing::~cache_gets_nothing()
-{
-    interrupts_off lock;
-    cache.waiting_for_bufs_to_flush--;
-}
-
 bool cease_cache_activity(bool send_retries)
 {
     assert_task_context();
@@ -162,7 +149,8 @@ bool cease_cache_activity(bool send_retries)
     UART_Print(0, "cease_cache_activity, send_retries=%u task_id=%d\n", send_retries, current_task_id());
 
     interrupts_off lock;
-    const cache_gets_nothing meanwhile;
+    cache.waiting_for_bufs_to_flush++;  // or a busy host would go on filling it
+    wake_flush_task();
     wait_for(drives_are_done, send_retries);
     for (u32 tries = 0; tries < TRIES_FOR_STUCK_LINES && cache.lines_perm_locked != 0; tries++) {
         if (send_retries)
@@ -171,8 +159,9 @@ bool cease_cache_activity(bool send_retries)
         wait_for(drives_are_done, send_retries);
     }
 
-    const host_io_held hold;  // or a busy host would go on reading from it
+    const host_io_held hold;  // or it would go on reading from it
     wait_for([=] { return is_idle(send_retries); }, send_retries);
+    cache.waiting_for_bufs_to_flush--;
     return is_idle(send_retries) && cache.lines_perm_locked == 0;
 }
 

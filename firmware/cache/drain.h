@@ -4,14 +4,6 @@
 
 namespace tarvo {
 
-// In its scope a busy host doesn't go on filling the cache: all writes go past it, and nothing is read ahead.
-class cache_gets_nothing {
-public:
-    cache_gets_nothing();
-    ~cache_gets_nothing();
-    cache_gets_nothing(const cache_gets_nothing &) = delete;
-};
-
 // Waits until nothing is dirty or in flight. False when lines are stuck. With `send_retries` it also waits for the
 // parked requests. Whoever holds the lock finds the cache still idle.
 [[nodiscard]] bool cease_cache_activity(bool send_retries);

@@ -77,8 +77,6 @@ public:
     void let_go_on_but(u64 units);
 
 private:
-    void hold_host_io(logical_request *own);
-
     std::optional<host_io_held> hold_;
     bool drained_;
 };

@@ -25,13 +25,13 @@
 namespace tarvo {
 namespace {
 
-using request_list = list_queue<&logical_request::next_dispatch>;
+using request_list = watched_queue<&logical_request::next_dispatch>;
 
 // Both change under the global lock. The second has what only has to be mapped, and commands.
 request_list first_writes;
-watched_queue<&logical_request::next_dispatch> late_requests;
+request_list late_requests;
 
-void put_aside(auto &list, logical_request *lreq)
+void put_aside(request_list &list, logical_request *lreq)
 {
     interrupts_off lock;
     list.push_back(lreq);

@@ -101,6 +101,17 @@ void stop_intake_of(u64 units)
     wait_without_limit([] { return !standing_in || threads_should_stop; });
 }
 
+// The volumes with reads or writes at their drives, or parked for the cache.
+u64 busy_units()
+{
+    interrupts_off lock;
+    u64 units = 0;
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
+        if (IoPathVars.unit_io_count[unit] != 0 || cache.cache_volume[unit].retry_q_len != 0)
+            units |= unit_bit(unit);
+    return units;
+}
+
 void stand_in()
 {
     while (!threads_should_stop) {
@@ -166,37 +177,20 @@ host_io_held::~host_io_held()
         hand_intake_to(EVENT_DISPATCH);
 }
 
-// The volumes with reads or writes at their drives, or parked for the cache.
-u64 busy_units()
-{
-    interrupts_off lock;
-    u64 units = 0;
-    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
-        if (IoPathVars.unit_io_count[unit] != 0 || cache.cache_volume[unit].retry_q_len != 0)
-            units |= unit_bit(unit);
-    return units;
-}
-
-// A volume whose requests take long is held up before the others, so that these needn't wait for its drives.
-void standstill::hold_host_io(logical_request *own)
-{
-    constexpr u32 SHORT_TICKS = 5;
-    for (u64 slow = 0;;) {
-        wait_for_earlier_host_requests(own);
-        hold_.emplace();
-        if (wait_until([=] { return other_host_requests_have_ended(own); }, SHORT_TICKS))
-            return;
-        slow |= busy_units();
-        hold_.emplace(slow);
-    }
-}
-
+// All that takes long comes before the hold on all volumes. One whose requests take long is held up before the others,
+// so that these needn't wait for its drives.
 standstill::standstill(logical_request *own)
 {
+    constexpr u32 SHORT_TICKS = 5;
     background_suspend();
-    const cache_gets_nothing until_all_are_held;
-    (void)cease_cache_activity(true);  // only the last attempt counts
-    hold_host_io(own);
+    for (u64 slow = 0;; slow |= busy_units()) {
+        hold_.emplace(slow);
+        wait_for_earlier_host_requests(own);
+        (void)cease_cache_activity(true);  // only the last attempt counts
+        hold_.emplace();
+        if (wait_until([=] { return other_host_requests_have_ended(own); }, SHORT_TICKS))
+            break;
+    }
     drained_ = quiesce_other_host_requests(own, true);
 }
 
