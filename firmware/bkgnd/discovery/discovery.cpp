@@ -46,6 +46,7 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -72,12 +73,13 @@ shared<bool> invalid_dual_domain_detected;
 // A bit for each drive.
 using drive_set = u32;
 
-// The drives in `serving` stay present until they have been probed, or their volumes would count them as lost.
-void forget_all_devices(drive_set serving = 0)
+// But for those in `staying`. The drives in `serving` are present until they have been probed, or their volumes would
+// count them as lost.
+void forget_devices(drive_set staying = 0, drive_set serving = 0)
 {
-    PAL_MGR_Init(&PALMGR_init);
+    PAL_MGR_Init(&PALMGR_init, staying);
     clear_sas_enclosures();
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+    for (const unsigned drive : bits_in(~staying)) {
         if (!(serving >> drive & 1))
             drive_params[drive].drive_present = 0;
         sanitize_drive_params_entry(drive, false);
@@ -117,10 +119,10 @@ bool needs_reset(const drive_commands &commands)
     return !replied(commands, status) || did_not_answer(commands) || commands.buffer[0] == SCSI_TYPE_DISK;
 }
 
-void reset_devices(void *buffer)
+void reset_devices(drive_set devices, void *buffer)
 {
     UART_Print(0, "Reset individual devices...\n");
-    for (unsigned device = 0; device < MAX_DRIVES; device++) {
+    for (const unsigned device : bits_in(devices)) {
         if (!is_settled(device) || !is_sas_or_sata(pal_device(device)) ||
             !needs_reset(drive_commands(device, get_thread_logical(), buffer)))
             continue;
@@ -187,9 +189,9 @@ void probe_device(unsigned device, void *buffer)
         get_drive_params_pre_spinup(device, get_thread_logical(), buffer);
 }
 
-void probe_devices(void *buffer)
+void probe_devices(drive_set devices, void *buffer)
 {
-    for (unsigned device = 0; device < MAX_DRIVES; device++) {
+    for (const unsigned device : bits_in(devices)) {
         {
             interrupts_off lock;
             PALMGR.POSTCompletedDevIndices++;
@@ -203,10 +205,10 @@ void probe_devices(void *buffer)
 
 // ---- Spin-up
 
-drive_set find_stopped_drives()
+drive_set find_stopped_drives(drive_set drives)
 {
     drive_set stopped = 0;
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
+    for (const unsigned drive : bits_in(drives)) {
         if (!drive_params[drive].drive_present)
             continue;
         const drive_commands commands(drive, get_thread_logical());
@@ -271,37 +273,37 @@ void wait_until_ready(drive_set waiting)
     }
 }
 
-void spin_up_and_identify_drives(void *buffer)
+void spin_up_and_identify(drive_set drives, void *buffer)
 {
-    const drive_set starting = start_drives(find_stopped_drives());
+    const drive_set starting = start_drives(find_stopped_drives(drives));
     release_held_drives(starting, buffer);
     wait_until_ready(starting);
 
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+    for (const unsigned drive : bits_in(drives))
         if (drive_params[drive].drive_present)
             get_drive_params_post_spinup(drive, get_thread_logical(), buffer);
 }
 
-void examine_devices()
+void examine(drive_set devices)
 {
     // The buffer is from SHRAM, because host writes that wait for this scan may hold all of XRRAM.
     const owned_buffer buffer = SHRAM_buffer(IDENTIFY_BUFFER_SECTORS * BLOCK_BYTES);
     const bool drives_may_be_shared = !IoPathVars.all_connectors_raid || (PALMGR.Flags & PALMGR_ZONING);
 
     if (drives_may_be_shared && !is_ssp_initiator_mode())
-        reset_devices(buffer);
-    probe_devices(buffer);
+        reset_devices(devices, buffer);
+    probe_devices(devices, buffer);
     if (!is_ssp_initiator_mode() && !is_certification_rescan())
-        spin_up_and_identify_drives(buffer);
+        spin_up_and_identify(devices, buffer);
 }
 
 // False when the ports could not be scanned.
-bool find_and_examine_devices(drive_set serving)
+bool find_and_examine_devices(drive_set staying = 0, drive_set serving = 0)
 {
-    forget_all_devices(serving);
+    forget_devices(staying, serving);
     if (PAL_API_ScanDevices() != PAL_SUCCESS)
         return false;
-    examine_devices();
+    examine(~staying);
     return true;
 }
 
@@ -309,9 +311,17 @@ bool find_and_examine_devices(drive_set serving)
 
 // The drives that the volumes rely on.
 struct drive_roster {
-    drive_set serving;
+    drive_set staying;  // their links have never dropped, so they can't have been exchanged
+    drive_set serving;  // the others
     char serial_number[MAX_DRIVES][sizeof(drive_parms::serial_number)];
 };
+
+// Only an AHCI port leaves a disk that is still in the table out of its report.
+bool has_stayed(const PALDeviceInfo &device)
+{
+    return device.DeviceType == PAL_DEV_SATA && device.Flags & DEV_FLAG_DIRECT_ATTACHED &&
+           !device.DevState.has(DEV_REMOVED | DEV_FROZEN | DEV_FAILED);
+}
 
 drive_roster take_roster()
 {
@@ -320,6 +330,10 @@ drive_roster take_roster()
     for (unsigned drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
         if (!drive_params[drive].drive_present || !configured(drive))
             continue;
+        if (has_stayed(pal_device(drive))) {
+            roster.staying |= 1u << drive;
+            continue;
+        }
         roster.serving |= 1u << drive;
         memcpy(roster.serial_number[drive], drive_params[drive].serial_number, sizeof(roster.serial_number[drive]));
     }
@@ -362,13 +376,14 @@ void announce_exchanged_disks()
         }
 }
 
-// The scan gives a disk the index of its bay before its serial number is known, so all other drive I/O is held until
-// the disks have been told apart. If the scan fails they never are, and the hold stays.
+// The scan gives a disk the index of its bay before its serial number is known, so drive I/O is held until the disks
+// have been told apart. Members that have never left are neither held nor asked. If the scan fails, the hold stays.
 bool examine_devices_again()
 {
-    hold_drive_io_for_scan();
+    const turn_guard turn(drive_identities_in_use);
     const drive_roster roster = take_roster();
-    if (!find_and_examine_devices(roster.serving))
+    hold_drive_io_for_scan(~roster.staying);
+    if (!find_and_examine_devices(roster.staying, roster.serving))
         return false;
 
     fail_drives_not_found_again(roster);
@@ -453,7 +468,7 @@ bool scan_devices()
 {
     assert_task_context();
     discovering_topology = true;
-    if (!(device_discovery_complete ? examine_devices_again() : find_and_examine_devices(0))) {
+    if (!(device_discovery_complete ? examine_devices_again() : find_and_examine_devices())) {
         discovering_topology = false;
         abort_device_discovery();
         return false;
@@ -492,7 +507,7 @@ void abort_device_discovery()
     disable_hot_plug_events = HOT_PLUG_SUSPENDED;
     __mem_free(MEM_LPRAM, global_ris.exchange(nullptr));
 
-    forget_all_devices();
+    forget_devices();
     disable_all_SAS_phys();
     device_discovery_complete = false;
     set_phy_change_status(0);

@@ -2,6 +2,7 @@
 #include "firmware/drives/core/queue_drive_request.h"
 
 #include "driver/entry_points.h"
+#include "firmware/base/bit_set.h"
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/drives/core/complete_task.h"
@@ -39,6 +40,7 @@ constexpr uintptr_t IOP_SENT_MARK = 0x12345678;
 constexpr u8 CDB_FORCE_UNIT_ACCESS = 0x08;  // in byte 1
 
 shared<int> scanning_task = TASK_NONE;
+shared<u32> drives_held_for_scan;  // a bit for each
 
 bool is_internal(const preq_struct *preq)
 {
@@ -304,7 +306,7 @@ submit_result queue_drive_request(preq_struct *preq)
     // disk's, and the request must not be sent. By then a scan is running or has failed the drive, and the checks see
     // one or the other.
     choose_path(preq);
-    if (IoPathVars.sas_io_is_halted || (scanning_task != TASK_NONE && !passes_during_scan(preq)))
+    if (IoPathVars.sas_io_is_halted || ((drives_held_for_scan & drive_bit(drive)) && !passes_during_scan(preq)))
         return refuse(preq, QDR_REFUSED_HALTED);
 
     if (const device_state_flags state = pal_device(drive).DevState) {
@@ -352,13 +354,15 @@ submit_result queue_drive_request(preq_struct *preq)
     return QDR_ACCEPTED;
 }
 
-void hold_drive_io_for_scan()
+void hold_drive_io_for_scan(u32 drives)
 {
     scanning_task = current_task_id();
+    drives_held_for_scan = drives;
 }
 
 void release_drive_io_after_scan()
 {
+    drives_held_for_scan = 0;
     scanning_task = TASK_NONE;
     for (u32 adapter = 0; adapter < PALMGR.PALRootCount; adapter++)
         restart_adapter(adapter);

@@ -24,9 +24,9 @@ using enum submit_result;
 // `restart_device` or `restart_adapter`.
 submit_result queue_drive_request(preq_struct *preq);
 
-// Between these two, requests wait in the drives' queues, except the calling task's internal commands and those that
-// handle a hot plug or a bus reset.
-void hold_drive_io_for_scan();
+// Between these two, requests wait in the queues of these drives, except the calling task's internal commands and those
+// that handle a hot plug or a bus reset.
+void hold_drive_io_for_scan(u32 drives);
 void release_drive_io_after_scan();
 
 // An internal command of the given task, and one of the task that holds the other requests back.

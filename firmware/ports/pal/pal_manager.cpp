@@ -95,12 +95,16 @@ void take_parameters(const pal_mgr_parameters &parameters)
 
 // The shelves are remembered as if they had been unplugged: a member that came back from the next scan at another index
 // would be failed.
-void empty_table()
+void empty_table(u32 kept)
 {
     PALMGR.DevCount = 0;
     PALMGR.POSTCompletedDevIndices = 0;
     PALMGR.Flags.clear();
     for (u32 index = 0; index < PAL_CONTROLLER_INDEX && PALMGR.data; index++) {
+        if (kept >> index & 1) {
+            PALMGR.DevCount += pal_device(index).DevPresStatus;
+            continue;
+        }
         if (pal_device(index).DevPresStatus && is_expander(pal_device(index)))
             PAL_API_SavePersistentExpInfo(index);
         clear_entry(index);
@@ -228,7 +232,7 @@ bool remembers_drive(const drive_parms &remembered, const drive_parms &drive)
 
 }  // namespace
 
-void PAL_MGR_Init(const pal_mgr_parameters *parameters)
+void PAL_MGR_Init(const pal_mgr_parameters *parameters, u32 kept)
 {
     // The parameters never change, and are read without the lock.
     if (PALMGR.InitCount == 0) {
@@ -246,7 +250,7 @@ void PAL_MGR_Init(const pal_mgr_parameters *parameters)
     PALMGR.MgmtDevEndIndex = PAL_TOP_MGMT_INDEX;
     PALMGR.IoFreezeOutstanding = 0;
     if (PALMGR.InitCount != 0)
-        empty_table();
+        empty_table(kept);
     if (PALMGR.InitCount != UINT16_MAX)
         PALMGR.InitCount++;
 }

@@ -17,8 +17,9 @@ extern pal_mgr_parameters PALMGR_init;  // filled at start-up
 extern u32 PALDevUpdateCntr;
 extern u8 PALReservedIntBoxIndices;
 
-// The first call allocates the expander records and the event ring; later ones empty the table for a new scan.
-void PAL_MGR_Init(const pal_mgr_parameters *parameters);
+// The first call allocates the expander records and the event ring; later ones empty the table for a new scan, but for
+// the devices in `kept`, whose adapters don't report them again.
+void PAL_MGR_Init(const pal_mgr_parameters *parameters, u32 kept = 0);
 
 // Returns the index of the device, which may be a known one that has gained a path, or PAL_NO_DEVICE.
 u32 PAL_MGR_AddDevice(pal_dev_base_info *description);

@@ -57,6 +57,7 @@
 namespace tarvo {
 
 shared<bool> save_ris_busy;
+shared<bool> drive_identities_in_use;
 drive_bitmap drive_was_configured;
 drive_bitmap possibly_kc_drive;
 drive_bitmap drives_with_old_copy;
@@ -411,6 +412,7 @@ void erase_record(u32 drives)
 
 void write_pass()
 {
+    const turn_guard turn(drive_identities_in_use);
     run_step(CHECK_READY, drives_where(must_be_ready));
     spin_up(drives_where(must_spin));
     erase_old_area(possibly_kc_drive.mask() & drives_where(in_service) & drives_where(is_member));

@@ -8,6 +8,10 @@ namespace tarvo {
 
 extern shared<bool> save_ris_busy;  // save_ris_and_wait and the Error task poll it without the global lock
 
+// A pass of a save takes this turn, and a scan that forgets drives: a volume's record names its past by the serial
+// numbers of its drives.
+extern shared<bool> drive_identities_in_use;
+
 // Drives that hold a copy of this configuration, or did until they left it.
 extern drive_bitmap drive_was_configured;
 

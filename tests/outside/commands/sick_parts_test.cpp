@@ -284,5 +284,27 @@ TEST(OneSickPart, LeavesMemoryToOthersThoughItsVolumeIsFlooded)
     EXPECT_LE(others.longest_ns(), LONGEST_NS);
 }
 
+// The scan that ends a hold on hot-plug events waits for each disk that it asks: one has come, one is in no volume.
+TEST(OneSickPart, StopsNoOtherVolumeWhileDisksAreLookedForAgain)
+{
+    constexpr u8 HOT_PLUG_TOO = 1;
+    rig r({.disks = 10, .data_blocks = 20000});
+    const unsigned unit = create_written({.level = raid1, .drives = {5, 6}});
+    create_written({.level = raid1, .drives = {7, 8}});
+    bystanders others;
+    others.start();
+    for (const unsigned late : {6, 8, 9})
+        r.disk(late).answer_late(5 * NS_PER_SECOND);
+
+    EXPECT_TRUE(ok(host::ciss({}, {{CISS_BMIC_WRITE, 0, 0, 0, 0, HOT_PLUG_TOO, BMIC_BKGND_DISABLE}})));
+    r.pull(6);
+    msleep(1000);
+    r.plug(6, r.disk(6));
+    msleep(1000);
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_ENABLE, {})));
+    EXPECT_LE(others.longest_ns(), LONGEST_NS);
+    EXPECT_EQ(host::find_volume(unit)->state, VOL_OK);
+}
+
 }  // namespace
 }  // namespace tarvo::test

@@ -250,7 +250,9 @@ TEST(HotPlug, IoThatWaitsWhileEventsAreHeldGoesOnlyToTheDiskThatWasThere)
             {
                 const bystander traffic(volume, seed);
                 hold_hot_plug_events();
-                r.plug(3, r.new_disk());
+                machine::disk &late = r.new_disk();  // so that the scan takes long
+                late.answer_late(NS_PER_SECOND);
+                r.plug(3, late);
                 msleep(1000);
                 if (before_the_change)
                     before_the_change();
