@@ -418,6 +418,35 @@ TEST(LossOfAVolume, IsNotPatchedUpFromDisksThatLeftAtDifferentTimes)
         }
 }
 
+// Of the strips on bays 0 and 2 only an old copy is left, but of the others the latest.
+TEST(LossOfAVolume, IsUndoneWithTheLatestCopyThatIsLeftOfEachBlock)
+{
+    rig r({.disks = 4, .data_blocks = 1024});
+    filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1, 2, 3}});
+    bytes expected = volume.data;
+    for (const unsigned bay : {2, 3, 0}) {
+        r.pull(bay);
+        ASSERT_TRUE(eventually([=] { return !host::identify_drive(bay); }));
+        if (bay != 0)
+            volume.refill(bay);
+    }
+    constexpr size_t STRIP_BYTES = 16 * machine::SECTOR_BYTES;
+    for (size_t strip = STRIP_BYTES; strip < expected.size(); strip += 2 * STRIP_BYTES)
+        std::copy_n(&volume.data[strip], STRIP_BYTES, &expected[strip]);
+
+    for (const unsigned bay : {2, 3}) {
+        r.plug(bay, r.disk(bay));
+        ASSERT_TRUE(eventually([=] { return host::identify_drive(bay).has_value(); }));
+    }
+    ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+    ASSERT_TRUE(ok(host::rescan()));
+    EXPECT_TRUE(volume_holds(0, 0, expected));
+    ASSERT_TRUE(eventually([] { return host::sense_unit_status(0).rebuilding_map == 0; }));
+    r.pull(1);
+    ASSERT_TRUE(eventually([] { return !host::identify_drive(1); }));
+    EXPECT_TRUE(volume_holds(0, 0, expected));
+}
+
 // No device has ever been at the absent member's index, so the port layer has no way to it.
 TEST(DriveFailureAfterADegradedStart, EndsEveryWriteThatWasUnderWay)
 {

@@ -44,18 +44,31 @@ u32 drives_holding(unsigned unit, unsigned oldest)
     });
 }
 
-// The drives from which the host may have a failed unit back, or none. Copies must be of one age.
+// The drives from which the host may have a failed unit back, or none. An older one is taken only for a part of the
+// data that no later one has, because copies must be of one age.
 u32 drives_to_accept(unsigned unit)
 {
     const logical_data *volume = unit_cfg(unit);
-    const u32 good = good_members(volume);
+    u32 enough = drives_with_data(volume);
+    const bool is_lost = !can_be_served_from(*volume, enough | drives_holding_latest(unit));
+
+    const auto add = [&](u32 drives) {
+        u32 parts = 0;
+        for (unsigned drive : bits_in(enough))
+            parts |= drive_bit(part_of_data(*volume, drive));
+        if (!can_be_served_from(*volume, enough))
+            for (unsigned drive : bits_in(drives & good_members(volume)))
+                if (!(parts & drive_bit(part_of_data(*volume, drive))))
+                    enough |= drive_bit(drive);
+    };
     for (unsigned age = AGE_LATER; age <= AGE_OLD; age++) {
-        const u32 holders = drives_holding(unit, age) | (age > AGE_LATEST ? sldd[unit].catching_up.get() : 0);
-        if (const u32 enough = drives_with_data(volume) | (good & holders); can_be_served_from(*volume, enough))
-            return enough;
+        add(drives_where([=](unsigned drive) { return sldd[unit].held[drive] == age; }));
+        if (age == AGE_LATEST)
+            add(sldd[unit].catching_up);
     }
-    const bool is_lost = !can_be_served_from(*volume, drives_with_data(volume) | drives_holding_latest(unit));
-    return is_lost && can_be_served_from(*volume, good) ? good : 0;
+    if (is_lost)
+        add(~0u);
+    return can_be_served_from(*volume, enough) ? enough : 0;
 }
 
 u32 behind(unsigned unit)
