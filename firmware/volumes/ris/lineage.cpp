@@ -11,6 +11,7 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/volumes/raid/state/member_data.h"
+#include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/ris/device_identifier.h"
 #include "firmware/volumes/ris/ris_update.h"
 
@@ -21,13 +22,6 @@ namespace {
 // counted on from the same number.
 constexpr unsigned WRITING_COUNT_SHIFT = 16;
 
-// By unit: the number under which it is being written since this start, or since it has failed.
-shared<u32> writing_now[MAX_UNITS];
-
-// By unit, under the global lock: its past as all its drives have it on record, while they have yet to get the present
-// one. Else `writing` is 0.
-volume_past recorded_past[MAX_UNITS];
-
 void renew_writing(logical_data &volume)
 {
     const u32 count = (volume.writing >> WRITING_COUNT_SHIFT) + 1;
@@ -37,8 +31,8 @@ void renew_writing(logical_data &volume)
 void leave_past(unsigned unit)
 {
     assert_interrupts_off();
-    if (recorded_past[unit].writing == 0)
-        recorded_past[unit] = past_of(*unit_cfg(unit));
+    if (sldd[unit].recorded_past.writing == 0)
+        sldd[unit].recorded_past = past_of(*unit_cfg(unit));
 }
 
 // A move begins to write its new layout when it starts.
@@ -64,7 +58,7 @@ u32 age_after(u32 before, unsigned unit)
 
 bool is_being_written(unsigned unit)
 {
-    return unit_cfg(unit)->writing == writing_now[unit];
+    return unit_cfg(unit)->writing == sldd[unit].writing_now;
 }
 
 void begin_writing(unsigned unit)
@@ -74,14 +68,15 @@ void begin_writing(unsigned unit)
         return;
     leave_past(unit);
     renew_writing(*unit_cfg(unit));
-    writing_now[unit] = unit_cfg(unit)->writing.get();
+    sldd[unit].writing_now = unit_cfg(unit)->writing.get();
 }
 
 void end_writing(unsigned unit)
 {
     assert_interrupts_off();
-    writing_now[unit] = 0;
-    if (const volume_past past = std::exchange(recorded_past[unit], {}); past.writing != 0)
+    sldd[unit].writing_now = 0;
+    sldd[unit].stored_past = {};
+    if (const volume_past past = std::exchange(sldd[unit].recorded_past, {}); past.writing != 0)
         set_past(unit_cfg(unit), past);
 }
 
@@ -98,20 +93,23 @@ void note_ages()
             continue;
 
         leave_past(unit);
-        if (volume.writing == writing_now[unit]) {
+        if (volume.writing == sldd[unit].writing_now) {
             renew_writing(volume);
-            writing_now[unit] = volume.writing.get();
+            sldd[unit].writing_now = volume.writing.get();
         }
         const u32 next = age_after(volume.age[0], unit);
         std::shift_right(std::begin(volume.age), std::end(volume.age), 1);
         volume.age[0] = next;
     }
+    for (unsigned unit : units_in_use())
+        sldd[unit].stored_past = past_of(*unit_cfg(unit));
 }
 
 void note_ages_recorded()
 {
-    assert_interrupts_off();
-    std::ranges::fill(recorded_past, volume_past{});
+    interrupts_off lock;
+    for (unit_requests &unit : sldd)
+        unit.recorded_past = unit.stored_past;
 }
 
 volume_past past_of(const logical_data &volume)

@@ -27,7 +27,7 @@ void end_writing(unsigned unit);
 // Global lock held, just before the live record is stored. A drive that no longer serves a volume, or does so anew,
 // begins a new age of it. That is on the drives before the volume takes another write.
 void note_ages();
-void note_ages_recorded();  // the save has ended
+void note_ages_recorded();  // all drives have what was stored then
 
 constexpr unsigned AGES = std::extent_v<decltype(logical_data::age)>;
 struct volume_past {

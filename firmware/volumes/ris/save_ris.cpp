@@ -428,6 +428,7 @@ void write_pass()
     write_record(joining);
     write_signatures_to_nvram(taken);
     write_record(taken.drives & ~joining);
+    note_ages_recorded();
     if (cache_follows_saves())
         note_save_done_in_cache();
     erase_record(taken.drives_that_left & drives_where(has_left));
@@ -453,8 +454,6 @@ bool another_pass_needed()
 {
     interrupts_off lock;
     save_ris_busy = save_ris_again.exchange(false);
-    if (!save_ris_busy)
-        note_ages_recorded();
     return save_ris_busy;
 }
 

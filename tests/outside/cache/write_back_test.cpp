@@ -493,6 +493,39 @@ TEST(StuckLinesOfAMirror, AreNotMixedIntoTheOlderHalfThatTheHostAccepts)
     }
 }
 
+// One save has told the disks that the first half has left, and the next is under way when the other leaves.
+TEST(StuckLinesOfAMirror, GoWithTheHalfThatLeftLastThoughItLeavesDuringASave)
+{
+    rig r{{.disks = 3, .data_blocks = 1024, .server = SMALL_MODULE}};
+    filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    const filled_volume slow({.drives = {2}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    unsigned copies_saved = 0;
+    r.disk(2).on_command([&](const machine::ata_command &command) {
+        const bool saves = command.is_write() && command.blocks() >= stored_record::BLOCKS;
+        if (saves && ++copies_saved == 3)
+            r.pull(0);
+        return machine::fault{.delay_ns = saves ? 2 * NS_PER_SECOND : 0};
+    });
+    r.pull(1);
+    msleep(1000);
+    thread label("label", [&] {
+        std::ignore = host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}), {});
+    });
+    post(mirror, 2);
+    label.join();
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_FAILED));
+    r.disk(2).on_command({});
+
+    r.plug(0, r.disk(0));
+    msleep(20'000);
+    r.unload();
+    r.plug(1, r.disk(1));
+    r.load();
+    host::accept_media(mirror.unit);
+    EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
+}
+
 // The cache stays off after a loss of power until the restored lines are written. So the host's repair passes it by.
 TEST(StuckLinesOverABadSector, AreWrittenWithTheWriteThatMendsIt)
 {

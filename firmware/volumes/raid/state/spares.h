@@ -4,6 +4,7 @@
 #include "firmware/base/limits.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
+#include "firmware/volumes/ris/lineage.h"
 
 namespace tarvo {
 
@@ -18,6 +19,13 @@ struct unit_requests {
 
     // By drive, also when it is absent: which data it has of the failed volume, as a `data_age`.
     shared<u8> held[MAX_DRIVES];
+
+    shared<u32> writing_now;  // the number under which it is being written since this start, or since it has failed
+
+    // Under the global lock: its past as all its drives have it on record, and as they are getting it. Where `writing`
+    // is 0, that is the present one.
+    volume_past recorded_past;
+    volume_past stored_past;
 };
 extern unit_requests sldd[MAX_UNITS];
 
