@@ -609,6 +609,7 @@ TEST(StuckLinesOfAStripedVolume, WhenTheyHaveToBeDroppedTheVolumeSaysSo)
 
     host::set_cache();
     EXPECT_EQ(host::dirty_cache_lines(), 0u);
+    EXPECT_THROW(host::accept_media(volume.unit), host::management_error) << "a disk is missing";
     r.plug(0, r.disk(0));
     r.restart();
     EXPECT_EQ(host::find_volume(volume.unit)->state, VOL_FAILED);

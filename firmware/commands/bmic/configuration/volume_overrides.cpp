@@ -138,9 +138,12 @@ handler_result bmic_bypass_volume_state(logical_request *lreq)
 
     {
         interrupts_off lock;
+        const bool has_failed = unit_cfg(unit)->volume_state == VOL_FAILED;
+        if (has_failed && !can_be_accepted(unit))
+            return finish_command(lreq, STATUS_FAILED);
         volume_is_disputed = false;
         end_refusal_to_serve();
-        if (unit_cfg(unit)->volume_state == VOL_FAILED) {
+        if (has_failed) {
             clear_forced_failure(unit);
             take_drives_as_they_are(unit);
             (void)update_logical_unit_redundant_path_flags(true, unit);  // the command ends with a save in any case
