@@ -206,7 +206,7 @@ finding compare(const located_account &a, const located_account &b)
     const bool a_was_written = was_written_apart(writing_of_a, writing_of_b),
                b_was_written = was_written_apart(writing_of_b, writing_of_a);
     const descent ages = compare_ages(a.layout(), b.layout());
-    if (ages == descent::parted && writing_of_a == writing_of_b && (writing_of_a & CHANGES_WITH_AGE))
+    if (ages == descent::parted && know_same_data(a.layout(), b.layout()))
         return {order::same, "neither was written since they parted"};
     if (ages == descent::parted || (ages == descent::same && a_was_written && b_was_written))
         return compare_parted(a, b);

@@ -22,6 +22,9 @@ namespace {
 // counted on from the same number.
 constexpr unsigned WRITING_COUNT_SHIFT = 16;
 
+// A mark in `writing`. Earlier versions had none, and changed the number only at a start.
+constexpr u32 CHANGES_WITH_AGE = 1u << 31;
+
 void renew_writing(logical_data &volume)
 {
     const u32 count = (volume.writing >> WRITING_COUNT_SHIFT) + 1;
@@ -139,6 +142,11 @@ bool was_written_apart(u32 writing, u32 other)
            writing >> WRITING_COUNT_SHIFT >= other >> WRITING_COUNT_SHIFT;
 }
 
+bool know_same_data(const logical_data &a, const logical_data &b)
+{
+    return a.writing == b.writing && (a.writing & CHANGES_WITH_AGE);
+}
+
 bool knows_age(const logical_data &volume, u32 age)
 {
     return age != 0 && std::ranges::any_of(volume.age, [age](u32 each) { return each == age; });
@@ -170,7 +178,7 @@ data_age age_of_data(const logical_data &own, const logical_data &latest)
         return static_cast<data_age>(AGE_LATEST + missed);
     }
     default:
-        return latest.age[0] != 0 ? AGE_OLD : AGE_UNKNOWN;
+        return know_same_data(own, latest) ? AGE_LATEST : latest.age[0] != 0 ? AGE_OLD : AGE_UNKNOWN;
     }
 }
 

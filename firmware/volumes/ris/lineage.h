@@ -13,9 +13,6 @@
 
 namespace tarvo {
 
-// A mark in `writing`. Earlier versions had none, and changed the number only at a start.
-constexpr u32 CHANGES_WITH_AGE = 1u << 31;
-
 // Whether the volume takes writes under its present number. If not, it begins with the global lock held, and the drives
 // must know of it before they get the data.
 bool is_being_written(unsigned unit);
@@ -43,6 +40,9 @@ void begin_new_past(logical_data *volume, const logical_data &predecessor);
 // Of two values of `writing`: the volume has taken a write under the first of which the record with the other has never
 // heard.
 bool was_written_apart(u32 writing, u32 other);
+
+// Neither has been written without the other.
+bool know_same_data(const logical_data &a, const logical_data &b);
 
 bool knows_age(const logical_data &volume, u32 age);
 

@@ -138,6 +138,23 @@ TEST(NoOldData, HalvesThatWereStartedAloneButNotWrittenAreOneMirrorAgain)
     EXPECT_TRUE(reaches_state(0, VOL_OK));
 }
 
+// 'b' has missed writes, and the record on 'a' counts on 'c' alone.
+TEST(NoOldData, AThirdThatWasStartedAloneButNotWrittenIsStillLaterThanAnOldOne)
+{
+    travelling_disks disks;
+    disks.start("abcd");
+    const filled_volume other({.drives = {0}});
+    filled_volume mirror({.level = raid1_triple, .drives = {1, 2, 3}});
+    disks.start("a.cd");
+    mirror.refill(2);
+    for (const char *bays : {"a.c", "...d", "ab.d"}) {
+        disks.start(bays);
+        save_the_record(mirror.unit);
+    }
+    accept_media(mirror.unit);
+    EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
+}
+
 TEST(NoOldData, ThirdsThatWentOnApartAreRefusedAlsoWithoutOneOfThem)
 {
     for (const unsigned more_saves : {0, 1, 3, 8}) {
