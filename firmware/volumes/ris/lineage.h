@@ -18,7 +18,8 @@ namespace tarvo {
 bool is_being_written(unsigned unit);
 void begin_writing(unsigned unit);
 
-// Global lock held. The volume has failed, so it takes no write under what only some of its drives have on record.
+// Global lock held. The volume has been deleted, or has failed: it takes no write under what only some of its drives
+// have on record.
 void end_writing(unsigned unit);
 
 // Global lock held, just before the live record is stored. A drive that no longer serves a volume, or does so anew,

@@ -94,7 +94,7 @@ volume_state_code change_volume_state(unsigned unit, volume_state_code state)
     // Store the state first: logging the event can release the global lock, and a change made in that moment must not
     // be overwritten by this one.
     const volume_state_code previous = layout->set_volume_state(state);
-    if (get_logical_data(unit)->volume_state == VOL_FAILED)
+    if (const volume_state_code now = get_logical_data(unit)->volume_state; now == VOL_FAILED || now == VOL_UNUSED)
         end_writing(unit);
     if (previous == state)
         return previous;
