@@ -172,7 +172,7 @@ data_age age_of_data(const logical_data &own, const logical_data &latest)
     case descent::later:
         return AGE_LATER;
     case descent::same:
-        return AGE_LATEST;
+        return was_written_apart(latest.writing, own.writing) ? static_cast<data_age>(AGE_LATEST + 1) : AGE_LATEST;
     case descent::earlier: {
         const auto missed = std::ranges::find(latest.age, own.age[0].get(), &le32::get) - latest.age;
         return static_cast<data_age>(AGE_LATEST + missed);
