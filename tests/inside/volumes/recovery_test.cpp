@@ -582,7 +582,7 @@ TEST(HighRebuildPriority, HoldsTheHostBackInWindowsButNeverForGood)
 {
     for (const u64 seed : seeds(1)) {
         in_own_process([=] {
-            guarded_volume v(RAID1, {.seed = seed, .spares = 1, .blocks_per_drive = 8 * 2048});
+            guarded_volume v(RAID1, {.seed = seed, .spares = 1, .blocks_per_drive = 24 * 2048});
             global_ris->ctlr.rebuild_priority = 118;
             std::atomic<bool> window_seen{false};
             v.on_data_command(v.in_bay(2), [&](const ata_command &command, unsigned) {
