@@ -178,6 +178,10 @@ void mark_replaced_drive(load_state &load, unsigned drive, u64 units)
         if (drive_in_unit(drive, unit) || spare_for_unit(drive, unit)) {
             if (!is_on_offer(unit, drive))
                 unit_cfg(unit)->set_member_state(drive, MEMBER_REBUILD);
+
+            // The others have been started without it, but not written.
+            if (drive_in_unit(drive, unit) && age_on_drive(load, unit, drive) == AGE_LATEST)
+                sldd[unit].catching_up |= drive_bit(drive);
             load.touched_units |= unit_bit(unit);
         }
     }

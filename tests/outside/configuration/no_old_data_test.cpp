@@ -138,6 +138,22 @@ TEST(NoOldData, HalvesThatWereStartedAloneButNotWrittenAreOneMirrorAgain)
     EXPECT_TRUE(reaches_state(0, VOL_OK));
 }
 
+// The power fails when 'b' has the record by which it is rebuilt.
+TEST(NoOldData, AHalfThatWasStartedAloneButNotWrittenCanBeAcceptedWithoutTheOther)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    for (const char *bays : {"a", ".b"}) {
+        disks.start(bays);
+        save_the_record(mirror.unit);
+    }
+    cut_the_load_at(disks, 'a', "ab");
+    disks.start(".b");
+    accept_media(mirror.unit);
+    EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
+}
+
 // 'b' has missed writes, and the record on 'a' counts on 'c' alone.
 TEST(NoOldData, AThirdThatWasStartedAloneButNotWrittenIsStillLaterThanAnOldOne)
 {

@@ -15,7 +15,7 @@ struct unit_requests {
     shared<u8> spin_up_spares;
     shared<u8> data_lost;  // by failed flushes, since the host was last told
 
-    shared<u32> catching_up;  // drives, a bit each, that are rebuilt only because they have failed a flush
+    shared<u32> catching_up;  // drives, a bit each, that are rebuilt but lack no more than they have failed to flush
 
     // By drive, also when it is absent: which data it has of the failed volume, as a `data_age`.
     shared<u8> held[MAX_DRIVES];
