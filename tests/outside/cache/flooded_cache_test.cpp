@@ -88,8 +88,9 @@ TEST(FloodedCache, AVolumeThatFailsHoldsUpNoWriteAndHasAllThatWasAnsweredWhenItI
         if (!volume.server().device(0))
             volume.plug(0, volume.disk(0));
         volume.restart();
-        if (volume.info().state == VOL_FAILED)  // or the power went before the other disk had heard of the loss
+        if (volume.info().state == VOL_FAILED) {  // or the power went before the other disk had heard of the loss
             EXPECT_NO_THROW(host::accept_media(0));
+        }
         EXPECT_EQ(volume.info().state, VOL_OK);
         volume.allow_errors(false);
         EXPECT_TRUE(volume.reads_back());
