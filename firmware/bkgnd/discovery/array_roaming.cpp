@@ -105,12 +105,7 @@ unsigned adopt_drive(const visitor &guest, unsigned index, logical_data *target)
     const logical_data &source = guest.layout();
     const unsigned drive = guest.now_at[index];
     target->set_member_state(drive, source.drive_state[index]);
-    target->replaced_marked_ok_map.set(drive,
-                                       source.replaced_marked_ok_map.has(index) || (guest.in_doubt & drive_bit(drive)));
-
-    // Accepting the volume believes every member that waits for its rebuild.
-    if (guest.in_doubt != 0 && source.drive_state[index] != MEMBER_OK)
-        target->set_member_state(drive, MEMBER_FAILED);
+    target->replaced_marked_ok_map.set(drive, source.replaced_marked_ok_map.has(index));
     return drive;
 }
 
@@ -202,9 +197,7 @@ bool adopt_volume(visitor guest, unsigned unit)
 
     // The progress of a rebuild is stored with the other configuration, not with the volume, so the rebuild starts
     // over.
-    if (guest.in_doubt != 0)
-        target->set_volume_state(VOL_FAILED);
-    else if (target->volume_state == VOL_REBUILDING)
+    if (target->volume_state == VOL_REBUILDING)
         target->set_volume_state(VOL_NEEDS_REBUILD);
     if (rebuild_progress_record &progress = global_ris->array_config.rebuild_progress[0]; progress.unit == unit)
         progress = {};
@@ -323,12 +316,16 @@ u64 units_deleted_meanwhile(const ris *chosen, const drive_ris_entry *drives, co
     return units;
 }
 
-// The drives that the next save will give the live record, in place of the copy that they came with.
+// The drives that get the live record in place of the copy that they came with: with the next save, or once the host
+// accepts a failed volume.
 u32 drives_taken_in(const roamed_volumes &result)
 {
     u32 taken = 0;
-    for (unsigned unit : units_in_use())
+    for (unsigned unit : units_in_use()) {
         taken |= result.trusted[unit];
+        if (unit_cfg(unit)->volume_state == VOL_FAILED)
+            taken |= drives_where([=](unsigned drive) { return indexes_of_disk(drive) & member_mask(unit_cfg(unit)); });
+    }
     return taken;
 }
 

@@ -261,8 +261,7 @@ bool is_outdated(const located_account &account, const account_list &all)
     return std::ranges::any_of(all, [&](const auto &other) { return compare(other, account).is == order::later; });
 }
 
-// For a volume that has lost too many members under I/O: the account under which it last ran, if all of those drives
-// are back. Those that left last still hold it.
+// For a volume whose last good member was pulled: the account under which it last ran, if all of those drives are back.
 const located_account *last_before_failure(const located_account &failed, const account_list &all)
 {
     for (const located_account &account : all) {
@@ -272,7 +271,8 @@ const located_account *last_before_failure(const located_account &failed, const 
         const u32 good = good_indexes(account);
         const bool all_back = account.good_absent == 0 && !(account.trusted & ~failed.members);
         if (account.layout().volume_state != VOL_FAILED && serves(account, good) && all_back &&
-            !serves(account, good & ~account.good_holders) && std::ranges::none_of(all, [&](const auto &other) {
+            !was_written_apart(failed.layout().writing, account.layout().writing) &&
+            std::ranges::none_of(all, [&](const auto &other) {
                 return serves(other, good_indexes(other)) && compare(other, account).is == order::later;
             }))
             return &account;
@@ -411,13 +411,9 @@ volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives)
 
     log_decision(*latest, all);
 
-    u32 in_doubt = 0;
-    if (const located_account *last =
-            serves(*latest, good_indexes(*latest)) ? nullptr : last_before_failure(*latest, all)) {
-        in_doubt = latest->good != 0 ? last->trusted & ~latest->good : 0;
+    if (const located_account *last = latest->good != 0 ? nullptr : last_before_failure(*latest, all))
         latest = last;
-    }
-    return {*latest, latest->trusted, in_doubt, rivals, latest->good_absent == 0};
+    return {*latest, latest->trusted, rivals, latest->good_absent == 0};
 }
 
 bool has_been_deleted(volume_account account, const drive_ris_entry *drives)

@@ -16,10 +16,9 @@ struct volume_account {
 // The sets are of the drives that are there now.
 struct volume_verdict {
     volume_account latest;
-    u32 trusted;   // they hold the data that `latest` speaks of
-    u32 in_doubt;  // trusted, but the volume failed with them under I/O: the host has to accept them
-    u32 rivals;    // they hold an account that contradicts `latest`, and nobody can tell which is right
-    bool whole;    // every drive that `latest` counts on is trusted
+    u32 trusted;  // they hold the data that `latest` speaks of
+    u32 rivals;   // they hold an account that contradicts `latest`, and nobody can tell which is right
+    bool whole;   // every drive that `latest` counts on is trusted
 };
 
 // The copy's account of the volume, under whatever unit number. The copy may be null.

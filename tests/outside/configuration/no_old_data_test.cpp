@@ -167,7 +167,6 @@ TEST(NoOldData, AThirdThatWasStartedAloneButNotWrittenIsStillLaterThanAnOldOne)
         disks.start(bays);
         save_the_record(mirror.unit);
     }
-    accept_media(mirror.unit);
     EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
 }
 
@@ -813,6 +812,27 @@ TEST(ForgottenDisks, AcceptingAVolumeThatFailedUnderLoadBelievesOnlyThoseThatLef
         disks.start("ab.d");
         EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
     }
+}
+
+// The mirror has lived on its spare 'c' alone, which was back before the start.
+TEST(ForgottenDisks, AcceptingAVolumeThatFailedOnItsSpareBelievesNoMemberThatLeftBefore)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .spares = {2}});
+    pull_and_wait(disks, 0);
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    pull_and_wait(disks, 1);
+    mirror.refill(2);
+    pull_and_wait(disks, 2);
+    disks->plug(2, disks['c']);
+    ASSERT_TRUE(eventually([] { return host::identify_drive(2).has_value(); }));
+    save_the_record(0);
+
+    disks.start("abc");
+    accept_media(0);
+    EXPECT_TRUE(reaches_state(0, VOL_OK));
+    EXPECT_TRUE(mirror.is_whole());
 }
 
 // 'c' left last. It was back at the first start, and away at the next.
