@@ -62,7 +62,12 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
 bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigned index)
 {
     const volume_account own = find_volume(copy, *unit_cfg(unit));
-    if (!own || !(good_indexes(own) & drive_bit(index)))
+    if (!own)
+        return false;
+    const bool is_good = good_indexes(own) & drive_bit(index);  // of either layout
+    const data_age age =
+        is_good ? age_of_data(own.layout(), *unit_cfg(unit)) : age_of_member(own.layout(), index, *unit_cfg(unit));
+    if (age != AGE_LATEST && age != AGE_LATER)
         return false;
 
     // The copy has an expansion of the unit that the live record hasn't, so their layouts can't be compared.
@@ -74,11 +79,8 @@ bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigne
     // All data is in the old layout until the expansion starts.
     const bool half_moved = was_queued && array.expand_stuff.in_progress && array.expand_stuff.queue[0] == own.unit;
     const logical_data &old_layout = was_queued ? array.logical[own.unit].old_cfg : own.layout();
-    if (!is_out_of_place(old_layout, index, is_queued ? *unit_old_cfg(unit) : *unit_cfg(unit), drive) &&
-        !(half_moved && is_out_of_place(own.layout(), index, *unit_cfg(unit), drive)))
-        return false;
-    const data_age age = age_of_data(own.layout(), *unit_cfg(unit));
-    return age == AGE_LATEST || age == AGE_LATER;
+    return is_out_of_place(old_layout, index, is_queued ? *unit_old_cfg(unit) : *unit_cfg(unit), drive) ||
+           (half_moved && is_out_of_place(own.layout(), index, *unit_cfg(unit), drive));
 }
 
 u32 members_in_other_bays(unsigned unit)

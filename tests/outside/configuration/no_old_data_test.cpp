@@ -719,28 +719,37 @@ TEST(ForgottenDisks, OneInAnotherBayIsNotGivenUpForTheDiskInItsOwn)
     }
 }
 
-// The mirror has given the bay of 'a' to 'x', and 'a' stands in that of 'c'.
+// The mirror has given the bay of 'a' to 'x', and 'a' stands in that of 'c'. It may have waited for the host before.
 TEST(ForgottenDisks, OneInAnotherMembersBayIsNotTakenForThatMember)
 {
-    travelling_disks disks;
-    disks.start("abc");
-    filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
-    const filled_volume mirror({.level = raid1, .drives = {0, 1}});
-    disks.start("ab");
-    parity.refill(2);
-    disks.start(".b");
-    disks.start("xb");
-    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    for (const bool has_waited : {false, true}) {
+        SCOPED_TRACE(has_waited);
+        travelling_disks disks;
+        disks.start("abc");
+        filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
+        const filled_volume mirror({.level = raid1, .drives = {0, 1}});
+        disks.start("ab");
+        parity.refill(2);
+        if (has_waited) {
+            pull_and_wait(disks, 0);
+            disks.start("ab");
+            EXPECT_EQ(state_of(0), VOL_FAILED);
+            ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+        }
+        disks.start(".b");
+        disks.start("xb");
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
 
-    disks.start("xba");
-    EXPECT_FALSE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {0})));
-    EXPECT_EQ(state_of(0), VOL_FAILED);
+        disks.start("xba");
+        EXPECT_FALSE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {0})));
+        EXPECT_EQ(state_of(0), VOL_FAILED);
 
-    pull_and_wait(disks, 0);
-    disks.start("aby");
-    accept_media(0);
-    EXPECT_TRUE(volume_holds(parity.unit, 0, parity.data));
-    EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
+        pull_and_wait(disks, 0);
+        disks.start("aby");
+        accept_media(0);
+        EXPECT_TRUE(volume_holds(parity.unit, 0, parity.data));
+        EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
+    }
 }
 
 // The mirror has given the bay of 'b' to 'x', and could use 'b' in that of 'c'.
