@@ -338,7 +338,8 @@ void reconcile_drives(load_state &load)
 
         // The state of a unit that was stored dormant says nothing of the members that it has had to give up.
         const bool calls_itself_whole = layout->volume_state == VOL_OK || layout->volume_state == VOL_DEGRADED;
-        if (is_dormant(unit) || (calls_itself_whole && count_drives_in_state(layout, MEMBER_REBUILD) != 0))
+        const bool is_whole = count_drives_in_state(layout, MEMBER_OK) == layout->physical_drive_count;
+        if (is_dormant(unit) || (calls_itself_whole && !is_whole))
             load.touched_units |= unit_bit(unit);
     }
 

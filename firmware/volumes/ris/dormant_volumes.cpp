@@ -153,7 +153,7 @@ u32 restore_dormant_volumes(ris *image)
     u32 withheld = 0;
     for (unsigned unit : units_in_use()) {
         if (dormant_volume *volume = find_restorable(unit)) {
-            give_up(*volume, needed & drives_of(unit));
+            give_up(*volume, needed);
             drop_lost_spares(volume->cfg, *unit_cfg(unit));
             copy_shared(&image->array_config.logical[unit].cfg, &volume->cfg);
             copy_shared(&image->array_config.logical[unit].old_cfg, &volume->old_cfg);

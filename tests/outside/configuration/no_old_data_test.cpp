@@ -649,6 +649,34 @@ TEST(ForgottenDisks, ARoamingSpareThatAnotherVolumeLivesOnCostsNobodyTheConfigur
     EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
 }
 
+// 'd' stands in for 'c', and has taken its place in the mirror for good. While 'a' is away, 'x' replaces 'd' there. The
+// bay of 'c' stays empty, or gets a new disk too.
+TEST(ForgottenDisks, ASpareIsNotTakenForTheDiskWithWhichAnotherVolumeHasReplacedIt)
+{
+    const auto roaming = [](config_buffer &buffer) { buffer.more_unit_flags = UNIT_ROAMING_SPARES; };
+    for (const auto &[without_a, all, state] : {std::tuple{".b.x", "ab.x", VOL_DEGRADED}, {".byx", "abyx", VOL_OK}}) {
+        SCOPED_TRACE(all);
+        travelling_disks disks;
+        disks.start("abcd");
+        const filled_volume parity({.level = raid5, .drives = {0, 1, 2}, .spares = {3}});
+        const filled_volume mirror({.level = raid1, .drives = {1, 2}, .spares = {3}, .alter = roaming});
+        pull_and_wait(disks, 2);
+        ASSERT_TRUE(reaches_state(parity.unit, VOL_OK));
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+
+        for (const char *bays : {".b", without_a}) {
+            disks.start(bays);
+            EXPECT_EQ(state_of(parity.unit), VOL_FAILED);
+        }
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+
+        disks.start(all);
+        EXPECT_TRUE(reaches_state(parity.unit, state));
+        EXPECT_TRUE(parity.is_whole(state));
+        EXPECT_TRUE(mirror.is_whole());
+    }
+}
+
 // 'c' has left the parity volume, and the mirror lives on it.
 TEST(ForgottenDisks, ALostMemberThatHasBecomeAnothersSpareCostsNobodyTheConfiguration)
 {
