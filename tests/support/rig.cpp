@@ -134,6 +134,8 @@ bool rig::run_until_power_cut(const std::function<void()> &work)
         wake_up(&power_watchers_);
     });
     wait_event(power_watchers_, [&] { return done || !powered_; });
+    if (done)
+        worker.join();  // meanwhile the power may still be cut
     if (powered_)
         return false;
     stop_kernel();

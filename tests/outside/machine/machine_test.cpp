@@ -211,6 +211,22 @@ TEST(Machine, APowerLossKeepsWhatWasFlushedAndTearsTheRestBySectors)
     EXPECT_TRUE(outcomes.contains("oooooooo") && outcomes.contains("oooonnnn") && outcomes.size() > 2);
 }
 
+// Whoever hears of no cut goes on to use the machine.
+TEST(Machine, APowerCutJustAsTheWorkEndsIsNotMissed)
+{
+    for (u64 seed = 1; seed <= 50; seed++) {
+        rig r({.disks = 0, .seed = seed, .mode = scheduler_mode::simulated, .load = false});
+        bool cut = false;
+        thread cutter("power cut", [&] {
+            sleep_ns(10 * NS_PER_US);
+            r.cut_power();
+            cut = true;
+        });
+        while (!r.run_until_power_cut([] {}))
+            ASSERT_FALSE(cut) << seed;
+    }
+}
+
 // More than the system takes at once, each in two pieces, among them two that can't succeed.
 TEST(Machine, CommandsCarriedOutTogetherAreAnsweredEachForItself)
 {
