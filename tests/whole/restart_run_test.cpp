@@ -271,11 +271,8 @@ private:
                 return true;
             for (unsigned disk : bits_in(present))
                 for (const disk_set heard : {volume.heard[disk], volume.heard_if_saved[disk]})
-                    if (heard && !(heard & volume.newest))
+                    if (heard && (!(heard & volume.newest) || starts_ - volume.heard_at[disk] > STARTS_IN_RECORD))
                         return true;
-            for (unsigned disk : bits_in(present & volume.ever))
-                if (starts_ - volume.heard_at[disk] > STARTS_IN_RECORD)
-                    return true;
         }
         return false;
     }
