@@ -166,14 +166,6 @@ u32 newest_of(const drive_ris_entry *drives, u32 candidates)
 
 // ---- A save that was cut.
 
-u32 indexes_with_identity(const ris *copy, const void *identity)
-{
-    return configured_drives(copy) & drives_where([&](unsigned index) {
-               const ris_device &device = copy->disk.device[index];
-               return memcmp(device.identity, identity, sizeof device.identity) == 0;
-           });
-}
-
 // The members and spares that the copy knows to be this very disk.
 u32 indexes_with_serial_number(const ris *copy, unsigned drive)
 {
@@ -317,29 +309,14 @@ u32 select(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned 
     return drive_bit(drive);
 }
 
-// The drive has been used without the others since the start that saved `chosen`. Or it has served a volume without a
-// member on which `chosen` counts, so its count only looks one behind. That member may be absent: with the chosen copy
-// on both, it would come back as good.
+// The drive's count only looks one behind: a volume has gone on there without the others.
 bool has_gone_its_own_way(const ris *chosen, unsigned drive, const drive_ris_entry *drives)
 {
     const ris *own = drives[drive].copy;
     for (unsigned unit : units_in_use(own)) {
-        const volume_account ours = find_volume(chosen, own->array_config.logical[unit].cfg);
-        const u32 good = good_indexes({own, unit});
-        if (ours && was_written_apart(own->array_config.logical[unit].cfg.writing, ours.layout().writing))
+        const logical_data &volume = own->array_config.logical[unit].cfg;
+        if (const volume_account ours = find_volume(chosen, volume); ours && has_gone_on(volume, ours.layout()))
             return true;
-        if (!ours || ours.layout().volume_state == VOL_FAILED || !(good & drive_bit(drives[drive].drive_id)) ||
-            !can_be_served_from(own->array_config.logical[unit].cfg, good))
-            continue;
-
-        const u32 lost = member_mask(&own->array_config.logical[unit].cfg) & ~good & ~indexes_in_service(own);
-        const bool has_replaced_others = may_have_replaced_members({own, unit}, ours) &&
-                                         (indexes_with_serial_number(chosen, drive) & good_indexes(ours));
-        for (unsigned index : bits_in(good_indexes(ours))) {
-            const u32 known_as = indexes_with_identity(own, chosen->disk.device[index].identity);
-            if ((known_as & lost) || (has_replaced_others && !(known_as & indexes_of_volume({own, unit}))))
-                return true;
-        }
     }
     return false;
 }

@@ -134,6 +134,7 @@ void begin_new_past(logical_data *volume, const logical_data &predecessor)
     std::ranges::fill(volume->age, 0);
     volume->writing = std::max(volume->writing.get(), predecessor.writing.get());
     renew_writing(*volume);
+    volume->age[0] = volume->writing.get();  // or records of the predecessor could have an age in common with it
 }
 
 bool was_written_apart(u32 writing, u32 other)
@@ -164,6 +165,13 @@ descent compare_ages(const logical_data &a, const logical_data &b)
         return descent::earlier;
     const bool common = std::ranges::any_of(a.age, [&](u32 age) { return knows_age(b, age); });
     return common ? descent::parted : descent::unknown;
+}
+
+bool has_gone_on(const logical_data &a, const logical_data &b)
+{
+    const descent ages = compare_ages(a, b);
+    return ages == descent::later || ages == descent::parted ||
+           (ages != descent::unknown && was_written_apart(a.writing, b.writing));
 }
 
 data_age age_of_data(const logical_data &own, const logical_data &latest)

@@ -53,6 +53,10 @@ enum class descent { unknown, same, later, earlier, parted };
 // parted too long ago.
 descent compare_ages(const logical_data &a, const logical_data &b);
 
+// `a` tells of a write, or of other drives that have served the volume, of which `b` has never heard. False if either
+// has no history, or they have none in common.
+bool has_gone_on(const logical_data &a, const logical_data &b);
+
 // How old is what a drive with the record `own` holds of the volume? A lower number is later.
 enum data_age : u8 {
     AGE_UNKNOWN = 0,
