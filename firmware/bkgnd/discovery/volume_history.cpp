@@ -202,18 +202,14 @@ bool descends_from(const located_account &a, const located_account &b)
 
 finding compare(const located_account &a, const located_account &b)
 {
-    const u32 writing_of_a = a.layout().writing, writing_of_b = b.layout().writing;
-    const bool a_was_written = was_written_apart(writing_of_a, writing_of_b),
-               b_was_written = was_written_apart(writing_of_b, writing_of_a);
     const descent ages = compare_ages(a.layout(), b.layout());
     if (ages == descent::parted && know_same_data(a.layout(), b.layout()))
         return {order::same, "neither was written since they parted"};
-    if (ages == descent::parted || (ages == descent::same && a_was_written && b_was_written))
+    const bool a_went_on = has_gone_on(a.layout(), b.layout()), b_went_on = has_gone_on(b.layout(), a.layout());
+    if (a_went_on && b_went_on)
         return compare_parted(a, b);
 
     // One has gone on from the other, unless the save that said so was cut.
-    const bool a_went_on = ages == descent::later || (ages == descent::same && a_was_written);
-    const bool b_went_on = ages == descent::earlier || (ages == descent::same && b_was_written);
     if (a_went_on || b_went_on) {
         const bool is_cut = a_went_on ? a.was_cut : b.was_cut;
         return decide(a_went_on != is_cut, b_went_on != is_cut,
@@ -366,12 +362,6 @@ u32 indexes_of_volume(volume_account account)
 {
     const logical_data &layout = account.layout();
     return good_indexes(account) | member_mask(&layout) | layout.spare_assignment_map.mask();
-}
-
-bool may_have_replaced_members(volume_account account, volume_account other)
-{
-    return is_redundant(&account.layout()) && !queued_for_expansion(account.copy, account.unit) &&
-           !queued_for_expansion(other.copy, other.unit);
 }
 
 bool serves(volume_account account, u32 indexes)

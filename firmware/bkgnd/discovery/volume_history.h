@@ -43,10 +43,6 @@ u32 indexes_of_volume(volume_account account);
 // number, so the number alone may fit by chance. The older copy may be null.
 bool is_one_save_older(const ris *copy, const ris *newer);
 
-// If `other` counts on a drive that `account` doesn't name, another has been rebuilt in its place. That takes several
-// saves, so neither account is the one that the other was saved from.
-bool may_have_replaced_members(volume_account account, volume_account other);
-
 // Whether these indexes are enough for every layout that holds data of the volume.
 bool serves(volume_account account, u32 indexes);
 

@@ -391,6 +391,23 @@ TEST(NoOldData, ADiskThatOnlyGotACutSaveTakesNoMembersPlace)
     }
 }
 
+// A start without 'a' was cut when only 'c' had the record. Then 'a' was put back and written, and now 'b' is away.
+TEST(NoOldData, AStartThatWasCutDoesNotMakeADiskOldThatWasWrittenSince)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    ASSERT_TRUE(cut_after_saves(disks, "cb", 1));
+    ASSERT_FALSE(stored_record(disks['c']).is_blank());
+    disks.start("ab");
+    mirror.refill(2);
+
+    disks.start("ac");
+    EXPECT_EQ(state_of(mirror.unit), VOL_WRONG_REPLACE);
+    disks.start("a");
+    EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+}
+
 TEST(NoOldData, AnotherArraysDriveTellsThatAMirrorHalfIsStale)
 {
     travelling_disks disks;
