@@ -13,7 +13,7 @@
 #include "firmware/board/nvram/local_nvram.h"
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/cache/status/preservation.h"
-#include "firmware/commands/bmic/configuration/clear_config.h"
+#include "firmware/commands/bmic/configuration/set_config.h"
 #include "firmware/commands/cli/line_reader.h"
 #include "firmware/commands/cli/requests/console_request.h"
 #include "firmware/commands/parse/ciss_transport.h"
@@ -86,7 +86,7 @@ void finish_start_up()
 
     check_for_disabled_discovery();
     do_device_discovery();
-    finish_interrupted_clearing();
+    delete_condemned_volumes();
 
     task_start(TASK_PAL_EVENT);
     if (phys_enabled || !board_requires_host_to_configure_SAS_phys())

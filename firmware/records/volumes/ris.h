@@ -257,8 +257,8 @@ private:
     shared<Code> code;
 };
 
-// What `logical_data::condemned` holds while CLEAR_CONFIG is at work. It is no single bit, because other firmware may
-// have left anything there.
+// What `logical_data::condemned` holds while the volume is being deleted. It is no single bit, because other firmware
+// may have left anything there.
 constexpr u32 VOLUME_CONDEMNED = 0xC1EA4ED5;
 
 // A volume's layout and state. `drive_map` is indexed by member slot; the other tables and maps by drive. `writing` and
@@ -323,7 +323,7 @@ struct logical_data {
     lu_cache_record ris_lu_cache;
     shared<u32> writing;  // another number since the first write after each start; 0 when not known
     le32 age[14];         // the sets of drives that have served the volume, the latest first, and 0 behind the first
-    le32 condemned;       // VOLUME_CONDEMNED while CLEAR_CONFIG is at work
+    le32 condemned;       // VOLUME_CONDEMNED while it is being deleted
 
     bool in_use() const { return volume_state != VOL_UNUSED; }
 

@@ -207,6 +207,29 @@ TEST(PowerCutDuringACreation, LeavesADegradedVolumeInServiceWithoutAnNvram)
     EXPECT_GE(cut_at_every_moment(r, {}, create_on_new_drives, check), 12u);
 }
 
+// No other disk has a record that tells what became of the volume.
+TEST(PowerCutDuringADeletion, LeavesTheOnlyVolumeWholeOrGoneForGood)
+{
+    rig r({.disks = DISKS, .data_blocks = 1024});
+    std::optional<filled_volume> striped;
+    unsigned deletions = 0;
+    const auto check = [&] {
+        if (host::find_volume(0)) {
+            EXPECT_TRUE(striped->is_whole());
+            host::delete_volume(0);
+        } else {
+            deletions++;
+        }
+        r.reload();
+        EXPECT_TRUE(host::list_volumes().empty());
+    };
+    const auto prepare = [&] { striped.emplace(host::volume_request{.drives = {0, 1, 2}}); };
+    const unsigned cuts = cut_at_every_moment(
+        r, prepare, [] { host::delete_volume(0); }, check);
+    EXPECT_GT(deletions, 0u);
+    EXPECT_GT(cuts, deletions);
+}
+
 // The failed disk is still there with what the mirror held before it failed.
 TEST(PowerCutDuringADeletion, BringsNoOldDataBackFromAMemberThatHadFailed)
 {

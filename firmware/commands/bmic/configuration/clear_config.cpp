@@ -1,6 +1,3 @@
-// CLEAR_CONFIG takes the records off the drives one after the other, and a loss of power in between would bring the
-// volumes back with some of their members. So the volumes are first condemned in an ordinary save, of which a start
-// finds all or nothing, and a start deletes every volume that it finds condemned.
 #include "firmware/commands/bmic/configuration/clear_config.h"
 
 #include "firmware/bkgnd/discovery/unfail_drive.h"
@@ -9,11 +6,9 @@
 #include "firmware/commands/bmic/configuration/set_config.h"
 #include "firmware/commands/bmic/handler.h"
 #include "firmware/commands/hooks.h"
-#include "firmware/drives/drive/drive_cache.h"
 #include "firmware/drives/drive/host_direct.h"
 #include "firmware/drives/drive/identify/device_info.h"
 #include "firmware/drives/drive/spin.h"
-#include "firmware/drives/encl/drive_leds.h"
 #include "firmware/protocol/bmic/nvram_buffers.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -22,33 +17,10 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/ris/destroy_ris.h"
-#include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
 namespace {
-
-void delete_condemned_volumes()
-{
-    bool any = false;
-    for (unsigned unit = 0; unit < MAX_UNITS; unit++) {
-        if (!unit_in_use(unit) || unit_cfg(unit)->condemned != VOLUME_CONDEMNED)
-            continue;
-        set_volume_raid_offload_allowed(unit, false);
-        {
-            interrupts_off lock;
-            unit_cfg(unit)->more_unit_flags &= ~UNIT_RAID_OFFLOAD;
-            unit_cfg(unit)->condemned = 0;
-        }
-        UART_Print(0, "Clear_Ctrl_Config: delete U%02u\n", unit);
-        any |= ris_delete_unit(unit, 0);
-    }
-    if (!any)
-        return;
-    configure_drive_cache(ANY_DRIVE, nullptr);
-    save_ris_and_wait();
-    update_drive_leds(ALL_DRIVE_LEDS);
-}
 
 // False when a member or spare stays failed.
 bool revive_failed_drives()
@@ -78,8 +50,8 @@ void delete_all_volumes()
         volume_is_disputed = false;
         IoPathVars.abnormal_volume_state = false;  // it keeps the record from the drives for the sake of these volumes
         for (unsigned unit : units_in_use()) {
-            end_dormancy(unit);  // or the save would store its earlier definition
-            unit_cfg(unit)->condemned = VOLUME_CONDEMNED;
+            UART_Print(0, "Clear_Ctrl_Config: delete U%02u\n", unit);
+            condemn(unit);
         }
     }
     save_ris_and_wait();
@@ -139,11 +111,6 @@ handler_result bmic_clear_controller_config(logical_request *lreq)
     if (const u32 unsupported = asked.action_bits & ~(CLEAR_VOLUMES | CLEAR_UNUSED_RECORDS))
         sob_alert("%s Unsupported action_bits set. Unsupported bits = 0x%08x\n", __func__, unsupported);
     return HANDLER_FINISHED;
-}
-
-void finish_interrupted_clearing()
-{
-    delete_condemned_volumes();
 }
 
 }  // namespace tarvo

@@ -6,7 +6,4 @@ namespace tarvo {
 
 handler_result bmic_clear_controller_config(logical_request *lreq);
 
-// The Parse task, after the load and before the host sees any volume. Deletes those that a cut has left behind.
-void finish_interrupted_clearing();
-
 }  // namespace tarvo

@@ -478,21 +478,48 @@ bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_g
     return true;
 }
 
-// ---- Deleting.
+// ---- Deleting. A save takes the record off a deleted volume's drives one after the other, and a loss of power in
+// between would bring the volume back with some of its members. So it is first condemned in a save of its own, of which
+// a start finds all or nothing, and a start deletes every volume that it finds condemned.
 
-bool delete_on_request(unsigned unit, u32 signature)
+bool is_condemned(unsigned unit)
+{
+    return unit_in_use(unit) && unit_cfg(unit)->condemned == VOLUME_CONDEMNED;
+}
+
+void ris_delete_unit(unsigned unit)
+{
+    set_volume_raid_offload_allowed(unit, false);
+    remember_lines_given_up_with(unit);
+    RPI_delete_unit(unit);
+    expand_abort(unit, EXPAND_ENDED_BY_HOST);
+    {
+        interrupts_off lock;
+        unit_cfg(unit)->more_unit_flags &= ~UNIT_RAID_OFFLOAD;
+        unit_cfg(unit)->condemned = 0;
+        clear_import_errors();
+        delete_unit(unit);
+        update_configured_drive_count();
+        ris_track_configuration_change(0);
+        unit_cfg(unit)->configuration_signature = global_ris->array_config.config_signature;
+    }
+    finish_configuration_change();
+}
+
+bool condemn_on_request(unsigned unit, u32 signature)
 {
     if (!global_ris) {
         UART_Print(0, "set_cfg: Cannot perform delete/expand without RIS present\n");
         return false;
     }
 
-    unit_cfg(unit)->more_unit_flags &= ~UNIT_RAID_OFFLOAD;
     UART_Print(0, "set_cfg: deleting logical unit U%02u\n", unit);
-    if (!ris_delete_unit(unit, signature)) {
+    if (!unit_in_use(unit)) {
         UART_Print(0, "set_cfg: delete failed, unit U%02u\n", unit);
         return false;
     }
+    condemn(unit);
+    ris_track_configuration_change(signature);
     log_zhl_event(ZHL_CONFIGURATION, ZHL_INFORMATION, "U%02u was deleted", unit);
     return true;
 }
@@ -532,7 +559,7 @@ bool set_configuration(unsigned unit, config_buffer &buffer, const disks_meant &
     }
 
     if (buffer.logical_unit_physical_drive_count == 0)
-        return delete_on_request(unit, buffer.configuration_signature);
+        return condemn_on_request(unit, buffer.configuration_signature);
 
     // Changing a failed volume gives its data up. If it has only just failed, the host didn't mean that.
     if (get_logical_volume_state(unit) == VOL_FAILED && !was_failed) {
@@ -559,14 +586,14 @@ struct former_volume {
 
     bool has_gone(unsigned unit) const
     {
-        return !unit_in_use(unit) ||
+        return is_condemned(unit) ||
                memcmp(layout.page_83_data, unit_cfg(unit)->page_83_data, sizeof layout.page_83_data) != 0;
     }
 };
 
 void tell_drives(unsigned unit, const former_volume &before, bool first_volume)
 {
-    const u32 drives_now = indexes_of_unit(unit);
+    const u32 drives_now = is_condemned(unit) ? 0 : indexes_of_unit(unit);
 
     // The lost drives first: after a loss of power a lone record of an older state would be believed.
     if (before.has_gone(unit))
@@ -605,30 +632,34 @@ handler_result bmic_set_configuration(logical_request *lreq)
 
     // Only this volume has to wait for disks that may be sick.
     change.let_go_on_but(unit_bit(unit));
-    if (done)
+    if (done) {
         tell_drives(unit, before, first_volume);
+        delete_condemned_volumes();
+    }
     return finish_command(lreq, done ? STATUS_GOOD : STATUS_INVALID);
 }
 
-bool ris_delete_unit(unsigned unit, u32 new_signature)
+void condemn(unsigned unit)
+{
+    interrupts_off lock;
+    end_dormancy(unit);  // or the save would store its earlier definition
+    unit_cfg(unit)->condemned = VOLUME_CONDEMNED;
+}
+
+void delete_condemned_volumes()
 {
     assert_task_context();
-    if (!unit_in_use(unit))
-        return false;
-
-    remember_lines_given_up_with(unit);
-    RPI_delete_unit(unit);
-    expand_abort(unit, EXPAND_ENDED_BY_HOST);
-    {
-        interrupts_off lock;
-        clear_import_errors();
-        delete_unit(unit);
-        update_configured_drive_count();
-        ris_track_configuration_change(new_signature);
-        unit_cfg(unit)->configuration_signature = global_ris->array_config.config_signature;
-    }
-    finish_configuration_change();
-    return true;
+    bool any = false;
+    for (unsigned unit = 0; unit < MAX_UNITS; unit++)
+        if (is_condemned(unit)) {
+            ris_delete_unit(unit);
+            any = true;
+        }
+    if (!any)
+        return;
+    configure_drive_cache(ANY_DRIVE, nullptr);
+    save_ris_and_wait();
+    update_drive_leds(ALL_DRIVE_LEDS);
 }
 
 void delete_unit(unsigned unit)

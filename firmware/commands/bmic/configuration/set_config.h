@@ -5,9 +5,10 @@
 
 namespace tarvo {
 
-// Changes the record in memory, with host requests quiesced and background work suspended. A signature of 0 keeps the
-// present one. False when there is no such volume.
-[[nodiscard]] bool ris_delete_unit(unsigned unit, u32 new_signature);
+// A volume goes in three steps: it is condemned, the record is saved, and it is deleted. After a loss of power the next
+// start takes the last one. None of its requests may be outstanding, and background work is suspended.
+void condemn(unsigned unit);
+void delete_condemned_volumes();
 
 // With the global lock held: only the changes to the record, and to what the firmware remembers of the volume.
 void delete_unit(unsigned unit);
