@@ -346,20 +346,20 @@ private:
     {
         const bool on = !one_in(3);
         story_ += on ? " on" : " off";
+        note_loss();
         try {
             host::set_cache({.on = on, .more_cache_cfg_flags = one_in(3) ? 0u : FLUSH_ONLY_ON_DEMAND.bits});
         } catch (const host::management_error &) {
             story_ += "-";
-            return;
         }
-        note_loss();
     }
 
-    // The host has changed the cache or the configuration while data waited.
+    // The host is about to change the cache or the configuration while data waits. A volume may also fail meanwhile,
+    // and the power may go when the data has been given up.
     void note_loss()
     {
         for (posted_volume &volume : volumes_)
-            if (const auto info = find(volume); !(info && is_served(info->state)))
+            if (const auto info = find(volume); volume.went_down || !(info && is_served(info->state)))
                 volume.may_be_given_up |= module_ != NO_MODULE && volume.holder == module_;
     }
 
@@ -369,6 +369,7 @@ private:
             return;
         story_ += " -" + std::to_string(volumes_[number].number);
         volumes_[number].may_be_deleted = true;
+        note_loss();
         const raid_level level = volumes_[number].level;
         try {
             host::delete_volume(info.unit);
@@ -377,7 +378,6 @@ private:
             volumes_[number].may_be_deleted = false;
             return;
         }
-        note_loss();
         volumes_.erase(volumes_.begin() + number);
         try {
             create(level, info.members, info.offset);
