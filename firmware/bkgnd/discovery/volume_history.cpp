@@ -99,7 +99,7 @@ bool stands_by(const located_account &account, unsigned drive, const drive_ris_e
     if (!own)
         return false;
     if (is_unwritten_since(account, own))
-        return true;
+        return good_indexes(own) & drive_bit(drives[drive].drive_id);
 
     // Drives that were saved together hold the same copy, or two in a row. Anything else is an old image of the drive.
     const bool saved_together = account.in_service & drive_bit(drive);

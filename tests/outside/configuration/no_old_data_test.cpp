@@ -797,6 +797,23 @@ TEST(ForgottenDisks, OneInAnotherMembersBayIsNotTakenForThatMember)
     }
 }
 
+// 'a' was taken into another array's mirror, and is back in its own without anything of that.
+TEST(ForgottenDisks, OneThatWasOverwrittenElsewhereIsNeverTakenForWhatItWas)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    const filled_volume striped({.drives = {0, 1, 2}});
+    disks.start("...de", OTHER_NVRAM);
+    const filled_volume mirror({.level = raid1, .drives = {3, 4}});
+    disks.start("...ae", OTHER_NVRAM);
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    for (const char *bays : {"xyz.b", "xy.ac", "..b.a", "c.b.a"}) {
+        disks.start(bays);
+        save_the_record(0);
+        EXPECT_EQ(state_of(0), VOL_FAILED) << bays;
+    }
+}
+
 // The mirror has given the bay of 'b' to 'x', and could use 'b' in that of 'c'.
 TEST(ForgottenDisks, OneInAnotherMembersBayKeepsItsRecord)
 {
