@@ -109,6 +109,7 @@ private:
             const raid_level level = any_level_for(count);
             create(level, drives, level == raid_level::raid0 ? std::vector<unsigned>{} : spares, number * 256);
         }
+        note_save();
     }
 
     // With a module each array has a configuration of its own, in which its volumes have the same numbers.
@@ -192,8 +193,12 @@ private:
                 volume.given_away |= (needed_by_others(volume) & serving(*info) & ~volume.newest) != 0;
         }
 
-        if (refused())
-            return;  // nothing is saved
+        if (!refused())
+            note_save();
+    }
+
+    void note_save()
+    {
         in_last_save_ = configured_disks();
         for (modelled_volume &volume : volumes_)
             for (unsigned disk : bits_in(in_last_save_)) {
