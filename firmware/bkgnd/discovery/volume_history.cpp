@@ -386,8 +386,10 @@ volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives)
     const located_account *latest = std::ranges::find_if_not(all, [&](const auto &it) { return is_outdated(it, all); });
     u32 rivals = 0;
     if (latest != all.end()) {
+        // Those of a volume that has no drive here can wait.
         for (const located_account &other : all)
-            if (compare(*latest, other).is == order::contradictory && !is_outdated(other, all))
+            if (compare(*latest, other).is == order::contradictory && !is_outdated(other, all) &&
+                (latest->good | other.good) != 0)
                 rivals |= other.holders;
     } else {
         // Each has a later one. An account that serves nothing can't serve anything old.

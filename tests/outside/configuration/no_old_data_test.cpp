@@ -408,6 +408,34 @@ TEST(NoOldData, AStartThatWasCutDoesNotMakeADiskOldThatWasWrittenSince)
     EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
 }
 
+// The power went twice when only 'a' had heard of a write to 'c', and only 'b' has heard of the next.
+TEST(NoOldData, AVolumeWithoutAnyDiskKeepsNoOtherFromBeingServed)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    const filled_volume striped({.drives = {0, 1}}), mirror({.level = raid1, .drives = {0, 1}});
+    filled_volume absent({.drives = {2}});
+    for (int cut = 0; cut < 2; cut++) {
+        rig &r = disks.start("abc");
+        for (char name : {'b', 'c'})
+            disks[name].on_command([&r](const machine::ata_command &command) {
+                const bool saves = command.is_write() && command.blocks() >= stored_record::BLOCKS;
+                return saves ? machine::fault{.only_blocks = 0, .after = [&r] { r.cut_power(); }} : machine::fault{};
+            });
+        ASSERT_TRUE(r.run_until_power_cut([&] { std::ignore = host::write_blocks(absent.unit, 0, absent.data); }));
+        for (char name : {'b', 'c'})
+            disks[name].on_command({});
+    }
+
+    disks.start(".bc");
+    absent.refill(2);
+    disks.start("ab");
+    EXPECT_TRUE(mirror.is_whole());
+    EXPECT_TRUE(striped.is_whole());
+    disks.start("abc");
+    EXPECT_TRUE(absent.is_whole());
+}
+
 TEST(NoOldData, AnotherArraysDriveTellsThatAMirrorHalfIsStale)
 {
     travelling_disks disks;
