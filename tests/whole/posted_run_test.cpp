@@ -55,6 +55,7 @@ struct posted_volume {
     disk_set newest;        // those that had its latest data when they were last looked at
     disk_set posted_for;    // those that served it when its holder was last there
     bool in_doubt = false;  // since then one may have missed something
+    disk_set misled = 0;    // a start that was cut may have told them that it runs without a member
     std::vector<block_state> blocks{BLOCKS};
     u32 last_version = 0;
     int holder = NO_MODULE;        // the module that may have some of it
@@ -302,6 +303,7 @@ private:
             if (const auto info = find(volume); info && is_served(info->state)) {
                 volume.newest = serving(*info);
                 volume.members |= volume.newest;
+                volume.misled &= ~present();
                 if (volume.holder == module_)
                     volume.posted_for = volume.newest;
                 volume.in_doubt = info->state == VOL_NEEDS_REBUILD || info->state == VOL_REBUILDING ||
@@ -501,12 +503,13 @@ private:
                                    [this](const posted_volume &volume) { return volume.went_down && is_due(volume); });
     }
 
-    // No copy of a mirror may run without the other, and then the other without it.
+    // No copy of a mirror may run without the other, and then the other without it, nor look as if it had.
     bool is_fair(disk_set dealt) const
     {
         return std::ranges::all_of(volumes_, [=](const posted_volume &volume) {
             return volume.level != raid_level::raid1 || !(dealt & volume.members) ||
-                   (volume.in_doubt ? !(volume.members & ~dealt) : (dealt & volume.newest) != 0);
+                   (volume.in_doubt || (volume.misled & dealt) ? !(volume.members & ~dealt)
+                                                               : (dealt & volume.newest) != 0);
         });
     }
 
@@ -554,6 +557,8 @@ private:
                 volume.in_doubt |= (volume.members & present()) != 0;
             rig &r = disks_.start(bays_, choice);
             if (!last) {
+                for (posted_volume &volume : volumes_)
+                    volume.misled |= volume.members & ~present() ? present() : 0;
                 run_until_cut(r, pick(20), [&] {
                     r.load();
                     msleep(pick(300));
