@@ -16,6 +16,7 @@
 #include "tests/support/cache_traffic.h"
 #include "tests/support/carriers.h"
 #include "tests/support/drive_queries.h"
+#include "tests/support/health_queries.h"
 #include "tests/support/moving_volume.h"
 #include "tests/support/parity_scan.h"
 #include "tests/support/stored_record.h"
@@ -495,6 +496,9 @@ private:
                !(cache.settings.cache_cfg_flags & SOME_GO_THROUGH.bits);
     }
 
+    // While the cache is emptied, writes go through.
+    unsigned times_drained() const { return times_logged(rig_, "cease_cache_activity"); }
+
     // The power can go only a few times in a run, but it could at any moment: the first block that a line's
     // stored map newly calls dirty must be there already. Simulated runs only, where nothing moves while this looks.
     // The maps of a large module take so long to compare that it is looked at less often.
@@ -586,6 +590,7 @@ private:
                                     std::ranges::none_of(errands, &errand::takes_cache_memory) &&
                                     std::ranges::none_of(volumes, &volume_ledger::is_being_moved);
         const bool all_posted = !settings_change && memory_is_free && every_write_is_posted();
+        const unsigned drains_before = times_drained();
         const bool was_cut = rig_.run_until_power_cut([&] {
             std::atomic<bool> all_over{false};
             std::vector<thread> threads;
@@ -625,7 +630,7 @@ private:
         });
         doomed_.clear();
         if (was_cut)
-            recover_from_power_cut(all_posted);
+            recover_from_power_cut(all_posted && times_drained() == drains_before);
     }
 
     void carry_out(const char *what, const std::function<void()> &deed) const
