@@ -284,6 +284,20 @@ TEST(OneSickPart, LeavesMemoryToOthersThoughItsVolumeIsFlooded)
     EXPECT_LE(others.longest_ns(), LONGEST_NS);
 }
 
+// With strips this short, a long read without one of the disks takes nearly all requests to disks that there are. The
+// host sends three at once, and the shortest finds enough until another takes them.
+TEST(OneSickPart, HasLongReadsLeaveMemoryToShorterOnes)
+{
+    rig r({.disks = 4, .data_blocks = 1536});
+    const unsigned unit = create_written({.level = raid5, .drives = {0, 1, 2, 3}, .strip_blocks = 4});
+    r.pull(1);
+    for (const unsigned late : {0, 2, 3})
+        r.disk(late).answer_late(NS_PER_MS);
+    bytes all(host::find_volume(unit)->blocks * BLOCK_BYTES);
+    for (unsigned times = 0; times < 10; times++)
+        EXPECT_TRUE(ok(host::read_blocks(unit, 0, all)));
+}
+
 // The scan that ends a hold on hot-plug events waits for each disk that it asks: one has come, one is in no volume.
 TEST(OneSickPart, StopsNoOtherVolumeWhileDisksAreLookedForAgain)
 {
