@@ -66,7 +66,6 @@ struct located_account : volume_account {
     u32 good;               // it counts on them
     u32 trusted;            // good, and their own copies agree
     u32 good_absent;        // the good indexes that no trusted drive answers for
-    u32 good_holders;       // the good indexes whose drives hold the copy
     volume_account before;  // if its save was cut before it reached all the good ones, so that no write has followed
     bool was_cut;           // a good drive was saved after it without hearing of it, so the volume went on from that
 
@@ -76,6 +75,13 @@ struct located_account : volume_account {
 bool can_be_served_now(const located_account &account)
 {
     return serves(account, good_indexes(account) & ~account.good_absent);
+}
+
+// Those that it counts on, and all other members and spares.
+u32 indexes_of_volume(volume_account account)
+{
+    const logical_data &layout = account.layout();
+    return good_indexes(account) | member_mask(&layout) | layout.spare_assignment_map.mask();
 }
 
 u32 drives_at(const ris *copy, u32 indexes, const drive_ris_entry *drives)
@@ -98,7 +104,7 @@ bool stands_by(const located_account &account, unsigned drive, const drive_ris_e
     const volume_account own = find_volume(drives[drive].copy, account.layout());
     if (!own)
         return false;
-    if (is_unwritten_since(account, own))
+    if (is_unwritten_since(account, own))  // but the drive itself may have been overwritten elsewhere, and say so
         return good_indexes(own) & drive_bit(drives[drive].drive_id);
 
     // Drives that were saved together hold the same copy, or two in a row. Anything else is an old image of the drive.
@@ -147,8 +153,6 @@ located_account locate(volume_account account, const drive_ris_entry *drives)
     for (unsigned drive : bits_in(located.good)) {
         const u32 index = drive_bit(index_in_copy(copy, drive, drives));
         const bool holds_it = located.holders & drive_bit(drive);
-        if (holds_it)
-            located.good_holders |= index;
         located.was_cut |= has_outrun(find_volume(drives[drive].copy, account.layout()), account);
         if (holds_it || stands_by(located, drive, drives)) {
             located.trusted |= drive_bit(drive);
@@ -356,12 +360,6 @@ u32 good_indexes(volume_account account)
                     good |= drive_bit(index);
     });
     return good;
-}
-
-u32 indexes_of_volume(volume_account account)
-{
-    const logical_data &layout = account.layout();
-    return good_indexes(account) | member_mask(&layout) | layout.spare_assignment_map.mask();
 }
 
 bool serves(volume_account account, u32 indexes)

@@ -36,9 +36,6 @@ u32 indexes_in_service(const ris *copy);
 // The indexes that the account counts on to hold the volume's data.
 u32 good_indexes(volume_account account);
 
-// Those, and all other members and spares.
-u32 indexes_of_volume(volume_account account);
-
 // `newer` may be the very next save. A drive that has been taken into another configuration counts on from that one's
 // number, so the number alone may fit by chance. The older copy may be null.
 bool is_one_save_older(const ris *copy, const ris *newer);
