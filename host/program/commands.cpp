@@ -47,7 +47,7 @@ const command_row COMMANDS[] = {
     {"expand", "VOLUME [LEVEL] [+DRIVE...] [strip=KIB] [blocks=N] [force]",
      "gives it more room or another layout, with its data", expand_command},
     {"spare", "VOLUME DRIVE... [force]|none", "sets its spares", spare_command},
-    {"accept", "VOLUME", "forces a FAILED volume back, with what its disks hold", accept_command},
+    {"accept", "VOLUME [force]", "forces a FAILED volume back, with what its disks hold", accept_command},
     {"read", "VOLUME BLOCK COUNT FILE", "into a file or a pipe; what can't be read is named", read_command},
     {"write", "VOLUME BLOCK FILE", "from a file, and flushes it", write_command},
     {"scsi", "DEVICE CDB [in BYTES|out FILE]", "one SCSI command, the CDB as hex bytes", scsi_command},

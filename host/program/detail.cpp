@@ -174,7 +174,10 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
     report.advise((!missing.empty() && std::ranges::all_of(missing, is_only_absent)
                        ? "'unload', put " + disks + " back, and 'load': nothing is lost."
                        : "Put " + disks + " back (pull it first if it is still there), then 'accept " + name + "'.") +
-                  " If that can't be done, the data is lost: 'delete " + name + "'.");
+                  " If that can't be done, " +
+                  (sense_unit_status(volume.unit).media_exchanged
+                       ? "'accept " + name + " force' gives up " + disks + " for the older data that is left."
+                       : "the data is lost: 'delete " + name + "'."));
 }
 
 void advise_on_broken_move(device_report &report, const std::string &name, u8 end)

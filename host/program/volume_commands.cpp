@@ -245,10 +245,11 @@ void accept_command(call &it)
 {
     const volume_info volume = existing_volume(it.arguments.take_volume());
     const std::string name = volume_name(volume.unit);
+    const bool forced = it.arguments.take_if("force");
     it.arguments.expect_end();
     if (volume.state != VOL_FAILED)
         throw user_error(name + " is " + volume.state_name() + ", not FAILED");
-    if (!can_be_accepted(volume))
+    if (!forced && !can_be_accepted(volume))
         throw user_error("too few disks of " + name + " are back in service; see 'detail " + name + "'");
     accept_media(volume.unit);
 }

@@ -540,6 +540,28 @@ TEST_F(Program, AFailedVolumeComesBackWithoutTheDiskThatLeftFirst)
     EXPECT_EQ(shell("cmp new back").status, 0);
 }
 
+// Of a mirror, old data is better than none, but nobody gets it unasked.
+TEST_F(Program, TheOlderHalfOfAMirrorIsServedWhenTheOtherIsGoneForGood)
+{
+    ASSERT_EQ(shell("echo old >old && echo new >new").status, 0);
+    expect_dialogue("./run --size 40M",
+                    {
+                        {"create 1 0 1", "U00\nok"},
+                        {"write U00 0 old", "ok"},
+                        {"pull 1", "ok"},
+                        {"write U00 0 new", "ok"},
+                        {"pull 0", "ok"},
+                        {"detail U00", LINES + "to do +Put D000 back .*'accept U00'.* lost: 'delete U00'.\nok"},
+                        {"accept U00 force", "error: the controller refused.*"},
+                        {"plug 1", "ok"},
+                        {"detail U00", LINES + "to do +Put D000 back .*'accept U00'.* 'accept U00 force' .*\nok"},
+                        {"accept U00", "error: too few disks.*"},
+                        {"accept U00 force", "ok"},
+                        {"read U00 0 1 back", "ok"},
+                    });
+    EXPECT_EQ(shell("cmp -n 4 old back").status, 0);
+}
+
 TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
 {
     ASSERT_EQ(shell(R"(
