@@ -464,8 +464,8 @@ TEST(StuckLinesOfAMirror, WaitForTheHalfThatTheyBelongToAndAreNotWrittenToOneFro
 // Of what was written after that half had left, the disks had got a part, and the module has the rest.
 TEST(StuckLinesOfAMirror, AreNotMixedIntoTheOlderHalfThatTheHostAccepts)
 {
-    for (const bool restarted : {false, true}) {
-        SCOPED_TRACE(restarted);
+    for (const std::string_view restart : {"never", "before that half is back", "after that"}) {
+        SCOPED_TRACE(restart);
         rig r({.disks = 2, .data_blocks = 1024, .server = SMALL_MODULE});
         const filled_volume mirror({.level = raid1, .drives = {0, 1}});
         host::set_cache(HOLDING_DIRTY_LINES);
@@ -475,7 +475,7 @@ TEST(StuckLinesOfAMirror, AreNotMixedIntoTheOlderHalfThatTheHostAccepts)
         host::flush_cache();
         ASSERT_TRUE(ok(host::write_blocks(mirror.unit, 100, random_blocks(20, 2))));
 
-        if (restarted) {
+        if (restart == "before that half is back") {
             r.restart(false);
             r.pull(1);
             r.plug(0, r.disk(0));
@@ -485,7 +485,12 @@ TEST(StuckLinesOfAMirror, AreNotMixedIntoTheOlderHalfThatTheHostAccepts)
             ASSERT_TRUE(reaches_state(mirror.unit, VOL_FAILED));
             r.plug(0, r.disk(0));
         }
-        ASSERT_TRUE(eventually([&] { return host::sense_unit_status(mirror.unit).media_exchanged != 0; }));
+        const auto can_be_forced = [&] { return host::sense_unit_status(mirror.unit).media_exchanged != 0; };
+        ASSERT_TRUE(eventually(can_be_forced));
+        if (restart == "after that") {
+            r.restart();
+            ASSERT_TRUE(eventually(can_be_forced));
+        }
         host::accept_media(mirror.unit);
         host::flush_cache();
         EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));

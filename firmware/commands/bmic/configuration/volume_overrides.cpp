@@ -35,7 +35,7 @@ namespace {
 bool leaves_cached_data_behind(unsigned unit)
 {
     const u32 good = drives_with_data(unit_cfg(unit));
-    const u32 older = drives_with_fit(unit, data_fit::left_before);
+    const u32 older = drives_with_fit(unit, data_fit::left_before) | drives_with_older_data(unit);
     const volume_account account{global_ris, unit};
     return serves(account, good & drives_with_fit(unit, data_fit::written_elsewhere)) ||
            (serves(account, good & older) && !serves(account, good & ~older));
