@@ -113,7 +113,7 @@ const mishap mishaps[] = {
          return fault{};
      },
      {TIMED_OUT},
-     {TIMED_OUT, AFTER_DEVICE_RESET, NO_ANSWER},
+     {TIMED_OUT, AFTER_DEVICE_RESET, NO_ANSWER, NOT_SENT},
      false,
      false,
      false},
@@ -208,9 +208,14 @@ void run_mishaps(u64 seed, const hardware &kind, bool retried)
     for (const drive_command *command : commands)
         check_outcome(r, *command, mishap_at[command->drive], retried);
 
-    // No port is left stuck, and the disk that was pulled can come back.
+    // No port is left stuck, and a disk that was pulled, or given up for its silence, can come back.
     for (unsigned drive = 0; drive < DRIVES; drive++) {
         SCOPED_TRACE(mishap_at[drive] ? mishap_at[drive]->name : "a healthy disk");
+        if (r.server().device(drive) && !drive_params[drive].drive_present) {
+            ASSERT_TRUE(mishap_at[drive] && !mishap_at[drive]->drive_survives);
+            r.disk(drive).go_silent(silence::no);
+            r.pull(drive);
+        }
         if (!r.server().device(drive)) {
             ASSERT_TRUE(eventually([&] { return !pal_device(drive).DevPresStatus; }));
             r.plug(drive, r.disk(drive));
