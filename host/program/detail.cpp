@@ -170,12 +170,13 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
     // Those that were only absent when the controller started it takes back as if nothing had happened.
     const std::vector<unsigned> missing = members_to_bring_back(volume);
     const std::string disks = missing.empty() ? "the disk that left last" : drive_list(missing);
+    const bool older_data_is_left = sense_unit_status(volume.unit).media_exchanged;  // the controller would take it
     const auto is_only_absent = [](unsigned drive) { return last_failure_of(drive) == FAIL_NONE; };
     report.advise((!missing.empty() && std::ranges::all_of(missing, is_only_absent)
                        ? "'unload', put " + disks + " back, and 'load': nothing is lost."
                        : "Put " + disks + " back (pull it first if it is still there), then 'accept " + name + "'.") +
                   " If that can't be done, " +
-                  (sense_unit_status(volume.unit).media_exchanged
+                  (older_data_is_left
                        ? "'accept " + name + " force' gives up " + disks + " for the older data that is left."
                        : "the data is lost: 'delete " + name + "'."));
 }

@@ -35,6 +35,7 @@ namespace {
 bool leaves_cached_data_behind(unsigned unit)
 {
     const u32 good = drives_with_data(unit_cfg(unit));
+    // A drive that had left gets the present record when it is back, and after a restart that would seem to fit.
     const u32 older = drives_with_fit(unit, data_fit::left_before) | drives_with_older_data(unit);
     const volume_account account{global_ris, unit};
     return serves(account, good & drives_with_fit(unit, data_fit::written_elsewhere)) ||
