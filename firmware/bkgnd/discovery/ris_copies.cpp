@@ -81,6 +81,14 @@ bool second_copy_equals(unsigned drive, const sector_buffer &first, u32 bytes)
     return read_blocks(drive, METADATA_RIS_SECOND_COPY, COUNT, second) && memcmp(first, second, bytes) == 0;
 }
 
+// A sector of the second copy can go bad too. A drive that doesn't take the first is left with that one, and can be
+// read.
+void restore_first_copy(unsigned drive, const sector_buffer &second)
+{
+    const pooled_logical lreq;
+    (void)metadata_write(drive, METADATA_RIS, RIS_STORED_BYTES, second, get_physical_from_logical(lreq), lreq, 1);
+}
+
 bool read_first_valid_copy(unsigned drive, drive_ris_entry *entry, ris *copy)
 {
     const sector_buffer buffer = XRRAM_buffer(RIS_BLOCKS);
@@ -99,6 +107,8 @@ bool read_first_valid_copy(unsigned drive, drive_ris_entry *entry, ris *copy)
             block == METADATA_RIS && !second_copy_equals(drive, buffer, copy->header.entry.valid_length);
         drives_with_old_copy.set(drive, block == METADATA_OLD_RIS);
         drives_with_one_copy.set(drive, entry->lacks_second_copy);
+        if (block == METADATA_RIS_SECOND_COPY && !global_ris)  // later a save may be writing them
+            restore_first_copy(drive, buffer);
         return true;
     }
     return false;

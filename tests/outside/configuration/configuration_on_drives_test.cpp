@@ -106,10 +106,11 @@ TEST(StoredRecord, AVolumeOfMoreThanTwoTebibytesComesBack)
     EXPECT_TRUE(volume_holds(0, BLOCKS - 8, data));
 }
 
-TEST(StoredRecord, ADamagedFirstCopyIsPassedOverForTheSecond)
+TEST(StoredRecord, ADamagedFirstCopyIsPassedOverForTheSecondAndMended)
 {
     rig r({.disks = 4, .data_blocks = 1024});
     const filled_volume volume({.drives = {0, 1, 2, 3}});
+    r.reload();  // this start saves the record once more, and those below don't
     r.unload();
 
     const std::pair<size_t, u8> damage[] = {
@@ -122,6 +123,11 @@ TEST(StoredRecord, ADamagedFirstCopyIsPassedOverForTheSecond)
     r.disk(3).damage(1024 + record::FIRST_COPY + 5);
 
     r.load();
+    EXPECT_TRUE(volume.is_whole());
+
+    for (unsigned disk = 0; disk < 4; disk++)
+        r.disk(disk).damage(1024 + record::SECOND_COPY);
+    r.reload();
     EXPECT_TRUE(volume.is_whole());
 }
 

@@ -402,8 +402,13 @@ protected:
 
 TEST_F(PowerCutDuringAnImport, LeavesBothArraysWhole)
 {
+    // The load may leave its save to the background task. The next save waits for that.
+    const auto load_and_save = [&] {
+        r.load();
+        label();
+    };
     EXPECT_GE(cut_at_every_moment(
-                  r, [&] { undo_import(); }, [&] { r.load(); }, [&] { expect_both_whole_and_unload(); }),
+                  r, [&] { undo_import(); }, load_and_save, [&] { expect_both_whole_and_unload(); }),
               12u);
 
     // Once the volume has been written, a drive with the copy that it came with is an old image.

@@ -430,6 +430,7 @@ TEST(NoOldData, AVolumeWithoutAnyDiskKeepsNoOtherFromBeingServed)
     disks.start(".bc");
     absent.refill(2);
     disks.start("ab");
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
     EXPECT_TRUE(mirror.is_whole());
     EXPECT_TRUE(striped.is_whole());
     disks.start("abc");
