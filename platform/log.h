@@ -14,6 +14,6 @@ void vmk_LogBacktraceMessage(const char *message);
 // A rule of the kernel was broken. It is logged with a backtrace and counted; a test that causes one fails.
 PRINTF_LIKE(1, 2) void kernel_fault(const char *format, ...);
 
-PRINTF_LIKE(1, 2) [[noreturn]] void panic(const char *format, ...);
+[[noreturn]] PRINTF_LIKE(1, 2) void panic(const char *format, ...);
 
 }  // namespace tarvo

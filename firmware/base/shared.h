@@ -14,26 +14,36 @@ struct shared {
     constexpr shared(T initial) : value(initial) {}
     shared(const shared &other) : value(other.get()) {}
 
-    T get() const { return __atomic_load_n(&value, __ATOMIC_SEQ_CST); }
+    T get() const
+    {
+        T now;
+        __atomic_load(&value, &now, __ATOMIC_SEQ_CST);
+        return now;
+    }
     operator T() const { return get(); }
     T operator->() const { return get(); }
 
     T operator=(T to)
     {
-        __atomic_store_n(&value, to, __ATOMIC_SEQ_CST);
+        __atomic_store(&value, &to, __ATOMIC_SEQ_CST);
         return to;
     }
     T operator=(const shared &other) { return *this = other.get(); }
 
     // Orders nothing, and so costs no more than a plain store: for a record that nobody else is using at the moment.
-    void reset(T to = T{}) { __atomic_store_n(&value, to, __ATOMIC_RELAXED); }
+    void reset(T to = T{}) { __atomic_store(&value, &to, __ATOMIC_RELAXED); }
 
-    T exchange(T to) { return __atomic_exchange_n(&value, to, __ATOMIC_SEQ_CST); }
+    T exchange(T to)
+    {
+        T before;
+        __atomic_exchange(&value, &to, &before, __ATOMIC_SEQ_CST);
+        return before;
+    }
 
     // Stores `to` only if the value is `expected`, and tells whether it did.
     bool replace(T expected, T to)
     {
-        return __atomic_compare_exchange_n(&value, &expected, to, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
+        return __atomic_compare_exchange(&value, &expected, &to, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
     }
 
     // These return the new value. A mask may be wider than `T`, because `~` widens it.

@@ -77,7 +77,8 @@ public:
     {
         try {
             words arguments(line);
-            const command_row &row = find_command(arguments.take("COMMAND"));
+            const std::string name = arguments.take("COMMAND");
+            const command_row &row = find_command(name);
             if (machine_.locked_up() && row.run == unload_command)
                 return reset();
             if (machine_.locked_up() && !row.works_after_lockup)

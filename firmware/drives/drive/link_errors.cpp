@@ -299,8 +299,8 @@ bool compare_sas_counts(unsigned drive, unsigned number, unsigned phy, const sas
     const u32 losses = growth_from_lowered(now.losses_of_sync, path.LossOfDwordSync[phy]);
     const u32 problems = growth_from_lowered(now.reset_problems, path.PhyResetProblem[phy]);
 
-    const bool noisy = exceeds(now.invalid_dwords, path.InvalidDwordCount[phy], path.ErrorLimit[phy]) |
-                       exceeds(now.disparity_errors, path.DisparityErrorCount[phy], path.ErrorLimit[phy]);
+    bool noisy = exceeds(now.invalid_dwords, path.InvalidDwordCount[phy], path.ErrorLimit[phy]);
+    noisy |= exceeds(now.disparity_errors, path.DisparityErrorCount[phy], path.ErrorLimit[phy]);
     if (noisy) {
         UART_Print(0,
                    "%s: drive = %d path index = %d phy index = %d invalid dword count delta = %d "

@@ -26,7 +26,7 @@ placement highest_free_index(u32 persistent_index)
 {
     for (u32 index = PAL_TOP_MGMT_INDEX; index > PALMGR.MaxDriveIndex; index--)
         if (is_free(index))
-            return {placement::NEW_ENTRY, index, 0, persistent_index};
+            return {placement::NEW_ENTRY, index, {}, persistent_index};
     return {placement::TABLE_FULL};
 }
 
@@ -67,7 +67,7 @@ placement any_free_index(u32 persistent_index = PAL_NO_DEVICE)
     for (u32 index = PALMGR.PersistentEntries; index < end; index++)
         if (is_free(index) && (best == PAL_NO_DEVICE || memories_at(index) < memories_at(best)))
             best = index;
-    return {best == PAL_NO_DEVICE ? placement::TABLE_FULL : placement::NEW_ENTRY, best, 0, persistent_index};
+    return {best == PAL_NO_DEVICE ? placement::TABLE_FULL : placement::NEW_ENTRY, best, {}, persistent_index};
 }
 
 placement place_on_controller_phy(const pal_dev_base_info &description)
@@ -150,7 +150,7 @@ u32 find_drive_on_another_path(const pal_dev_base_info &description)
 placement place_known_drive(const pal_dev_base_info &description, u32 index, device_flags flags)
 {
     if (const u32 known = find_drive_on_another_path(description); known != PAL_NO_DEVICE)
-        return {placement::FURTHER_PATH, known, 0, index};
+        return {placement::FURTHER_PATH, known, {}, index};
     if (is_free(index))
         return {placement::NEW_ENTRY, index, flags};
 

@@ -28,10 +28,10 @@ TEST(ScsiOpcodes, TellWhatTheirCommandsDo)
         {{0x2A, 0, 1, 2, 3, 4, 0, 5, 6, 0}, 10, SMGR_DATA_OUT, true, 0x01020304, 0x0506},
         {{0xAF, 0, 1, 2, 3, 4, 5, 6, 7, 8}, 12, SMGR_DATA_OUT, false, 0x01020304, 0x05060708},
         {{0x88, 0, 1, 2, 3, 4, 5, 6, 7, 8, 0, 0, 1, 0}, 16, SMGR_DATA_IN, false, 0x0102030405060708, 256},
-        {{0x35, 0, 1, 2, 3, 4, 0, 5, 6, 0}, 10, 0, false},
+        {{0x35, 0, 1, 2, 3, 4, 0, 5, 6, 0}, 10, {}, false},
         {{0x53}, 10, SMGR_DATA_IN | SMGR_DATA_OUT, true},
         {{0xC3}, 16, SMGR_DATA_IN, false},
-        {{0xC4}, 0, 0, true},
+        {{0xC4}, 0, {}, true},
     };
     for (const auto &it : cases) {
         SCOPED_TRACE(int{it.cdb[0]});

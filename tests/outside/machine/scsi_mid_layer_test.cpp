@@ -64,15 +64,17 @@ protected:
     std::vector<scsi_cmnd *> completed;
     std::string rungs, rungs_that_help;
 
-    static inline const scsi_host_template driver = {
-        .queuecommand = [](scsi_cmnd *command,
-                           scsi_done_routine done) { return self->done = done, self->on_command(command); },
-        .eh_abort_handler = [](scsi_cmnd *) { return rung("abort "); },
-        .eh_device_reset_handler = [](scsi_cmnd *) { return rung("device "); },
-        .eh_bus_reset_handler = [](scsi_cmnd *) { return rung("bus "); },
-        .eh_abandon = [](scsi_cmnd *command) { return std::erase(self->held, command) != 0; },
-        .slave_alloc = [](scsi_device *) { return 0; },
-    };
+    static const scsi_host_template driver;
+};
+
+const scsi_host_template ScsiMidLayer::driver = {
+    .queuecommand = [](scsi_cmnd *command,
+                       scsi_done_routine routine) { return self->done = routine, self->on_command(command); },
+    .eh_abort_handler = [](scsi_cmnd *) { return rung("abort "); },
+    .eh_device_reset_handler = [](scsi_cmnd *) { return rung("device "); },
+    .eh_bus_reset_handler = [](scsi_cmnd *) { return rung("bus "); },
+    .eh_abandon = [](scsi_cmnd *command) { return std::erase(self->held, command) != 0; },
+    .slave_alloc = [](scsi_device *) { return 0; },
 };
 
 TEST_F(ScsiMidLayer, CommandsBeyondTheDepthWaitAndKeepTheirOrder)
