@@ -10,22 +10,6 @@
 namespace tarvo::host {
 namespace {
 
-// 0 when no other volume follows on these drives.
-u64 blocks_up_to_next_volume(unsigned unit, const volume_request &request, u64 data_drives)
-{
-    u64 end = UINT64_MAX;
-    for (const volume_info &other : list_volumes())
-        if (other.unit != unit && (to_mask(other.members) & to_mask(request.drives)) && other.offset > *request.offset)
-            end = std::min(end, other.offset);
-    if (end == UINT64_MAX)
-        return 0;
-
-    for (unsigned drive : request.drives)
-        if (const auto info = identify_drive(drive); info && info->blocks > *request.offset + METADATA_BLOCKS)
-            end = std::min(end, info->blocks - METADATA_BLOCKS);
-    return (end - *request.offset) / request.strip_blocks * request.strip_blocks * data_drives;
-}
-
 // The buffer for the new layout, with the parameters that the volume has.
 config_buffer describe_change(const volume_info &volume, const volume_request &request)
 {
@@ -54,9 +38,7 @@ config_buffer describe_change(const volume_info &volume, const volume_request &r
 
     buffer.offset_to_data = wanted.offset_to_data;
     buffer.extended_offset_to_data = wanted.extended_offset_to_data;
-    const u64 data_drives = request.drives.size() - wanted.logical_unit_parity_drive_count;
-    buffer.big_blocks_on_volume =
-        request.blocks ? request.blocks : blocks_up_to_next_volume(volume.unit, request, data_drives);
+    buffer.big_blocks_on_volume = wanted.big_blocks_on_volume;
     return buffer;
 }
 
@@ -99,7 +81,7 @@ void change_volume(unsigned unit, const volume_change &change)
     if (!in_place && sense_expand_ability().abilities == 0)
         throw management_error("without a cache module a volume can only grow on the drives that it has");
 
-    // Only whole rows are counted up to the next volume, and this one may reach into the last.
+    // Another layout may have less room up to the next volume. The controller refuses that.
     config_buffer buffer = describe_change(*volume, request);
     if (buffer.big_blocks_on_volume != 0 && buffer.big_blocks_on_volume < volume->blocks) {
         if (change.blocks != 0)

@@ -83,13 +83,17 @@ unsigned first_free_unit(const std::vector<volume_info> &volumes)
     throw management_error("the controller has its " + std::to_string(MAX_CONFIGURED_UNITS) + " volumes already");
 }
 
-u64 first_free_block(const std::vector<volume_info> &volumes, u32 drives)
+// From `start` up to the next of the volumes, or to the end of the smallest drive.
+u64 free_blocks(const std::vector<volume_info> &volumes, const std::vector<unsigned> &drives, u64 start)
 {
-    u64 end = 0;
+    u64 end = UINT64_MAX;
+    for (unsigned drive : drives)
+        if (const auto info = identify_drive(drive))
+            end = std::min(end, info->blocks - std::min<u64>(info->blocks, METADATA_BLOCKS));
     for (const volume_info &volume : volumes)
-        if (to_mask(volume.members) & drives)
-            end = std::max(end, volume.offset + volume.blocks_per_drive);
-    return round_up(end, VOLUME_ALIGNMENT_BLOCKS);
+        if (start < volume.offset + volume.blocks_per_drive)
+            end = std::min(end, volume.offset);
+    return end - std::min(start, end);
 }
 
 u16 redundant_drives(raid_level level, size_t drives)
@@ -104,6 +108,29 @@ u16 redundant_drives(raid_level level, size_t drives)
     default:
         return 0;
     }
+}
+
+// Where the request doesn't say, the volume gets the largest gap between those that its drives hold, and fills it.
+void place_beside(std::vector<volume_info> others, const volume_request &request, config_buffer &buffer)
+{
+    const u32 drives = to_mask(request.drives);
+    std::erase_if(others, [=](const volume_info &volume) { return !(to_mask(volume.members) & drives); });
+    const auto free_from = [&](u64 start) { return free_blocks(others, request.drives, start); };
+    std::pair<u64, u64> largest(free_from(0), 0);
+    for (const volume_info &volume : others) {
+        const u64 next = round_up(volume.offset + volume.blocks_per_drive, VOLUME_ALIGNMENT_BLOCKS);
+        largest = std::max(largest, {free_from(next), next});
+    }
+    const u64 start = request.offset.value_or(largest.second), free = free_from(start);
+
+    // With 0 the controller takes all up to the drives' end. Of the last row only the first strip may be short.
+    const u64 whole_strips = free - free % std::max(request.strip_blocks, 1u);
+    const u64 data_drives = request.drives.size() - buffer.logical_unit_parity_drive_count;
+    const bool one_follows = std::ranges::any_of(others, [=](const volume_info &it) { return it.offset > start; });
+    buffer.big_blocks_on_volume =
+        request.blocks == 0 && one_follows ? free + (data_drives - 1) * whole_strips : request.blocks;
+    buffer.extended_offset_to_data = start;
+    buffer.offset_to_data = narrow_field(start);
 }
 
 config_buffer describe_beside(const volume_request &request, const std::vector<volume_info> &others)
@@ -134,9 +161,7 @@ config_buffer describe_beside(const volume_request &request, const std::vector<v
     buffer.parity_shift_factor = request.parity_shift_factor;
 
     buffer.block_size_in_bytes = BLOCK_BYTES;
-    buffer.big_blocks_on_volume = request.blocks;
-    buffer.extended_offset_to_data = request.offset.value_or(first_free_block(others, members));
-    buffer.offset_to_data = narrow_field(buffer.extended_offset_to_data);
+    place_beside(others, request, buffer);
     return buffer;
 }
 

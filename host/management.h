@@ -82,11 +82,11 @@ struct volume_request {
     raid_level level = raid_level::raid0;
     std::vector<unsigned> drives;  // in the order of the layout
     unsigned strip_blocks = 256;
-    u64 blocks = 0;  // 0: all that is left on the drives
+    u64 blocks = 0;  // 0: all up to the next volume on the drives, or to their end
     std::vector<unsigned> spares;
 
     std::optional<unsigned> unit;  // by default the first free one
-    std::optional<u64> offset;     // by default behind the volumes that the drives already hold
+    std::optional<u64> offset;     // by default in the largest gap beside the volumes that the drives already hold
     u8 parity_distribution_mode = 0;
     u8 parity_shift_factor = 1;
     bool direct = false;  // not striped

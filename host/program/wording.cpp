@@ -75,6 +75,7 @@ const std::pair<const char *, const char *> REFUSALS[] = {
     {"not enough space on disks", "there is no room left on these disks"},
     {"C*H*S exceeds", "there is not that much room on these disks"},
     {"too many blocks", "there is not that much room on these disks"},
+    {"new vol would overlap existing data", "there is not that much room on these disks"},
     {"zero size volume", "that is less than one row of strips"},
     {"Drives of one volume have", "the disks of a volume have each gone on without the others"},
     {"Set Config not available", "the volume is being moved"},

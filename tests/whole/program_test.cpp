@@ -410,10 +410,13 @@ TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
                                             {"expand U01 strip=16", "error: without a cache module .*"},
                                             {"expand U01 +0", "error: D000 is a member of U01 already"},
                                             {"expand U01 blocks=1024", "error: a volume can't shrink"},
-                                            {"expand U00 blocks=4096", "error: the controller refused.*"},
+                                            {"expand U00 blocks=4096", "error: .*not that much room.*"},
                                             {"expand U01", "ok"},
                                             {"expand U01", "error: U01 has all the room that there is already"},
                                             {"devices", LINES + "U01 +volume +14336 .*\n" + LINES + "ok"},
+                                            {"delete U00", "ok"},
+                                            {"create 1 0 1", "U00\nok"},
+                                            {"devices", LINES + "U00 +volume +2048 .*\n" + LINES + "ok"},
                                             {"read U01 0 8 back", "ok"},
                                         });
     EXPECT_EQ(shell("cmp data back").status, 0);
