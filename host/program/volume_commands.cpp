@@ -94,19 +94,24 @@ outcome await(u64 seconds, const std::function<std::string()> &pending)
     return {};
 }
 
-// A member is missing, and no spare is at work or can be.
-bool stays_degraded(installation &machine, const volume_info &volume)
+// Why a member of a DEGRADED volume stays out of service. Empty if a spare is at work or can be, or a disk settles.
+std::string lasting_loss(installation &machine, const volume_info &volume)
 {
-    if (volume.state != VOL_DEGRADED)
-        return false;
     const std::vector<volume_info> volumes = list_volumes();
-    const auto is_out = [&](unsigned drive) { return !machine.has_disk_in(drive); };
     const auto is_taken = [&](unsigned spare) {
         return std::ranges::any_of(volumes, [&](const volume_info &it) {
             return has(it.failed_drives, spare) || (it.unit != volume.unit && has(it.active_spares, spare));
         });
     };
-    return std::ranges::any_of(volume.failed_drives, is_out) && std::ranges::all_of(volume.spares, is_taken);
+    if (volume.state != VOL_DEGRADED || !std::ranges::all_of(volume.spares, is_taken))
+        return "";
+    for (const unsigned drive : to_list(to_mask(volume.members) & to_mask(volume.failed_drives))) {
+        if (!machine.has_disk_in(drive))
+            return drive_name(drive) + " is missing";
+        if (const std::string state = disk_state(drive, volumes); state == "refused" || state == "failed")
+            return drive_name(drive) + " is " + state + ": " + failure_text(last_failure_of(drive));
+    }
+    return "";
 }
 
 bool is_listed(unsigned drive)
@@ -284,8 +289,8 @@ void wait_command(call &it)
         if (volume.state == VOL_FAILED || volume.state == VOL_WRONG_REPLACE ||
             (volume.state == VOL_NOT_AVAILABLE && unit_that_stops_the_others()))
             throw user_error(now + see);
-        if (*state != VOL_DEGRADED && *state != VOL_FAILED && stays_degraded(it.machine, volume))
-            throw user_error(now + " until a disk is plugged in" + see);
+        if (const std::string loss = lasting_loss(it.machine, volume); !loss.empty() && *state != VOL_FAILED)
+            throw user_error(now + " because " + loss + see);
         if (*state != VOL_DEGRADED && *state != VOL_FAILED && waits_for_cache_module(volume))
             throw user_error(now + " until there is a cache module" + see);
         return progress.empty() ? now : now + " " + progress;

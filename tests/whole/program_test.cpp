@@ -520,7 +520,7 @@ TEST_F(Program, AFailedVolumeComesBackWithoutTheDiskThatLeftFirst)
                                             {"detail U00", "state +DEGRADED\n" + LINES + "member +D001 missing\n" +
                                                                LINES + "to do +Plug .* D001.*\nok"},
                                             {"write U00 0 new", "ok"},
-                                            {"wait U00 OK", "error: U00 is DEGRADED until a disk is plugged in.*"},
+                                            {"wait U00 OK", "error: U00 is DEGRADED because D001 is missing.*"},
                                             {"pull 2", "ok"},
                                             {"wait U00 OK", "error: U00 is FAILED.*"},
                                             {"detail U00", LINES + "to do +Put D002 back .*'accept U00'.*\nok"},
@@ -579,6 +579,7 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
             {"read U00 0 1 disks/10.img", "error: .* belongs to the machine.*"},
             {"pull 1", "ok"},
             {"plug 1 small.img", "error: the controller refuses the disk: it is too small.*"},
+            {"wait U00 OK", "error: .*because D001 is refused: it is too small.*"},
             {"devices", LINES + "D001 .* refused .*too small.*\nD002 .* foreign .*\nThe cache .*\nok"},
             {"detail 1", "state +refused\nimage +small.img\n" + LINES + "why +it is too small.*\nto do .*\nok"},
             {"create 0 2 force", "U01\nok"},
