@@ -53,8 +53,8 @@ std::string wear_text(const identify_physical_drive_reply &identity)
 std::string errors_text(const monitor_reply &life)
 {
     const std::pair<u64, const char *> counts[] = {
-        {life.rd_errs_hard, "unreadable"},
-        {life.wr_errs_hard, "unwritable"},
+        {life.rd_errs_hard, "failed reads"},
+        {life.wr_errs_hard, "failed writes"},
         {life.rd_errs_retry_rec + life.rd_errs_ecc_rec + life.wr_errs_rec, "recovered"},
         {life.timeouts, "timed out"},
         {life.bus_faults, "on the link"},
