@@ -149,6 +149,9 @@ void installation::insert_if_there(unsigned bay, const kept_bay &kept)
         return;
     }
 
+    if (kept.pulled && !exists)
+        return;  // it has gone for good
+
     last_paths_[bay] = image;
     const auto holds_it = [&](const machine::disk *it) { return it && it->image().is_file(image); };
     if (kept.pulled || !exists)
