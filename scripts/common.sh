@@ -43,7 +43,8 @@ build() {
             echo "Building into build/$1 ..." >&2
             log=$(cmake -S "$root" --preset "$1" 2>&1) || { echo "$log" >&2; exit 1; }
         fi
-        if [ -t 2 ]; then
+        # Under its usual name ninja would check build.ninja first, and a dry run ends there.
+        if [ -t 2 ] && ! ninja -C "$folder" -f "$folder/build.ninja" -n "${@:2}" 2>&1 | grep -q 'no work to do'; then
             ninja -C "$folder" "${@:2}" >&2
         else
             log=$(ninja -C "$folder" "${@:2}" 2>&1) || { echo "$log" >&2; exit 1; }

@@ -188,8 +188,7 @@ progress_line::~progress_line()
 
 outcome progress_line::show(const std::string &text)
 {
-    static const bool on_terminal = isatty(STDERR_FILENO);
-    if (on_terminal && text != shown_) {
+    if (text != shown_ && tcgetpgrp(STDERR_FILENO) == getpgrp()) {
         line_in_use = true;
         fprintf(stderr, "%s%s", ERASE_LINE, (shown_ = text).c_str());
     }

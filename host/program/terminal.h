@@ -30,7 +30,7 @@ void finish_log();
 // Tells a command that has been left behind that it was interrupted, although the next one may run.
 unsigned interrupts_forgotten();
 
-// One line that a long command rewrites, on a terminal only.
+// One line that a long command rewrites, only on the terminal in whose foreground the program runs.
 class progress_line {
 public:
     ~progress_line();
