@@ -15,7 +15,9 @@ constexpr char USAGE[] =
     "Disk n is drive n. Without --disk the machine in DIR (./disks) is used, with the disks that the last start\n"
     "has left in its bays. In a folder that has none, four are made, of SIZE (1G) each. The first COMMAND that\n"
     "fails is the last. Without any, commands come from standard input.\n"
-    "--cache-module fits 256M of backed memory for write-back. It lives in DIR and stays fitted.\n";
+    "--cache-module fits 256M of backed memory for write-back. It lives in DIR and stays fitted.\n"
+    "Board 6-4, the usual one, has ten bays on two adapters. Board 8 has eight, with each disk in a carrier. ahci6 is\n"
+    "an adapter with six bays and nothing beside it: no LEDs, and no write-back.\n";
 constexpr char LOCKED_UP[] = "the controller has locked up: only its console answers, and 'unload' resets the machine";
 constexpr u64 POLL_TICKS = HZ / 10;
 
