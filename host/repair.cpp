@@ -1,6 +1,7 @@
 #include "host/repair.h"
 
 #include <cstring>
+#include <span>
 
 #include "firmware/base/bit_set.h"
 #include "firmware/protocol/bmic/opcodes.h"
@@ -23,6 +24,27 @@ bool has_record_signature(const bytes &record)
            memcmp(&record[RIS_SIGNATURE_OFFSET], ris_signature, strlen(ris_signature)) == 0;
 }
 
+bytes read_record(unsigned drive, u32 blocks)
+{
+    command read{bytes(SCSI_MAX_CDB_BYTES), blocks * BLOCK_BYTES};
+    read.cdb[0] = SCSI_READ_16;
+    store_be64(&read.cdb[2], sense_drive(drive).record_block);
+    store_be32(&read.cdb[10], blocks);
+    return ciss(drive_lun(drive), read).data;
+}
+
+// Null if the record doesn't have the volume.
+const ris_volume *find_in(const bytes &record, const volume_info &volume)
+{
+    if (record.size() < RIS_VOLUMES_OFFSET + MAX_UNITS * sizeof(ris_volume))
+        return nullptr;
+    const auto &identifier = identify_unit(volume.unit).inquiry_vpd_page_83_id;
+    const std::span volumes(reinterpret_cast<const ris_volume *>(&record[RIS_VOLUMES_OFFSET]), MAX_UNITS);
+    const auto found = std::ranges::find_if(
+        volumes, [&](const ris_volume &it) { return std::ranges::equal(it.identifier, identifier); });
+    return found != volumes.end() ? &*found : nullptr;
+}
+
 }  // namespace
 
 identify_physical_drive_reply sense_drive(unsigned index)
@@ -40,26 +62,36 @@ failure_reason last_failure_of(unsigned drive)
 
 bool carries_configuration(unsigned drive)
 {
-    command read{bytes(SCSI_MAX_CDB_BYTES), BLOCK_BYTES};
-    read.cdb[0] = SCSI_READ_16;
-    store_be64(&read.cdb[2], sense_drive(drive).record_block);
-    store_be32(&read.cdb[10], 1);
-
-    return has_record_signature(ciss(drive_lun(drive), read).data);
+    return has_record_signature(read_record(drive, 1));
 }
 
-// The record lies as far from the end as on every other disk, and has the identifiers of its volumes.
-bool carries_other_configuration(const std::vector<volume_info> &known, u64 disk_blocks, const block_reader &read)
+// It lies as far from the end as on every other disk.
+bytes record_of_newcomer(u64 disk_blocks, const block_reader &read)
 {
     const std::vector<unsigned> served = identify_controller().drives;
     if (served.empty())
-        return false;
+        return {};
     const identify_physical_drive_reply drive = sense_drive(served.front());
     const bytes record = read(disk_blocks - (drive.total_blocks - drive.record_block), drive.record_blocks);
-    return has_record_signature(record) && std::ranges::none_of(known, [&](const volume_info &volume) {
-               const auto &identifier = identify_unit(volume.unit).inquiry_vpd_page_83_id;
-               return !std::ranges::search(record, identifier).empty();
-           });
+    return has_record_signature(record) ? record : bytes();
+}
+
+bool has_volume(const bytes &record, const volume_info &volume)
+{
+    return find_in(record, volume) != nullptr;
+}
+
+// Then its latest age is unknown to the others, though they have an earlier one in common.
+bool was_used_apart(const bytes &record, const volume_info &volume)
+{
+    const u32 drives = to_mask(volume.members) | to_mask(volume.spares);
+    const std::vector<unsigned> serving = to_list(drives & ~to_mask(volume.failed_drives));
+    if (is_down(volume) || serving.empty())
+        return false;
+    const bytes other_record = read_record(serving.front(), record.size() / BLOCK_BYTES);
+    const ris_volume *theirs = find_in(record, volume), *ours = find_in(other_record, volume);
+    const auto is_known = [&](u32 age) { return age != 0 && std::ranges::count(ours->age, age, &le32::get) != 0; };
+    return theirs && ours && !is_known(theirs->age[0]) && std::ranges::any_of(theirs->age, is_known);
 }
 
 std::vector<unsigned> outdated_members(const volume_info &volume)

@@ -16,9 +16,14 @@ failure_reason last_failure_of(unsigned drive);
 // Whether a drive in service has a configuration record on it, of whichever controller.
 bool carries_configuration(unsigned drive);
 
-// Whether a disk that isn't in service yet has the record of volumes that the controller doesn't know.
+// The configuration record of a disk that isn't in service yet. Empty if there is none.
 using block_reader = std::function<bytes(u64 block, u64 count)>;
-bool carries_other_configuration(const std::vector<volume_info> &known, u64 disk_blocks, const block_reader &read);
+bytes record_of_newcomer(u64 disk_blocks, const block_reader &read);
+
+bool has_volume(const bytes &record, const volume_info &volume);
+
+// Whether the record's disk has served the volume without any that serves it now.
+bool was_used_apart(const bytes &record, const volume_info &volume);
 
 // Of a FAILED volume: the members that are back in their bays with older data, unless it can come back without them.
 std::vector<unsigned> outdated_members(const volume_info &volume);

@@ -233,9 +233,11 @@ void advise_on_wrong_members(device_report &report, const std::vector<unsigned> 
 {
     const std::string disks = drive_list(wrong);
     if (!wrong.empty())
-        report.advise("If " + disks + " was replaced instead of the failed disk, put the old one back. If two halves " +
-                      "of a mirror have been used apart, pull the one that you don't want. If the volume had been " +
-                      "deleted, pull " + disks + ", and delete it once more after the next step.");
+        report.advise(
+            "If " + disks + " was replaced instead of the failed disk, put the old one back. If two halves " +
+            "of a mirror have been used apart, pull the one that you don't want, and plug it in with 'force' " +
+            "after the next step. If the volume had been deleted, pull " + disks +
+            ", and delete it once more after the next step.");
     report.advise("'unload' and 'load': the controller looks at the disks again only when it starts.");
 }
 

@@ -309,15 +309,25 @@ void pull_command(call &it)
 }
 
 // The controller would take the disk for a member's replacement, and rebuild onto it at once.
-void protect_other_array(installation &machine, unsigned drive, const std::string &path)
+void protect_data_on_newcomer(installation &machine, unsigned drive, const std::string &path)
 {
     const std::vector<volume_info> volumes = list_volumes();
+    if (!role_in(drive, volumes))
+        return;
     const machine::disk &disk = machine.disk_to_plug(drive, path);
-    if (role_in(drive, volumes) && carries_other_configuration(volumes, disk.blocks(), [&](u64 block, u64 count) {
-            return disk.peek(block, count);
-        }))
+    const bytes record =
+        record_of_newcomer(disk.blocks(), [&](u64 block, u64 count) { return disk.peek(block, count); });
+    if (record.empty())
+        return;
+    if (std::ranges::none_of(volumes, [&](const volume_info &it) { return has_volume(record, it); }))
         throw user_error("the disk holds another array's configuration, and " + drive_name(drive) +
                          " is a volume's bay: it would be overwritten; add 'force' to give it up");
+    for (const volume_info &volume : volumes) {
+        if (was_used_apart(record, volume))
+            throw user_error("this disk has data of " + volume_name(volume.unit) + " that was written without those " +
+                             "that serve it now: add 'force' to give it up, or 'unload', pull those, plug this in, " +
+                             "and 'load'");
+    }
 }
 
 void plug_command(call &it)
@@ -328,7 +338,7 @@ void plug_command(call &it)
     forced |= it.arguments.take_if("force");
     it.arguments.expect_end();
     if (module_loaded() && !forced)
-        protect_other_array(it.machine, drive, path);
+        protect_data_on_newcomer(it.machine, drive, path);
 
     const log_listener listener;
     it.machine.plug(drive, path);

@@ -610,13 +610,14 @@ TEST_F(Program, NothingIsChangedBesideHalvesOfAMirrorThatWereUsedApart)
         ./run 'write U00 0 data' && mv disks/0.img zero && mv one disks/1.img || exit 2
         ./run 'write U00 0 data' && mv zero disks/0.img || exit 2
         ./run 'detail U00' 'create 0 2'; ./run 'wait U00 OK'; ./run 'delete U00'; ./run 'erase 2' 'wait 2 ERASED 1'
-        ./run 'pull 1' 'detail U00' unload load 'detail U00')");
+        ./run 'pull 1' 'detail U00' unload load 'detail U00' 'plug 1')");
     EXPECT_TRUE(
         matches(result.out, "\nto do +.*halves of a mirror.*\nto do .*\nok\nerror: U00 is WRONG_REPLACE.*\n"
                             "error: U00 is WRONG_REPLACE; see .*\n"
                             "error: the controller refused: .* gone on without the others\n"
                             "'wait D002 ERASED'.*\nok\nerror: .*D002 is ERASING .*because U00 is WRONG_REPLACE\n" +
-                                LINES + "to do +'unload' and 'load'.*\nok\nok\nok\nstate +DEGRADED\n"));
+                                LINES + "to do +'unload' and 'load'.*\nok\nok\nok\nstate +DEGRADED\n" + LINES +
+                                "error: .*data of U00 that was written without .*'force'.*\n"));
 }
 
 TEST_F(Program, AVolumeWhoseDisksWereOnlyAbsentIsWholeAgainWhenTheAdviceIsFollowed)
@@ -664,6 +665,14 @@ TEST_F(Program, ADiskOfAnotherArrayIsOverwrittenOnlyWithForce)
                                             {"pull 1", "ok"},
                                             {"plug 1 other/1.img force", "ok"},
                                             {"wait U00 OK", "ok"},
+                                            {"pull 1", "ok"},
+                                            {"delete U00", "ok"},
+                                            {"create 0 0", "U00\nok"},
+                                            {"unload", "ok"},
+                                            {"pull 0", "ok"},
+                                            {"plug 1", "ok"},
+                                            {"load", "ok"},
+                                            {"plug 0", "error: .*another array's configuration.*"},
                                         });
 }
 

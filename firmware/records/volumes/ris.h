@@ -416,6 +416,9 @@ static_assert(offsetof(logical_data, replaced_marked_ok_map) == 432 && offsetof(
 static_assert(offsetof(logical_data, blocks_on_volume) == 480 && offsetof(logical_data, surface) == 536);
 static_assert(offsetof(logical_data, spare_map) == 612 && offsetof(logical_data, ris_lu_cache) == 880);
 static_assert(offsetof(logical_data, writing) == 912);
+static_assert(offsetof(ris, array_config.logical[0].cfg.page_83_data) == RIS_VOLUMES_OFFSET);
+static_assert(offsetof(ris, array_config.logical[1].cfg.age) ==
+              RIS_VOLUMES_OFFSET + sizeof(ris_volume) + offsetof(ris_volume, age));
 
 // The live record: null until a configuration is loaded or created. Requests and background work point into it, so
 // it is never replaced by another allocation.
