@@ -198,6 +198,9 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
 {
     const std::string name = volume_name(volume.unit);
     const unit_status_reply status = sense_unit_status(volume.unit);
+    if (volume.level == raid_level::raid5 && !lost_members(volume).empty())
+        report.advise("First put back all disks that left together: without one of them, a block that was being "
+                      "written then may be regenerated wrongly.");
     if (status.expand_failure & unit_status_reply::EXPAND_FAILED)
         advise_on_broken_move(report, name, status.expand_failure & ~unit_status_reply::EXPAND_FAILED);
     else if (!can_be_accepted(volume))

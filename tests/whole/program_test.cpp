@@ -628,8 +628,9 @@ TEST_F(Program, AVolumeWhoseDisksWereOnlyAbsentIsWholeAgainWhenTheAdviceIsFollow
               0);
     expect_dialogue("./run", {
                                  {"detail U00", LINES + "to do +'unload', put D001,D002 back, and 'load': .*\nok"},
-                                 {"unload", "ok"},
                                  {"plug 1 out/1.img", "ok"},
+                                 {"detail U00", LINES + "to do +First put back all .*\nto do .*'accept U00'.*\nok"},
+                                 {"unload", "ok"},
                                  {"plug 2 out/2.img", "ok"},
                                  {"load", "ok"},
                                  {"wait U00 OK", "ok"},
