@@ -88,4 +88,14 @@ void set_parameters(const controller_parameter_buffer &parameters)
     send(BMIC_SET_CTLR_PARAMS, parameters, "set the controller's parameters");
 }
 
+void raise_initial_priorities()
+{
+    constexpr u8 MEDIUM_PRIORITY = 64;
+    controller_parameter_buffer parameters = sense_parameters();
+    if (parameters.rebuild_priority != 0 || parameters.expand_priority != 0)
+        return;
+    parameters.rebuild_priority = parameters.expand_priority = MEDIUM_PRIORITY;
+    set_parameters(parameters);
+}
+
 }  // namespace tarvo::host

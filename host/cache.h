@@ -42,4 +42,8 @@ constexpr unsigned CACHE_LINE_BLOCKS = 32;
 controller_parameter_buffer sense_parameters();
 void set_parameters(const controller_parameter_buffer &parameters);
 
+// In a new configuration rebuilds and moves wait until the host is idle, which it may never be. This gives them a
+// medium priority, unless somebody has set one.
+void raise_initial_priorities();
+
 }  // namespace tarvo::host

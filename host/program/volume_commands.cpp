@@ -1,5 +1,6 @@
 // The commands for volumes and drives: create, delete, spare, accept, wait, pull, plug and damage.
 #include "firmware/base/limits.h"
+#include "host/cache.h"
 #include "host/console.h"
 #include "host/erase.h"
 #include "host/expansion.h"
@@ -166,6 +167,8 @@ void create_command(call &it)
     require_saved(drives, ", so " + volume_name(unit) + " is " + existing_volume(unit).state_name());
     it.answer = volume_name(unit) + "\n";
     configure_cache_for_new_volume(forced);
+    if (list_volumes().size() == 1)
+        raise_initial_priorities();
     if (!is_scsi_device(unit))
         throw user_error("the volume exists, but the driver has not made it a SCSI device");
 }

@@ -220,6 +220,7 @@ TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
 {
     const dialogue commands = {
         {"create 0 0 blocks=2048", "U00\nok"},
+        {"console show ris_priority", " +rebuild_priority=64\n +expand_priority=64\nok"},
         {"frobnicate", "error: unknown command .*"},
         {"create 7 1 2", "error: LEVEL .*"},
         {"create 5 1 2", "error: .*RAID 5 needs at least three disks"},

@@ -200,7 +200,7 @@ TEST(ControllerParameters, ADiskThatHasPredictedItsFailureIsFailedOnceTheHostWan
     EXPECT_TRUE(v.reads_back());
 }
 
-TEST(ControllerParameters, AHigherPriorityGetsARebuildPastABusyHost)
+TEST(ControllerParameters, WithAMediumPriorityARebuildGetsPastABusyHost)
 {
     rig r({.disks = 4, .data_blocks = 16384, .mode = scheduler_mode::simulated});
     const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}, .blocks = 16384, .spares = {2}});
@@ -223,7 +223,7 @@ TEST(ControllerParameters, AHigherPriorityGetsARebuildPastABusyHost)
     sleep_ns(3 * NS_PER_SECOND);
     EXPECT_EQ(host::sense_unit_status(mirror.unit).unit_status, VOL_REBUILDING);
 
-    change_parameters([](parameters &it) { it.rebuild_priority = 118; });
+    host::raise_initial_priorities();
     sleep_ns(3 * NS_PER_SECOND);
     EXPECT_EQ(host::sense_unit_status(mirror.unit).unit_status, VOL_OK);
     stopping = true;
