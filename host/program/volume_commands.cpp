@@ -360,10 +360,11 @@ void plug_command(call &it)
         return is_listed(drive) ? "" : "the controller has yet to find the disk";
     }));
 
-    // The disk's volumes look at it a moment later. Those that have no use for it leave it in service all the same.
+    // The disk's volumes look at it a moment later. Those that have no use for it leave it in service all the same. Ask
+    // last whether it is still listed: when it is refused in between, no volume lags any more.
     std::ignore = await(TAKE_BACK_SECONDS, [&] {
         check_not_refused();
-        return !is_listed(drive) || some_volume_lags(drive) ? "its volumes have yet to take the disk" : "";
+        return some_volume_lags(drive) || !is_listed(drive) ? "its volumes have yet to take the disk" : "";
     });
 }
 
