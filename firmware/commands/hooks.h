@@ -13,6 +13,10 @@ namespace tarvo {
 // Task context. On return the request is complete or in flight.
 void execute_logical_request(logical_request *lreq);
 
+// Before each piece of a read or write is mapped. True when it has to wait for memory: the request has been put aside,
+// and will be mapped from there on later.
+[[nodiscard]] bool put_aside_for_memory(logical_request *lreq);
+
 // Idle task. Does what the requests wait for that others have put aside (parse/put_aside.h).
 void serve_requests_put_aside();
 

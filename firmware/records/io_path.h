@@ -80,6 +80,7 @@ struct io_path_vars {
     alignas(64) shared<u8> dispatch_needed;               // a retry or a queued request may be waiting
     watched_queue<&logical_request::retry_link> retries;  // these two lists change under the global lock
     watched_queue<&logical_request::next_dispatch> to_dispatch;
+    shared<u64> units_short_of_memory;  // those with requests that wait for it
     shared<spare_activation> spare_activation_state;
     shared<u8> cache_change_requested;
 

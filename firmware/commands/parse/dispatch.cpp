@@ -115,6 +115,7 @@ void dispatch_ready_logicals()
 
     // Cleared before the look, because whoever queues work sets the flag after queuing it.
     IoPathVars.dispatch_needed = 0;
+    go_on_with_freed_memory();
     if (work_waits())
         request_dispatch_round();
 }

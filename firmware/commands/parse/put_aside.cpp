@@ -6,7 +6,9 @@
 #include "firmware/commands/hooks.h"
 #include "firmware/commands/parse/read_write.h"
 #include "firmware/drives/core/complete_task.h"
+#include "firmware/records/cache_state.h"
 #include "firmware/records/io_path.h"
+#include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/logical_request.h"
 #include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/volumes/expand_progress.h"
@@ -27,9 +29,11 @@ namespace {
 
 using request_list = watched_queue<&logical_request::next_dispatch>;
 
-// Both change under the global lock. The second has what only has to be mapped, and commands.
+// All change under the global lock.
 request_list first_writes;
-request_list late_requests;
+request_list commands;
+request_list queues[MAX_UNITS];  // of each volume, for memory
+u32 queued[MAX_UNITS];
 
 void put_aside(request_list &list, logical_request *lreq)
 {
@@ -122,41 +126,71 @@ void serve_first_writes()
 }
 
 // ---- Memory
+//
+// A request is mapped piece by piece: a row of a parity volume, a chunk of another. When there is no memory for the
+// next piece it waits in its volume's queue, and later requests to the volume wait behind it. The first of a queue goes
+// on when there is memory again, or when its volume has few requests out: then the Idle task maps the piece, and waits
+// for whatever that takes. The memory comes back in any case, because a piece has all of its own before it asks for its
+// stripe lock.
 
-// Whether there are more drive requests and buffers than the mapping can take, and what other tasks may take meanwhile.
-bool finds_memory(const logical_request *lreq)
+// Counts the volume's requests that have been mapped, and what is out of this one.
+bool has_few_out(const logical_request *lreq)
 {
+    constexpr u32 FEW = 8;
+    interrupts_off lock;
+    const unsigned unit = lreq->unit;
+    return IoPathVars.unit_io_count[unit] + cache.cache_volume[unit].flush_reqs + lreq->physical_count <=
+           queued[unit] + FEW;
+}
+
+// Whether the next piece leaves so many eighths of the drive requests and buffers free. At most it reads and writes
+// each member.
+bool leaves_free(const logical_request *lreq, u32 eighths)
+{
+    constexpr u32 UNPAIRED = MAX_PHYSICAL_REQUESTS - MAX_LOGICAL_REQUESTS;
     const logical_data *ld = lreq->volume;
-    const u32 rows = lreq->block_count / std::max<u32>(ld->blocks_per_row, 1) + 2;
-    if (physical_requests_available() < 4 * rows * ld->physical_drive_count + MAX_PHYSICAL_REQUESTS / 16)
+    if (physical_requests_available() < 2 * ld->physical_drive_count + eighths * UNPAIRED / 8)
         return false;
     if (lreq->command == BMIC_READ && !has_parity(ld))
         return true;
-    return XRRAM_Avail() >= 2 * lreq->block_count + 4 * ld->distribution_factor + get_xrram_size_in_sectors() / 4;
+    const u32 row = ld->physical_drive_count * ld->distribution_factor;
+    return XRRAM_Avail() >= row + eighths * get_xrram_size_in_sectors() / 8;
 }
 
-// Under the global lock. When its volume has nothing more at the drives that could give memory back, the request is
-// mapped in any case: it may need more than there ever is, and the Idle task can wait for that piece by piece.
-bool may_be_mapped_now(const logical_request *lreq)
+// One eighth is for what other tasks may take meanwhile. Another is for volumes with few requests out, because the disk
+// of one with many may be silent.
+bool finds_memory(const logical_request *lreq)
 {
-    u32 put_aside = 0;
-    for (const logical_request *each : late_requests)
-        put_aside += each->unit == lreq->unit;
-    return IoPathVars.unit_io_count[lreq->unit] <= put_aside || finds_memory(lreq);
+    return leaves_free(lreq, 2) || (leaves_free(lreq, 1) && has_few_out(lreq));
 }
 
-// The first that need not wait for memory. One that has to holds up only those behind it to the same volume.
-logical_request *take_late_request()
+logical_request *take_first(unsigned unit, bool (*may_go_on)(const logical_request *))
 {
     interrupts_off lock;
-    u64 waiting = 0;
-    for (logical_request *previous = nullptr; logical_request *lreq = late_requests.after(previous); previous = lreq) {
-        const bool is_command = !bmic_command_is_read_or_write(lreq->command);
-        if (is_command || (!(waiting & unit_bit(lreq->unit)) && may_be_mapped_now(lreq)))
-            return late_requests.remove_after(previous);
-        waiting |= unit_bit(lreq->unit);
-    }
-    return nullptr;
+    request_list &queue = queues[unit];
+    if (queue.empty() || !may_go_on(queue.front()))
+        return nullptr;
+    if (--queued[unit] == 0)
+        IoPathVars.units_short_of_memory &= ~unit_bit(unit);
+    return queue.pop_front();
+}
+
+// False if none may go on.
+bool map_first_of_queues(bool (*may_go_on)(const logical_request *))
+{
+    bool any = false;
+    for (unsigned unit : bits_in(IoPathVars.units_short_of_memory))
+        if (logical_request *lreq = take_first(unit, may_go_on)) {
+            map_to_drives(lreq);
+            any = true;
+        }
+    return any;
+}
+
+logical_request *take_command()
+{
+    interrupts_off lock;
+    return commands.pop_front();
 }
 
 }  // namespace
@@ -177,15 +211,36 @@ bool put_aside_until_drives_know(logical_request *write)
 
 bool put_aside_for_memory(logical_request *lreq)
 {
-    if (finds_memory(lreq) || !must_not_wait())
+    // A task that waits for the request can wait for its memory too. It may also hold a stripe lock that those in the
+    // queue need.
+    if (lreq->request_type.has(RT_TASK_WAITS))
         return false;
-    put_aside(late_requests, lreq);
+    const unsigned unit = lreq->unit;
+    const bool has_begun = lreq->mapped_blocks != 0;
+    const bool others_are_first = !has_begun && (IoPathVars.units_short_of_memory & unit_bit(unit));
+    if (!others_are_first && finds_memory(lreq))
+        return false;
+
+    interrupts_off lock;
+    ++queued[unit];
+    IoPathVars.units_short_of_memory |= unit_bit(unit);
+    if (has_begun)
+        queues[unit].push_front(lreq);
+    else
+        queues[unit].push_back(lreq);
+    OS_event_flags_set(EVENT_IDLE);
     return true;
+}
+
+void go_on_with_freed_memory()
+{
+    while (map_first_of_queues(finds_memory)) {
+    }
 }
 
 void have_idle_task_execute(logical_request *command)
 {
-    put_aside(late_requests, command);
+    put_aside(commands, command);
 }
 
 void serve_requests_put_aside()
@@ -193,16 +248,16 @@ void serve_requests_put_aside()
     assert_in_task(TASK_IDLE);
     for (;;) {
         serve_first_writes();
-        if (late_requests.empty() || threads_should_stop)
+        if (threads_should_stop)
             return;
-
-        logical_request *lreq = take_late_request();
-        if (!lreq)
+        if (logical_request *command = take_command())
+            execute_logical_request(command);
+        else if (IoPathVars.units_short_of_memory == 0)
+            return;
+        else if (!map_first_of_queues(has_few_out)) {
             OS_sleep(1);
-        else if (bmic_command_is_read_or_write(lreq->command))
-            map_to_drives(lreq);
-        else
-            execute_logical_request(lreq);
+            request_dispatch_round();  // what the background task gives back wakes nobody
+        }
     }
 }
 

@@ -12,9 +12,8 @@ namespace tarvo {
 // over the others. True when the write has been put aside: it is executed again once they know.
 [[nodiscard]] bool put_aside_until_drives_know(logical_request *write);
 
-// For a request that only has to be mapped. True when it has been put aside for want of memory, and will be mapped
-// later.
-[[nodiscard]] bool put_aside_for_memory(logical_request *lreq);
+// By whoever takes in requests. Goes on with those that wait for memory, as far as there is some again.
+void go_on_with_freed_memory();
 
 // For a command that waits for drives by itself, and that the Parse task has no time for.
 void have_idle_task_execute(logical_request *command);

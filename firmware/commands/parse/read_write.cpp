@@ -157,6 +157,7 @@ handler_result send_to_drives(logical_request *lreq, logical_data *ld)
     if (!mapper_of(ld))
         return refuse(lreq, SENSE_ILLEGAL_REQUEST, ASC_LUN_NOT_CONFIGURED);
     count_in_flight(lreq);
+    begin_mapping(lreq);
     if (!put_aside_for_memory(lreq))
         map_to_drives(lreq);
     return HANDLER_IN_FLIGHT;

@@ -150,6 +150,8 @@ void Complete_Inline(preq_struct *preq)
 {
     logical_request *lreq = preq->logical;
     free_physical_request(preq);
+    if (IoPathVars.units_short_of_memory != 0)
+        request_dispatch_round();
     if (count_physical_out(lreq))
         logical_request_complete(lreq);
 }

@@ -92,10 +92,9 @@ struct logical_request {
     u64 block;        // of a management command: its parameter
     u32 block_count;  // of a management command: the bytes that the host announced
 
-    // Drive requests still to complete. A mapper that doesn't know their number yet starts at all ones, and adds the
-    // number plus one when it is done.
-    shared<u32> physical_count;
-    logical_data *volume;  // the layout that it is mapped through
+    shared<u32> physical_count;  // drive requests still to complete, and one for what has yet to be mapped
+    u32 mapped_blocks;           // of a read or write; the rest may be waiting for memory
+    logical_data *volume;        // the layout that it is mapped through
 
     u8 extra_retry_count;
     u8 QueueByte;

@@ -259,26 +259,29 @@ TEST(OneSickPart, StopsNoReadOrWriteOfAnotherVolumeWhateverTheHostAsksFor)
     }
 }
 
-// The writes to either volume need more memory than there is, and those to the sick disk keep it until that answers.
+// Together they need more memory than there is.
+void flood_with_writes(unsigned unit)
+{
+    std::list<thread> writers;
+    for (u64 i = 0; i < 100; i++)
+        writers.emplace_back("writer",
+                             [=] { EXPECT_TRUE(ok(host::write_blocks(unit, i * 300, random_blocks(1000, i)))); });
+}
+
+// The writes to the sick disk keep their memory until that answers.
 TEST(OneSickPart, LeavesMemoryToOthersThoughItsVolumeIsFlooded)
 {
     rig r({.disks = 6, .data_blocks = 20000});
     bystanders others;
     const unsigned sick = create_written({.level = raid5, .drives = {3, 4, 5}});
     const unsigned sound = create_written({.level = raid5, .drives = {0, 1, 2}});
-    const auto flood = [](unsigned unit) {
-        std::list<thread> writers;
-        for (u64 i = 0; i < 100; i++)
-            writers.emplace_back("writer",
-                                 [=] { EXPECT_TRUE(ok(host::write_blocks(unit, i * 300, random_blocks(1000, i)))); });
-    };
     others.start();
     r.disk(5).answer_late(5 * NS_PER_SECOND);
     {
-        const thread beside("flood", [=] { flood(sick); });
+        const thread beside("flood", [=] { flood_with_writes(sick); });
         msleep(500);
         const u64 start = clock_ns();
-        flood(sound);
+        flood_with_writes(sound);
         EXPECT_LE(clock_ns() - start, 4 * LONGEST_NS);
     }
     EXPECT_LE(others.longest_ns(), LONGEST_NS);
@@ -296,6 +299,37 @@ TEST(OneSickPart, HasLongReadsLeaveMemoryToShorterOnes)
     bytes all(host::find_volume(unit)->blocks * BLOCK_BYTES);
     for (unsigned times = 0; times < 10; times++)
         EXPECT_TRUE(ok(host::read_blocks(unit, 0, all)));
+}
+
+// All disks are healthy, but there is never a moment without short reads. With such short strips a long request takes
+// much of the memory.
+TEST(LongRequest, EndsBesideShortOnesThatFollowEachOther)
+{
+    for (const host::raid_level level : {raid0, raid1, raid5}) {
+        SCOPED_TRACE(static_cast<int>(level));
+        rig r({.disks = 4, .data_blocks = 20000});
+        const unsigned unit =
+            create_written({.level = level,
+                            .drives = level == raid1 ? std::vector<unsigned>{0, 1} : std::vector<unsigned>{0, 1, 2, 3},
+                            .strip_blocks = 8});
+        for (const unsigned disk : {0, 1, 2, 3})
+            r.disk(disk).answer_late(NS_PER_MS);
+        std::atomic<bool> ended{false};
+        std::list<thread> readers;
+        for (unsigned i = 0; i < 4; i++)
+            readers.emplace_back("reader", [&] {
+                bytes eight(8 * BLOCK_BYTES);
+                for (const u64 start = clock_ns(); !ended && clock_ns() - start < 10 * LONGEST_NS;)
+                    EXPECT_TRUE(ok(host::read_blocks(unit, 0, eight)));
+            });
+        msleep(100);
+        const u64 start = clock_ns();
+        bytes many(2000 * BLOCK_BYTES);
+        EXPECT_TRUE(ok(host::read_blocks(unit, 0, many)));
+        EXPECT_TRUE(ok(host::write_blocks(unit, 0, many)));
+        EXPECT_LE(clock_ns() - start, LONGEST_NS);
+        ended = true;
+    }
 }
 
 // The scan that ends a hold on hot-plug events waits for each disk that it asks: one has come, one is in no volume.

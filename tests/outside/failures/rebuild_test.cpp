@@ -682,10 +682,10 @@ TEST(RoamingSpare, LeavesNoVolumeThatItStandsInFor)
     ASSERT_TRUE(reaches_state(parity.unit, VOL_OK));
     r.pull(1);
     ASSERT_TRUE(eventually([&] { return host::find_volume(mirror.unit)->members[1] == 3; }));
-    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
 
     for (const bool again : {false, true}) {
         SCOPED_TRACE(again);
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));  // a restart may come before the end of the rebuild is saved
         EXPECT_TRUE(mirror.is_whole());
         EXPECT_TRUE(parity.is_whole(VOL_DEGRADED));
         r.restart();

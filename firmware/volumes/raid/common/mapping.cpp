@@ -1,6 +1,7 @@
 // The mapping of concatenated and striped volumes.
 #include "firmware/volumes/raid/common/mapping.h"
 
+#include "firmware/commands/hooks.h"
 #include "firmware/drives/core/request_core.h"
 #include "firmware/drives/core/schedule_drive_request.h"
 #include "firmware/drives/core/sg.h"
@@ -162,14 +163,16 @@ lock_policy redundant_lock_policy(const logical_request *lreq)
     return {check, check && (lreq->command != BMIC_READ || volume_is_expanding(lreq))};
 }
 
-void begin_counting_physicals(logical_request *lreq)
+void begin_mapping(logical_request *lreq)
 {
-    lreq->physical_count = ~u32{0};
+    lreq->physical_count = 1;
+    lreq->mapped_blocks = 0;
 }
 
-void finish_counting_physicals(logical_request *lreq, u32 total)
+void count_piece(logical_request *lreq, u32 blocks, u32 physicals)
 {
-    lreq->physical_count += total + 1;
+    lreq->mapped_blocks += blocks;
+    lreq->physical_count += physicals - (lreq->mapped_blocks == lreq->block_count);
 }
 
 preq_struct *new_drive_request(logical_request *lreq)
@@ -222,8 +225,7 @@ void direct_mapper(logical_request *lreq, logical_data *ld)
     const u32 copies = mirrored_write ? ld->physical_drive_count / ld->primary_drive_count : 1;
     const u32 count = lreq->block_count;
 
-    begin_counting_physicals(lreq);
-    for (u32 done = 0, pieces = 1; done < count; pieces++) {
+    for (u32 done = 0; done < count;) {
         const u32 position = static_cast<u32>((lreq->block + done) / ld->blocks_per_drive);
         const u64 block = (lreq->block + done) % ld->blocks_per_drive;
         const u32 on_drive = static_cast<u32>(std::min<u64>(count - done, ld->blocks_per_drive - block));
@@ -240,8 +242,7 @@ void direct_mapper(logical_request *lreq, logical_data *ld)
             chain_mirrored_write(preq, locks.take, ld, position);
 
         done += blocks;
-        if (done == count)
-            finish_counting_physicals(lreq, pieces * copies);
+        count_piece(lreq, blocks, copies);
         schedule_chain(preq, copies, locks);
     }
 }
@@ -288,24 +289,20 @@ void map_striped_request(logical_request *lreq, const logical_data *ld, const st
     chunk.lreq = lreq;
     chunk.ld = ld;
     chunk.locks = plan.locks;
-    chunk.block = lreq->block;
-    chunk.host_offset = 0;
+    chunk.block = lreq->block + lreq->mapped_blocks;
+    chunk.host_offset = lreq->mapped_blocks;
 
     const u32 longest_last_chunk = plan.chunk_blocks + ld->primary_drive_count * CHUNK_SLACK_BLOCKS;
-    u32 total = 0;
-
-    begin_counting_physicals(lreq);
-    for (u32 left = lreq->block_count; left != 0;) {
+    u32 left = lreq->block_count - lreq->mapped_blocks;
+    do {
         map_chunk(&chunk, chunk.host_offset != 0 && left <= longest_last_chunk ? left : plan.chunk_blocks);
-        total += chunk.map.drive_count * plan.copies;
-        left -= chunk.count;
-        if (left == 0)
-            finish_counting_physicals(lreq, total);
-
+        count_piece(lreq, chunk.count, chunk.map.drive_count * plan.copies);
         schedule_chunk(chunk, plan);
+
+        left -= chunk.count;
         chunk.block += chunk.count;
         chunk.host_offset += chunk.count;
-    }
+    } while (left != 0 && !put_aside_for_memory(lreq));
 }
 
 void build_physical_sgl(preq_struct *preq, const mapped_drive &entry, const striped_chunk &chunk)

@@ -45,10 +45,10 @@ lock_policy background_lock_policy(const logical_request *lreq);
 // For volumes with redundancy: every request respects locks, and writes take them. So do reads during an expansion.
 lock_policy redundant_lock_policy(const logical_request *lreq);
 
-// A mapper that schedules as it goes brackets its work with these, so that early completions cannot finish the
-// request. The second comes before the last chain is scheduled; after that the request may be gone.
-void begin_counting_physicals(logical_request *lreq);
-void finish_counting_physicals(logical_request *lreq, u32 total);
+// A mapper schedules piece by piece, and early completions must not finish the request. So the first of these comes
+// before its first piece, and the second before each is scheduled. After the last the request may be gone.
+void begin_mapping(logical_request *lreq);
+void count_piece(logical_request *lreq, u32 blocks, u32 physicals);
 
 // A large request is mapped and scheduled a chunk at a time.
 struct striped_chunk {

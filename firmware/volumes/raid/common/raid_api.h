@@ -63,8 +63,9 @@ struct raid_operations {
     // Where a range lies on the drives. The result comes from the general heap and the caller frees it.
     drive_extent_map *(*no_req_mapper)(const logical_data *ld, u64 block, u32 count);
 
-    // Builds and schedules the drive requests of a read or write. Task context: it waits for requests and buffers.
-    // The logical request may have completed by the time it returns.
+    // Builds and schedules the drive requests of a read or write, piece by piece from `mapped_blocks` on, until the
+    // rest has to wait for memory (commands/hooks.h). Task context. The logical request may have completed by the time
+    // it returns.
     void (*mapper)(logical_request *lreq, logical_data *ld);
 
     // The volume state that the members' states call for. Sets `accepted` when it had to declare members good that

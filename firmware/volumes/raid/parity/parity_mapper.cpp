@@ -1,16 +1,14 @@
 // Walks a request on a parity volume strip by strip, and builds its reads. The writes are in parity_write.cpp.
 #include "firmware/volumes/raid/parity/parity_mapper.h"
 
+#include "firmware/commands/hooks.h"
 #include "firmware/protocol/bmic/opcodes.h"
-#include "firmware/records/requests/physical_pool.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ldd.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/xrram.h"
-#include "firmware/runtime/tasks/task_control.h"
-#include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/raid/parity/parity_layout.h"
 #include "firmware/volumes/raid/parity/parity_segment.h"
 #include "firmware/volumes/raid/parity/parity_write.h"
@@ -107,21 +105,6 @@ u32 covered_missing_position(const parity_segment &segment)
     return covered ? position : NO_DRIVE_INDEX;
 }
 
-// The Idle task maps what may need more drive requests than there are. Beside it the host's other requests are mapped
-// by a task that has looked whether there are enough, and may not wait for more. So the Idle task takes more than a few
-// only while half of them are free.
-void leave_drive_requests_to_intake(const parity_segment &segment)
-{
-    constexpr u32 FEW = MAX_PHYSICAL_REQUESTS / 16;
-    constexpr u32 HALF = MAX_PHYSICAL_REQUESTS / 4;  // as each logical request has one of its own
-    const auto may_go_on = [&] {
-        const u32 unfinished = segment.lreq->physical_count + segment.issued + 1;
-        return unfinished < FEW || physical_requests_available() >= HALF;
-    };
-    if (current_task_id() == TASK_IDLE)
-        wait_without_limit(may_go_on);  // its own end when their drives answer or time out
-}
-
 parity_chain build_parity_read(const parity_segment &segment)
 {
     if (maps_as_degraded(segment.ld)) {
@@ -143,23 +126,22 @@ void parity_mapper(logical_request *lreq, logical_data *ld)
     segment.lreq = lreq;
     segment.ld = ld;
     segment.locks = redundant_lock_policy(lreq);
-    segment.block = lreq->block;
-    segment.remaining = lreq->block_count;
+    segment.block = lreq->block + lreq->mapped_blocks;
+    segment.remaining = lreq->block_count - lreq->mapped_blocks;
+    segment.host_offset = lreq->mapped_blocks;
     locate_segment(&segment);
 
     const bool read = lreq->command == BMIC_READ;
     const write_policy policy = read ? write_policy{} : choose_write_policy(segment);
 
-    ++parity_mapper_requests;
-    begin_counting_physicals(lreq);
-    while (segment.remaining != 0) {
-        leave_drive_requests_to_intake(segment);
+    parity_mapper_requests += lreq->mapped_blocks == 0;
+    do {
         ldd[lreq->unit].last_parity_row = segment.group_row;
         if (read)
             issue_chain(&segment, build_parity_read(segment));
         else
             issue_parity_write(&segment, policy);
-    }
+    } while (segment.remaining != 0 && !put_aside_for_memory(lreq));
 }
 
 drive_extent_map *no_req_parity_mapper(const logical_data *ld, u64 block, u32 count)

@@ -45,11 +45,9 @@ void locate_segment(parity_segment *segment)
 
 void issue_chain(parity_segment *segment, const parity_chain &chain)
 {
-    segment->issued += chain.requests;
+    count_piece(segment->lreq, chain.blocks, chain.requests);
     segment->remaining -= chain.blocks;
-    if (segment->remaining == 0) {
-        finish_counting_physicals(segment->lreq, segment->issued);
-    } else {
+    if (segment->remaining != 0) {
         segment->block += chain.blocks;
         segment->host_offset += chain.blocks;
         locate_segment(segment);

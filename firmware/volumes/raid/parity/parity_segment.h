@@ -13,7 +13,6 @@ struct parity_segment {
     u64 block;
     u32 remaining;    // blocks of the request from here on
     u32 host_offset;  // in blocks
-    u32 issued;       // drive requests so far
 
     // Where `block` lies.
     u32 group;

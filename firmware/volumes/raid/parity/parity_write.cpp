@@ -296,7 +296,7 @@ write_policy choose_write_policy(const parity_segment &first_segment)
     return {.may_back_out = parity_trusted && saves_reads,
             .degraded = ld->volume_state != VOL_OK,
             .back_out_limit = limit_strips * ld->distribution_factor,
-            .first_block = first_segment.block};
+            .first_block = lreq->block};
 }
 
 void issue_parity_write(parity_segment *segment, const write_policy &policy)
