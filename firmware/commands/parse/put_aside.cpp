@@ -50,13 +50,20 @@ bool must_not_wait()
 // ---- First writes
 
 shared<bool> drives_are_being_told;
-shared<u64> units_in_news;  // of which they are being told; every write reads it without a lock
+shared<u32> zones_in_news[MAX_UNITS];  // of which they are being told; every write reads it without a lock
+constexpr u32 ALL_ZONES = ~u32{0};
 
+u32 unwritten_zones(const logical_data *layout)
+{
+    return layout->surface.wait_for_first_write ? ALL_ZONES : layout->no_write_yet_zones.get();
+}
+
+// `zones_in_news` is set before all that is noted here, and so it is looked at last.
 bool is_known(const logical_data *layout, const logical_request *write)
 {
-    const u32 unwritten = layout->no_write_yet_zones;
-    return !layout->surface.wait_for_first_write &&
-           (unwritten == 0 || !(unwritten & map_lba_range_to_nwy_zones(layout, write->block, write->block_count)));
+    const u32 unwritten = unwritten_zones(layout);
+    const u32 unknown = unwritten | zones_in_news[write->unit];
+    return unknown == 0 || !(unknown & map_lba_range_to_nwy_zones(layout, write->block, write->block_count));
 }
 
 // Until the write sets out, a move may change the layout that it goes through. The move's own writes know theirs: they
@@ -69,11 +76,10 @@ logical_data *other_layout(const logical_request *write)
     return write->volume == unit_cfg(unit) ? unit_old_cfg(unit) : unit_cfg(unit);
 }
 
-// `units_in_news` is set before all that is noted here, and so it is looked at last.
 bool drives_know_of(const logical_request *write)
 {
     return is_being_written(write->unit) && IoPathVars.volume_written && is_known(write->volume, write) &&
-           is_known(other_layout(write), write) && !(units_in_news & unit_bit(write->unit));
+           is_known(other_layout(write), write);
 }
 
 void note_write(logical_data *layout, const logical_request *write)
@@ -88,6 +94,7 @@ void note_write(logical_data *layout, const logical_request *write)
 void tell_drives_of(const request_list &writes)
 {
     const turn_guard turn(drives_are_being_told);
+    u64 units = 0;
     {
         interrupts_off lock;
         for (const logical_request *write : writes) {
@@ -95,7 +102,11 @@ void tell_drives_of(const request_list &writes)
             if (drives_know_of(write) || is_down(write->volume->volume_state))
                 continue;
             const unsigned unit = write->unit;
-            units_in_news |= unit_bit(unit);
+            units |= unit_bit(unit);
+            // A write to any other zone goes on, if they know that the volume is being written.
+            zones_in_news[unit] |= is_being_written(unit) && IoPathVars.volume_written
+                                       ? unwritten_zones(write->volume) | unwritten_zones(other_layout(write))
+                                       : ALL_ZONES;
             begin_writing(unit);
             if (IoPathVars.volume_written.exchange(1) == 0)
                 write->volume->surface.starts_this_pass++;
@@ -104,10 +115,11 @@ void tell_drives_of(const request_list &writes)
             note_write(other_layout(write), write);
         }
     }
-    if (units_in_news == 0)
+    if (units == 0)
         return;
     save_ris_and_wait();
-    units_in_news = 0;
+    for (unsigned unit : bits_in(units))
+        zones_in_news[unit] = 0;
 }
 
 void serve_first_writes()

@@ -301,6 +301,21 @@ TEST(OneSickPart, HasLongReadsLeaveMemoryToShorterOnes)
         EXPECT_TRUE(ok(host::read_blocks(unit, 0, all)));
 }
 
+// A write to a part of a volume that was never written waits until all drives know of it, also those of other volumes.
+TEST(OneSickPart, StopsNoWriteToTheOtherPartsOfAVolumeMeanwhile)
+{
+    rig r({.disks = 5, .data_blocks = 20000});
+    create_written({.level = raid1, .drives = {3, 4}});
+    const unsigned unit = host::create_volume({.level = raid5, .drives = {0, 1, 2}});
+    flood_with_writes(unit);
+    r.disk(4).answer_late(5 * NS_PER_SECOND);
+    const thread beside("first write", [=] { EXPECT_TRUE(ok(host::write_blocks(unit, 39000, random_blocks(8, 1)))); });
+    msleep(500);
+    const u64 start = clock_ns();
+    flood_with_writes(unit);
+    EXPECT_LE(clock_ns() - start, LONGEST_NS);
+}
+
 // All disks are healthy, but there is never a moment without short reads. With such short strips a long request takes
 // much of the memory.
 TEST(LongRequest, EndsBesideShortOnesThatFollowEachOther)
