@@ -126,17 +126,11 @@ volume_account account_before(volume_account account, const drive_ris_entry &dri
     return has_missed_it ? own : volume_account{};
 }
 
-// `own` was saved later, although the history of `account` is the longer one. An array that another configuration has
-// taken in looks like that where only the writing differs, so there the counts must be comparable.
+// `own` was saved later, although the history of `account` is the longer one.
 bool has_outrun(volume_account own, volume_account account)
 {
-    if (!own || own.copy->array_config.save_count < account.copy->array_config.save_count)
-        return false;
-    const descent ages = compare_ages(account.layout(), own.layout());
-    return ages == descent::later ||
-           (ages == descent::same && was_written_apart(account.layout().writing, own.layout().writing) &&
-            !was_written_apart(own.layout().writing, account.layout().writing) &&
-            counts_go_on_from(account.copy, own.copy));
+    return own && own.copy->array_config.save_count >= account.copy->array_config.save_count &&
+           compare_ages(account.layout(), own.layout()) == descent::later;
 }
 
 located_account locate(volume_account account, const drive_ris_entry *drives)
@@ -193,8 +187,6 @@ finding compare_parted(const located_account &a, const located_account &b)
     const bool a_was_passed_over = b.holders & a.good, b_was_passed_over = a.holders & b.good;
     if (!(a_has_only_parted && b_has_only_parted) && a_was_passed_over != b_was_passed_over)
         return decide(b_was_passed_over, a_was_passed_over, "a drive went on without one of them");
-    if (a_was_passed_over && !(a_has_only_parted && b_has_only_parted))
-        return {order::contradictory, "each was passed over"};
     return decide(!a_has_only_parted, !b_has_only_parted, "they have parted");
 }
 

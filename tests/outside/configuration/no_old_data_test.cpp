@@ -88,9 +88,19 @@ TEST(NoOldData, AReplacedDriveIsNotMergedBackOverItsReplacement)
     }
 }
 
+// Other firmware keeps no history when it saves the record.
+void save_with_other_firmware(machine::disk &disk)
+{
+    stored_record record(disk);
+    record.set(stored_record::SAVE_COUNT, record.get(stored_record::SAVE_COUNT, 4) + 1, 4);
+    record.seal();
+    record.write_both_copies(disk);
+}
+
 TEST(NoOldData, HalvesThatEachWentOnAloneAreRefusedUntilOneIsTakenOut)
 {
-    for (const unsigned more_saves : {0, 1, 3}) {
+    for (const auto &[more_saves, with_other_firmware] : {std::pair{0u, false}, {1, false}, {3, false}, {1, true}}) {
+        SCOPED_TRACE(testing::Message() << more_saves << (with_other_firmware ? " with other firmware" : ""));
         travelling_disks disks;
         disks.start("ab");
         filled_volume mirror({.level = raid1, .drives = {0, 1}});
@@ -101,6 +111,9 @@ TEST(NoOldData, HalvesThatEachWentOnAloneAreRefusedUntilOneIsTakenOut)
         for (unsigned save = 0; save < more_saves; save++)
             save_the_record(0);
         disks.stop();
+        if (with_other_firmware)
+            for (char half : {'a', 'b'})
+                save_with_other_firmware(disks[half]);
 
         const auto before = disks.contents("ab");
         for (const auto &[bays, machine] :
@@ -519,6 +532,26 @@ TEST(ForgottenDisks, AVolumeThatTookNoWriteWithoutThemIsWholeWhenTheyAreBack)
         EXPECT_TRUE(volume.is_whole());
         EXPECT_TRUE(other.is_whole());
         EXPECT_TRUE(stored_record(disks['x']).is_blank());
+    }
+}
+
+// The power fails in the save that comes before the first write, and their volume misses the next start.
+TEST(ForgottenDisks, AreNotTakenForOldImagesWhenTheirLastSaveHasMissedOne)
+{
+    bool cut = true;
+    for (int written = 0; cut; written++) {
+        SCOPED_TRACE(written);
+        travelling_disks disks;
+        disks.start("abz");
+        const filled_volume striped({.drives = {0, 1}}), other({.drives = {2}});
+        disks.start("abz");
+        cut =
+            disks.run_until_cut_save(written, [&] { std::ignore = host::write_blocks(striped.unit, 0, striped.data); });
+        disks.start("..z");
+        for (int save = 0; save < 3; save++)
+            save_the_record(other.unit);
+        disks.start("abz");
+        EXPECT_TRUE(striped.is_whole());
     }
 }
 
@@ -1254,6 +1287,24 @@ TEST(DeletedVolume, DoesNotComeBackWithAMemberThatWasReplacedForGood)
             EXPECT_TRUE(other.is_whole());
         }
     }
+}
+
+// 'c' has taken the place of 'a', and is absent when another server sees 'a' beside half of a later volume.
+TEST(DeletedVolume, IsNotRebuiltOverALaterOneWhenAFormerMemberComesBack)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    host::create_volume({.level = raid1, .drives = {0, 1}});
+    pull_and_wait(disks, 0);
+    disks->plug(0, disks['c']);
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    host::delete_volume(0);
+    const filled_volume later({.drives = {0, 1}});
+
+    disks.start("ab", OTHER_NVRAM);
+    msleep(20'000);
+    disks.start("cb");
+    EXPECT_TRUE(later.is_whole());
 }
 
 // The other server knows 'd', and nothing of the mirror. The mirror's second disk has died on the way.
