@@ -26,17 +26,6 @@ namespace {
 
 enum class order { earlier, same, later, contradictory };
 
-// Of the drives that hold the copy under this index. A plain copy of a drive's image gives way to the real one.
-unsigned first_claimant(const ris *copy, unsigned index, const drive_ris_entry *drives)
-{
-    const u32 claimants =
-        drives_where([&](unsigned drive) { return drives[drive].copy == copy && drives[drive].drive_id == index; });
-    for (unsigned drive : bits_in(claimants))
-        if (is_same_disk(copy, index, drive))
-            return drive;
-    return *bits_in(claimants);
-}
-
 // A record lists every drive that was there when it was saved, configured or not.
 bool has_met_the_drives_of(const ris *newer, const ris *copy)
 {
@@ -62,7 +51,6 @@ bool counts_go_on_from(const ris *copy, const ris *newer)
 struct located_account : volume_account {
     u32 holders;            // of the copy
     u32 in_service;         // its save was to go to them
-    u32 members;            // of the volume, whatever their state, and its spares
     u32 good;               // it counts on them
     u32 trusted;            // good, and their own copies agree
     u32 good_absent;        // the good indexes that no trusted drive answers for
@@ -72,18 +60,6 @@ struct located_account : volume_account {
     u32 save_count() const { return copy->array_config.save_count; }
 };
 
-bool can_be_served_now(const located_account &account)
-{
-    return serves(account, good_indexes(account) & ~account.good_absent);
-}
-
-// Those that it counts on, and all other members and spares.
-u32 indexes_of_volume(volume_account account)
-{
-    const logical_data &layout = account.layout();
-    return good_indexes(account) | member_mask(&layout) | layout.spare_assignment_map.mask();
-}
-
 u32 drives_at(const ris *copy, u32 indexes, const drive_ris_entry *drives)
 {
     return drives_where([&](unsigned drive) {
@@ -92,38 +68,23 @@ u32 drives_at(const ris *copy, u32 indexes, const drive_ris_entry *drives)
     });
 }
 
-// The volume has taken no write since the drive got its copy.
-bool is_unwritten_since(volume_account account, volume_account own)
-{
-    return own.layout().writing != 0 && own.layout().writing == account.layout().writing;
-}
-
-// For a good drive of the account that holds another copy.
+// For a good drive of the account that holds another copy. The save may have been cut before it got to the drive, which
+// then has the one before, or has gone on without those that hold it. Anything else is an old image of the drive.
 bool stands_by(const located_account &account, unsigned drive, const drive_ris_entry *drives)
 {
     const volume_account own = find_volume(drives[drive].copy, account.layout());
-    if (!own)
+    if (!own || !(good_indexes(own) & drive_bit(drives[drive].drive_id)))
         return false;
-    if (is_unwritten_since(account, own))  // but the drive itself may have been overwritten elsewhere, and say so
-        return good_indexes(own) & drive_bit(drives[drive].drive_id);
-
-    // Drives that were saved together hold the same copy, or two in a row. Anything else is an old image of the drive.
-    const bool saved_together = account.in_service & drive_bit(drive);
-    if (saved_together && is_one_save_older(own.copy, account.copy))
-        return true;
-    if (saved_together && !is_one_save_older(account.copy, own.copy) &&
-        (drives_at(own.copy, indexes_in_service(own.copy), drives) & account.holders))
-        return false;
-    return good_indexes(own) & drive_bit(drives[drive].drive_id);
+    return know_same_data(own.layout(), account.layout()) || !(account.in_service & drive_bit(drive)) ||
+           is_one_save_older(own.copy, account.copy) ||
+           !(drives_at(own.copy, indexes_in_service(own.copy), drives) & account.holders);
 }
 
-// What the drive has if that is still the save before, under which the volume ran on other drives.
+// What the trusted drive has, if the volume ran on other drives by then.
 volume_account account_before(volume_account account, const drive_ris_entry &drive)
 {
-    const volume_account own = find_volume(drive.older_copy ? drive.older_copy : drive.copy, account.layout());
-    const bool has_missed_it = own && is_one_save_older(own.copy, account.copy) &&
-                               compare_ages(own.layout(), account.layout()) == descent::earlier;
-    return has_missed_it ? own : volume_account{};
+    const volume_account own = find_volume(drive.copy, account.layout());
+    return own && compare_ages(own.layout(), account.layout()) == descent::earlier ? own : volume_account{};
 }
 
 // `own` was saved later, although the history of `account` is the longer one.
@@ -140,7 +101,6 @@ located_account locate(volume_account account, const drive_ris_entry *drives)
     located_account located{account};
     located.holders = drives_where([&](unsigned drive) { return drives[drive].copy == copy; });
     located.in_service = drives_at(copy, indexes_in_service(copy), drives);
-    located.members = drives_at(copy, indexes_of_volume(account), drives);
     located.good = drives_at(copy, good, drives);
     located.good_absent = good;
 
@@ -185,7 +145,7 @@ finding compare_parted(const located_account &a, const located_account &b)
 {
     const bool a_has_only_parted = has_only_parted(a, b), b_has_only_parted = has_only_parted(b, a);
     const bool a_was_passed_over = b.holders & a.good, b_was_passed_over = a.holders & b.good;
-    if (!(a_has_only_parted && b_has_only_parted) && a_was_passed_over != b_was_passed_over)
+    if (a_was_passed_over != b_was_passed_over)
         return decide(b_was_passed_over, a_was_passed_over, "a drive went on without one of them");
     return decide(!a_has_only_parted, !b_has_only_parted, "they have parted");
 }
@@ -223,9 +183,9 @@ finding compare(const located_account &a, const located_account &b)
 
     // One may have given up a drive because another volume had filled its place.
     const bool a_serves = serves(a, good_indexes(a)), b_serves = serves(b, good_indexes(b));
-    const bool both_may_be_right = a_serves && b_serves && ages == descent::unknown;
-    return decide(a_serves && (!b_serves || both_may_be_right), b_serves && (!a_serves || both_may_be_right),
-                  "one alone can be served");
+    if (a_serves != b_serves)
+        return decide(a_serves, b_serves, "one alone can be served");
+    return {a_serves && ages == descent::unknown ? order::contradictory : order::same, "nothing tells them apart"};
 }
 
 struct account_list {
@@ -254,22 +214,18 @@ bool is_outdated(const located_account &account, const account_list &all)
 }
 
 // For a volume whose last good member was pulled: the account under which it last ran, if all of those drives are back.
+// From the middle of an expansion no volume can be taken into another record.
 const located_account *last_before_failure(const located_account &failed, const account_list &all)
 {
-    for (const located_account &account : all) {
-        // From the middle of an expansion no volume can be taken into another record.
-        if (&account != all.begin() && queued_for_expansion(account.copy, account.unit))
-            continue;
-        const u32 good = good_indexes(account);
-        const bool all_back = account.good_absent == 0 && !(account.trusted & ~failed.members);
-        if (account.layout().volume_state != VOL_FAILED && serves(account, good) && all_back &&
-            !was_written_apart(failed.layout().writing, account.layout().writing) &&
-            std::ranges::none_of(all, [&](const auto &other) {
-                return serves(other, good_indexes(other)) && compare(other, account).is == order::later;
-            }))
-            return &account;
-    }
-    return nullptr;
+    const auto can_run = [](const located_account &account) { return serves(account, good_indexes(account)); };
+    const auto it = std::ranges::find_if(all, [&](const located_account &account) {
+        return can_run(account) && account.good_absent == 0 && !queued_for_expansion(account.copy, account.unit) &&
+               !was_written_apart(failed.layout().writing, account.layout().writing) &&
+               std::ranges::none_of(all, [&](const located_account &other) {
+                   return can_run(other) && compare(other, account).is == order::later;
+               });
+    });
+    return it != all.end() ? it : nullptr;
 }
 
 void log_decision(const located_account &latest, const account_list &all)
@@ -308,18 +264,15 @@ unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *d
 {
     const unsigned own_index = drives[drive].drive_id;
     if (drives[drive].copy == copy)
-        return first_claimant(copy, own_index, drives) == drive ? own_index : NO_DRIVE;
+        return own_index;
 
     // A drive that was pulled and has replaced another member since is in the record twice.
     const u32 indexes =
         configured_drives(copy) & drives_where([&](unsigned index) { return is_same_disk(copy, index, drive); });
-    u32 good = 0;
-    for (unsigned unit : units_in_use(copy))
-        good |= good_indexes({copy, unit});
 
     // Serial numbers can also be blank, and then they are all alike.
     const unsigned likely = drives[drive].copy ? own_index : drive;
-    for (u32 candidates : {indexes & indexes_in_service(copy), indexes & good, indexes}) {
+    for (u32 candidates : {indexes & indexes_in_service(copy), indexes}) {
         if (count_bits(candidates) == 1)
             return *bits_in(candidates);
         if (candidates != 0)
@@ -374,21 +327,15 @@ volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives)
 {
     const account_list all = gather_accounts(first, drives);
     const located_account *latest = std::ranges::find_if_not(all, [&](const auto &it) { return is_outdated(it, all); });
+    if (latest == all.end())  // each has a later one
+        latest = all.begin();
+
     u32 rivals = 0;
-    if (latest != all.end()) {
+    for (const located_account &other : all) {
         // Those of a volume that has no drive here can wait.
-        for (const located_account &other : all)
-            if (compare(*latest, other).is == order::contradictory && !is_outdated(other, all) &&
-                (latest->good | other.good) != 0)
-                rivals |= other.holders;
-    } else {
-        // Each has a later one. An account that serves nothing can't serve anything old.
-        latest = std::ranges::find_if_not(all, can_be_served_now);
-        if (latest == all.end()) {
-            latest = all.begin();
-            for (const located_account &other : all)
-                rivals |= other.holders & ~latest->holders;
-        }
+        const order is = compare(*latest, other).is;
+        if ((is == order::contradictory || is == order::earlier) && (latest->good | other.good) != 0)
+            rivals |= other.holders;
     }
 
     log_decision(*latest, all);

@@ -298,9 +298,12 @@ bool cut_after_saves(travelling_disks &disks, std::string_view bays, int written
     return cut;
 }
 
-// The save that calls a rebuilt disk good may have reached that disk alone.
+// The save that calls a rebuilt disk good may have reached that disk alone. If the first write after the start began at
+// that moment too, the disk's record is two numbers ahead of the other's.
 TEST(NoOldData, ANewMemberThatOnlyGotACutSaveIsBuiltAgain)
 {
+    constexpr size_t WRITING = stored_record::cfg(0) + offsetof(logical_data, writing);
+    constexpr size_t AGE = stored_record::cfg(0) + offsetof(logical_data, age);
     for (const bool new_signature : {false, true}) {
         bool cut = true;
         for (int written = 0; cut; written++) {
@@ -308,16 +311,22 @@ TEST(NoOldData, ANewMemberThatOnlyGotACutSaveIsBuiltAgain)
             travelling_disks disks;
             disks.start("ab");
             filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
-            cut = cut_after_saves(disks, "cb", written);
+            cut = cut_after_saves(disks, "ac", written);
+            stored_record record(disks['c']);
+            if (cut && !record.is_blank() && record.get(AGE, 4) != stored_record(disks['a']).get(AGE, 4)) {
+                record.set(WRITING, record.get(WRITING, 4) + (2 << 16), 4);
+                record.seal();
+                record.write_both_copies(disks['c']);
+            }
 
-            disks.start(".bd");
+            disks.start("a.d");
             mirror.refill(2);
             if (new_signature)
                 host::create_volume({.drives = {2}});
 
-            disks.start("cb");
+            disks.start("ac");
             EXPECT_TRUE(reaches_state(0, VOL_OK));
-            for (char half : {'b', 'c'})
+            for (char half : {'a', 'c'})
                 EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
         }
     }
@@ -535,23 +544,25 @@ TEST(ForgottenDisks, AVolumeThatTookNoWriteWithoutThemIsWholeWhenTheyAreBack)
     }
 }
 
-// The power fails in the save that comes before the first write, and their volume misses the next start.
-TEST(ForgottenDisks, AreNotTakenForOldImagesWhenTheirLastSaveHasMissedOne)
+// The power fails in the save that comes before the first write, and they miss the next start.
+TEST(ForgottenDisks, AreNotTakenForOldImagesOfThemselvesAfterASaveThatWasCut)
 {
-    bool cut = true;
-    for (int written = 0; cut; written++) {
-        SCOPED_TRACE(written);
-        travelling_disks disks;
-        disks.start("abz");
-        const filled_volume striped({.drives = {0, 1}}), other({.drives = {2}});
-        disks.start("abz");
-        cut =
-            disks.run_until_cut_save(written, [&] { std::ignore = host::write_blocks(striped.unit, 0, striped.data); });
-        disks.start("..z");
-        for (int save = 0; save < 3; save++)
-            save_the_record(other.unit);
-        disks.start("abz");
-        EXPECT_TRUE(striped.is_whole());
+    for (const char *next_start : {"..z", "a.z", ".bz"}) {
+        bool cut = true;
+        for (int written = 0; cut; written++) {
+            SCOPED_TRACE(testing::Message() << written << " writes, then " << next_start);
+            travelling_disks disks;
+            disks.start("abz");
+            const filled_volume striped({.drives = {0, 1}}), other({.drives = {2}});
+            disks.start("abz");
+            cut = disks.run_until_cut_save(written,
+                                           [&] { std::ignore = host::write_blocks(striped.unit, 0, striped.data); });
+            disks.start(next_start);
+            for (int save = 0; save < 3; save++)
+                save_the_record(other.unit);
+            disks.start("abz");
+            EXPECT_TRUE(striped.is_whole());
+        }
     }
 }
 
@@ -1112,6 +1123,25 @@ TEST(ForgottenDisks, AVolumeWhoseOnlyDiskWasPulledIsWholeAtTheNextStart)
     disks.start("ab");
     EXPECT_TRUE(single.is_whole());
     EXPECT_TRUE(other.is_whole());
+}
+
+// 'a' has missed writes, and other firmware has saved the record that says that 'b' was pulled too.
+TEST(ForgottenDisks, OneThatMissedWritesIsNotServedBesideTheLastWithoutAHistory)
+{
+    travelling_disks disks;
+    disks.start("abz");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    const filled_volume other({.drives = {2}});
+    disks.start(".bz");
+    mirror.refill(2);
+    pull_and_wait(disks, 1);
+    disks.stop();
+    save_with_other_firmware(disks['z']);
+
+    disks.start("abz");
+    EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    for (const char half : {'a', 'b'})
+        EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
 }
 
 // 'c' has a plain copy of the image of 'b', and is alone at one start.

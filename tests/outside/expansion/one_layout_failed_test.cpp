@@ -233,21 +233,25 @@ TEST(OneLayoutFailed, ADiskOfTheOldLayoutInAnotherBayIsNotGivenUpForTheOneInItsO
     }
 }
 
-// It comes back with a record from the middle of the move.
-TEST(OneLayoutFailed, ADiskThatWasLostInAMoveKeepsNoOtherVolumeFromServing)
+// They come back with a record from the middle of the move.
+TEST(OneLayoutFailed, DisksThatWereLostInAMoveKeepNoOtherVolumeFromServing)
 {
-    for (const unsigned lost : {0, 2}) {
-        SCOPED_TRACE(lost);
+    for (const std::vector<unsigned> &lost : {drives{0}, {2}, {0, 1, 2}}) {
+        SCOPED_TRACE(testing::PrintToString(lost));
         moving_rig r(1, 4);
         r.add_volume({.drives = {0, 1}, .blocks = 8192});
         const filled_volume other({.drives = {3}, .blocks = 2048});
         r.slow_disks_down(50 * NS_PER_MS);
         host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 8192});
         ASSERT_TRUE(eventually([] { return host::find_volume(0)->expand_percent.value_or(0) > 0; }));
-        r.pull(lost);
+        for (const unsigned bay : lost) {
+            r.pull(bay);
+            ASSERT_TRUE(eventually([=] { return !host::identify_drive(bay); }));
+        }
         ASSERT_TRUE(reaches_state(0, VOL_FAILED));
         r.unload();
-        r.plug(lost, r.disk(lost));
+        for (const unsigned bay : lost)
+            r.plug(bay, r.disk(bay));
         r.load();
         EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
         EXPECT_TRUE(other.is_whole());
