@@ -266,19 +266,12 @@ unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *d
     if (drives[drive].copy == copy)
         return own_index;
 
-    // A drive that was pulled and has replaced another member since is in the record twice.
+    // Serial numbers can be blank, and then they are all alike. And a drive that was pulled and has replaced another
+    // member since is in the record twice.
     const u32 indexes =
         configured_drives(copy) & drives_where([&](unsigned index) { return is_same_disk(copy, index, drive); });
-
-    // Serial numbers can also be blank, and then they are all alike.
     const unsigned likely = drives[drive].copy ? own_index : drive;
-    for (u32 candidates : {indexes & indexes_in_service(copy), indexes}) {
-        if (count_bits(candidates) == 1)
-            return *bits_in(candidates);
-        if (candidates != 0)
-            return candidates & drive_bit(likely) ? likely : NO_DRIVE;
-    }
-    return NO_DRIVE;
+    return indexes & drive_bit(likely) ? likely : count_bits(indexes) == 1 ? *bits_in(indexes) : NO_DRIVE;
 }
 
 u32 indexes_of_disk(unsigned drive)

@@ -167,6 +167,29 @@ TEST(NoOldData, AHalfThatWasStartedAloneButNotWrittenCanBeAcceptedWithoutTheOthe
     EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
 }
 
+// Somebody has put an image of 'b' back that is older than its last absence.
+TEST(NoOldData, AnOldImageOfAMirrorsHalfIsBuiltAgain)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    disks.stop();
+    const stored_record record(disks['b']);
+    const bytes data = disks['b'].peek(0, 384);
+    disks.start("a");
+    mirror.refill(2);
+    disks.start("ab");
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    disks.stop();
+    record.write_both_copies(disks['b']);
+    disks['b'].poke(0, data);
+
+    disks.start("ab");
+    EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    for (char half : {'a', 'b'})
+        EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
+}
+
 // 'b' has missed writes, and the record on 'a' counts on 'c' alone.
 TEST(NoOldData, AThirdThatWasStartedAloneButNotWrittenIsStillLaterThanAnOldOne)
 {
