@@ -19,14 +19,18 @@ constexpr machine_choice NO_NVRAM{.board = machine::board::lone_ahci6};
 
 class travelling_disks {
 public:
-    explicit travelling_disks(u64 seed = 0, u64 data_blocks = 1024) : seed_(seed), data_blocks_(data_blocks) {}
+    explicit travelling_disks(u64 seed = 0, u64 data_blocks = 1024, bool have_serial_numbers = true)
+        : seed_(seed), data_blocks_(data_blocks), have_serial_numbers_(have_serial_numbers)
+    {}
 
     // Disks are named by letters, and are blank when first used.
     machine::disk &operator[](char name)
     {
         while (disks_.size() <= size_t(name - 'a'))
             disks_.emplace_back(machine::disk_image::in_memory(data_blocks_ + RESERVED_BLOCKS,
-                                                               "DISK-" + std::string(1, char('a' + disks_.size()))),
+                                                               have_serial_numbers_
+                                                                   ? "DISK-" + std::string(1, char('a' + disks_.size()))
+                                                                   : std::string()),
                                 machine::disk_traits{.physical_sector_exponent = u8(seed_ % 2 * 3)});
         return disks_[name - 'a'];
     }
@@ -104,7 +108,8 @@ private:
 
     const u64 seed_;
     const u64 data_blocks_;  // of each disk, beside the reserved ones
-    u64 starts_ = 0;         // with one seed for all, the host would make up the same signatures on every machine
+    const bool have_serial_numbers_;
+    u64 starts_ = 0;  // with one seed for all, the host would make up the same signatures on every machine
     scratch_folder nvrams_;
     std::deque<machine::disk> disks_;
     std::optional<rig> rig_;

@@ -4,7 +4,8 @@
 //
 // What settles it is that a volume takes no write before every drive that serves it has a record which says so. So the
 // copy on a drive is at least as late as any account that counts on that drive, and a volume can't have gone on from
-// an account if it needs one of the drives that still hold it. Where neither tells, the drives are refused.
+// an account if it needs one of the drives that still hold it. Where neither tells, the drives are refused. The rules
+// are in ARCHITECTURE.md, under "When disks have been apart".
 //
 // Tests: tests/outside/configuration/mirror_histories_test.cpp and no_old_data_test.cpp, and the random moves.
 #include "firmware/bkgnd/discovery/volume_history.h"
@@ -17,6 +18,7 @@
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
+#include "firmware/volumes/raid/state/member_data.h"
 #include "firmware/volumes/ris/device_identifier.h"
 #include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -80,7 +82,7 @@ bool stands_by(const located_account &account, unsigned drive, const drive_ris_e
            !(drives_at(own.copy, indexes_in_service(own.copy), drives) & account.holders);
 }
 
-// What the trusted drive has, if the volume ran on other drives by then.
+// What the trusted drive has, if that is from before the volume ran on the account's drives.
 volume_account account_before(volume_account account, const drive_ris_entry &drive)
 {
     const volume_account own = find_volume(drive.copy, account.layout());
@@ -270,8 +272,7 @@ unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *d
     // member since is in the record twice.
     const u32 indexes =
         configured_drives(copy) & drives_where([&](unsigned index) { return is_same_disk(copy, index, drive); });
-    const unsigned likely = drives[drive].copy ? own_index : drive;
-    return indexes & drive_bit(likely) ? likely : count_bits(indexes) == 1 ? *bits_in(indexes) : NO_DRIVE;
+    return indexes & drive_bit(own_index) ? own_index : count_bits(indexes) == 1 ? *bits_in(indexes) : NO_DRIVE;
 }
 
 u32 indexes_of_disk(unsigned drive)
@@ -291,12 +292,7 @@ u32 indexes_in_service(const ris *copy)
 u32 good_indexes(volume_account account)
 {
     u32 good = 0;
-    for_each_layout(account.copy, account.unit, [&](const logical_data &layout) {
-        for (unsigned slot = 0; slot < layout.physical_drive_count; slot++)
-            for (unsigned index : {unsigned{layout.drive_map[slot]}, layout.occupant(slot)})
-                if (layout.drive_state[index] == MEMBER_OK && !layout.replaced_marked_ok_map.has(index))
-                    good |= drive_bit(index);
-    });
+    for_each_layout(account.copy, account.unit, [&](const logical_data &layout) { good |= drives_with_data(&layout); });
     return good;
 }
 

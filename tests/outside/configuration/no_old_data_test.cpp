@@ -570,11 +570,12 @@ TEST(ForgottenDisks, AVolumeThatTookNoWriteWithoutThemIsWholeWhenTheyAreBack)
 // The power fails in the save that comes before the first write, and they miss the next start.
 TEST(ForgottenDisks, AreNotTakenForOldImagesOfThemselvesAfterASaveThatWasCut)
 {
-    for (const char *next_start : {"..z", "a.z", ".bz"}) {
+    for (const auto &[next_start, have_serial_numbers] :
+         {std::pair{"..z", true}, {"a.z", true}, {".bz", true}, {"..z", false}}) {
         bool cut = true;
         for (int written = 0; cut; written++) {
             SCOPED_TRACE(testing::Message() << written << " writes, then " << next_start);
-            travelling_disks disks;
+            travelling_disks disks(0, 1024, have_serial_numbers);
             disks.start("abz");
             const filled_volume striped({.drives = {0, 1}}), other({.drives = {2}});
             disks.start("abz");
