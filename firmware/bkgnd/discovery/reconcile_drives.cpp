@@ -55,7 +55,6 @@ void reconsider_failed_unit(load_state &load, unsigned unit)
     const bool acceptable = layout->replaced_marked_ok_map.any() && can_be_served_from(*layout, usable);
 
     disable_vol_state_change_log = true;
-    recall_drives_that_left_last(unit);
     if (!acceptable)
         update_logical_unit_state(unit);
     load.changed |= layout->volume_state != VOL_FAILED;
@@ -323,7 +322,6 @@ void reconcile_drives(load_state &load)
     for (unsigned unit : units_in_use()) {
         logical_data *layout = unit_cfg(unit);
         layout->unit_flags &= ~UNIT_FAILED_BY_REPLACEMENT;
-        recall_drives_taken_for_good(unit);
         if (get_logical_data(unit)->volume_state == VOL_FAILED) {
             note_data_on_drives(load, unit);
             offer_drives_with_latest_data(unit);

@@ -321,7 +321,7 @@ struct logical_data {
     u8 reserved_870[2];
     shared<u64> progress_data;
     lu_cache_record ris_lu_cache;
-    shared<u32> writing;  // another number since the first write after each start; 0 when not known
+    shared<u32> writing;  // another after each start, and whenever the drives that serve it change; 0: not known
     le32 age[14];         // the sets of drives that have served the volume, the latest first, and 0 behind the first
     le32 condemned;       // VOLUME_CONDEMNED while it is being deleted
 

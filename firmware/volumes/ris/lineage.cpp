@@ -38,23 +38,14 @@ void leave_past(unsigned unit)
         sldd[unit].recorded_past = past_of(*unit_cfg(unit));
 }
 
-// A move begins to write its new layout when it starts.
-u32 drives_serving(unsigned unit)
-{
-    const ris_expand_queue &moves = global_ris->array_config.expand_stuff;
-    const bool has_started = moves.in_progress && moves.queue[0] == unit;
-    return (drives_with_data(get_logical_data(unit)) | (has_started ? drives_with_data(unit_cfg(unit)) : 0)) &
-           drives_where([](unsigned drive) { return drive_params[drive].drive_present; });
-}
-
 // The same drives after the same past make the same number, on whatever controller.
 u32 age_after(u32 before, unsigned unit)
 {
     u32 drives = 0;
-    for (unsigned drive : bits_in(drives_serving(unit)))
+    for (unsigned drive : bits_in(drives_with_data(get_logical_data(unit))))
         drives += crc32(drive_params[drive].serial_number, sizeof(ris_device::identity));
     const le32 both[] = {before, drives};
-    return std::max(crc32(both, sizeof both), 1u);
+    return crc32(both, sizeof both);
 }
 
 }  // namespace
@@ -92,7 +83,7 @@ void note_ages()
             continue;
         if (volume.writing == 0)
             renew_writing(volume);
-        if (volume.age[0] != 0 && volume.age[0] == age_after(volume.age[1], unit))
+        if (volume.age[0] == age_after(volume.age[1], unit))
             continue;
 
         leave_past(unit);
@@ -128,19 +119,17 @@ void set_past(logical_data *volume, const volume_past &past)
     std::ranges::copy(past.age, volume->age);
 }
 
-void begin_new_past(logical_data *volume, const logical_data &predecessor)
+void begin_new_past(logical_data *volume)
 {
     assert_interrupts_off();
     std::ranges::fill(volume->age, 0);
-    volume->writing = std::max(volume->writing.get(), predecessor.writing.get());
     renew_writing(*volume);
-    volume->age[0] = volume->writing.get();  // or records of the predecessor could have an age in common with it
+    volume->age[0] = volume->writing.get();  // or it could have an age in common with records of the other
 }
 
 bool was_written_apart(u32 writing, u32 other)
 {
-    return writing != other && writing != 0 && other != 0 &&
-           writing >> WRITING_COUNT_SHIFT >= other >> WRITING_COUNT_SHIFT;
+    return writing != other && writing >> WRITING_COUNT_SHIFT >= other >> WRITING_COUNT_SHIFT;
 }
 
 bool know_same_data(const logical_data &a, const logical_data &b)
@@ -155,10 +144,8 @@ bool knows_age(const logical_data &volume, u32 age)
 
 descent compare_ages(const logical_data &a, const logical_data &b)
 {
-    if (a.age[0] == 0 || b.age[0] == 0)
-        return descent::unknown;
     if (a.age[0] == b.age[0])
-        return descent::same;
+        return a.age[0] != 0 ? descent::same : descent::unknown;
     if (knows_age(a, b.age[0]))
         return descent::later;
     if (knows_age(b, a.age[0]))
@@ -186,7 +173,7 @@ data_age age_of_data(const logical_data &own, const logical_data &latest)
         return static_cast<data_age>(AGE_LATEST + missed);
     }
     default:
-        return know_same_data(own, latest) ? AGE_LATEST : latest.age[0] != 0 ? AGE_OLD : AGE_UNKNOWN;
+        return know_same_data(own, latest) ? AGE_LATEST : AGE_OLD;
     }
 }
 

@@ -35,8 +35,8 @@ struct volume_past {
 volume_past past_of(const logical_data &volume);
 void set_past(logical_data *volume, const volume_past &past);
 
-// Global lock held. The volume takes over the identity of `predecessor`, and is later than any record of that.
-void begin_new_past(logical_data *volume, const logical_data &predecessor);
+// Global lock held. The volume takes over the identity of another, but not its past.
+void begin_new_past(logical_data *volume);
 
 // Of two values of `writing`: the volume has taken a write under the first of which the record with the other has never
 // heard.

@@ -359,7 +359,6 @@ snapshot take_snapshot()
     stamp_live_record();
     note_ages();
     copy_shared(save_ris_buffer, global_ris.get());
-    store_drives_on_offer(save_ris_buffer);
     const u32 withheld = restore_dormant_volumes(save_ris_buffer);
     store_data_ages(save_ris_buffer);
     if (cache_follows_saves())

@@ -1,8 +1,10 @@
 // A disk stops working under the host's hands, and the volume goes on.
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/failure_reason.h"
+#include "firmware/records/volumes/ris.h"
 #include "tests/support/guarded_volume.h"
 #include "tests/support/management_calls.h"
+#include "tests/support/travelling_disks.h"
 
 namespace tarvo::test {
 namespace {
@@ -219,6 +221,14 @@ TEST(LossOfAVolume, FailsEveryRequestAndOnlyTheHostBringsItBack)
         ASSERT_TRUE(eventually(
             [] { return host::sense_unit_status(0).media_exchanged && !host::sense_unit_status(0).failed_map; }));
         EXPECT_EQ(v.info().state, VOL_FAILED);
+
+        // Nobody should be told to bring one of them back.
+        machine::disk &blank = v.in_bay(0);
+        v.pull(0);
+        ASSERT_TRUE(eventually([] { return !host::identify_drive(0); }));
+        EXPECT_FALSE(host::sense_unit_status(0).latest_map & 1);
+        v.plug(0, blank);
+        ASSERT_TRUE(eventually([] { return !host::sense_unit_status(0).failed_map; }));
         v.reload();
         EXPECT_EQ(v.info().state, VOL_FAILED);
 
@@ -445,6 +455,88 @@ TEST(LossOfAVolume, IsUndoneWithTheLatestCopyThatIsLeftOfEachBlock)
     r.pull(1);
     ASSERT_TRUE(eventually([] { return !host::identify_drive(1); }));
     EXPECT_TRUE(volume_holds(0, 0, expected));
+}
+
+// Its halves 'a' and 'b' are plugged in after the start, and each takes itself for a good one.
+TEST(LossOfAVolume, IsUndoneWithTheLaterOfTwoHalves)
+{
+    enum { OLD_IMAGE_OF_B, B_WAS_WRITTEN_ELSEWHERE };
+    for (const auto story : {OLD_IMAGE_OF_B, B_WAS_WRITTEN_ELSEWHERE})
+        for (const unsigned first : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << "story " << story << ", first " << first);
+            travelling_disks disks;
+            disks.start("abz");
+            filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}, .alter = never_scan});
+            const filled_volume other({.drives = {2}});
+            disks.stop();
+            const bytes image = disks['b'].peek(0, disks['b'].blocks());
+            disks.start(story == OLD_IMAGE_OF_B ? "abz" : ".b",
+                        story == OLD_IMAGE_OF_B ? machine_choice{} : OTHER_NVRAM);
+            mirror.refill(2);
+            disks.stop();
+            if (story == OLD_IMAGE_OF_B)
+                disks['b'].poke(0, image);
+
+            disks.start("..z");
+            for (const unsigned bay : {first, 1 - first}) {
+                disks->plug(bay, disks[char('a' + bay)]);
+                ASSERT_TRUE(eventually([=] { return host::identify_drive(bay).has_value(); }));
+            }
+            ASSERT_TRUE(eventually([] { return host::sense_unit_status(0).media_exchanged != 0; }));
+            ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+            ASSERT_TRUE(ok(host::rescan()));
+            ASSERT_TRUE(reaches_state(0, VOL_OK));
+            for (const char half : {'a', 'b'})
+                EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
+        }
+}
+
+// That one renewed `writing` only at a start, so both halves may have the same number.
+TEST(HalvesOfAMirror, ThatPartedUnderAnEarlierVersionAreNotTakenForEqual)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}, .alter = never_scan});
+    disks->pull(0);
+    ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+    mirror.refill(2);
+    disks.start("a");
+    disks.stop();
+    constexpr size_t WRITING = stored_record::cfg(0) + offsetof(logical_data, writing);
+    for (const char half : {'a', 'b'}) {
+        stored_record record(disks[half]);
+        record.set(WRITING, 0x10001, 4);
+        record.seal();
+        record.write_both_copies(disks[half]);
+    }
+    disks.start("ab");
+    EXPECT_EQ(host::find_volume(0)->state, VOL_WRONG_REPLACE);
+}
+
+// Of a triple mirror, 'a' and 'b' have the latest data, but 'b' stands in another bay. 'c' had left before.
+TEST(LossOfAVolume, IsUndoneWithoutADiskInAnotherBayThatItCanSpare)
+{
+    travelling_disks disks;
+    disks.start("abcz");
+    filled_volume mirror({.level = host::raid_level::raid1_triple, .drives = {0, 1, 2}, .alter = never_scan});
+    const filled_volume other({.drives = {3}});
+    disks->pull(2);
+    ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+    mirror.refill(2);
+
+    disks.start("...z");
+    const auto plug = [&](unsigned bay, char name) {
+        disks->plug(bay, disks[name]);
+        msleep(60'000);
+    };
+    plug(2, 'c');
+    plug(1, 'x');
+    plug(4, 'b');
+    EXPECT_FALSE(host::bmic_write(BMIC_ACCEPT_MEDIA, {}));
+    plug(0, 'a');
+    ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+    ASSERT_TRUE(ok(host::rescan()));
+    EXPECT_TRUE(volume_holds(0, 0, mirror.data));
 }
 
 // No device has ever been at the absent member's index, so the port layer has no way to it.

@@ -1,6 +1,7 @@
 // A fault that passes is the controller's business: the host never sees it, even on a volume without redundancy.
 #include "firmware/protocol/bmic/nvram_buffers.h"
 #include "tests/support/management_calls.h"
+#include "tests/support/moving_volume.h"
 #include "tests/support/stored_record.h"
 #include "tests/support/volume_model.h"
 
@@ -84,12 +85,14 @@ void fail_flush(machine::disk &disk, unsigned which, std::atomic<unsigned> &flus
 // The controller's own flushes can meet that too.
 TEST(FailedFlush, OfASaveLosesNoRecordAndIsToldToTheHostIfDataIsLost)
 {
-    for (const host::raid_level level : {host::raid_level::raid0, host::raid_level::raid1})
+    for (const auto &[level, drives] :
+         {std::pair{host::raid_level::raid0, 2u}, {host::raid_level::raid1, 2u}, {host::raid_level::raid5, 3u}})
         for (unsigned failing = 0; failing < 3; failing++) {
-            SCOPED_TRACE(failing);
-            rig r({.disks = 2, .data_blocks = 1024});
-            const filled_volume volume({.level = level, .drives = {0, 1}});
-            turn_drive_caches_on(r, 2);
+            SCOPED_TRACE(testing::Message() << int(level) << ", flush " << failing);
+            rig r({.disks = drives + 1, .data_blocks = 1024});
+            const filled_volume volume({.level = level, .drives = first_drives(drives), .alter = never_scan});
+            const filled_volume other({.drives = {drives}});
+            turn_drive_caches_on(r, drives);
             const bytes data = random_blocks(384, 7);
             ASSERT_TRUE(ok(host::write_blocks(0, 0, data)));
 
@@ -102,6 +105,7 @@ TEST(FailedFlush, OfASaveLosesNoRecordAndIsToldToTheHostIfDataIsLost)
                 EXPECT_EQ(stored_record(disk, place).get(stored_record::SAVE_COUNT, 4),
                           stored_record(r.disk(0), place).get(stored_record::SAVE_COUNT, 4));
 
+            EXPECT_TRUE(ok(host::flush_volume(other.unit)));
             const bool redundant = level == host::raid_level::raid1;
             EXPECT_EQ(bool(host::flush_volume(0)), redundant);
             EXPECT_TRUE(ok(host::flush_volume(0)));
@@ -204,6 +208,22 @@ TEST(FailedFlush, IsForgottenWithTheDisk)
     r.plug(1, successor);
     ASSERT_TRUE(reaches_state(0, VOL_REBUILDING));
     EXPECT_TRUE(ok(host::flush_volume(0))) << "the other disk has all of the data";
+}
+
+// The disks' caches go off for the move, and one has lost what it had in its own.
+TEST(FailedFlush, BeforeAMoveIsToldToTheHost)
+{
+    for (const unsigned target : {0, 2}) {
+        moving_rig r;
+        host::create_volume({.level = host::raid_level::raid1, .drives = {0, 1}, .blocks = 1024});
+        turn_drive_caches_on(r, 2);
+        ASSERT_TRUE(ok(host::write_blocks(0, 0, random_blocks(384, 7))));
+        std::atomic<unsigned> flushes = 0;
+        fail_flush(r.disk(1), 0, flushes);
+        host::change_volume(0, {.drives = std::vector{target, target + 1}, .strip_blocks = 64});
+        EXPECT_GT(flushes, 0u);
+        EXPECT_FALSE(host::flush_volume(0));
+    }
 }
 
 // The disk has been replaced, and its record would bring its old volume back.

@@ -182,7 +182,7 @@ void take_identity(logical *to, logical *from)
     memcpy(to->cfg.page_83_data, from->cfg.page_83_data, sizeof to->cfg.page_83_data);
     memcpy(to->volume_label, from->volume_label, sizeof to->volume_label);
     to->volume_identifier = from->volume_identifier;
-    begin_new_past(&to->cfg, from->cfg);
+    begin_new_past(&to->cfg);
 
     // Deleting the other unit must not make the NVRAM forget this identity.
     memset(from->cfg.page_83_data, 0, sizeof from->cfg.page_83_data);

@@ -13,16 +13,14 @@
 
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/records/drives/drive_parms.h"
-#include "firmware/records/io_path.h"
 #include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/geometry.h"
-#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/rebuild_progress.h"
+#include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/raid/state/write_hold.h"
-#include "firmware/volumes/ris/dormant_volumes.h"
 #include "firmware/volumes/ris/ris_update.h"
 
 namespace tarvo {
@@ -81,8 +79,7 @@ u32 behind(unsigned unit)
 bool others_have_data_of(unsigned unit, unsigned drive)
 {
     const logical_data *volume = unit_cfg(unit);
-    return !expand_pending(unit) && !IoPathVars.abnormal_volume_state && valid_unit_state_for_io(volume) &&
-           (!has_parity(volume) || volume->surface.flags.has(SURFACE_INIT_COMPLETE)) &&
+    return !expand_pending(unit) && (!has_parity(volume) || volume->surface.flags.has(SURFACE_INIT_COMPLETE)) &&
            can_be_served_from(*volume, drives_with_data(volume) & ~drive_bit(drive));
 }
 
@@ -108,7 +105,6 @@ void offer_drives_behind(unsigned unit)
         volume->set_member_state(drive, MEMBER_OK);
         volume->replaced_marked_ok_map.add(drive);
     }
-    sldd[unit].media_exchanged = 1;
     surface_reinitialize(volume);
 }
 
@@ -135,15 +131,11 @@ void note_departure(unsigned unit, unsigned drive)
     assert_interrupts_off();
     sldd[unit].catching_up &= ~drive_bit(drive);
     logical_data *volume = unit_cfg(unit);
-    if (!drive_in_unit(drive, unit) || expand_pending(unit) || is_dormant(unit))
-        return;
-
-    const u32 good = drives_with_data(volume);
-    const bool needed = volume->volume_state == VOL_FAILED || !can_be_served_from(*volume, good & ~drive_bit(drive));
-    if (!(good & drive_bit(drive)) || !needed)
+    const u32 good = drives_with_data(volume), others = good & ~drive_bit(drive);
+    if (!(good & drive_bit(drive)) || can_be_served_from(*volume, others))
         return;
     sldd[unit].held[drive] = AGE_LATEST;
-    if (volume->volume_state != VOL_FAILED && can_be_served_from(*volume, (good & ~drive_bit(drive)) | behind(unit)))
+    if (can_be_served_from(*volume, others | behind(unit)))
         offer_drives_behind(unit);
 }
 
@@ -178,35 +170,29 @@ bool drives_are_known_to_suffice(unsigned unit)
 bool can_be_accepted(unsigned unit)
 {
     assert_interrupts_off();
-    return expand_pending(unit) || drives_to_accept(unit) != 0;
+    return drives_to_accept(unit) != 0;
 }
 
 void keep_outdated_drives_out(unsigned unit)
 {
     assert_interrupts_off();
-    logical_data *volume = unit_cfg(unit);
-    if (volume->volume_state != VOL_FAILED)
-        return;
-
-    if (const u32 enough = drives_to_accept(unit))
-        for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-            if (drive_in_layout(volume, drive) && !(enough & drive_bit(drive)))
-                volume->set_member_state(drive, MEMBER_FAILED);
+    const u32 enough = drives_to_accept(unit);
+    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
+        if (!(enough & drive_bit(drive)))
+            unit_cfg(unit)->set_member_state(drive, MEMBER_FAILED);
 }
 
 bool is_on_offer(unsigned unit, unsigned drive)
 {
-    const logical_data *volume = unit_cfg(unit);
-    return volume->volume_state == VOL_FAILED && volume->drive_state[drive] == MEMBER_OK &&
-           volume->replaced_marked_ok_map.has(drive) && (drives_holding_latest(unit) & drive_bit(drive));
+    return unit_cfg(unit)->volume_state == VOL_FAILED && (drives_holding_latest(unit) & drive_bit(drive));
 }
 
 void offer_drives_with_latest_data(unsigned unit)
 {
     interrupts_off lock;
     logical_data *volume = unit_cfg(unit);
-    for (unsigned drive : bits_in(drives_holding_latest(unit) & drives_where(is_at_hand)))
-        if (drive_in_layout(volume, drive) && volume->drive_state[drive] != MEMBER_OK) {
+    for (unsigned drive : bits_in(drives_holding_latest(unit)))
+        if (volume->drive_state[drive] != MEMBER_OK) {
             volume->set_member_state(drive, MEMBER_OK);
             volume->replaced_marked_ok_map.add(drive);
         }
@@ -217,9 +203,10 @@ void store_data_ages(ris *image)
     assert_interrupts_off();
     for (unsigned unit : units_in_use()) {
         logical_data &stored = image->array_config.logical[unit].cfg;
+        for (unsigned drive : bits_in(stored.replaced_marked_ok_map.mask()))
+            stored.set_member_state(drive, MEMBER_REBUILD);
         const u32 others = ~drives_with_data(&stored);
-        stored.catching_up_map.assign(stored.catching_up_map.mask() |
-                                      (others & (drives_holding_latest(unit) | sldd[unit].catching_up)));
+        stored.catching_up_map.assign(others & (drives_holding_latest(unit) | sldd[unit].catching_up));
         stored.old_image_map.assign(others & drives_holding(unit, AGE_OLD));
     }
 }
@@ -228,57 +215,9 @@ void recall_drives_behind(unsigned unit, u32 unchanged)
 {
     interrupts_off lock;
     logical_data *volume = unit_cfg(unit);
-    sldd[unit].catching_up |= unchanged & volume->catching_up_map.mask() & ~volume->old_image_map.mask();
+    sldd[unit].catching_up |= unchanged & volume->catching_up_map.mask();
     volume->catching_up_map.clear();
     volume->old_image_map.clear();
-}
-
-void recall_drives_that_left_last(unsigned unit)
-{
-    interrupts_off lock;
-    const logical_data *volume = unit_cfg(unit);
-    const auto in_state = [volume](member_state_code state) {
-        return drives_where([=](unsigned drive) {
-            return drive_in_layout(volume, drive) && drive_params[drive].drive_present &&
-                   volume->drive_state[drive] == state;
-        });
-    };
-    u32 last = 0;
-    if (volume->age[0] == 0 && in_state(MEMBER_REBUILD) != 0)
-        last = in_state(MEMBER_OK) & volume->replaced_marked_ok_map.mask();
-
-    // A failed unit releases its absent spares, except those that it has lost last.
-    for (unsigned slot = 0; slot < volume->physical_drive_count; slot++)
-        if (const unsigned spare = volume->occupant(slot); spare != volume->drive_map[slot] &&
-                                                           !drive_params[spare].drive_present &&
-                                                           volume->drive_state[spare] != MEMBER_REBUILD)
-            last |= drive_bit(spare);
-    for (unsigned drive : bits_in(last))
-        sldd[unit].held[drive] = AGE_LATEST;
-}
-
-void store_drives_on_offer(ris *image)
-{
-    assert_interrupts_off();
-    for (unsigned unit : units_in_use()) {
-        logical_data &stored = image->array_config.logical[unit].cfg;
-        if (stored.volume_state != VOL_FAILED || expand_pending(unit))
-            continue;
-        for (unsigned drive : bits_in(good_members(&stored) & stored.replaced_marked_ok_map.mask()))
-            if (!is_on_offer(unit, drive))
-                stored.set_member_state(drive, MEMBER_REBUILD);
-    }
-}
-
-void recall_drives_taken_for_good(unsigned unit)
-{
-    interrupts_off lock;
-    logical_data *volume = unit_cfg(unit);
-    if (volume->volume_state != VOL_FAILED)
-        return;
-    for (unsigned drive : bits_in(volume->replaced_marked_ok_map.mask()))
-        if (volume->drive_state[drive] == MEMBER_REBUILD)
-            volume->set_member_state(drive, MEMBER_OK);
 }
 
 void note_lost_writes(unsigned drive)
@@ -286,7 +225,7 @@ void note_lost_writes(unsigned drive)
     assert_interrupts_off();
     for (unsigned unit : units_in_use()) {
         const auto is_good_member = [drive](const logical_data &layout) {
-            return drive_in_layout(&layout, drive) && layout.drive_state[drive] == MEMBER_OK;
+            return layout.drive_state[drive] == MEMBER_OK;
         };
         if (!is_good_member(*unit_cfg(unit)) && !(expand_pending(unit) && is_good_member(*unit_old_cfg(unit))))
             continue;

@@ -46,11 +46,8 @@ bool is_on_offer(unsigned unit, unsigned drive);
 // the lock.
 void offer_drives_with_latest_data(unsigned unit);
 
-// The start has found a failed unit. If it has no history, those that the host may accept beside members that have to
-// be rebuilt are the ones that left last. Takes the lock.
-void recall_drives_that_left_last(unsigned unit);
-
-// Drives can get a new record without being good members. So that tells what they have.
+// A save also reaches drives that aren't good members, and they lose the record that told what they have. So the new
+// one tells it, in `catching_up_map` and `old_image_map`. A drive that was only taken for good is MEMBER_REBUILD in it.
 void store_data_ages(ris *image);
 
 // ---- A member that is rebuilt only because it has failed a flush lacks few blocks, and may be needed if another
@@ -58,13 +55,5 @@ void store_data_ages(ris *image);
 
 // The start has found the record. `unchanged` are the drives that are there and hold it. Takes the lock.
 void recall_drives_behind(unsigned unit, u32 unchanged);
-
-// ---- A failed unit's drive that is MEMBER_OK with its bit in `replaced_marked_ok_map` may also be blank. In the
-// stored record it is MEMBER_REBUILD then, so that each drive's own copy tells whether it has the latest data.
-
-void store_drives_on_offer(ris *image);
-
-// The start has found the record. Takes the lock.
-void recall_drives_taken_for_good(unsigned unit);
 
 }  // namespace tarvo
