@@ -513,6 +513,28 @@ TEST(HalvesOfAMirror, ThatPartedUnderAnEarlierVersionAreNotTakenForEqual)
     EXPECT_EQ(host::find_volume(0)->state, VOL_WRONG_REPLACE);
 }
 
+// The other disk has heard of a write that the volume has never taken.
+TEST(LossOfAVolume, InTheSaveBeforeItsFirstWriteIsUndoneByAStart)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    const filled_volume single({.drives = {0}}), other({.drives = {1}});
+    r.reload();
+    r.disk(0).on_command([&, pulled = std::make_shared<std::atomic<bool>>(false)](const ata_command &command) {
+        if (!command.is_write() || command.blocks() < stored_record::BLOCKS || pulled->exchange(true))
+            return fault{};
+        r.pull(0);
+        return fault{fault::lost};
+    });
+    EXPECT_FALSE(host::write_blocks(single.unit, 0, single.data));
+    ASSERT_TRUE(reaches_state(single.unit, VOL_FAILED));
+    msleep(30'000);
+    r.disk(0).on_command({});
+    r.unload();
+    r.plug(0, r.disk(0));
+    r.load();
+    EXPECT_TRUE(single.is_whole());
+}
+
 // Of a triple mirror, 'a' and 'b' have the latest data, but 'b' stands in another bay. 'c' had left before.
 TEST(LossOfAVolume, IsUndoneWithoutADiskInAnotherBayThatItCanSpare)
 {
