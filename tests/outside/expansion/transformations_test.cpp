@@ -247,7 +247,7 @@ TEST(SharedSpare, GoesToTheVolumeThatWaitsForItWhenAnotherNeedsItNoMore)
         for (const drives &members : {drives{0, 1}, drives{4, 5}})
             r.add_volume({.level = raid1, .drives = members, .spares = {2}});
         host::fail_drive(0);
-        ASSERT_TRUE(eventually([] { return host::find_volume(0)->state == VOL_REBUILDING; }));
+        ASSERT_TRUE(eventually([] { return !host::find_volume(0)->active_spares.empty(); }));
         ASSERT_TRUE(reaches_state(0, VOL_OK));
         host::fail_drive(4);
         ASSERT_TRUE(reaches_state(1, VOL_DEGRADED));
