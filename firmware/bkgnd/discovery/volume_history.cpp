@@ -62,6 +62,11 @@ struct located_account : volume_account {
     u32 save_count() const { return copy->array_config.save_count; }
 };
 
+bool can_be_served_now(const located_account &account)
+{
+    return serves(account, good_indexes(account) & ~account.good_absent);
+}
+
 u32 drives_at(const ris *copy, u32 indexes, const drive_ris_entry *drives)
 {
     return drives_where([&](unsigned drive) {
@@ -316,15 +321,21 @@ volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives)
 {
     const account_list all = gather_accounts(first, drives);
     const located_account *latest = std::ranges::find_if_not(all, [&](const auto &it) { return is_outdated(it, all); });
-    if (latest == all.end())  // each has a later one
-        latest = all.begin();
-
     u32 rivals = 0;
-    for (const located_account &other : all) {
+    if (latest != all.end()) {
         // Those of a volume that has no drive here can wait.
-        const order is = compare(*latest, other).is;
-        if ((is == order::contradictory || is == order::earlier) && (latest->good | other.good) != 0)
-            rivals |= other.holders;
+        for (const located_account &other : all)
+            if (compare(*latest, other).is == order::contradictory && !is_outdated(other, all) &&
+                (latest->good | other.good) != 0)
+                rivals |= other.holders;
+    } else {
+        // Each has a later one. An account that serves nothing can't serve anything old.
+        latest = std::ranges::find_if_not(all, can_be_served_now);
+        if (latest == all.end()) {
+            latest = all.begin();
+            for (const located_account &other : all)
+                rivals |= other.holders & ~latest->holders;
+        }
     }
 
     log_decision(*latest, all);
