@@ -94,11 +94,17 @@ volume_account account_before(volume_account account, const drive_ris_entry &dri
     return own && compare_ages(own.layout(), account.layout()) == descent::earlier ? own : volume_account{};
 }
 
-// `own` was saved later, although the history of `account` is the longer one.
+// `own` was saved later, although the history of `account` is the longer one. An array that another configuration has
+// taken in looks like that where only the writing differs, so there the counts must be comparable.
 bool has_outrun(volume_account own, volume_account account)
 {
-    return own && own.copy->array_config.save_count >= account.copy->array_config.save_count &&
-           compare_ages(account.layout(), own.layout()) == descent::later;
+    if (!own || own.copy->array_config.save_count < account.copy->array_config.save_count)
+        return false;
+    const descent ages = compare_ages(account.layout(), own.layout());
+    return ages == descent::later ||
+           (ages == descent::same && was_written_apart(account.layout().writing, own.layout().writing) &&
+            !was_written_apart(own.layout().writing, account.layout().writing) &&
+            counts_go_on_from(account.copy, own.copy));
 }
 
 located_account locate(volume_account account, const drive_ris_entry *drives)

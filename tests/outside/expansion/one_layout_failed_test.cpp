@@ -233,17 +233,24 @@ TEST(OneLayoutFailed, ADiskOfTheOldLayoutInAnotherBayIsNotGivenUpForTheOneInItsO
     }
 }
 
+// Leaves unit 0 on its way onto disk 2. The other volume has disk 3.
+filled_volume begin_slow_move(moving_rig &r)
+{
+    r.add_volume({.drives = {0, 1}, .blocks = 8192});
+    const filled_volume other({.drives = {3}, .blocks = 2048});
+    r.slow_disks_down(50 * NS_PER_MS);
+    host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 8192});
+    EXPECT_TRUE(eventually([] { return host::find_volume(0)->expand_percent.value_or(0) > 0; }));
+    return other;
+}
+
 // They come back with a record from the middle of the move.
 TEST(OneLayoutFailed, DisksThatWereLostInAMoveKeepNoOtherVolumeFromServing)
 {
     for (const std::vector<unsigned> &lost : {drives{0}, {2}, {0, 1, 2}}) {
         SCOPED_TRACE(testing::PrintToString(lost));
         moving_rig r(1, 4);
-        r.add_volume({.drives = {0, 1}, .blocks = 8192});
-        const filled_volume other({.drives = {3}, .blocks = 2048});
-        r.slow_disks_down(50 * NS_PER_MS);
-        host::change_volume(0, {.drives = drives{0, 1, 2}, .blocks = 8192});
-        ASSERT_TRUE(eventually([] { return host::find_volume(0)->expand_percent.value_or(0) > 0; }));
+        const filled_volume other = begin_slow_move(r);
         for (const unsigned bay : lost) {
             r.pull(bay);
             ASSERT_TRUE(eventually([=] { return !host::identify_drive(bay); }));
@@ -253,6 +260,35 @@ TEST(OneLayoutFailed, DisksThatWereLostInAMoveKeepNoOtherVolumeFromServing)
         for (const unsigned bay : lost)
             r.plug(bay, r.disk(bay));
         r.load();
+        EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
+        EXPECT_TRUE(other.is_whole());
+    }
+}
+
+// The disk has taken a record that tells of a write, and leaves before the others have it.
+TEST(OneLayoutFailed, ADiskThatIsLostBeforeAMoveWritesAgainKeepsNoOtherVolumeFromServing)
+{
+    for (int copies = 1; copies <= 4; copies++) {
+        SCOPED_TRACE(copies);
+        moving_rig r(1, 4);
+        const filled_volume other = begin_slow_move(r);
+
+        r.unload();
+        std::atomic<int> copies_left = copies;
+        for (const unsigned bay : {0, 1, 2, 3})
+            r.disk(bay).on_command([&, bay](const machine::ata_command &command) {
+                if (!command.is_write() || command.lba < r.DATA_BLOCKS || command.blocks() < stored_record::BLOCKS)
+                    return machine::fault{};
+                if (bay != 1)
+                    return machine::fault{.delay_ns = 200 * NS_PER_MS};
+                return --copies_left == 0 ? machine::fault{.after = [&] { r.pull(1); }} : machine::fault{};
+            });
+        r.load();
+        ASSERT_TRUE(reaches_state(0, VOL_FAILED));
+        r.plug(1, r.disk(1));
+        ASSERT_TRUE(eventually([] { return host::identify_drive(1).has_value(); }));
+        host::create_volume({.drives = {3}});
+        r.reload();
         EXPECT_EQ(host::find_volume(0)->state, VOL_FAILED);
         EXPECT_TRUE(other.is_whole());
     }
