@@ -140,7 +140,7 @@ const char *role_in(unsigned drive, const std::vector<volume_info> &volumes)
         {&volume_info::spares, "spare"},
     };
     for (const auto &[list, role] : roles) {
-        if (std::ranges::any_of(volumes, [&, list = list](const volume_info &it) { return has(it.*list, drive); }))
+        if (std::ranges::any_of(volumes, [&, drives = list](const volume_info &it) { return has(it.*drives, drive); }))
             return role;
     }
     return nullptr;

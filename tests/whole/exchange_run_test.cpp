@@ -68,22 +68,20 @@ private:
             if (number == 1 && pick(2))
                 for (unsigned &drive : drives)
                     drive += 2;
-            const std::vector<unsigned> spares(pick(3) != 0, 5);
+            host::volume_request request{
+                .level = level, .drives = drives, .strip_blocks = 16, .blocks = BLOCKS, .offset = number * 256};
+            if (pick(3) != 0)
+                request.spares = {5};
             const bool spares_roam = pick(5) == 0;
-            const unsigned unit = host::create_volume({.level = level,
-                                                       .drives = drives,
-                                                       .strip_blocks = 16,
-                                                       .blocks = BLOCKS,
-                                                       .spares = spares,
-                                                       .offset = number * 256,
-                                                       .alter = [=](config_buffer &buffer) {
-                                                           never_scan(buffer);
-                                                           if (spares_roam)
-                                                               buffer.more_unit_flags = UNIT_ROAMING_SPARES;
-                                                       }});
+            request.alter = [=](config_buffer &buffer) {
+                never_scan(buffer);
+                if (spares_roam)
+                    buffer.more_unit_flags = UNIT_ROAMING_SPARES;
+            };
+            const unsigned unit = host::create_volume(request);
             volumes_.push_back({identifier_of(unit), level, bytes(BLOCKS * machine::SECTOR_BYTES)});
             story_ += std::string(" +raid") + host::level_name(level) + "/" + bays_[drives[0]] +
-                      (spares.empty() ? "" : "+f") + (spares_roam ? "r" : "");
+                      (request.spares.empty() ? "" : "+f") + (spares_roam ? "r" : "");
             write(volumes_.back(), 0, BLOCKS);
         }
     }

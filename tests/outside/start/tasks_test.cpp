@@ -17,8 +17,8 @@ TEST(Tasks, AllNineStartAndLeaveInBothModes)
             EXPECT_TRUE(std::regex_search(running, std::regex(std::string(name) + " (waits|runs)"))) << name << running;
 
         machine.unload();
-        for (int id = 0; id < 9; id++)
-            EXPECT_TRUE(machine.logged("Exiting thread... thread ID = 0x" + std::to_string(id))) << id;
+        for (std::string line = "Exiting thread... thread ID = 0x0"; line.back() != '9'; line.back()++)
+            EXPECT_TRUE(machine.logged(line)) << line;
     }
 }
 

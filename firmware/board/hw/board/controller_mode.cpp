@@ -216,7 +216,8 @@ bool ctrlr_mode_set_to_raid()
     global_controller_mode = CTRLR_MODE_RAID;
     std::ranges::fill(global_connector_mode, CTRLR_MODE_RAID);
     IoPathVars.all_connectors_hba = all_connectors_in(CTRLR_MODE_HBA);
-    return IoPathVars.all_connectors_raid = all_connectors_in(CTRLR_MODE_RAID);
+    IoPathVars.all_connectors_raid = all_connectors_in(CTRLR_MODE_RAID);
+    return IoPathVars.all_connectors_raid;
 }
 
 bool check_and_set_ctrlr_and_connector_modes(nvram_ctrlr_mode *request, bool write_nvram)
