@@ -279,11 +279,21 @@ unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *d
     if (drives[drive].copy == copy)
         return own_index;
 
-    // Serial numbers can be blank, and then they are all alike. And a drive that was pulled and has replaced another
-    // member since is in the record twice.
+    // Serial numbers can be blank, and then they are all alike: only the drive's place tells.
     const u32 indexes =
         configured_drives(copy) & drives_where([&](unsigned index) { return is_same_disk(copy, index, drive); });
-    return indexes & drive_bit(own_index) ? own_index : count_bits(indexes) == 1 ? *bits_in(indexes) : NO_DRIVE;
+    const unsigned likely = drives[drive].copy ? own_index : drive;
+    if (indexes & drive_bit(likely))
+        return likely;
+
+    // A drive that was pulled can be in the record twice, as when it has replaced another member since.
+    u32 good = 0;
+    for (unsigned unit : units_in_use(copy))
+        good |= good_indexes({copy, unit});
+    for (u32 candidates : {indexes & indexes_in_service(copy), indexes & good, indexes})
+        if (count_bits(candidates) == 1)
+            return *bits_in(candidates);
+    return NO_DRIVE;
 }
 
 u32 indexes_of_disk(unsigned drive)
