@@ -33,9 +33,10 @@ std::vector<u64> seeds(unsigned count)
 
 std::vector<u64> share_of_seeds(unsigned size, unsigned share, unsigned shares)
 {
-    const std::vector<u64> all = seeds(size * shares);
-    const size_t part = all.size() / shares;
-    return all.size() == 1 ? all : std::vector(all.begin() + share * part, all.begin() + (share + 1) * part);
+    std::vector<u64> all = seeds(size * shares);
+    if (all.size() != 1)
+        std::erase_if(all, [=](u64 seed) { return seed % shares != share; });
+    return all;
 }
 
 scheduler_mode default_mode()
