@@ -971,6 +971,9 @@ TEST(ForgottenDisks, AcceptingAVolumeThatFailedUnderLoadBelievesOnlyThoseThatLef
         volume.refill(2);
         pull_and_wait(disks, 2);
 
+        disks->plug(0, disks['x']);
+        msleep(20'000);
+        EXPECT_FALSE(host::bmic_write(BMIC_ACCEPT_MEDIA, {}));
         for (int start = 0; start < 2; start++) {
             disks.start("abcd");
             EXPECT_EQ(state_of(0), VOL_FAILED);
@@ -1194,6 +1197,27 @@ TEST(ForgottenDisks, OneThatAnotherVolumeHasTakenBackIsAcceptedWithoutABlankDisk
     accept_media(0);
     EXPECT_TRUE(reaches_state(parity.unit, VOL_OK));
     EXPECT_TRUE(parity.is_whole());
+    EXPECT_TRUE(mirror.is_whole());
+}
+
+// 'c' left so long ago that the others' record has forgotten the time, and only 'd', which left later, knows of it.
+TEST(ForgottenDisks, OneThatLeftLongAgoIsKnownByOneThatHasLeftSince)
+{
+    travelling_disks disks;
+    disks.start("ac");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    const auto replace = [&](unsigned bay, std::string_view disks_in_turn) {
+        for (const char name : disks_in_turn) {
+            pull_and_wait(disks, bay);
+            disks->plug(bay, disks[name]);
+            ASSERT_TRUE(reaches_state(0, VOL_OK));
+        }
+    };
+    replace(1, "d");
+    replace(0, "eeee");
+    replace(1, "ffff");
+    mirror.refill(2);
+    disks.start("efcd");
     EXPECT_TRUE(mirror.is_whole());
 }
 
