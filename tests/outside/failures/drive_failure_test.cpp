@@ -2,6 +2,7 @@
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/volumes/ris.h"
+#include "host/repair.h"
 #include "tests/support/guarded_volume.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/travelling_disks.h"
@@ -491,6 +492,36 @@ TEST(LossOfAVolume, IsUndoneWithTheLaterOfTwoHalves)
         }
 }
 
+constexpr size_t WRITING = stored_record::cfg(0) + offsetof(logical_data, writing);
+
+TEST(HalvesOfAMirror, AreWrittenUnderANewNumberAfterEachStartFailureOrChangeOfDrives)
+{
+    rig r({.disks = 2, .data_blocks = 1024});
+    host::create_volume({.level = host::raid_level::raid1, .drives = {0, 1}, .strip_blocks = 16, .blocks = 384});
+    u64 next_block = 0;
+    const auto number_of_next_write = [&] {
+        EXPECT_TRUE(ok(host::write_blocks(0, next_block += 48, random_blocks(8, 1))));
+        return stored_record(r.disk(0)).get(WRITING, 4);
+    };
+    std::vector numbers{number_of_next_write()};
+    EXPECT_EQ(number_of_next_write(), numbers[0]);
+
+    r.reload();
+    numbers.push_back(number_of_next_write());
+    r.pull(1);
+    ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
+    numbers.push_back(number_of_next_write());
+    r.pull(0);
+    ASSERT_TRUE(reaches_state(0, VOL_FAILED));
+    r.plug(0, r.disk(0));
+    ASSERT_TRUE(eventually([] { return host::sense_unit_status(0).media_exchanged != 0; }));
+    ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+    ASSERT_TRUE(ok(host::rescan()));
+    numbers.push_back(number_of_next_write());
+    EXPECT_EQ(std::ranges::adjacent_find(numbers, std::ranges::greater_equal{}), numbers.end())
+        << testing::PrintToString(numbers);
+}
+
 // That one renewed `writing` only at a start, so both halves may have the same number.
 TEST(HalvesOfAMirror, ThatPartedUnderAnEarlierVersionAreNotTakenForEqual)
 {
@@ -502,7 +533,6 @@ TEST(HalvesOfAMirror, ThatPartedUnderAnEarlierVersionAreNotTakenForEqual)
     mirror.refill(2);
     disks.start("a");
     disks.stop();
-    constexpr size_t WRITING = stored_record::cfg(0) + offsetof(logical_data, writing);
     for (const char half : {'a', 'b'}) {
         stored_record record(disks[half]);
         record.set(WRITING, 0x10001, 4);
@@ -513,26 +543,78 @@ TEST(HalvesOfAMirror, ThatPartedUnderAnEarlierVersionAreNotTakenForEqual)
     EXPECT_EQ(host::find_volume(0)->state, VOL_WRONG_REPLACE);
 }
 
-// The other disk has heard of a write that the volume has never taken.
+// The other disk has heard of a write that the volume has never taken. It may have been busy with an earlier save.
 TEST(LossOfAVolume, InTheSaveBeforeItsFirstWriteIsUndoneByAStart)
 {
-    rig r({.disks = 2, .data_blocks = 1024});
-    const filled_volume single({.drives = {0}}), other({.drives = {1}});
-    r.reload();
-    r.disk(0).on_command([&, pulled = std::make_shared<std::atomic<bool>>(false)](const ata_command &command) {
-        if (!command.is_write() || command.blocks() < stored_record::BLOCKS || pulled->exchange(true))
-            return fault{};
-        r.pull(0);
-        return fault{fault::lost};
-    });
-    EXPECT_FALSE(host::write_blocks(single.unit, 0, single.data));
-    ASSERT_TRUE(reaches_state(single.unit, VOL_FAILED));
-    msleep(30'000);
-    r.disk(0).on_command({});
-    r.unload();
-    r.plug(0, r.disk(0));
-    r.load();
-    EXPECT_TRUE(single.is_whole());
+    for (const int earlier_saves : {0, 1}) {
+        SCOPED_TRACE(earlier_saves);
+        rig r({.disks = 2, .data_blocks = 1024});
+        const filled_volume single({.drives = {0}}), other({.drives = {1}});
+        r.reload();
+        r.disk(1).answer_late(NS_PER_SECOND);
+        std::atomic<int> copies = 0;
+        r.disk(0).on_command([&](const ata_command &command) {
+            if (!command.is_write() || command.blocks() < stored_record::BLOCKS || copies++ != 2 * earlier_saves)
+                return fault{};
+            r.pull(0);
+            return fault{fault::lost};
+        });
+        std::optional<thread> earlier;
+        if (earlier_saves != 0) {
+            earlier.emplace("earlier", [&] {
+                EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}), {1})));
+            });
+            ASSERT_TRUE(eventually([&] { return copies != 0; }));
+        }
+        EXPECT_FALSE(host::write_blocks(single.unit, 0, single.data));
+        ASSERT_TRUE(reaches_state(single.unit, VOL_FAILED));
+        earlier.reset();
+        msleep(30'000);
+        r.disk(0).on_command({});
+        r.unload();
+        r.plug(0, r.disk(0));
+        r.load();
+        EXPECT_TRUE(single.is_whole());
+    }
+}
+
+// One half is out, and the other leaves before all disks know of that. So the volume has taken no write in between.
+TEST(LossOfAVolume, InTheSaveAfterALossMakesNoDataOld)
+{
+    for (const bool running : {false, true}) {
+        SCOPED_TRACE(running);
+        rig r({.disks = 3, .data_blocks = 1024});
+        const filled_volume mirror({.level = raid1, .drives = {0, 1}}), other({.drives = {2}});
+        r.unload();
+        if (running)
+            r.load();
+        std::atomic<bool> saving = false;
+        r.disk(2).on_command([&](const ata_command &command) {
+            const bool saves = command.is_write() && command.blocks() >= stored_record::BLOCKS;
+            saving = saving || saves;
+            return fault{.delay_ns = saves ? NS_PER_SECOND : 0};
+        });
+        r.pull(1);
+        {
+            const thread loss("loss", [&] {
+                ASSERT_TRUE(eventually([&] { return saving.load(); }));
+                std::optional<thread> write;
+                if (running)
+                    write.emplace("write", [&] { EXPECT_FALSE(host::write_blocks(mirror.unit, 0, mirror.data)); });
+                msleep(100);
+                r.pull(0);
+            });
+            if (!running)
+                r.load();
+        }
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_FAILED));
+        r.plug(1, r.disk(1));
+        ASSERT_TRUE(eventually([&] { return host::sense_unit_status(mirror.unit).media_exchanged != 0; }));
+        EXPECT_TRUE(host::outdated_members(*host::find_volume(mirror.unit)).empty());
+        ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+        ASSERT_TRUE(ok(host::rescan()));
+        EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+    }
 }
 
 // Of a triple mirror, 'a' and 'b' have the latest data, but 'b' stands in another bay. 'c' had left before.

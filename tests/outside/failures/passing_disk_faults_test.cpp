@@ -1,5 +1,7 @@
 // A fault that passes is the controller's business: the host never sees it, even on a volume without redundancy.
 #include "firmware/protocol/bmic/nvram_buffers.h"
+#include "firmware/protocol/bmic/surface_status_reply.h"
+#include "tests/support/guarded_volume.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/moving_volume.h"
 #include "tests/support/stored_record.h"
@@ -89,10 +91,11 @@ TEST(FailedFlush, OfASaveLosesNoRecordAndIsToldToTheHostIfDataIsLost)
          {std::pair{host::raid_level::raid0, 2u}, {host::raid_level::raid1, 2u}, {host::raid_level::raid5, 3u}})
         for (unsigned failing = 0; failing < 3; failing++) {
             SCOPED_TRACE(testing::Message() << int(level) << ", flush " << failing);
-            rig r({.disks = drives + 1, .data_blocks = 1024});
+            rig r({.disks = drives + 3, .data_blocks = 1024});
             const filled_volume volume({.level = level, .drives = first_drives(drives), .alter = never_scan});
-            const filled_volume other({.drives = {drives}});
-            turn_drive_caches_on(r, drives);
+            const filled_volume other(
+                {.level = host::raid_level::raid5, .drives = {drives, drives + 1, drives + 2}, .alter = never_scan});
+            turn_drive_caches_on(r, drives + 3);
             const bytes data = random_blocks(384, 7);
             ASSERT_TRUE(ok(host::write_blocks(0, 0, data)));
 
@@ -191,23 +194,55 @@ TEST(FailedFlush, FollowedByTheLossOfAnotherDiskServesNoOldDataUnasked)
             }
 }
 
+// Until the next disk in its bay has been rebuilt, that isn't taken for one that lacks only a few blocks.
 TEST(FailedFlush, IsForgottenWithTheDisk)
 {
-    rig r({.disks = 2, .data_blocks = 16384});
-    const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}, .blocks = 16384});
-    turn_drive_caches_on(r, 2);
-    std::atomic<unsigned> flushes = 0;
-    fail_flush(r.disk(1), 0, flushes, 5 * NS_PER_SECOND);
-    EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}))));
-    ASSERT_GT(flushes, 0u);
+    for (const bool replaced_while_off : {false, true}) {
+        SCOPED_TRACE(replaced_while_off);
+        rig r({.disks = 2, .data_blocks = 16384});
+        const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}, .blocks = 16384});
+        turn_drive_caches_on(r, 2);
+        std::atomic<unsigned> flushes = 0;
+        fail_flush(r.disk(1), 0, flushes, 5 * NS_PER_SECOND);
+        EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}))));
+        ASSERT_GT(flushes, 0u);
 
-    r.pull(1);
-    ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
-    machine::disk &successor = r.new_disk();
-    successor.answer_late(NS_PER_SECOND);
-    r.plug(1, successor);
-    ASSERT_TRUE(reaches_state(0, VOL_REBUILDING));
-    EXPECT_TRUE(ok(host::flush_volume(0))) << "the other disk has all of the data";
+        if (replaced_while_off)
+            r.unload();
+        r.pull(1);
+        ASSERT_TRUE(replaced_while_off || reaches_state(0, VOL_DEGRADED));
+        machine::disk &successor = r.new_disk();
+        successor.answer_late(NS_PER_SECOND);
+        r.plug(1, successor);
+        if (replaced_while_off)
+            r.load();
+        ASSERT_TRUE(reaches_state(0, VOL_REBUILDING));
+        EXPECT_TRUE(ok(host::flush_volume(0))) << "the other disk has all of the data";
+        r.pull(0);
+        ASSERT_TRUE(reaches_state(0, VOL_FAILED));
+        EXPECT_FALSE(host::bmic_write(BMIC_ACCEPT_MEDIA, {}));
+    }
+}
+
+// The parity of what it has dropped is wrong, and the scan has already been there.
+TEST(FailedFlush, BeginsTheScanAnewIfTheParityIsNotTrustedYet)
+{
+    guarded_volume v(RAID5, {.blocks_per_drive = 65536});
+    turn_drive_caches_on(v, v.shape.drives);
+    v.set_surface_delay(1);
+    const auto percent_scanned = [] {
+        return host::bmic_read(BMIC_SENSE_SURFACE, sizeof(surface_status_reply))
+            .as<surface_status_reply>()
+            .percent_initialised[0];
+    };
+    ASSERT_TRUE(eventually([&] { return percent_scanned() >= 20; }));
+    ASSERT_LT(percent_scanned(), 100);
+    ASSERT_TRUE(v.write(0, 64));
+    std::atomic<unsigned> flushes = 0;
+    fail_flush(v.in_bay(1), 0, flushes);
+    EXPECT_FALSE(host::flush_volume(0));
+    ASSERT_TRUE(eventually([&] { return percent_scanned() == 100; }));
+    EXPECT_TRUE(v.is_redundant());
 }
 
 // The disks' caches go off for the move, and one has lost what it had in its own.
