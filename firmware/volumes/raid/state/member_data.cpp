@@ -9,7 +9,7 @@
 // absent has later. Drives in `catching_up` lack no more than they have failed to flush, and come next to the latest.
 //
 // Tests: tests/outside/failures/drive_failure_test.cpp, passing_disk_faults_test.cpp and rebuild_test.cpp,
-// tests/outside/drives/hot_plug_test.cpp.
+// tests/outside/drives/hot_plug_test.cpp, tests/inside/volumes/member_data_test.cpp.
 #include "firmware/volumes/raid/state/member_data.h"
 
 #include "firmware/bkgnd/hooks.h"
