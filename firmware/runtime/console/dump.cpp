@@ -3,9 +3,8 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
 
-#include "firmware/base/checksum.h"
+#include "firmware/base/shared.h"
 #include "firmware/runtime/console/cli.h"
 #include "firmware/runtime/resource/console_output.h"
 
@@ -16,12 +15,32 @@ namespace {
 constexpr size_t ROW_BYTES = 16;
 constexpr size_t TEXT_PIECE_CHARACTERS = 80;
 
-// In the processor's byte order.
-u64 read_cell(const u8 *bytes, size_t width, bool swap_bytes = false)
+template <typename Cell>
+u64 load(const u8 *from)
 {
+    return reinterpret_cast<const shared<Cell> *>(from)->get();
+}
+
+// In the processor's byte order. Others may write the memory meanwhile, so an aligned cell is read in one piece.
+u64 read_cell(const u8 *from, size_t width, bool swap_bytes = false)
+{
+    const bool aligned = reinterpret_cast<uintptr_t>(from) % width == 0;
     u64 value = 0;
-    memcpy(&value, bytes, width);
+    if (aligned && width == sizeof(u64))
+        value = load<u64>(from);
+    else if (aligned && width == sizeof(u32))
+        value = load<u32>(from);
+    else if (aligned && width == sizeof(u16))
+        value = load<u16>(from);
+    else
+        for (size_t byte = 0; byte < width; byte++)
+            value |= load<u8>(from + byte) << 8 * byte;
     return swap_bytes ? __builtin_bswap64(value) >> (64 - 8 * width) : value;
+}
+
+bool is_zero(const u8 *from, size_t bytes)
+{
+    return std::all_of(from, from + bytes, [](const u8 &byte) { return load<u8>(&byte) == 0; });
 }
 
 size_t cell_width_of(u64 flags)
@@ -61,8 +80,10 @@ void add_label(row_text &row, const u8 *start, size_t offset, u64 flags)
 void add_characters(row_text &row, const u8 *bytes, size_t count)
 {
     row.add("%*s ", static_cast<int>(3 * (ROW_BYTES - count)), "");
-    for (size_t i = 0; i < count; i++)
-        row.add("%c", bytes[i] >= ' ' && bytes[i] <= '~' ? bytes[i] : '.');
+    for (size_t i = 0; i < count; i++) {
+        const char character = static_cast<char>(load<u8>(&bytes[i]));
+        row.add("%c", character >= ' ' && character <= '~' ? character : '.');
+    }
 }
 
 void dump_element(const field_description &field, unsigned index, const u8 *element, unsigned indent, bool swap_bytes)
@@ -99,7 +120,7 @@ void dump_data_struct(const void *record, size_t bytes, const field_description 
 
             const u8 *element = static_cast<const u8 *>(record) + offset;
             const bool always_shown = field->count == 1 && !field->sub_table;
-            if (always_shown || !is_buffer_zero(element, field->width))
+            if (always_shown || !is_zero(element, field->width))
                 dump_element(*field, i, element, indent, swap_bytes);
         }
     }
