@@ -48,6 +48,23 @@ TEST(MemberData, OfADriveThatReturnsIsOnlyBelievedByAFailedVolume)
     });
 }
 
+// The record would tell other firmware to rebuild a good drive that was marked as taken for one.
+TEST(MemberData, OfAGoodDriveNeedsNoWordOfTheHost)
+{
+    in_own_process([] {
+        const rig r({.disks = 2, .data_blocks = 1024});
+        host::create_volume({.drives = {0, 1}});
+        {
+            interrupts_off lock;
+            unit_cfg(0)->set_volume_state(VOL_FAILED);
+            unit_cfg(0)->set_member_state(1, MEMBER_FAILED);
+            sldd[0].held[0] = sldd[0].held[1] = AGE_LATEST;
+        }
+        offer_drives_with_latest_data(0);
+        EXPECT_EQ(unit_cfg(0)->replaced_marked_ok_map.mask(), drive_bit(1));
+    });
+}
+
 // The record keeps the layout from before the volume's last move, and the drives that it names may be gone.
 TEST(MemberData, OfALayoutThatIsHistoryIsNotMissed)
 {
