@@ -33,10 +33,13 @@ std::vector<u64> seeds(unsigned count)
 
 std::vector<u64> share_of_seeds(unsigned size, unsigned share, unsigned shares)
 {
-    std::vector<u64> all = seeds(size * shares);
-    if (all.size() != 1)
-        std::erase_if(all, [=](u64 seed) { return seed % shares != share; });
-    return all;
+    const std::vector<u64> all = seeds(size * shares);
+    if (all.size() == 1)
+        return all;
+
+    // In a row, because what a run does depends on its seed's remainders too.
+    const auto first = all.begin() + share * all.size() / shares;
+    return {first, first + all.size() / shares};
 }
 
 scheduler_mode default_mode()
