@@ -9,10 +9,11 @@ namespace tarvo::test {
 namespace {
 
 // Member 0 leaves a parity volume that needs three of its four. Of the others, 'o' is good, 'f' failed and 'n' new; 'b'
-// is only behind, because it has failed a flush, and 'F' was behind when it failed.
+// is only behind, because it has failed a flush. 'F' was behind when it failed, and 'N' was accepted in between.
 TEST(MemberData, OfADriveThatIsBehindIsOfferedOnlyIfThatIsEnough)
 {
-    for (const auto &[others, offered] : {std::pair{"boo", true}, {"bfo", false}, {"Foo", false}, {"noo", false}})
+    for (const auto &[others, offered] :
+         {std::pair{"boo", true}, {"bfo", false}, {"Foo", false}, {"noo", false}, {"Noo", false}})
         in_own_process([&] {
             const rig r({.disks = 4, .data_blocks = 1024});
             host::create_volume({.level = host::raid_level::raid5, .drives = {0, 1, 2, 3}});
@@ -21,11 +22,12 @@ TEST(MemberData, OfADriveThatIsBehindIsOfferedOnlyIfThatIsEnough)
             volume->surface.flags |= SURFACE_INIT_COMPLETE;
             for (unsigned drive = 1; drive < 4; drive++) {
                 const char is = others[drive - 1];
-                volume->set_member_state(drive, is == 'o'                ? MEMBER_OK
-                                                : is == 'f' || is == 'F' ? MEMBER_FAILED
-                                                                         : MEMBER_REBUILD);
-                if (is == 'b' || is == 'F')
+                if (is == 'b' || is == 'F' || is == 'N')
                     sldd[0].catching_up |= drive_bit(drive);
+                if (is == 'N')
+                    forget_returned_drives(0);
+                if (is != 'o')
+                    volume->set_member_state(drive, is == 'f' || is == 'F' ? MEMBER_FAILED : MEMBER_REBUILD);
             }
             note_departure(0, 0);
             EXPECT_EQ(volume->drive_state[1] == MEMBER_OK, offered) << others;
