@@ -15,13 +15,15 @@ namespace {
 constexpr size_t ROW_BYTES = 16;
 constexpr size_t TEXT_PIECE_CHARACTERS = 80;
 
+// What is shown may be in use. Others write it through `shared`, so it is read like that too, and never by memcpy() or
+// memcmp().
 template <typename Cell>
 u64 load(const u8 *from)
 {
     return reinterpret_cast<const shared<Cell> *>(from)->get();
 }
 
-// In the processor's byte order. Others may write the memory meanwhile, so an aligned cell is read in one piece.
+// In the processor's byte order. An aligned cell is read in one piece, or it could be half old and half new.
 u64 read_cell(const u8 *from, size_t width, bool swap_bytes = false)
 {
     const bool aligned = reinterpret_cast<uintptr_t>(from) % width == 0;

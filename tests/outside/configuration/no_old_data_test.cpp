@@ -971,6 +971,7 @@ TEST(ForgottenDisks, AcceptingAVolumeThatFailedUnderLoadBelievesOnlyThoseThatLef
         volume.refill(2);
         pull_and_wait(disks, 2);
 
+        // 'x' is blank, and no substitute for the disk that has left last.
         disks->plug(0, disks['x']);
         msleep(20'000);
         EXPECT_FALSE(host::bmic_write(BMIC_ACCEPT_MEDIA, {}));
