@@ -46,7 +46,7 @@ u32 age_after(u32 before, unsigned unit)
     for (unsigned drive : bits_in(drives_with_data(get_logical_data(unit))))
         drives += crc32(drive_params[drive].serial_number, sizeof(ris_device::identity));
     const le32 both[] = {before, drives};
-    return crc32(both, sizeof both);
+    return std::max(crc32(both, sizeof both), 1u);  // 0 says that nothing is known
 }
 
 }  // namespace

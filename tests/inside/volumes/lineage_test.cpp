@@ -1,6 +1,8 @@
-// What a volume that fails has on record of its past.
+// What a volume has on record of its past.
 #include "firmware/volumes/ris/lineage.h"
 
+#include "firmware/base/crc32.h"
+#include "firmware/records/drives/drive_parms.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "tests/support/filled_volume.h"
 
@@ -30,6 +32,21 @@ TEST(PastOfAVolume, ThatFailsIsTheLastThatAllDrivesKnow)
             }
             EXPECT_EQ(unit_cfg(0)->writing != number, has_been_written) << story;
         });
+}
+
+TEST(AgeOfAVolume, IsNeverTheZeroOfUnknownOnes)
+{
+    in_own_process([] {
+        const rig r({.disks = 1, .data_blocks = 1024});
+        host::create_volume({.drives = {0}});
+        interrupts_off lock;
+        const le32 age_and_drives[] = {0x560B0B61, crc32(drive_params[0].serial_number, sizeof(ris_device::identity))};
+        ASSERT_EQ(crc32(age_and_drives, sizeof age_and_drives), 0u) << "with another disk it takes another age";
+        unit_cfg(0)->age[0] = age_and_drives[0];
+        note_ages();
+        EXPECT_EQ(unit_cfg(0)->age[1], age_and_drives[0]);
+        EXPECT_NE(unit_cfg(0)->age[0], 0u);
+    });
 }
 
 }  // namespace
