@@ -171,7 +171,7 @@ void memdump(const void *start, size_t bytes)
     for (size_t i = 0; i < bytes; i++) {
         if (i % ROW_BYTES == 0)
             UART_Print(0, "%s%08X:", i == 0 ? "" : "\n", static_cast<u32>(reinterpret_cast<uintptr_t>(data + i)));
-        UART_Print(0, " %02X", data[i]);
+        UART_Print(0, " %02lX", load<u8>(data + i));
     }
     if (bytes != 0)
         UART_Print(0, "\n\n");
