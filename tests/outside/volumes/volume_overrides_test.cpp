@@ -241,7 +241,8 @@ TEST(RapidParityInitialisation, ThatNothingHereCanFinishIsEndedByTheHost)
 {
     constexpr size_t FLAGS = offsetof(logical_data, surface) + offsetof(surface_state, flags);
     for (const auto &[offset, value] : {std::pair<size_t, u8>{FLAGS, SURFACE_RPI_REQUESTED.bits},
-                                        {offsetof(logical_data, volume_state), code_of(VOL_RPI_ONGOING)}}) {
+                                        {offsetof(logical_data, volume_state), code_of(VOL_RPI_ONGOING)},
+                                        {offsetof(logical_data, volume_state), code_of(VOL_RPI_PENDING)}}) {
         rig r({.disks = 3, .data_blocks = 1024});
         const filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
         set_in_layout_of_unit_0(r, 3, offset, value);

@@ -77,12 +77,12 @@ void accept_lost_path_redundancy(unsigned unit)
         (void)update_logical_unit_redundant_path_flags(true, unit);  // the command ends with a save in any case
 }
 
-// Another controller has begun it. Nothing here goes on with it: the surface scan builds the parity instead.
+// Nothing here does it, whoever has asked for it: the surface scan builds the parity instead.
 void end_rapid_parity_initialisation(unsigned unit)
 {
     logical_data *layout = unit_cfg(unit);
     layout->surface.flags &= ~SURFACE_RPI_REQUESTED;
-    if (layout->volume_state == VOL_RPI_ONGOING) {
+    if (layout->volume_state == VOL_RPI_ONGOING || layout->volume_state == VOL_RPI_PENDING) {
         surface_reinitialize(layout);
         change_volume_state(unit, VOL_NOT_AVAILABLE);
     }
