@@ -119,18 +119,15 @@ u32 find_missing_boxes(const drive_ris_entry *drives)
 
 // ---- Where the others go
 
+// The shelves stay in their order, and so one that stood behind a missing one gets its old number back.
 bool choose_numbers(box_moves &moves)
 {
-    for (u32 index = 0; index < MAX_BOXES; index++)
-        if (present_box(index))
-            moves.boxes_taken |= 1u << index;
-
-    for (const u32 index : bits_in(moves.missing)) {
+    for (u32 index = 0; index < MAX_BOXES; index++) {
         if (!is_shelf(index))
             continue;
-        u32 number = std::max<u32>(index, PALReservedIntBoxIndices);
+        u32 number = index;
         while (number < MAX_BOXES && (moves.boxes_taken >> number & 1))
-            number++;
+            number = std::max<u32>(number + 1, PALReservedIntBoxIndices);
         if (number == MAX_BOXES)
             return false;
         moves.number[index] = static_cast<u8>(number);
@@ -268,7 +265,7 @@ void HandleMissingBox(drive_ris_entry *drives)
         return UART_Print(0, "No room for drives of missing boxes in device table!\n");
 
     move_drives(moves, drives);
-    for (u32 index = 0; index < MAX_BOXES; index++)
+    for (u32 index = MAX_BOXES; index-- > 0;)  // from the top, as all move up
         if (moves.number[index] != index)
             move_box(index, moves.number[index]);
     renew_notes_for_background();

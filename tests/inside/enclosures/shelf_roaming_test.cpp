@@ -178,6 +178,24 @@ TEST(ShelfRoaming, AMissingShelfsNumbersAreKeptForIt)
     }
 }
 
+TEST(ShelfRoaming, AShelfKeepsItsNumberBetweenAMissingAndANewOne)
+{
+    machine_room room;
+    room.make_volumes();
+    sas_expander newcomer(2);
+    room.start(
+        [&](sas_port &port) {
+            room.b.plug_into(port, 4);
+            port.attach(newcomer, 8);
+            port.attach(room.own_disk, newcomer, 1);
+        },
+        [&](shelf_rig &r) {
+            EXPECT_EQ(r.box_of(room.b), 4u);
+            EXPECT_EQ(drive_params[r.index_of(newcomer)].box_index.get(), 5u);
+            EXPECT_TRUE(is_whole(1));
+        });
+}
+
 TEST(ShelfRoaming, ANewShelfWithTheOldDisksIsAReplacement)
 {
     machine_room room;
