@@ -45,7 +45,8 @@ struct monitor_reply {
     u8 unused_112[16];
     le32 spin_up_cycles;
     le16 last_spin_up_time;  // in tenths of a second
-    u8 unused_134[8];
+    le16 reserved_134;
+    u8 unused_136[6];
     le32 field_12;
     le32 reallocated_sects;
     u8 unused_150[2];

@@ -275,6 +275,7 @@ monitor_reply mp_to_host(unsigned drive, bool live)
     monitor_reply reply{};
     u8 *bytes = reinterpret_cast<u8 *>(&reply);
     memset(bytes, 0xFF, offsetof(monitor_reply, reserved_190));
+    reply.reserved_134 = 0;
 
     interrupts_off lock;
     memcpy(bytes, &copy_of(drive, live), IDENTITY_BYTES);

@@ -243,6 +243,7 @@ TEST(DriveHistory, CountersStopBelowAllOnesAndTheHostSetsOnlyItsOwnControlBits)
     EXPECT_EQ(counters(0).rd_errs_hard, UINT32_MAX - 1);
     EXPECT_EQ(counters(0).sectors_read, UINT64_MAX);
     EXPECT_EQ(counters(0, MONITOR_LIVE).field_12, UINT32_MAX);
+    EXPECT_EQ(counters(0, MONITOR_LIVE).reserved_134, 0);
 
     for (const u8 fill : {0xFF, 0x00}) {
         ASSERT_TRUE(ok(host::bmic_write(BMIC_MP_PARAM_CTL, bytes(128, fill), {.parameter = MONITOR_CONTROL_WRITE})));
