@@ -148,6 +148,17 @@ TEST(TestCommand, AHangEndsWithTheUnload)
     }
 }
 
+TEST(HalCommand, ListsItsCommandsFromTheBoardsOwnToTheBuses)
+{
+    rig r({.disks = 0});
+    const std::string list = r.console("hal");
+    size_t at = 0;
+    for (const char *next : {"cpu", "dma", "fbwc erase", "batt", "leds", "gpio write", "i2c read"}) {
+        at = list.find(std::string(" hal ") + next + " :", at);
+        ASSERT_NE(at, std::string::npos) << next << "\n" << list;
+    }
+}
+
 TEST(HalCommand, ReachesTheNvramsButPrintsNoKey)
 {
     rig r({.disks = 0});

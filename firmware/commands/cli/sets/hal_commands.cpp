@@ -241,13 +241,15 @@ void hal_cli_init()
         {"read", cli_gpio_read, "Read from the handle"},
         {"write", cli_gpio_write, "Write to the handle"},
     };
+    static constexpr cli_command switches[] = {
+        {"leds", cli_leds, "Setting LEDs and leds_save"},
+        {"batt", cli_batt, "Turn the battery on or off"},
+    };
     static constexpr cli_command fbwc[] = {
         {"get_status", cli_fbwc_get_status, "Show the status of the FBWC"},
         {"erase", cli_fbwc_erase, "Erases the FBWC's back-up flash memory"},
     };
     static constexpr cli_command others[] = {
-        {"leds", cli_leds, "Setting LEDs and leds_save"},
-        {"batt", cli_batt, "Turn the battery on or off"},
         {"dma", cli_dma, "Do a DMA"},
         {"reg", without_arguments<cli_varkel_hal_reg_handler>, "reg_handler"},
         {"xor", cli_varkel_hal_xor_handler, "xor_handler"},
@@ -257,6 +259,7 @@ void hal_cli_init()
 
     hal_i2c_cli_init();
     cli_register("hal", "gpio", gpio);
+    cli_register("hal", nullptr, switches);
     cli_register("hal", "fbwc", fbwc);
     cli_register("hal", nullptr, others);
 }
