@@ -114,10 +114,18 @@ void renumber(const drive_moves &moves, ris_bitmap<u16, Drives> &set)
     set.assign(moved);
 }
 
+void move_states(const drive_moves &moves, logical_data &layout)
+{
+    member_state_code before[MAX_DRIVES];
+    std::copy_n(layout.drive_state, MAX_DRIVES, before);
+    for (unsigned from = 0; from < MAX_DRIVES; from++)
+        layout.set_member_state(moves.to[from], before[from]);
+}
+
 void move_layout(const drive_moves &moves, logical_data &layout)
 {
     renumber(moves, layout.drive_map, layout.physical_drive_count);
-    move_entries(moves, layout.drive_state);
+    move_states(moves, layout);
     move_entries(moves, layout.spare_map);
     renumber(moves, layout.spare_map, MAX_DRIVES);
     renumber(moves, layout.spare_assignment_map);

@@ -245,10 +245,14 @@ struct surface_state {
     shared<u32> reassigned_blocks;
 };
 
-// A state that any context may read without the lock, and that only the two setters of `logical_data` can write.
+// A state that any context may read without the lock. Only the two setters of `logical_data` can write it, so a layout
+// can't be assigned either: `copy_shared` copies one whole.
 template <typename Code>
 class state_field {
 public:
+    state_field() = default;
+    state_field(const state_field &) = default;
+    state_field &operator=(const state_field &) = delete;
     Code get() const { return code; }
     operator Code() const { return get(); }
 

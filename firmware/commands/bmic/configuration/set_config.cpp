@@ -569,9 +569,9 @@ bool set_configuration(unsigned unit, config_buffer &buffer, const disks_meant &
     return new_drives_are_still_there(meant, geometry) && create_or_modify(unit, buffer, geometry);
 }
 
-// The volume that the unit was before the change.
+// The volume that the unit was before the change, or zeros.
 struct former_volume {
-    logical_data layout;
+    logical_data layout{};
     u32 drives = 0;
     u32 lost = 0;
 
