@@ -120,12 +120,6 @@ bool timer_pending(const timer_list *timer)
     return timer->pending;
 }
 
-bool del_timer(timer_list *timer)
-{
-    std::lock_guard guard(timers_lock);
-    return unlink(timer);
-}
-
 bool del_timer_sync(timer_list *timer)
 {
     might_sleep("a timer's routine");

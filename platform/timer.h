@@ -21,8 +21,7 @@ void __mod_timer(timer_list *timer, u64 expires);
 
 bool timer_pending(const timer_list *timer);
 
-// Both tell whether the timer was pending. The second also waits out its routine, so the caller holds no spinlock.
-bool del_timer(timer_list *timer);
+// Tells whether the timer was pending. It waits out the timer's routine, so the caller holds no spinlock.
 bool del_timer_sync(timer_list *timer);
 
 }  // namespace tarvo
