@@ -33,7 +33,7 @@ void start_bkgnd_disk_task();
 void go_on_beside_self_test();
 
 bool is_background_paused();
-void background_resume_on_cfg_tbl_update();
+void background_resume_on_cfg_tbl_update();  // nothing calls it
 
 // background_suspend() on behalf of the host. Clearing host_background_pause ends the pause.
 void host_background_suspend();

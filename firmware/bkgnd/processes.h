@@ -8,10 +8,10 @@ namespace tarvo {
 using bkgnd_process_function = int (*)(void *context);
 
 // False without memory.
-[[nodiscard]] bool bkgnd_process_schedule(bkgnd_process_function function, void *context);
+[[nodiscard]] bool bkgnd_process_schedule(bkgnd_process_function function, void *context);  // nothing calls it
 
 // False when no such process waits.
-[[nodiscard]] bool bknd_process_cancel(bkgnd_process_function function, void *context);
+[[nodiscard]] bool bknd_process_cancel(bkgnd_process_function function, void *context);  // nothing calls it
 
 // Background task. Runs processes until one has work left.
 void bknd_process_run();

@@ -1,4 +1,4 @@
-// The commands for volumes and drives: create, delete, spare, accept, wait, pull, plug and damage.
+// The commands for volumes and drives: create, delete, expand, spare, accept, wait, pull, plug and damage.
 #include "firmware/base/limits.h"
 #include "host/cache.h"
 #include "host/console.h"

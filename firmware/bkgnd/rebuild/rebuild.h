@@ -18,10 +18,10 @@ void rebuild();
 bool rebuild_iteration_needed(u32 idle_ticks);
 
 // The range lies below the position that a restart would resume from.
-bool rebuild_fua_check(unsigned unit, u64 block, u32 count);
+bool rebuild_fua_check(unsigned unit, u64 block, u32 count);  // nothing calls it
 
 // Percent done.
-unsigned rebuild_get_unit_progress(unsigned unit);
+unsigned rebuild_get_unit_progress(unsigned unit);  // nothing calls it
 
 // The host asks for a rebuild. In manual mode that releases one that is needed.
 void rebuild_start_for_host();

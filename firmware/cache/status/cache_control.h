@@ -23,7 +23,7 @@ struct cache_configuration {
 [[nodiscard]] bool flush_write_cache(bool disable);
 
 // Leaves the cache drained and off until config_reenable_cache. False after a message.
-[[nodiscard]] bool config_stop_cache_activity();
+[[nodiscard]] bool config_stop_cache_activity();  // nothing calls it
 
 // gb_program_pic with the cache drained and off. It fails when data is stuck, which the bootloader wouldn't preserve.
 hal_status reflash_backup_controller(bool force);

@@ -56,7 +56,7 @@ u8 drive_for(const preq_struct *preq, const logical_data *ld)
 bool may_lack_data(const preq_struct *preq)
 {
     if (preq->originator_code != ORIG_INTERNAL_COMMAND)
-        return reading_from_rebuilt_blocks(preq, preq->actual_drive);
+        return reading_from_rebuilt_blocks(preq, preq->actual_drive);  // true when they are not rebuilt
     return preq->sequence && preq->sequence->actual_drive != preq->actual_drive;
 }
 

@@ -41,9 +41,10 @@ void copy_host_strips(const logical_request *lreq, u32 offset, u32 strip_bytes, 
                       u8 *parity);
 
 // Task context. Gives a request without a list a range of another's data. True when the list had to come from the heap.
+// Only a test calls it.
 [[nodiscard]] bool sg_copy_subset(logical_request *to, const logical_request *from, u32 offset, u32 bytes);
 
 // An element before the last one ends inside a block.
-bool any_sg_element_misaligned(const logical_request *lreq);
+bool any_sg_element_misaligned(const logical_request *lreq);  // nothing calls it
 
 }  // namespace tarvo

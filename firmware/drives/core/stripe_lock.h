@@ -60,7 +60,7 @@ const logical_request *lock_stripe_unless_held(u64 lba, u32 count, u8 unit, logi
 stripe_lock_record *lock_unlocked_stripe(preq_struct *preq, bool take, u16 *lock_id);
 
 // Takes a lock whatever else is held, and returns its id.
-[[nodiscard]] u16 lock_stripe(preq_struct *preq);
+[[nodiscard]] u16 lock_stripe(preq_struct *preq);  // nothing calls it
 
 // A held lock that overlaps the range, or null.
 stripe_lock_record *stripe_locked_internal(u64 lba, u32 count, u8 unit, const logical_data *ld);

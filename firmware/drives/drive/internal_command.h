@@ -58,7 +58,7 @@ void queue_foreign_command(const internal_cmd &command, std::span<const u8> cdb,
 
 // Task files for it: the last for a CDB of 12 bytes, the others for one of 16.
 void fill_ata_read_log(preq_struct *preq, u8 log, u8 page);
-void fill_ata_read_workload_log(preq_struct *preq);
+void fill_ata_read_workload_log(preq_struct *preq);  // nothing calls it
 void fill_ata_smart_read_attribute(preq_struct *preq);
 void fill_ata_smart_read_data(preq_struct *preq);
 void fill_ata_smart_read_log_sct_command(preq_struct *preq);

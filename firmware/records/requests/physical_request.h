@@ -203,8 +203,6 @@ struct preq_struct {
     u64 block;
     u64 parity_buffer_address;
     u8 xor_read;  // its data is XORed into parity_buffer_address when it arrives
-    u8 xor_rd_count;
-    preq_struct *next_xor;
     u16 scsi_lun;
     u8 unrotated_drive_index;
     u8 xor_multiply_count;  // element 0 is XORed into this many elements after it

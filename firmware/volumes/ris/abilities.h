@@ -7,6 +7,6 @@ namespace tarvo {
 bool can_expand(unsigned unit);
 
 bool controller_supports_fault_tolerance(fault_tolerance_code fault_tolerance);
-bool controller_supports_unit_cfg(unsigned unit);
+bool controller_supports_unit_cfg(unsigned unit);  // nothing calls it
 
 }  // namespace tarvo

@@ -30,8 +30,8 @@ bool is_enclosure_behind_hba_connector(unsigned box_index);
 void get_device_revision(unsigned device, char *buffer, unsigned size);
 
 bool check_expander_present();
-unsigned check_total_drives_present();
-bool check_ssd_drive_present();
+unsigned check_total_drives_present();  // nothing calls it
+bool check_ssd_drive_present();         // nothing calls it
 
 // The firmware version of one component of an enclosure.
 struct sub_component_info_message {

@@ -28,7 +28,7 @@ struct mapped_request {
 // `offset_to_data`, of the last row in which a drive's share starts.
 u64 map_logical_request(mapped_request *map, u64 block, u32 count, u32 host_offset, const logical_data *ld);
 
-void print_mapped_request(const mapped_request *map);
+void print_mapped_request(const mapped_request *map);  // nothing calls it
 
 drive_extent_map *no_req_multiblock_mapper(const logical_data *ld, u64 block, u32 count);
 

@@ -11,6 +11,6 @@ u32 rr_load_balance(u32 position, const logical_data *ld);
 u32 hdd_load_balance(u32 position, u64 block, u32 count, const logical_data *ld);
 
 // The least busy copy.
-u32 ssd_load_balance(u32 position, const logical_data *ld);
+u32 ssd_load_balance(u32 position, const logical_data *ld);  // nothing calls it
 
 }  // namespace tarvo

@@ -1,5 +1,5 @@
 // Where data and parity lie in a row. An index counts the members of one parity group; a position counts the row's
-// data strips.
+// data strips. This also holds for RAID 4, 5+1 and 6 and for several groups, though no such volume is served.
 #pragma once
 #include "firmware/base/limits.h"
 #include "firmware/base/records.h"
@@ -18,7 +18,7 @@ u32 data_drive_index(const logical_data *ld, u32 position, u32 parity_index);
 
 // The inverses; NO_DRIVE_INDEX when the index holds the other kind of strip.
 u32 drive_index_to_data_position(const logical_data *ld, u32 parity_index, u32 index);
-u32 drive_index_to_parity_position(const logical_data *ld, u32 parity_index, u32 index);
+u32 drive_index_to_parity_position(const logical_data *ld, u32 parity_index, u32 index);  // nothing calls it
 
 bool are_all_parity_drives_ok(const logical_data *ld, u32 group, u32 parity_index);
 
@@ -26,6 +26,7 @@ bool are_all_parity_drives_ok(const logical_data *ld, u32 group, u32 parity_inde
 u32 one_unreadable_data_drive(const logical_data *ld, u32 group, u32 parity_index);
 
 // How many blocks of a range that starts at a position and offset lie on an index, up to the end of the row.
+// Nothing calls it.
 u32 calc_lreq_block_count_on_drive(const logical_data *ld, u32 parity_index, u32 index, u32 count, u32 position,
                                    u32 strip_offset);
 
