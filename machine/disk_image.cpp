@@ -21,6 +21,7 @@ namespace tarvo::machine {
 namespace {
 
 constexpr size_t LONGEST_NOTE = 64 * KiB;
+constexpr u64 LENGTH_HOLDS_NS = NS_PER_MS;
 
 std::string attribute_name(const char *note)
 {
@@ -165,9 +166,29 @@ bool disk_image::is_file(const std::string &path) const
            ours.st_ino == theirs.st_ino;
 }
 
+bool disk_image::is_whole() const
+{
+    if (lseek(file_, 0, SEEK_END) < s64(blocks_ * SECTOR_BYTES))
+        cut_short_ = true;
+    return !cut_short_;
+}
+
+// Behind the end of a file that somebody has cut short, a write would leave a gap that reads as zeros. To ask for the
+// length costs half as much as to move a few blocks, so a busy disk does it once in a while, and others every time.
+bool disk_image::takes_transfers() const
+{
+    const u64 now_ns = clock_ns();
+    if (now_ns - asked_at_ns_ < LENGTH_HOLDS_NS)
+        return !cut_short_;
+    asked_at_ns_ = now_ns;
+    return is_whole();
+}
+
 // The system may have the data at hand, and then there is nothing to wait for.
 bool disk_image::read(u64 block, std::span<const iovec> memory) const
 {
+    if (!takes_transfers())
+        return false;
     const size_t bytes = bytes_in(memory);
     const u64 offset = block * SECTOR_BYTES;
     if (bytes > SHORT_TRANSFER_BLOCKS * SECTOR_BYTES)
@@ -177,11 +198,16 @@ bool disk_image::read(u64 block, std::span<const iovec> memory) const
             return true;
         step_aside();
     }
-    return transfer_all(file_, offset, memory, read_pieces);
+    if (transfer_all(file_, offset, memory, read_pieces))
+        return true;
+    is_whole();  // or the controller could repair the blocks behind the new end
+    return false;
 }
 
 bool disk_image::write(u64 block, std::span<const iovec> memory)
 {
+    if (!takes_transfers())
+        return false;
     if (!lies_in_memory_ || bytes_in(memory) > SHORT_TRANSFER_BLOCKS * SECTOR_BYTES)
         step_aside();
     return note_if_failed(transfer_all(file_, block * SECTOR_BYTES, memory, write_pieces));
@@ -194,7 +220,8 @@ file_transfer disk_image::transfer_of(bool writes, u64 block, std::span<const io
 
 void disk_image::carry_out(std::span<file_transfer> transfers)
 {
-    transfer_together(transfers);
+    if (transfers.size() > 1 && takes_transfers())
+        transfer_together(transfers);
     for (file_transfer &it : transfers) {
         if (!it.done)
             it.done =
@@ -220,7 +247,7 @@ bool disk_image::note_if_failed(bool written)
 std::string disk_image::write_error() const
 {
     const int reason = __atomic_load_n(&write_errno_, __ATOMIC_RELAXED);
-    return reason ? strerror(reason) : "";
+    return cut_short_ ? "it was cut short" : reason ? strerror(reason) : "";
 }
 
 std::string disk_image::note(const char *name) const

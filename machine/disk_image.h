@@ -5,6 +5,7 @@
 #include <string>
 #include <sys/uio.h>
 
+#include "firmware/base/shared.h"
 #include "machine/joint_transfer.h"
 #include "platform/types.h"
 
@@ -31,6 +32,9 @@ public:
     bool lies_in_memory() const { return lies_in_memory_; }  // also a file on tmpfs
     bool is_file(const std::string &path) const;
 
+    // Once somebody has cut the file short, the image takes no more transfers.
+    bool is_whole() const;
+
     // The whole of `memory`, or false.
     bool read(u64 block, std::span<const iovec> memory) const;
     bool write(u64 block, std::span<const iovec> memory);
@@ -50,6 +54,7 @@ public:
 
 private:
     disk_image(int file, u64 blocks) : file_(file), blocks_(blocks) {}
+    bool takes_transfers() const;
     bool note_if_failed(bool written);
 
     int file_;
@@ -57,6 +62,8 @@ private:
     u64 blocks_;
     bool in_memory_ = false;
     bool lies_in_memory_ = false;
+    mutable shared<u64> asked_at_ns_ = 0;  // for the file's length
+    mutable shared<bool> cut_short_ = false;
     std::string serial_number_;
 };
 

@@ -165,8 +165,11 @@ void installation::insert_if_there(unsigned bay, const kept_bay &kept)
 machine::disk &installation::disk_for(const std::string &path, u64 bytes_if_missing)
 {
     for (machine::disk &known : disks_) {
-        if (known.image().is_file(path))
-            return known;
+        if (!known.image().is_file(path))
+            continue;
+        if (!known.image().is_whole())
+            throw user_error(path + " was cut short while it was in use");
+        return known;
     }
 
     std::string error;

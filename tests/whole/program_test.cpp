@@ -207,6 +207,16 @@ TEST_F(Program, TheFirstImagesAreMadeToTheEnd)
               0);
 }
 
+TEST_F(Program, ADiskThatWasCutShortIsNotPluggedInAgain)
+{
+    const shell_result result = shell(R"(
+        (echo 'create 1 0 1'; echo 'pull 1'
+         until grep -qzP 'ok\nok' log; do sleep 0.1; done
+         truncate -s 0 disks/1.img; echo 'plug 1'; echo devices) | ./run --size 40M >log; cat log)");
+    EXPECT_TRUE(
+        matches(result.out, "error: disks/1.img was cut short while it was in use\n" + LINES + "U00 .*DEGRADED"));
+}
+
 TEST_F(Program, ClosedStandardStreamsHarmNoImageAndEndTheInput)
 {
     const shell_result result = shell(R"(seq 9 >numbers && ./run --size 40M 'create 0 0' 'write U00 0 numbers' || exit 9

@@ -283,6 +283,37 @@ TEST(Machine, AnImageThatCannotBeWrittenIsAWriteError)
     });
 }
 
+// A write behind the new end leaves a gap that reads as zeros.
+TEST(Machine, AnImageThatWasCutShortIsNotReadOrRepaired)
+{
+    scratch_folder folder;
+    const scheduler time(scheduler_mode::simulated);
+    for (const size_t together : {1, 2}) {
+        for (const bool writes_first : {false, true}) {
+            const std::string path = folder / "cut.img";
+            std::string error;
+            disk drive(*disk_image::open(path, BLOCKS * SECTOR_BYTES, error));
+            bytes block(SECTOR_BYTES);
+            const iovec memory{block.data(), block.size()};
+            const auto works = [&](u8 opcode, u64 where) {
+                std::vector<ata_order> orders(together, {{opcode, 0, 1, where}, {&memory, 1}, {}});
+                drive.execute_together(orders);
+                return !orders[0].result.failed();
+            };
+
+            EXPECT_TRUE(works(ata::READ_DMA_EXT, 0));
+            std::filesystem::resize_file(path, 0);
+            if (writes_first) {
+                works(ata::WRITE_DMA_EXT, BLOCKS / 2);
+                sleep_ns(NS_PER_MS);
+            }
+            EXPECT_FALSE(works(ata::READ_DMA_EXT, 0));
+            EXPECT_FALSE(works(ata::WRITE_DMA_EXT, 0));
+            std::filesystem::remove(path);
+        }
+    }
+}
+
 TEST(Machine, WritesWithoutTheCacheAreAcknowledgedOnlyAfterASyncThatTheyShare)
 {
     struct watched_disk : disk {
