@@ -24,15 +24,6 @@ bool has_record_signature(const bytes &record)
            memcmp(&record[RIS_SIGNATURE_OFFSET], ris_signature, strlen(ris_signature)) == 0;
 }
 
-bytes read_record(unsigned drive, u32 blocks)
-{
-    command read{bytes(SCSI_MAX_CDB_BYTES), blocks * BLOCK_BYTES};
-    read.cdb[0] = SCSI_READ_16;
-    store_be64(&read.cdb[2], sense_drive(drive).record_block);
-    store_be32(&read.cdb[10], blocks);
-    return ciss(drive_lun(drive), read).data;
-}
-
 // Null if the record doesn't have the volume.
 const ris_volume *find_in(const bytes &record, const volume_info &volume)
 {
@@ -62,7 +53,11 @@ failure_reason last_failure_of(unsigned drive)
 
 bool carries_configuration(unsigned drive)
 {
-    return has_record_signature(read_record(drive, 1));
+    command read{bytes(SCSI_MAX_CDB_BYTES), BLOCK_BYTES};
+    read.cdb[0] = SCSI_READ_16;
+    store_be64(&read.cdb[2], sense_drive(drive).record_block);
+    store_be32(&read.cdb[10], 1);
+    return has_record_signature(ciss(drive_lun(drive), read).data);
 }
 
 // It lies as far from the end as on every other disk.
@@ -81,17 +76,16 @@ bool has_volume(const bytes &record, const volume_info &volume)
     return find_in(record, volume) != nullptr;
 }
 
-// Then its latest age is unknown to the others, though they have an earlier one in common.
+// Then its latest age is unknown to the controller, though they have an earlier one in common. No disk that serves the
+// volume is asked: its record may be a save behind, or still be the one that it came back with.
 bool was_used_apart(const bytes &record, const volume_info &volume)
 {
-    const u32 drives = to_mask(volume.members) | to_mask(volume.spares);
-    const std::vector<unsigned> serving = to_list(drives & ~to_mask(volume.failed_drives));
-    if (is_down(volume) || serving.empty())
+    const ris_volume *theirs = find_in(record, volume);
+    if (!theirs || is_down(volume))
         return false;
-    const bytes other_record = read_record(serving.front(), record.size() / BLOCK_BYTES);
-    const ris_volume *theirs = find_in(record, volume), *ours = find_in(other_record, volume);
-    const auto is_known = [&](u32 age) { return age != 0 && std::ranges::count(ours->age, age, &le32::get) != 0; };
-    return theirs && ours && !is_known(theirs->age[0]) && std::ranges::any_of(theirs->age, is_known);
+    const unit_status_reply ours = sense_unit_status(volume.unit);
+    const auto is_known = [&](u32 age) { return age != 0 && std::ranges::count(ours.age, age, &le32::get) != 0; };
+    return !is_known(theirs->age[0]) && std::ranges::any_of(theirs->age, is_known);
 }
 
 std::vector<unsigned> outdated_members(const volume_info &volume)

@@ -139,6 +139,30 @@ TEST(NoOldData, HalvesThatEachWentOnAloneAreRefusedUntilOneIsTakenOut)
     }
 }
 
+// The first to be back serves the volume before it has the record.
+TEST(NoOldData, MembersThatComeBackTogetherAreNotTakenForOnesThatWentOnAlone)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume mirror({.level = raid1_triple, .drives = {0, 1, 2}});
+    for (const unsigned bay : {0, 1}) {
+        pull_and_wait(disks, bay);
+        mirror.refill(bay);
+    }
+    const bytes record = stored_record(disks['b']).data;
+    disks['a'].on_command([](const machine::ata_command &command) {
+        const bool saves = command.is_write() && command.blocks() >= stored_record::BLOCKS;
+        return machine::fault{.delay_ns = saves ? NS_PER_SECOND : 0};
+    });
+    disks->plug(0, disks['a']);
+    disks->plug(1, disks['b']);
+    EXPECT_TRUE(eventually([&] {
+        const host::volume_info volume = *host::find_volume(mirror.unit);
+        EXPECT_FALSE(host::was_used_apart(record, volume));
+        return volume.state == VOL_OK;
+    }));
+}
+
 TEST(NoOldData, HalvesThatWereStartedAloneButNotWrittenAreOneMirrorAgain)
 {
     travelling_disks disks;
