@@ -39,15 +39,18 @@ public:
         return status_.st_size;
     }
 
-    // An image that any tarvo has open is locked, and is left alone.
+    // An image that any tarvo has open is locked, and is left alone. What a terminal shows or /dev/null swallows can't
+    // be spoilt.
     void empty_unless_locked()
     {
-        if (!S_ISREG(status_.st_mode))
+        if (S_ISCHR(status_.st_mode))
             return;
         for (const int stream : {STDOUT_FILENO, STDERR_FILENO})
             if (struct stat used;
                 fstat(stream, &used) == 0 && used.st_dev == status_.st_dev && used.st_ino == status_.st_ino)
-                throw user_error(path_ + ": the program's own output goes there, and would overwrite the data");
+                throw user_error(path_ + ": the program's own output goes there, and would spoil the data");
+        if (!S_ISREG(status_.st_mode))
+            return;
         if (flock(descriptor_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
             throw user_error(path_ + ": in use by another tarvo");
         if (ftruncate(descriptor_, 0) != 0)

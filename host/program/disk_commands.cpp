@@ -40,8 +40,9 @@ bytes read_image(const std::string &path)
     image.resize(file.gcount());
     if (!file.is_open() || file.bad())
         throw user_error("can't read " + path);
-    if (image.empty() || image.size() % BLOCK_BYTES != 0)
-        throw user_error(path + " is no firmware image: those fill whole blocks");
+    if (image.size() % BLOCK_BYTES != 0 ||
+        machine::microcode_download().take(0, image) != machine::microcode_download::state::whole)
+        throw user_error(path + " is no firmware image, or a damaged one");
     return image;
 }
 

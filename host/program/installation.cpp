@@ -154,11 +154,16 @@ void installation::insert_if_there(unsigned bay, const kept_bay &kept)
 
     last_paths_[bay] = image;
     const auto holds_it = [&](const machine::disk *it) { return it && it->image().is_file(image); };
-    if (kept.pulled || !exists)
+    if (kept.pulled || !exists) {
         fprintf(stderr, "%s %s: %s is an empty bay.\n", image.c_str(), kept.pulled ? "was pulled" : "is missing",
                 name.c_str());
-    else if (std::ranges::none_of(bays_, holds_it))
-        insert(bay, image);
+    } else if (std::ranges::none_of(bays_, holds_it)) {
+        try {
+            insert(bay, image);
+        } catch (const user_error &problem) {
+            throw user_error(std::string(problem.what()) + "; without that file " + name + " would be an empty bay");
+        }
+    }
 }
 
 // An image stays open once it has been in the machine, and is the same disk when it comes back.

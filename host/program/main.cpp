@@ -13,8 +13,8 @@ namespace {
 constexpr char USAGE[] =
     "usage: tarvo [--board 6-4|8|ahci6] [--disk FILE]... [--dir DIR] [--size SIZE] [--cache-module] [COMMAND]...\n"
     "Disk n is drive n. Without --disk the machine in DIR (./disks) is used, with the disks that the last start\n"
-    "has left in its bays. In a folder that has none, four are made, of SIZE (1G) each. The first COMMAND that\n"
-    "fails is the last. Without any, commands come from standard input.\n"
+    "has left in its bays. In a folder that has none, four are made, of SIZE (1G) each. A COMMAND is quoted with\n"
+    "its words, as in 'create 1 0 1'. The first that fails is the last. Without any, they come from standard input.\n"
     "--cache-module fits 256M of backed memory for write-back. It lives in DIR and stays fitted.\n"
     "Board 6-4, the usual one, has ten bays on two adapters. Board 8 has eight, with each disk in a carrier. ahci6 is\n"
     "an adapter with six bays and nothing beside it: no LEDs, and no write-back.\n";

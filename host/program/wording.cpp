@@ -62,7 +62,7 @@ const std::pair<const char *, const char *> REFUSALS[] = {
     {"data drive in spare map", "% can't be both a member and a spare"},
     {"drive is a member of one volume and a spare", "% can't be a member of one volume and a spare of another"},
     {"check drive type", "the disks are not all of one kind"},
-    {"invalid strip size", "this level has no strips of that size"},
+    {"invalid strip size", "strip= takes a power of two, in RAID 5 up to 512"},
     {"spare not large enough", "a spare must be as large as the smallest member"},
     {"spare not allowed for RAID 0", "RAID 0 has no use for a spare"},
     {"RAID 1/10 requires even", "RAID 1 needs an even number of disks"},

@@ -153,6 +153,7 @@ TEST_F(Program, ABadCallIsRefusedWithItsReasonAndHarmsNoImage)
         {"mkdir taken && flock taken ./run --dir taken --disk a.img help", "taken: in use by another tarvo"},
         {"ulimit -f 1; ./run --dir full --disk a.img help", "nvram: (File too large|No space left)"},
         {"ulimit -f 65536; ./run --dir small --cache-module --disk a.img help", "cache-module.memory: File too large"},
+        {"mkdir short && truncate -s 9M short/1.img && ./run --dir short help", "too small.* D001 .* empty bay"},
         {"./run --board 12 help", "unknown board"},
         {"./run --size 1M help", "too small"},
         {"./run --size lots help", "not a size"},
@@ -235,7 +236,7 @@ TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
         {"create 7 1 2", "error: LEVEL .*"},
         {"create 5 1 2", "error: .*RAID 5 needs at least three disks"},
         {"create 1 1 9", "error: .*no disk in service in D009"},
-        {"create 1 1 2 strip=3", "error: .*no strips of that size"},
+        {"create 1 1 2 strip=3", "error: .*power of two, in RAID 5 up to 512"},
         {"create 1 1 2 blocks=999999", "error: .*not that much room on these disks"},
         {"create 1 1 2 spare=0", "error: .*D000 can't be a member of one volume and a spare of another"},
         {"spare U00 3", "error: .*RAID 0 has no use for a spare"},
@@ -757,6 +758,7 @@ TEST_F(Program, ShowsAFailingDiskAndWalksThroughAnEraseAndAFlash)
                      {"devices", any + "D001 .* failing\nD002 .* ERASING .* erased=.*\n" + any + "ok"},
                      {"create 0 2", "error: D002 is being erased.*"},
                      {"wait 2 ERASED", "ok"},
+                     {"flash 3 disks/0.img", "error: .*no firmware image.*"},
                      {"flash 3 image", "scheduled.*\nok"},
                      {"detail 3", any + "new firmware +TV07 scheduled.*\nok"}});
 
