@@ -18,6 +18,8 @@
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/raid/common/nwy_zones.h"
+#include "firmware/volumes/raid/mirror/raid1.h"
+#include "firmware/volumes/raid/parity/parity_segment.h"
 #include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/ris_update.h"
 #include "firmware/volumes/ris/save_ris.h"
@@ -140,40 +142,67 @@ void serve_first_writes()
 // ---- Memory
 //
 // A request is mapped piece by piece: a row of a parity volume, a chunk of another. When there is no memory for the
-// next piece it waits in its volume's queue, and later requests to the volume wait behind it. The first of a queue goes
-// on when there is memory again, or when its volume has few requests out: then the Idle task maps the piece, and waits
-// for whatever that takes. The memory comes back in any case, because a piece has all of its own before it asks for its
-// stripe lock.
+// next piece it waits in its volume's queue, and later requests to the volume wait behind it. The memory comes back in
+// any case, because a piece has all of its own before it asks for its stripe lock. But a silent disk can keep it for a
+// minute. So the more a volume has out, the more its next piece must leave to the others: two eighths of all; one if
+// few requests are out; nothing if none is.
 
-// Counts the volume's requests that have been mapped, and what is out of this one.
-bool has_few_out(const logical_request *lreq)
+struct piece_needs {
+    u32 drive_requests;
+    u32 buffers;
+    u32 buffer_blocks;
+};
+
+// At most.
+piece_needs needs_of_next_piece(const logical_request *lreq)
 {
-    constexpr u32 FEW = 8;
-    interrupts_off lock;
-    const unsigned unit = lreq->unit;
-    return IoPathVars.unit_io_count[unit] + cache.cache_volume[unit].flush_reqs + lreq->physical_count <=
-           queued[unit] + FEW;
+    const logical_data *ld = lreq->volume;
+    const u32 drive_requests = 2 * ld->physical_drive_count;  // it reads and writes each member
+    const u32 blocks = lreq->block_count - lreq->mapped_blocks;
+    if (has_parity(ld) && (lreq->command != BMIC_READ || maps_as_degraded(ld))) {
+        // Whoever sets `backed_out_write_drives` may have old data and old parity read for a whole row. Otherwise that
+        // is done for half the data at most. Then a buffer for each member is enough, and three more because the first
+        // strip and the last may be written in part.
+        const u32 members = ld->drives_per_parity_group;
+        const u32 buffers = ld->backed_out_write_drives != 0 ? 2 * members : members + 3;
+        const u32 strip = ld->distribution_factor;
+        const u64 strip_offset = (lreq->block + lreq->mapped_blocks) % strip;
+        return {drive_requests, buffers, strip_offset + blocks <= strip ? blocks : strip};
+    }
+    if (is_double_buffered(lreq))
+        return {drive_requests, 1, std::min(blocks, get_max_safe_parity_stripe_blocks())};
+    return {drive_requests, 0, 0};
 }
 
-// Whether the next piece leaves so many eighths of the drive requests and buffers free. At most it reads and writes
-// each member.
 bool leaves_free(const logical_request *lreq, u32 eighths)
 {
     constexpr u32 UNPAIRED = MAX_PHYSICAL_REQUESTS - MAX_LOGICAL_REQUESTS;
-    const logical_data *ld = lreq->volume;
-    if (physical_requests_available() < 2 * ld->physical_drive_count + eighths * UNPAIRED / 8)
+    const auto [drive_requests, buffers, blocks] = needs_of_next_piece(lreq);
+    if (physical_requests_available() < drive_requests + eighths * UNPAIRED / 8)
         return false;
-    if (lreq->command == BMIC_READ && !has_parity(ld))
-        return true;
-    const u32 row = ld->physical_drive_count * ld->distribution_factor;
-    return XRRAM_Avail() >= row + eighths * get_xrram_size_in_sectors() / 8;
+    return buffers == 0 || (XRRAM_Avail() >= buffers * blocks + eighths * get_xrram_size_in_sectors() / 8 &&
+                            XRRAM_Fits(buffers, blocks));
 }
 
-// One eighth is for what other tasks may take meanwhile. Another is for volumes with few requests out, because the disk
-// of one with many may be silent.
+// Counts the volume's requests that have been mapped, and what is out of this one.
+bool has_less_out_than(const logical_request *lreq, u32 limit)
+{
+    interrupts_off lock;
+    const unsigned unit = lreq->unit;
+    return IoPathVars.unit_io_count[unit] + cache.cache_volume[unit].flush_reqs + lreq->physical_count <=
+           queued[unit] + limit;
+}
+
 bool finds_memory(const logical_request *lreq)
 {
-    return leaves_free(lreq, 2) || (leaves_free(lreq, 1) && has_few_out(lreq));
+    constexpr u32 FEW = 8;
+    return leaves_free(lreq, 2) || (leaves_free(lreq, 1) && has_less_out_than(lreq, FEW));
+}
+
+// Other tasks may take of the last eighth meanwhile. So it is the Idle task's, which can wait.
+bool finds_last_memory(const logical_request *lreq)
+{
+    return has_less_out_than(lreq, 1) && leaves_free(lreq, 0);
 }
 
 logical_request *take_first(unsigned unit, bool (*may_go_on)(const logical_request *))
@@ -266,7 +295,7 @@ void serve_requests_put_aside()
             execute_logical_request(command);
         else if (IoPathVars.units_short_of_memory == 0)
             return;
-        else if (!map_first_of_queues(has_few_out)) {
+        else if (!map_first_of_queues(finds_last_memory)) {
             OS_sleep(1);
             request_dispatch_round();  // what the background task gives back wakes nobody
         }

@@ -297,6 +297,15 @@ u32 mem_heap_largest(mem_heap *heap)
     return largest_free(heap);
 }
 
+bool mem_heap_fits(mem_heap *heap, u32 blocks, u32 bytes)
+{
+    spin_guard guard(heap->lock);
+    u32 fitting = 0;
+    for (const xrram_desc *block = heap->free_blocks; block && fitting < blocks; block = block->next)
+        fitting += block->size / bytes;
+    return fitting >= blocks;
+}
+
 void mem_heap_info(mem_heap *heap, u32 unit_bytes, const char *unit_name)
 {
     const u32 free = mem_heap_avail(heap);

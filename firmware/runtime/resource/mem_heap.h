@@ -28,6 +28,7 @@ u32 mem_heap_free(mem_heap *heap, xrram_desc *block);
 
 u32 mem_heap_avail(mem_heap *heap);
 u32 mem_heap_largest(mem_heap *heap);
+bool mem_heap_fits(mem_heap *heap, u32 blocks, u32 bytes);  // so many of this size each
 
 // Prints one line of statistics, in units of `unit_bytes`.
 void mem_heap_info(mem_heap *heap, u32 unit_bytes, const char *unit_name);

@@ -115,6 +115,11 @@ u32 XRRAM_Largest()
     return heap ? mem_heap_largest(heap) / BLOCK_BYTES : 0;
 }
 
+bool XRRAM_Fits(u32 buffers, u32 sectors)
+{
+    return mem_heap_fits(heap, buffers, sectors * BLOCK_BYTES);
+}
+
 bool overlapping_xfer_buffer(const xrram_desc *a, const xrram_desc *b)
 {
     return a == b || (a->start < b->end && b->start < a->end);

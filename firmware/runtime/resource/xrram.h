@@ -31,6 +31,9 @@ void XRRAM_Free(xrram_desc *descriptor);
 u32 XRRAM_Avail();
 u32 XRRAM_Largest();
 
+// Whether there is room for so many buffers of this size.
+bool XRRAM_Fits(u32 buffers, u32 sectors);
+
 bool overlapping_xfer_buffer(const xrram_desc *a, const xrram_desc *b);
 
 void XRRAM_Info();

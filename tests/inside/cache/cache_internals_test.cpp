@@ -97,8 +97,6 @@ TEST(WriteBackPools, WithHardlyAnyRequestsOrBuffersLeftAFloodAndARebuildBothEnd)
             ASSERT_TRUE(reaches_state(0, VOL_OK));
             host::flush_cache(true);
             EXPECT_TRUE(model.disks_agree());
-            // Of buffers there are mostly enough for the few writes that are mapped at a time.
-            EXPECT_TRUE(!short_of_requests || alloc_physical_stall_count != 0);
 
             std::ranges::for_each(buffers, XRRAM_Free);
             std::ranges::for_each(lreqs, free_logical_request);

@@ -6,6 +6,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_pool.h"
+#include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/mem_pool.h"
 #include "firmware/runtime/resource/shram.h"
 #include "firmware/runtime/resource/xrram.h"
@@ -189,11 +190,47 @@ TEST(Pools, ReadsAndWritesGetThroughWithAlmostNothingLeftAndLeakNothing)
                     hoard rest(*from, left);
                     write_and_read_back(unit, seed);
                 }
-                EXPECT_GT(*from->stalls, stalls_before);
+                // For the other two a request waits in its volume's queue, and no task does.
+                EXPECT_EQ(*from->stalls != stalls_before, from == &logicals);
                 EXPECT_TRUE(eventually([&] { return from->available() == before; }, 5));
             }
         });
     }
+}
+
+TEST(Pools, NoTaskWaitsForBuffersOfAWriteThatFitIntoNoGap)
+{
+    in_own_process([] {
+        rig r({.disks = 4, .data_blocks = 2048});
+        const unsigned unit = host::create_volume(
+            {.level = host::raid_level::raid5, .drives = {0, 1, 2, 3}, .strip_blocks = 2 * XRRAM_PIECE});
+        constexpr u64 ROW = 6 * XRRAM_PIECE;
+        const bytes data = random_blocks(ROW, 1);
+        for (const u64 block : {ROW, u64{0}})
+            ASSERT_TRUE(ok(host::write_blocks(unit, block, data)));
+
+        // So a whole row takes the most that it can: eight buffers of a strip.
+        unit_cfg(unit)->backed_out_write_drives = 3;
+        unit_cfg(unit)->surface.flags |= SURFACE_INIT_COMPLETE;
+
+        std::vector<xrram_desc *> pieces;
+        while (XRRAM_Largest() >= XRRAM_PIECE)
+            XRRAM_Alloc_No_Wait(XRRAM_PIECE, &pieces.emplace_back());
+        for (size_t i = 0; i < pieces.size(); i += 2)
+            XRRAM_Free(std::exchange(pieces[i], nullptr));
+        for (size_t i = 1; i < 4 * 7; i += 4)  // leaves gaps for seven
+            XRRAM_Free(std::exchange(pieces[i], nullptr));
+
+        std::atomic<bool> written{false};
+        const thread writer("writer", [&] { written = ok(host::write_blocks(unit, ROW, data)); });
+        msleep(100);
+        EXPECT_FALSE(written);
+        EXPECT_EQ(alloc_xrram_stall_count, 0u);
+        for (xrram_desc *piece : pieces)
+            if (piece)
+                XRRAM_Free(piece);
+        EXPECT_TRUE(eventually([&] { return written.load(); }, 1));
+    });
 }
 
 TEST(Pools, AnElementPoolHandsOutEachElementOnceAtATime)
@@ -234,6 +271,7 @@ TEST(Pools, AHeapNeverHandsOutAByteTwiceAndBecomesOnePieceAgain)
 
             for (int step = 0; step < 3000; step++) {
                 const u32 wanted = 1 + random() % 300, users = 1 + random() % 2, largest = mem_heap_largest(heap);
+                ASSERT_EQ(mem_heap_fits(heap, 1, wanted), wanted <= largest);
                 xrram_desc *block = mem_heap_alloc(heap, wanted, users, false);
                 ASSERT_EQ(block != nullptr, wanted <= largest);
                 if (block) {

@@ -314,13 +314,13 @@ TEST(ExhaustedPools, MakeWritesWaitAndGoOnWithoutALeak)
                 const thread beside("mirror", [&] { mirror.run(load); });
                 parity.run(load);
             }
-            EXPECT_GT(alloc_physical_stall_count.get(), 0u);
+            EXPECT_EQ(alloc_physical_stall_count.get(), 0u);  // writes wait in their volumes' queues, and no task does
 
             drained.emplace(4);  // fewer buffers than a long write needs
             drained->return_requests();
             machine.disk(0).answer_late(NS_PER_MS);
             parity.run(load);
-            EXPECT_GT(alloc_xrram_stall_count.get(), 0u);
+            EXPECT_EQ(alloc_xrram_stall_count.get(), 0u);
 
             drained.reset();
             parity.run(load);

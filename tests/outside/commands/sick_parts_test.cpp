@@ -259,11 +259,11 @@ TEST(OneSickPart, StopsNoReadOrWriteOfAnotherVolumeWhateverTheHostAsksFor)
     }
 }
 
-// Together they need more memory than there is.
-void flood_with_writes(unsigned unit)
+// A hundred together need more memory than there is.
+void flood_with_writes(unsigned unit, u64 count = 100)
 {
     std::list<thread> writers;
-    for (u64 i = 0; i < 100; i++)
+    for (u64 i = 0; i < count; i++)
         writers.emplace_back("writer",
                              [=] { EXPECT_TRUE(ok(host::write_blocks(unit, i * 300, random_blocks(1000, i)))); });
 }
@@ -285,6 +285,30 @@ TEST(OneSickPart, LeavesMemoryToOthersThoughItsVolumeIsFlooded)
         EXPECT_LE(clock_ns() - start, 4 * LONGEST_NS);
     }
     EXPECT_LE(others.longest_ns(), LONGEST_NS);
+}
+
+// None of its volumes has many writes out, but all of them would take all memory. The healthy volume needs as much of
+// it for a row as any.
+TEST(OneSickPart, LeavesMemoryToOthersThoughSeveralVolumesAreFlooded)
+{
+    rig r({.disks = 10, .data_blocks = 20000});
+    bystanders others;
+    const unsigned sound = create_written({.level = raid5, .drives = {0, 1, 2, 3}, .strip_blocks = 1024});
+    std::vector<unsigned> sick;
+    for (unsigned i = 0; i < 6; i++)
+        sick.push_back(create_written(
+            {.level = raid5, .drives = {4, 5, 6, 7, 8, 9}, .strip_blocks = 1024, .blocks = 2 * 5 * 1024}));
+    others.start();
+    r.disk(9).answer_late(5 * NS_PER_SECOND);
+    std::list<thread> floods;
+    for (const unsigned unit : sick)
+        floods.emplace_back("flood", [=] { flood_with_writes(unit, 20); });
+    msleep(500);
+    const u64 start = clock_ns();
+    flood_with_writes(sound, 10);
+    EXPECT_LE(clock_ns() - start, LONGEST_NS);
+    EXPECT_LE(others.longest_ns(), LONGEST_NS);
+    r.disk(9).answer_late(0);
 }
 
 // With strips this short, a long read without one of the disks takes nearly all requests to disks that there are. The
@@ -345,6 +369,25 @@ TEST(LongRequest, EndsBesideShortOnesThatFollowEachOther)
         EXPECT_LE(clock_ns() - start, LONGEST_NS);
         ended = true;
     }
+}
+
+// Each row is longer than all memory for parity, of which this volume needs none.
+TEST(LongStrips, SlowNoVolumeWithoutParityDown)
+{
+    rig r({.disks = 4, .data_blocks = 32768});
+    const unsigned unit = host::create_volume({.drives = {0, 1, 2, 3}, .strip_blocks = 32768});
+    const bytes eight = random_blocks(8, 1);
+    EXPECT_TRUE(ok(host::write_blocks(unit, 0, eight)));
+    r.disk(0).answer_late(NS_PER_MS);
+    std::list<thread> writers;
+    const u64 start = clock_ns();
+    for (u64 i = 0; i < 32; i++)
+        writers.emplace_back("writer", [&, i] {
+            for (unsigned times = 0; times < 50; times++)
+                EXPECT_TRUE(ok(host::write_blocks(unit, i * 8, eight)));
+        });
+    writers.clear();
+    EXPECT_LE(clock_ns() - start, LONGEST_NS);
 }
 
 // The scan that ends a hold on hot-plug events waits for each disk that it asks: one has come, one is in no volume.

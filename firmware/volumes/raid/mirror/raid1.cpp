@@ -88,8 +88,7 @@ void multiblock_mapper_raid1(logical_request *lreq, logical_data *ld)
         // A long read is split so that all copies can work on it.
         if (count > ld->blocks_per_row)
             plan.chunk_blocks = striped_chunk_blocks(ld, std::max(count / ld->raid1, 1u));
-    } else if ((lreq->request_type & RT_HOST_ADDRESSES) &&
-               (global_ris->ctlr.misc_cfg_flags & MISC_CFG_DOUBLE_BUFFER_MIRRORS)) {
+    } else if (is_double_buffered(lreq)) {
         plan.finish_entry = finish_buffered_write;
         plan.chunk_blocks = std::min(plan.chunk_blocks, get_max_safe_parity_stripe_blocks());
     }
@@ -190,6 +189,12 @@ constexpr raid_operations raid_1_api = {
 void init_raid_1(raid_operations *operations)
 {
     *operations = raid_1_api;
+}
+
+bool is_double_buffered(const logical_request *lreq)
+{
+    return lreq->command != BMIC_READ && lreq->request_type.has(RT_HOST_ADDRESSES) &&
+           (global_ris->ctlr.misc_cfg_flags & MISC_CFG_DOUBLE_BUFFER_MIRRORS) && is_redundant(lreq->volume);
 }
 
 preq_struct *chain_mirrored_write(preq_struct *write, bool holds_lock, const logical_data *ld, u32 position)

@@ -6,6 +6,9 @@ namespace tarvo {
 
 void init_raid_1(raid_operations *operations);
 
+// Whether this is a write that takes a transfer buffer for each chunk.
+bool is_double_buffered(const logical_request *lreq);
+
 // Links a copy of a finished write behind it for every further copy of the position, and returns the last of them.
 preq_struct *chain_mirrored_write(preq_struct *write, bool holds_lock, const logical_data *ld, u32 position);
 
