@@ -58,7 +58,7 @@ bool read_owners(owners &known)
 
 bool write_owners(owners &known)
 {
-    known.proof = proof_of(known);
+    known.proof = known.proof_of_latest = proof_of(known);
     return cache_memory_loan != MEMORY_LENT &&
            local_cache_move(cache_meta_start, offsetof(area, owners), &known, sizeof known / sizeof(u32), false);
 }

@@ -104,6 +104,7 @@ void cache_data_check()
 
     if (memory_module == MEMORY_MODULE_BACKED || fbwcflsh_brnout_restore) {
         if (find_preserved_data()) {
+            finish_overwriting();
             cache.preserved = preserved_data::found;
             UART_Print(0, "dirty cache found!\n");
             cache.bkgnd_using_cache_ram = expand_read_progress_from_cache() && cache_ram_allocated_for_expand;

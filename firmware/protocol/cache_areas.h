@@ -19,8 +19,9 @@ struct volume_in_cache_area {
 
 struct cache_area_owners {
     volume_in_cache_area volume[64];  // by unit
-    u8 reserved[16];
-    le32 proof;  // a checksum of the volumes, because older firmware left or wrote something else here
+    u8 reserved[12];
+    le32 proof_of_latest;  // the same as `proof`, unless older firmware was the last to write here
+    le32 proof;            // a checksum of the volumes, because older firmware left or wrote something else here
 };
 static_assert(sizeof(cache_area_owners) == 1300);
 
@@ -34,12 +35,15 @@ struct cache_configuration_area {
     u8 unreadable_blocks[72];  // of the chunk that is being moved
     le32 volume_identity[64];  // 0 for a unit that is not in use
     cache_area_owners owners;
-    u8 reserved[156];
+    le32 overwriting_offset;  // in backed memory: where the blocks behind the status entries are being copied to
+    le32 overwriting_bytes;   // 0 if they aren't
+    u8 reserved[148];
 };
 static_assert(sizeof(cache_configuration_area) == 2048);
 static_assert(offsetof(cache_configuration_area, save_count) == 52);
 
-// One for each backed line, behind the configuration area. The key counts only while `dirty_bits` is not 0.
+// One for each backed line, behind the configuration area. The key counts only while `dirty_bits` is not 0. The rest of
+// the line in which they end is for blocks on their way over posted data.
 struct status_entry {
     le64 line_key;  // the unit above the tag
     le32 dirty_bits;

@@ -9,10 +9,10 @@
 #include <bit>
 
 #include "firmware/cache/hooks.h"
+#include "firmware/cache/host/transfer.h"
 #include "firmware/cache/lines/line_states.h"
 #include "firmware/cache/lines/request_lines.h"
 #include "firmware/drives/core/complete_task.h"
-#include "firmware/drives/hooks.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 
 namespace tarvo {
@@ -60,8 +60,9 @@ void add_to_stuck_lines(logical_request *lreq)
             continue;
         const u32 blocks = blocks_in_line(lreq, index);
         const u32 first = std::countl_zero(blocks);
-        MEM_SGHostCopy(lreq, cache_line_to_address(line) + first * BLOCK_BYTES, std::popcount(blocks) * BLOCK_BYTES,
-                       (index * LINE_BLOCKS + first - lreq->cache.line_offset) * BLOCK_BYTES, SGCOPY_FROM_HOST);
+        copy_over_posted_data(lreq, cache_line_to_address(line) + first * BLOCK_BYTES,
+                              std::popcount(blocks) * BLOCK_BYTES,
+                              (index * LINE_BLOCKS + first - lreq->cache.line_offset) * BLOCK_BYTES);
         line_entry(line).V_bits |= blocks;
         line_entry(line).D_bits |= blocks;
     }

@@ -26,16 +26,41 @@ u16 &transfers_of(u32 line, bool to_host)
     return to_host ? line_entry(line).dma_rd_count : line_entry(line).dma_wr_count;
 }
 
+bool goes_over_posted_data(const logical_request *lreq)
+{
+    for (u32 index = 0; index < lreq->cache.line_count; index++)
+        if (read_status_entry(lreq->cache.cache_lines[index]).dirty_bits & blocks_in_line(lreq, index))
+            return true;
+    return false;
+}
+
 // A drive may be reading the lines for a flush. Whatever it gets of these blocks, `ND_bits` has them written again.
-void copy_host_to_lines(logical_request *lreq, bool beside_flush)
+void copy_host_to_lines(logical_request *lreq, bool beside_flush, bool over_posted_data)
 {
     tolerated_race race(beside_flush);
     for_each_run(lreq, own_lines(lreq), [&](u8 *memory, u32 position, u32 bytes) {
-        MEM_SGHostCopy(lreq, memory, bytes, position, SGCOPY_FROM_HOST);
+        if (over_posted_data)
+            copy_over_posted_data(lreq, memory, bytes, position);
+        else
+            MEM_SGHostCopy(lreq, memory, bytes, position, SGCOPY_FROM_HOST);
     });
 }
 
 }  // namespace
+
+void copy_over_posted_data(logical_request *lreq, u8 *memory, u32 bytes, u32 position)
+{
+    const std::span<u8> buffer = overwriting_buffer();
+    if (buffer.empty()) {
+        MEM_SGHostCopy(lreq, memory, bytes, position, SGCOPY_FROM_HOST);
+        return;
+    }
+    for (u32 done = 0, length; done < bytes; done += length) {
+        length = std::min(bytes - done, static_cast<u32>(buffer.size()));
+        MEM_SGHostCopy(lreq, buffer.data(), length, position + done, SGCOPY_FROM_HOST);
+        overwrite(memory + done, length);
+    }
+}
 
 void copy_lines_to_host(logical_request *lreq)
 {
@@ -49,6 +74,7 @@ void xfer_cache_data(logical_request *lreq)
 {
     assert_interrupts_off();
     const bool to_host = is_read(lreq);
+    const bool over_posted_data = !to_host && goes_over_posted_data(lreq);
     bool beside_flush = false;
     for (u32 line : own_lines(lreq)) {
         transfers_of(line, to_host)++;
@@ -63,7 +89,7 @@ void xfer_cache_data(logical_request *lreq)
     if (to_host)
         copy_lines_to_host(lreq);
     else
-        copy_host_to_lines(lreq, beside_flush);
+        copy_host_to_lines(lreq, beside_flush, over_posted_data);
     cache_logical_complete_isr(lreq);
 }
 

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <span>
 
 #include "firmware/base/bit_set.h"
 #include "firmware/cache/lines/line_table.h"
@@ -13,19 +12,28 @@
 namespace tarvo {
 namespace {
 
+cache_configuration_area *configuration_area()
+{
+    return reinterpret_cast<cache_configuration_area *>(cache_meta_start);
+}
+
 std::span<status_entry> status_area()
 {
-    return {reinterpret_cast<status_entry *>(cache_meta_start + sizeof(cache_configuration_area)),
-            wcxc_ram_size / LINE_BYTES};
+    return {reinterpret_cast<status_entry *>(configuration_area() + 1), wcxc_ram_size / LINE_BYTES};
 }
 
 // The store reaches the memory after all earlier ones and before all later ones.
+void store_in_order(le32 &word, u32 value)
+{
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    word = value;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+}
+
 void store_map_in_order(u32 line, u32 dirty_bits)
 {
     assert_interrupts_off();
-    std::atomic_signal_fence(std::memory_order_seq_cst);
-    status_area()[line].dirty_bits = dirty_bits;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    store_in_order(status_area()[line].dirty_bits, dirty_bits);
 }
 
 u64 unit_bit_of(const status_entry &entry)
@@ -45,6 +53,32 @@ void store_dirty_map(u32 line)
 {
     const u32 arrived = usage_of(line).has(DMA_Wr) ? status_area()[line].dirty_bits.get() : ALL_BLOCKS;
     store_map_in_order(line, line_entry(line).D_bits & arrived);
+}
+
+std::span<u8> overwriting_buffer()
+{
+    return {reinterpret_cast<u8 *>(status_area().data() + status_area().size()),
+            bytes_at(cache_meta_start + cache.reserved_line_count * LINE_BYTES)};
+}
+
+void overwrite(u8 *memory, u32 bytes)
+{
+    cache_configuration_area *area = configuration_area();
+    area->overwriting_offset = static_cast<u32>(address_of(memory) - cache_meta_start);
+    store_in_order(area->overwriting_bytes, bytes);
+    memcpy(memory, overwriting_buffer().data(), bytes);
+    store_in_order(area->overwriting_bytes, 0);
+}
+
+// Older firmware doesn't know of a copy that was cut, and may have posted newer data there since.
+void finish_overwriting()
+{
+    cache_configuration_area *area = configuration_area();
+    const u32 offset = area->overwriting_offset, bytes = area->overwriting_bytes;
+    if (area->owners.proof_of_latest == area->owners.proof && bytes <= overwriting_buffer().size() &&
+        offset >= cache.reserved_line_count * LINE_BYTES && offset <= wcxc_ram_size - bytes)
+        memcpy(bytes_at(cache_meta_start + offset), overwriting_buffer().data(), bytes);
+    store_in_order(area->overwriting_bytes, 0);
 }
 
 void clear_status_entry(u32 line)

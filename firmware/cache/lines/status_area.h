@@ -3,6 +3,8 @@
 // The power may go between any two stores, so a map never names a block whose data isn't in the line, and never stands
 // beside another line's key.
 #pragma once
+#include <span>
+
 #include "firmware/protocol/cache_areas.h"
 
 namespace tarvo {
@@ -12,6 +14,13 @@ void store_line_key(u32 line);
 
 // Stores the line's `D_bits`. While the host's data is on its way into the line, the stored map only loses bits.
 void store_dirty_map(u32 line);
+
+// For blocks that go over others which a map names. They are gathered in the buffer, and `overwrite` copies them from
+// there to their place. If the power goes meanwhile, the next start finishes that. Only the Parse task does it, and
+// needs no lock. The buffer is empty if the entries fill their last line, as in a module of 40 MiB.
+std::span<u8> overwriting_buffer();
+void overwrite(u8 *memory, u32 bytes);
+void finish_overwriting();
 
 void clear_status_entry(u32 line);
 status_entry read_status_entry(u32 line);

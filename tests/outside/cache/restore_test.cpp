@@ -1,4 +1,7 @@
 // Posted writes and a loss of power: all of them come back, and none is ever written where it doesn't belong.
+#include <csignal>
+#include <sys/mman.h>
+
 #include "firmware/protocol/cache_areas.h"
 #include "firmware/records/volumes/ris.h"
 #include "host/repair.h"
@@ -99,6 +102,35 @@ TEST_P(PowerCut, AtAnyMomentAndAgainDuringTheRestoreLosesNoAnsweredWriteAndLeave
         ASSERT_TRUE(eventually([] { return host::is_on(host::sense_cache()); }));
     }
     EXPECT_NE(restores_cut, 0u);
+}
+
+// The memory takes the first half of the write. At the first byte of the second, the power goes.
+TEST(PowerCutInACopy, OverPostedDataIsMadeGoodByTheNextStart)
+{
+    static rig *machine;
+    rig r({.disks = 1, .data_blocks = 1024, .server = SMALL_MODULE});
+    machine = &r;
+    const filled_volume volume({.drives = {0}});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    const bytes posted = random_blocks(2 * PAGE_SIZE / BLOCK_BYTES, 2);
+    ASSERT_TRUE(ok(host::write_blocks(volume.unit, 0, posted)));
+    u8 *line = std::ranges::search(r.server().module()->memory(), posted).data();
+
+    struct sigaction cut = {}, before;
+    cut.sa_flags = SA_NODEFER;
+    cut.sa_handler = [](int) {
+        machine->cut_power();
+        sleep_ns(NS_PER_SECOND);  // the kernel is stopped here
+    };
+    ASSERT_EQ(mprotect(line + PAGE_SIZE, PAGE_SIZE, PROT_READ), 0);
+    sigaction(SIGSEGV, &cut, &before);
+    const bytes written = random_blocks(2 * PAGE_SIZE / BLOCK_BYTES, 3);
+    EXPECT_TRUE(r.run_until_power_cut([&] { std::ignore = host::write_blocks(volume.unit, 0, written); }));
+    sigaction(SIGSEGV, &before, nullptr);
+    ASSERT_EQ(mprotect(line + PAGE_SIZE, PAGE_SIZE, PROT_READ | PROT_WRITE), 0);
+
+    r.restart();
+    EXPECT_TRUE(volume_holds(volume.unit, 0, written));
 }
 
 using Restore = layout_test;
@@ -1242,6 +1274,33 @@ TEST_F(PreservedData, IsRestoredBesideDataOfAVolumeThatIsNotHere)
         r.restart(false);
         EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 384), posted));
         EXPECT_EQ(theirs.dirty_bits, 0xFu);
+    }
+}
+
+// The area reads as if a copy over posted data had been cut. But older firmware has posted data since, or no copy can
+// have gone there.
+TEST_F(PreservedData, IsNotOverwrittenByACopyThatIsOutdatedOrSenseless)
+{
+    const std::span<u8> memory = r.server().module()->memory();
+    auto &area = *reinterpret_cast<cache_configuration_area *>(memory.data());
+    const auto line = static_cast<u32>(std::ranges::search(memory, posted).data() - memory.data());
+    const struct {
+        bool older_ran_last;
+        u32 offset, length;
+    } copies[] = {{true, line, 512}, {false, 0, 512}, {false, ~511u, 512}, {false, line, ~511u}};
+
+    bytes newest = posted;
+    for (const auto &[older_ran_last, offset, length] : copies) {
+        SCOPED_TRACE(testing::Message() << length << " bytes at " << offset);
+        if (older_ran_last)
+            area.owners.proof_of_latest = ~area.owners.proof;
+        area.overwriting_offset = offset;
+        area.overwriting_bytes = length;
+        r.load();
+        EXPECT_TRUE(volume_holds(volume.unit, 0, newest));
+        newest = random_blocks(384, offset + length);
+        ASSERT_TRUE(ok(host::write_blocks(volume.unit, 0, newest)));
+        r.restart(false);
     }
 }
 
