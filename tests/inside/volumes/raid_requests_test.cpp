@@ -8,6 +8,7 @@
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/xrram.h"
 #include "firmware/volumes/raid/parity/parity_mapper.h"
+#include "firmware/volumes/raid/recovery/error_task.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "host/block_queue.h"
 #include "host/dma_buffer.h"
@@ -127,6 +128,20 @@ TEST(ParityWrites, CostTheDisksWhatTheirKindNeedsAndNoMore)
              {"up to the missing strip", 44, 8, "R0:0+4 R1:0+4 R2:0+4 R2:12+4 R4:12+4 W2:12+4 W4:0+4 W4:12+4"},
              {"with the parity missing", 68, 8, "W0:20+8"}});
         EXPECT_TRUE(volume.disks_agree(3));
+    });
+}
+
+TEST(ParityWrites, OfThreeDrivesRegenerateNothingWhenOneIsMissing)
+{
+    in_own_process([] {
+        rig machine({.disks = 3, .traits = {}});
+        volume_model volume(machine, unscanned(raid_level::raid5, 3, 16, 320));
+        volume.fill();
+        host::fail_drive(1);
+        for (u64 block = 0; block < 320; block += 8)
+            volume.write(block, 8);
+        EXPECT_EQ(recover_requests_total.get(), 0u);
+        EXPECT_TRUE(volume.disks_agree(1));
     });
 }
 

@@ -96,11 +96,18 @@ bool updates_whole_strip(const parity_segment &segment, const write_policy &poli
 bool should_we_do_backed_out_writes(const parity_segment &segment, const write_policy &policy)
 {
     const logical_data *ld = segment.ld;
-    if (!policy.may_back_out)
+    if (!policy.trusts_old_parity)
         return false;
-    if (policy.degraded && !(IoPathVars.diags_options & DIAGS_ALL_MEMBERS_USABLE) &&
-        !(data_available(segment, segment.position) &&
-          are_all_parity_drives_ok(ld, segment.group, segment.parity_index)))
+
+    bool saves_reads = policy.backing_out_saves_reads;
+    if (policy.degraded && !(IoPathVars.diags_options & DIAGS_ALL_MEMBERS_USABLE)) {
+        if (!data_available(segment, segment.position) ||
+            !are_all_parity_drives_ok(ld, segment.group, segment.parity_index))
+            return false;
+        // A reconstruction would first have to regenerate a strip that is missing.
+        saves_reads |= one_unreadable_data_drive(ld, segment.group, segment.parity_index) != NO_DRIVE_INDEX;
+    }
+    if (!saves_reads)
         return false;
     return policy.back_out_limit >= std::min(segment.remaining, ld->blocks_per_row - entry_offset(segment, policy));
 }
@@ -286,14 +293,15 @@ write_policy choose_write_policy(const parity_segment &first_segment)
     // initialised, during a rebuild that skips unused zones, or when this write may repeat one that was cut off
     // halfway.
     const bool zones_skipped = ld->volume_state == VOL_REBUILDING && (ld->unit_flags & UNIT_REBUILD_SKIPPED_ZONES);
-    const bool parity_trusted = (ld->surface.flags & SURFACE_INIT_COMPLETE) && !zones_skipped &&
-                                !cache.power_up_flush && !distrusts_old_parity(lreq->request_type);
+    const bool trusts_old_parity = (ld->surface.flags & SURFACE_INIT_COMPLETE) && !zones_skipped &&
+                                   !cache.power_up_flush && !distrusts_old_parity(lreq->request_type);
     const bool saves_reads =
         ld->drives_per_parity_group >= 2 * ld->parity_drive_count + 2 &&
         !(data_strips == BREAK_EVEN_DATA_STRIPS && ldd[lreq->unit].last_parity_row == first_segment.group_row);
     const u32 limit_strips = ld->backed_out_write_drives != 0 ? ld->backed_out_write_drives : data_strips / 2;
 
-    return {.may_back_out = parity_trusted && saves_reads,
+    return {.trusts_old_parity = trusts_old_parity,
+            .backing_out_saves_reads = saves_reads,
             .degraded = ld->volume_state != VOL_OK,
             .back_out_limit = limit_strips * ld->distribution_factor,
             .first_block = lreq->block};

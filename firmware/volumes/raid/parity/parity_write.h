@@ -10,7 +10,8 @@ namespace tarvo {
 
 // What is decided once for a whole request.
 struct write_policy {
-    bool may_back_out;
+    bool trusts_old_parity;
+    bool backing_out_saves_reads;  // with no strip missing
     bool degraded;
     u32 back_out_limit;  // longer writes are cheaper to reconstruct
     u64 first_block;
