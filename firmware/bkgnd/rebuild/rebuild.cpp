@@ -145,6 +145,7 @@ void begin_at_first_block()
         volume->spare_status |= SPARE_REBUILDING | bit_if(member_works, SPARE_PREDICTIVE_REBUILDING);
     }
     volume->unit_flags &= ~(UNIT_REBUILD_READ_ERROR | UNIT_REBUILD_WRITE_ERROR | UNIT_REBUILD_SKIPPED_ZONES);
+    zones_skipped_by_rebuild = 0;
 
     note_start();
     move_to(volume->offset_to_data);
@@ -239,6 +240,9 @@ void resume(const rebuild_progress_record &saved)
     note_start();
     move_to(saved.large_current_block);
 
+    // The record only says whether there were any, so it may have been each.
+    zones_skipped_by_rebuild = rp_logical->unit_flags & UNIT_REBUILD_SKIPPED_ZONES ? ~u32{0} : 0;
+
     IoPathVars.rebuild_running = 1;
     IoPathVars.background_unit = rp.unit.get();
     rp_logical->set_volume_state(VOL_REBUILDING);
@@ -272,28 +276,27 @@ u32 untouched_zones(const logical_data *volume)
     return flags & DRIVE_CFG_SKIP_UNWRITTEN_ZONES ? volume->no_write_yet_zones : volume->no_access_yet_zones;
 }
 
-// Zones that the host has never used need no rebuild. Returns the drive block at which to go on: past those zones, or
-// the present position if the iteration's range is in use.
-u64 end_of_untouched_zones()
+// Zones that the host has never used need no rebuild. False if the iteration's range is in use.
+bool skip_untouched_zones()
 {
+    // A host write takes its zone out of the map under this lock, and then asks whether that was skipped, to know
+    // whether old parity can be trusted. So either we see the zone in use and rebuild it, or the write computes its
+    // parity afresh.
+    interrupts_off lock;
     logical_data *volume = rp_logical;
     const u64 position = rp.large_current_block;
     const volume_range rows = rows_of_iteration();
     const u32 zones = map_lba_range_to_nwy_zones(volume, rows.first, rows.count);
     if (zones == 0 || (zones & ~untouched_zones(volume)))
-        return position;
-
-    // Set the flag, then look at the zones again. A host write does the opposite: it takes its zone out of the map,
-    // then reads the flag to know whether old parity can be trusted. So either we see the zone in use and rebuild it,
-    // or the write sees the flag and computes its parity afresh.
+        return false;
     volume->unit_flags |= UNIT_REBUILD_SKIPPED_ZONES;
-    if (zones & ~untouched_zones(volume))
-        return position;
+    zones_skipped_by_rebuild |= zones;
 
     const u64 next_zone = map_nwy_zone_to_starting_lba(volume, static_cast<u8>(std::bit_width(zones)));
     const u64 block = map_stripe_logical_block_to_physical_block(next_zone, volume);
     const u64 on_grid = block - (block - volume->offset_to_data) % rp.iteration_block_count;
-    return std::min(std::max(on_grid, position + rp.iteration_block_count), end_of_data(volume));
+    move_to(std::min(std::max(on_grid, position + rp.iteration_block_count), end_of_data(volume)));
+    return true;
 }
 
 background_result rebuild_blocks(u64 block, u32 count, u32 mode)
@@ -381,16 +384,14 @@ background_result advance()
         return BKGND_IO_IMPOSSIBLE;
     rp.iteration_block_count = static_cast<u32>(std::min<u64>(rp.iteration_block_count, rp.big_blocks_left_to_rebuild));
 
-    u64 next = end_of_untouched_zones();
-    if (next == rp.large_current_block) {
+    if (!skip_untouched_zones()) {
         const background_result status = rebuild_range();
         if (status != BKGND_IO_OK || single_blocks_done != 0)
             return status;
-        next += rp.iteration_block_count;
+        if (!can_go_on())
+            return BKGND_IO_IMPOSSIBLE;
+        move_to(rp.large_current_block + rp.iteration_block_count);
     }
-    if (!can_go_on())
-        return BKGND_IO_IMPOSSIBLE;
-    move_to(next);
     rebuild_quiesce_count_blocks(rp.iteration_block_count);
     return BKGND_IO_OK;
 }

@@ -13,6 +13,7 @@ namespace tarvo {
 
 rebuild_progress_record rp = {.drive_rebuilding = REBUILD_NO_DRIVE, .source_drive = REBUILD_NO_DRIVE};
 shared<logical_data *> rp_logical;
+shared<u32> zones_skipped_by_rebuild;
 shared<u8> rebuild_needed;
 u32 rebuild_aborted_map;
 shared<bool> target_has_been_away;

@@ -48,6 +48,9 @@ static_assert(offsetof(rebuild_progress_record, large_current_block) == 48);
 extern rebuild_progress_record rp;
 extern shared<logical_data *> rp_logical;
 
+// A bit for each zone that the running rebuild has skipped. There the old parity may not fit what its drive holds.
+extern shared<u32> zones_skipped_by_rebuild;
+
 extern shared<u8> rebuild_needed;  // some unit may need one; anybody may set it
 
 // Drives whose rebuild has ended on a read error. They aren't chosen again before the search moves on.

@@ -411,12 +411,14 @@ TEST_P(Rebuild, LeavesOutUnusedZonesAndStillProtectsWhatIsWrittenToThemMeanwhile
     for (u64 on_disk = USED_AGAIN; on_disk < v.blocks_per_drive; on_disk += ITERATION_BLOCKS)
         ASSERT_TRUE(v.write(on_disk * v.shape.data_drives, 100));
 
-    std::atomic<unsigned> iterations{0};
+    std::atomic<unsigned> iterations{0}, other_reads{0};
     std::atomic<bool> has_passed{false};
     for (unsigned bay = 0; bay <= v.shape.drives; bay++) {
         v.on_data_command(v.in_bay(bay), [&](const ata_command &command, unsigned) -> fault {
-            if (!is_rebuild_command(command))
+            if (!is_rebuild_command(command)) {
+                other_reads += command.is_read();
                 return {};
+            }
             iterations += command.is_write();
             has_passed = has_passed || command.lba >= USED_AGAIN;
             return {.delay_ns = has_passed ? NS_PER_SECOND : 0};
@@ -424,6 +426,12 @@ TEST_P(Rebuild, LeavesOutUnusedZonesAndStillProtectsWhatIsWrittenToThemMeanwhile
     }
     v.pull(member);
     ASSERT_TRUE(eventually([&] { return has_passed.load(); }));
+
+    // Where nothing is skipped a write needs no regeneration.
+    const u64 last = (v.blocks_per_drive - ITERATION_BLOCKS) * v.shape.data_drives;
+    for (u64 nth = 0; nth < 10; nth++)
+        ASSERT_TRUE(v.write(last + 53 * nth));
+    EXPECT_LE(other_reads, 2 * 10u);
 
     // One in a row: the next would put its parity right.
     const u64 skipped = 2 * ITERATION_BLOCKS * v.shape.data_drives;

@@ -13,9 +13,11 @@
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ldd.h"
+#include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/raid/parity/parity_layout.h"
 
 #include <algorithm>
@@ -290,9 +292,11 @@ write_policy choose_write_policy(const parity_segment &first_segment)
     const u32 data_strips = ld->primary_drive_count;
 
     // Backing out carries any error of the old parity into the new. So it is not done before the parity has been
-    // initialised, during a rebuild that skips unused zones, or when this write may repeat one that was cut off
+    // initialised, in a zone that the running rebuild has skipped, or when this write may repeat one that was cut off
     // halfway.
-    const bool zones_skipped = ld->volume_state == VOL_REBUILDING && (ld->unit_flags & UNIT_REBUILD_SKIPPED_ZONES);
+    const bool zones_skipped =
+        ld->volume_state == VOL_REBUILDING &&
+        (zones_skipped_by_rebuild & map_lba_range_to_nwy_zones(ld, lreq->block, lreq->block_count));
     const bool trusts_old_parity = (ld->surface.flags & SURFACE_INIT_COMPLETE) && !zones_skipped &&
                                    !cache.power_up_flush && !distrusts_old_parity(lreq->request_type);
     const bool saves_reads =
