@@ -91,11 +91,20 @@ void move_to(u64 block)
     rp.blocks_left_to_rebuild = static_cast<u32>(fits ? end - block : REBUILD_BLOCKS_TOO_LARGE);
 }
 
+// While a member is copied its source serves the reads. So a write in a zone that the copy has skipped makes parity
+// that fits the source and not the target, and the copy has to begin again.
+bool parity_fits_source_alone()
+{
+    const logical_data *volume = rp_logical;
+    return has_parity(volume) && rp.source_drive != REBUILD_NO_DRIVE &&
+           (zones_skipped_by_rebuild & ~volume->no_write_yet_zones);
+}
+
 bool can_go_on()
 {
     const logical_data *volume = rp_logical;
     const unsigned drive = rp.drive_rebuilding;
-    return volume->volume_state == VOL_REBUILDING && !target_has_been_away &&
+    return volume->volume_state == VOL_REBUILDING && !target_has_been_away && !parity_fits_source_alone() &&
            (rp.source_drive == REBUILD_NO_DRIVE || volume->drive_state[rp.source_drive] == MEMBER_OK) &&
            volume->drive_state[drive] == MEMBER_REBUILD && drive_params[drive].hot_plugs == rp.hot_plugs &&
            (!rp.spare_copy || spare_to_replaced_drive(volume, drive) == rp.replaced_drive);
@@ -240,7 +249,7 @@ void resume(const rebuild_progress_record &saved)
     note_start();
     move_to(saved.large_current_block);
 
-    // The record only says whether there were any, so it may have been each.
+    // The record only says whether there were any, so it may have been each. A copy then begins again.
     zones_skipped_by_rebuild = rp_logical->unit_flags & UNIT_REBUILD_SKIPPED_ZONES ? ~u32{0} : 0;
 
     IoPathVars.rebuild_running = 1;

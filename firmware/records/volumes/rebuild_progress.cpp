@@ -20,9 +20,11 @@ shared<bool> target_has_been_away;
 
 namespace {
 
+// That holds to the end of the rebuild, also while the drive only flushes its cache: a write to a zone that was skipped
+// must get parity that fits what the drive holds there.
 bool target_has_data(unsigned member, unsigned drive, u64 end)
 {
-    return rp.drive_rebuilding == drive && rp.big_blocks_left_to_rebuild != 0 && !target_has_been_away &&
+    return IoPathVars.rebuild_running && rp.drive_rebuilding == drive && !target_has_been_away &&
            (!rp.spare_copy || rp.replaced_drive == member) && end <= rp.large_current_block;
 }
 

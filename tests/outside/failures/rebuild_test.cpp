@@ -448,6 +448,44 @@ TEST_P(Rebuild, LeavesOutUnusedZonesAndStillProtectsWhatIsWrittenToThemMeanwhile
     EXPECT_TRUE(v.reads_back());
 }
 
+// Beside what is written the parity has to fit what the new disk holds, also while a spare still serves its place and
+// while it empties its cache at the end.
+TEST(UnusedZones, AreProtectedFromTheirFirstWriteOn)
+{
+    constexpr u64 USED = 4 * ITERATION_BLOCKS;
+    for (const bool copied_from_spare : {false, true}) {
+        SCOPED_TRACE(copied_from_spare);
+        guarded_volume v(RAID5, {.spares = copied_from_spare, .blocks_per_drive = 2 * USED, .filled = false});
+        for (unsigned bay = 0; v.server().device(bay); bay++)
+            v.in_bay(bay).poke(0, random_blocks(ITERATION_BLOCKS, bay));
+        for (u64 on_disk = USED; on_disk < v.blocks_per_drive; on_disk += ITERATION_BLOCKS)
+            ASSERT_TRUE(v.write(on_disk * v.shape.data_drives, 100));
+        v.pull(1);
+        ASSERT_TRUE(copied_from_spare ? v.reaches_state_with_spare() : v.reaches(VOL_DEGRADED));
+
+        std::atomic<bool> has_passed = false;
+        machine::disk &fresh = v.new_disk();
+        fresh.on_command([&](const ata_command &command) {
+            EXPECT_TRUE(has_passed || !command.is_write() || command.lba >= USED) << "an unused zone is rebuilt";
+            has_passed = has_passed || (command.is_write() && is_rebuild_command(command) && command.lba == USED);
+            const bool slow = is_rebuild_command(command) || command.opcode == machine::ata::FLUSH_CACHE_EXT;
+            return fault{.delay_ns = has_passed && slow ? NS_PER_SECOND : 0};
+        });
+        v.plug(1, fresh);
+        ASSERT_TRUE(eventually([&] { return has_passed.load(); }));
+        for (u64 block = 0; v.info().state == VOL_REBUILDING; block += 53) {
+            ASSERT_TRUE(v.write(block));
+            msleep(50);
+        }
+        ASSERT_TRUE(v.reaches(VOL_OK));
+
+        if (copied_from_spare)
+            v.pull(v.shape.drives);
+        v.pull(2);
+        EXPECT_TRUE(v.reads_back());
+    }
+}
+
 TEST(ManualRebuild, WaitsForTheHostToAskForIt)
 {
     guarded_volume v(RAID5, {.blocks_per_drive = THREE_ITERATIONS});
