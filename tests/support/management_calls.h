@@ -4,6 +4,7 @@
 
 #include "firmware/protocol/bmic/box_replies.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/protocol/bmic/volume_replies.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/events.h"
 #include "tests/support/filled_volume.h"
@@ -14,6 +15,12 @@ namespace tarvo::test {
 inline void never_scan(config_buffer &buffer)
 {
     buffer.surface_analysis_control = SURFACE_NEVER_SCAN;
+}
+
+// A save that the controller has put off is made with it.
+inline void save_the_record(u8 unit = 0)
+{
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}), {unit})));
 }
 
 // Asks for `unit` to have this level and these members, at the expense or to the benefit of `other`.

@@ -9,6 +9,7 @@
 #include "firmware/records/volumes/ris.h"
 #include "tests/inside/sas_rig.h"
 #include "tests/support/filled_volume.h"
+#include "tests/support/management_calls.h"
 
 namespace tarvo::test {
 namespace {
@@ -181,6 +182,7 @@ TEST(SasDrives, TheWriteCacheIsOnOnlyByRequestOrWhileTheDriveIsRebuilt)
             port.attach(disks[phy], phy);
         rig r(NO_SATA_DISKS);
         const filled_volume volume({.level = host::raid_level::raid1_triple, .drives = {0, 1, 2}});
+        save_the_record();  // the save that follows a first write flushes too
 
         const auto caches_with = [&](drive_cfg_bits flags) {
             global_ris->ctlr.drive_cfg_flags = flags;

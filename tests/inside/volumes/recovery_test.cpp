@@ -21,6 +21,7 @@
 #include "tests/inside/drive_bench.h"
 #include "tests/inside/in_task.h"
 #include "tests/support/guarded_volume.h"
+#include "tests/support/management_calls.h"
 #include "tests/support/sas_port.h"
 #include "tests/support/stored_record.h"
 
@@ -47,6 +48,7 @@ struct sas_mirror {
         host::create_volume({.level = host::raid_level::raid1, .drives = {0, 1}, .strip_blocks = FILLED_BLOCKS});
         IoPathVars.diags_options = DIAGS_NO_SURFACE_ANALYSIS | DIAGS_READ_COPY_0;
         EXPECT_TRUE(ok(host::write_blocks(0, 0, data)));
+        save_the_record();  // a repair waits for the save that follows a first write
     }
 
     void script(decltype(sas_device::script) script)

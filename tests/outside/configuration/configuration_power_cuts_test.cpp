@@ -366,7 +366,7 @@ protected:
         r.load();
         visitor.emplace(host::volume_request{.drives = {2, 3}}, 7);
         visitor->unit = 1;
-        for (int saves = 0; saves < 5; saves++)
+        for (int saves = 0; saves < 10; saves++)
             label();
         r.unload();
         r.pull(2);

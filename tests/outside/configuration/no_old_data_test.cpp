@@ -25,11 +25,6 @@ void accept_media(u8 unit)
     EXPECT_TRUE(ok(host::rescan()));
 }
 
-void save_the_record(u8 unit)
-{
-    EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}), {unit})));
-}
-
 volume_state_code state_of(unsigned unit)
 {
     return host::sense_unit_status(unit).unit_status;
@@ -191,27 +186,32 @@ TEST(NoOldData, AHalfThatWasStartedAloneButNotWrittenCanBeAcceptedWithoutTheOthe
     EXPECT_TRUE(volume_holds(mirror.unit, 0, mirror.data));
 }
 
-// Somebody has put an image of 'b' back that is older than its last absence.
+// Somebody has put an image of 'b' back that is older than its last absence, or only than the last writes.
 TEST(NoOldData, AnOldImageOfAMirrorsHalfIsBuiltAgain)
 {
-    travelling_disks disks;
-    disks.start("ab");
-    filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
-    disks.stop();
-    const stored_record record(disks['b']);
-    const bytes data = disks['b'].peek(0, 384);
-    disks.start("a");
-    mirror.refill(2);
-    disks.start("ab");
-    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
-    disks.stop();
-    record.write_both_copies(disks['b']);
-    disks['b'].poke(0, data);
+    for (const bool was_absent : {true, false}) {
+        SCOPED_TRACE(was_absent);
+        travelling_disks disks;
+        disks.start("ab");
+        filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+        disks.start("ab");  // the first start with a volume saves the cache's sizes
+        disks.stop();
+        const stored_record record(disks['b']);
+        const bytes data = disks['b'].peek(0, 384);
+        disks.start(was_absent ? "a" : "ab");
+        mirror.refill(2);
+        if (was_absent)
+            disks.start("ab");
+        ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+        disks.stop();
+        record.write_both_copies(disks['b']);
+        disks['b'].poke(0, data);
 
-    disks.start("ab");
-    EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
-    for (char half : {'a', 'b'})
-        EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
+        disks.start("ab");
+        EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+        for (char half : {'a', 'b'})
+            EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
+    }
 }
 
 // 'b' has missed writes, and the record on 'a' counts on 'c' alone.

@@ -1,6 +1,7 @@
 // A fault that passes is the controller's business: the host never sees it, even on a volume without redundancy.
 #include "firmware/protocol/bmic/nvram_buffers.h"
 #include "firmware/protocol/bmic/surface_status_reply.h"
+#include "host/cache.h"
 #include "tests/support/guarded_volume.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/moving_volume.h"
@@ -253,6 +254,8 @@ TEST(FailedFlush, BeforeAMoveIsToldToTheHost)
         host::create_volume({.level = host::raid_level::raid1, .drives = {0, 1}, .blocks = 1024});
         turn_drive_caches_on(r, 2);
         ASSERT_TRUE(ok(host::write_blocks(0, 0, random_blocks(384, 7))));
+        host::flush_cache();
+        save_the_record();  // the save that follows a first write flushes too
         std::atomic<unsigned> flushes = 0;
         fail_flush(r.disk(1), 0, flushes);
         host::change_volume(0, {.drives = std::vector{target, target + 1}, .strip_blocks = 64});
