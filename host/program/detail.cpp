@@ -165,13 +165,17 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
     const std::string name = volume_name(volume.unit);
     if (const std::vector<unsigned> left_alone = disks_left_alone(volume.failed_drives); !left_alone.empty())
         report.advise("If the disk in " + drive_list(left_alone) + " belongs to another volume, 'unload', move it to " +
-                      "a bay that none needs, and 'load'.");
+                      "a bay that none needs, and 'load'. If it is this volume's own, 'unload' and 'load'.");
 
     // Those that were only absent when the controller started it takes back as if nothing had happened.
     const std::vector<unsigned> missing = members_to_bring_back(volume);
     const std::string disks = missing.empty() ? "the disk that left last" : drive_list(missing);
     const bool older_data_is_left = sense_unit_status(volume.unit).media_exchanged;  // the controller would take it
     const auto is_only_absent = [](unsigned drive) { return last_failure_of(drive) == FAIL_NONE; };
+
+    // Those that have come since the start may have later data than those that it found.
+    if (missing.empty() && !older_data_is_left)
+        report.advise("If all of its disks are back, 'unload' and 'load': only a start can compare what they hold.");
     report.advise((!missing.empty() && std::ranges::all_of(missing, is_only_absent)
                        ? "'unload', put " + disks + " back, and 'load': nothing is lost."
                        : "Put " + disks + " back (pull it first if it is still there), then 'accept " + name + "'.") +

@@ -258,7 +258,9 @@ void accept_command(call &it)
     if (volume.state != VOL_FAILED)
         throw user_error(name + " is " + volume.state_name() + ", not FAILED");
     if (!forced && !can_be_accepted(volume))
-        throw user_error("too few disks of " + name + " are back in service; see 'detail " + name + "'");
+        throw user_error("too few disks of " + name +
+                         " are known to have its latest data: 'unload' and 'load' if all are back, or see 'detail " +
+                         name + "'");
     accept_media(volume.unit);
 }
 

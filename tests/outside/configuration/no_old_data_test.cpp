@@ -18,6 +18,14 @@ void pull_and_wait(travelling_disks &disks, unsigned bay)
     ASSERT_TRUE(eventually([&] { return !host::identify_drive(bay); }));
 }
 
+// Into its own bay. The volumes look at it a moment later.
+void plug_and_wait(travelling_disks &disks, unsigned bay)
+{
+    disks->plug(bay, disks[static_cast<char>('a' + bay)]);
+    ASSERT_TRUE(eventually([=] { return host::identify_drive(bay).has_value(); }));
+    msleep(5000);
+}
+
 void accept_media(u8 unit)
 {
     ASSERT_TRUE(eventually([&] { return host::sense_unit_status(unit).media_exchanged != 0; }));
@@ -1106,6 +1114,24 @@ TEST(ForgottenDisks, AcceptingAMirrorWhoseHalvesWereBothPluggedInAfterTheStartBe
             EXPECT_TRUE(same_blocks(disks[half].peek(host::find_volume(mirror.unit)->offset, 384), mirror.data))
                 << half;
     }
+}
+
+// 'b' has missed writes, and is all that the start has found.
+TEST(ForgottenDisks, AreNotAcceptedBesideAnOlderOneBeforeAnotherStart)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
+    pull_and_wait(disks, 1);
+    parity.refill(2);
+    disks.start(".b");
+    for (const unsigned bay : {0, 2})
+        plug_and_wait(disks, bay);
+    EXPECT_FALSE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+
+    disks.start("abc");
+    EXPECT_TRUE(reaches_state(parity.unit, VOL_OK));
+    EXPECT_TRUE(parity.is_whole());
 }
 
 // 'x' is blank, and stands in the place of the member that is missing.

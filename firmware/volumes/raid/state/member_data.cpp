@@ -44,10 +44,13 @@ u32 drives_holding(unsigned unit, unsigned oldest)
 }
 
 // The drives from which the host may have a failed unit back, or none. An older one is taken only for a part of the
-// data that no later one has, because copies must be of one age.
+// data that no later one has, because copies must be of one age. Of several with later data than any that the start has
+// found none is taken: only another start can compare them.
 u32 drives_to_accept(unsigned unit)
 {
     const logical_data *volume = unit_cfg(unit);
+    if (const u32 later = drives_holding(unit, AGE_LATER); later != 0)
+        return count_bits(later) == 1 && can_be_served_from(*volume, later & good_members(volume)) ? later : 0;
     u32 enough = drives_with_data(volume);
     const bool is_lost = !can_be_served_from(*volume, enough | drives_holding_latest(unit));
 
@@ -60,7 +63,7 @@ u32 drives_to_accept(unsigned unit)
                 if (!(parts & drive_bit(part_of_data(*volume, drive))))
                     enough |= drive_bit(drive);
     };
-    for (unsigned age = AGE_LATER; age <= AGE_OLD; age++) {
+    for (unsigned age = AGE_LATEST; age <= AGE_OLD; age++) {
         add(drives_where([=](unsigned drive) { return sldd[unit].held[drive] == age; }));
         if (age == AGE_LATEST)
             add(sldd[unit].catching_up);
