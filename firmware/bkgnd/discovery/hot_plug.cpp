@@ -2,7 +2,7 @@
 //
 // Until the disk is identified and started it is `hot_plug_spinup_drive`. After that it has one of three states: back
 // in the volumes that have its place, as far as state_on_return() trusts it; in `drives_left_alone` with its own
-// record, because a failed volume needs it in another bay; or failed, with its reason.
+// record, because a failed volume needs it in another bay or was used apart from it; or failed, with its reason.
 //
 // Tests: tests/outside/drives/hot_plug_test.cpp.
 #include "firmware/bkgnd/discovery/hot_plug.h"
@@ -255,7 +255,8 @@ void leave_misplaced_member_alone(unsigned drive)
     }
 }
 
-// If the disk's place has been given to another one meanwhile, only its own record tells which volume needs it.
+// If the disk's place has been given to another one meanwhile, or it has gone on without the others, only its own
+// record tells which volume needs it.
 void leave_displaced_member_alone(unsigned drive)
 {
     if (!configured(drive) || !drive_params[drive].disk_has_RIS_present || (drives_left_alone & drive_bit(drive)))
@@ -264,7 +265,7 @@ void leave_displaced_member_alone(unsigned drive)
     if (unit == NO_UNIT)
         return;
     interrupts_off lock;
-    UART_Print(0, "D%03u is left alone, because U%02u needs it in another bay\n", drive, unit);
+    UART_Print(0, "D%03u is left alone, because U%02u may need what is on it\n", drive, unit);
     drives_left_alone |= drive_bit(drive);
 }
 

@@ -38,6 +38,15 @@ bool read_record(unsigned drive, ris *copy, preq_struct *preq, logical_request *
     return false;
 }
 
+// Both the drive and the failed unit's others have been written since they parted.
+bool was_used_apart(unsigned unit, const ris *copy)
+{
+    const logical_data &live = *unit_cfg(unit);
+    const volume_account own = find_volume(copy, live);
+    return own && (good_indexes(own) & drive_bit(copy->header.drive_id)) &&
+           compare_ages(own.layout(), live) == descent::parted && !know_same_data(own.layout(), live);
+}
+
 }  // namespace
 
 returning_drive examine_record(unsigned drive, preq_struct *preq, logical_request *lreq)
@@ -110,7 +119,8 @@ unsigned unit_that_misses(unsigned drive, preq_struct *preq, logical_request *lr
     if (!buffer || !read_record(drive, &copy, preq, lreq))
         return NO_UNIT;
     for (unsigned unit : units_in_use())
-        if (unit_cfg(unit)->volume_state == VOL_FAILED && is_misplaced_member(drive, unit, &copy, copy.header.drive_id))
+        if (unit_cfg(unit)->volume_state == VOL_FAILED &&
+            (is_misplaced_member(drive, unit, &copy, copy.header.drive_id) || was_used_apart(unit, &copy)))
             return unit;
     return NO_UNIT;
 }

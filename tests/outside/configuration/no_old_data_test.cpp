@@ -222,6 +222,23 @@ TEST(NoOldData, AnOldImageOfAMirrorsHalfIsBuiltAgain)
     }
 }
 
+// 'b' has the latest data, and somebody has noticed that 'a' runs alone.
+TEST(NoOldData, AMirrorsHalfThatTakesTheOthersPlaceIsNotOverwritten)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    pull_and_wait(disks, 0);
+    mirror.refill(2);
+    disks.start("a");
+    pull_and_wait(disks, 0);
+    plug_and_wait(disks, 1);
+    disks.start("ab");
+    EXPECT_EQ(state_of(mirror.unit), VOL_WRONG_REPLACE);
+    disks.start(".b");
+    EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+}
+
 // 'b' has missed writes, and the record on 'a' counts on 'c' alone.
 TEST(NoOldData, AThirdThatWasStartedAloneButNotWrittenIsStillLaterThanAnOldOne)
 {
