@@ -278,9 +278,15 @@ private:
         return takes_new_layouts(group) && group.volumes.size() < VOLUMES_PER_DISK && volumes < MOST_VOLUMES;
     }
     bool may_move(const drive_group &group) const { return lends_memory_ && takes_new_layouts(group); }
+
+    // A power cut may have spoiled a sector of the parity beside what was being written. Nothing protects that row
+    // before it has been scanned, so no other disk may be lost.
     bool may_be_hurt(const drive_group &group) const
     {
-        return group.is_whole() && std::ranges::all_of(group.volumes, &volume_ledger::is_redundant);
+        return group.is_whole() && std::ranges::all_of(group.volumes, &volume_ledger::is_redundant) &&
+               std::ranges::none_of(group.drives, [&](unsigned drive) {
+                   return drive != group.weak_drive && has_unreadable_sector(drive);
+               });
     }
 
     void do_nothing(drive_group &) {}
@@ -663,7 +669,7 @@ private:
                 group.bad_blocks = group.its_bad_blocks;
                 plug(group, false);
             }
-            if (has_unreadable_sector(group))
+            if (std::ranges::any_of(group.drives, [this](unsigned drive) { return has_unreadable_sector(drive); }))
                 spoiled.insert(&group);
         }
         rig_.restart();
@@ -693,11 +699,9 @@ private:
         }
     }
 
-    bool has_unreadable_sector(const drive_group &group) const
+    bool has_unreadable_sector(unsigned drive) const
     {
-        return std::ranges::any_of(group.drives, [&](unsigned drive) {
-            return disks_[drive]->is_damaged(0, disks_[drive]->blocks() - RESERVED_BLOCKS);
-        });
+        return disks_[drive]->is_damaged(0, disks_[drive]->blocks() - RESERVED_BLOCKS);
     }
 
     // A group whose disks are all there must have all its volumes, whatever has happened to the others.
