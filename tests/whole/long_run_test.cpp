@@ -659,11 +659,12 @@ private:
                     {drive_caches_on_, all_posted, has_module_ && (group.needs_rebuild || !group.bad_blocks.empty())});
             }
 
-            // The old disk comes back, and not a new one: if the controller never saw the old one go, it rightly takes
-            // a new one for a mistake.
+            // The old disk comes back, and not a new one: if no other has been told that the old one has gone, the
+            // controller rightly takes a new one for a mistake. A reset holds all disks back for some seconds.
+            const u64 save_ns = (disks_are_reset_ ? 10 : 1) * NS_PER_SECOND;
             if (group.pulled && one_in(3))
                 plug(group, false);
-            if (group.former_disk && cut_ns - group.plugged_ns < NS_PER_SECOND) {
+            if (group.former_disk && cut_ns - group.plugged_ns < save_ns) {
                 rig_.pull(group.weak_drive);
                 disks_[group.weak_drive] = group.former_disk;
                 group.bad_blocks = group.its_bad_blocks;
