@@ -319,9 +319,14 @@ void protect_data_on_newcomer(installation &machine, unsigned drive, const std::
     const std::vector<volume_info> volumes = list_volumes();
     if (!role_in(drive, volumes))
         return;
-    const machine::disk &disk = machine.disk_to_plug(drive, path);
-    const bytes record =
-        record_of_newcomer(disk.blocks(), [&](u64 block, u64 count) { return disk.peek(block, count); });
+    const machine::disk_image &image = machine.disk_to_plug(drive, path).image();
+    const bytes record = record_of_newcomer(image.blocks(), [&](u64 block, u64 count) {
+        bytes data(count * BLOCK_BYTES);
+        const iovec memory{data.data(), data.size()};
+        if (!image.read(block, {&memory, 1}))
+            throw user_error("the disk can't be read: add 'force' to give up what it holds");
+        return data;
+    });
     if (record.empty())
         return;
     if (std::ranges::none_of(volumes, [&](const volume_info &it) { return has_volume(record, it); }))
