@@ -534,7 +534,13 @@ private:
         }
     }
 
-    void note_cache_drained() { std::ranges::for_each(all_volumes(), &volume_ledger::note_cache_drained); }
+    // It has emptied the cache, and told all disks of those that are new.
+    void note_start()
+    {
+        std::ranges::for_each(all_volumes(), &volume_ledger::note_cache_drained);
+        for (drive_group &group : groups_)
+            group.former_disk = nullptr;
+    }
 
     // ---- Rounds.
 
@@ -674,7 +680,7 @@ private:
                 spoiled.insert(&group);
         }
         rig_.restart();
-        note_cache_drained();
+        note_start();
 
         // A volume that was being created or deleted may be there or not.
         for (const host::volume_info &volume : host::list_volumes()) {
@@ -722,7 +728,7 @@ private:
         if (one_in(6)) {
             tell("reloading");
             rig_.reload();
-            note_cache_drained();
+            note_start();
         }
         if (plan_.mode == scheduler_mode::simulated && one_in(4))
             sleep_ns(below(10 * NS_PER_SECOND));
