@@ -278,6 +278,59 @@ TEST(PredictiveSpare, GetsEveryWriteThatRunsWhileItsMemberIsCopied)
         });
 }
 
+// The parity isn't built yet, so the other members can't tell what the retired one had.
+TEST(PredictiveSpare, IsReadForRequestsThatWaitAtItsMemberWhenThatIsRetired)
+{
+    for (const u64 seed : seeds(2))
+        in_own_process([=] {
+            constexpr u64 STRIP = 16, ROW = 3 * STRIP, ROWS = 32;
+            rig machine({.disks = 5, .seed = seed, .traits = {}});
+            machine.disk(1).poke(0, random_blocks(ROWS * STRIP, seed));
+            host::volume_request request = unscanned(raid_level::raid5, 4, STRIP, ROWS * ROW);
+            request.spares = {4};
+            const unsigned unit = host::create_volume(request);
+            global_ris->ctlr.drive_cfg_flags |= DRIVE_CFG_PREDICTIVE_SPARES;
+            unit_cfg(unit)->no_write_yet_zones = 0;  // or the copy would leave them out
+
+            // The host writes what is there already.
+            bytes data(ROWS * ROW * BLOCK_BYTES);
+            ASSERT_TRUE(ok(host::read_blocks(unit, 0, data)));
+            const auto holds = [&](u64 row, u64 blocks) {
+                return volume_holds(unit, row * ROW, {&data[row * ROW * BLOCK_BYTES], blocks * BLOCK_BYTES});
+            };
+            const auto write = [&](u64 row) {
+                EXPECT_TRUE(ok(host::write_blocks(unit, row * ROW, {&data[row * ROW * BLOCK_BYTES], BLOCK_BYTES})));
+            };
+            write(0);  // a volume's first write waits for a save
+            const pool_watch pools;
+
+            // The host comes when the copy is about to end.
+            std::atomic<bool> copied{false};
+            machine.disk(4).on_command([&](const machine::ata_command &command) {
+                if (!command.is_write() || command.blocks() != ROWS * STRIP)
+                    return machine::fault{};
+                copied = true;
+                return machine::fault{.delay_ns = 100 * NS_PER_MS};
+            });
+            predictive_fail_drive(1);
+            ASSERT_TRUE(eventually([&] { return copied.load(); }));
+            drive_params[1].qdepth_limit = 1;
+            machine.disk(1).answer_late(10 * NS_PER_MS);
+            std::vector<thread> users;
+            for (u64 row = 0; row < ROWS / 2; row++) {
+                users.emplace_back("reader", [&, row] { EXPECT_TRUE(holds(row, ROW)); });
+                users.emplace_back("writer", [&, row] { write(ROWS / 2 + row); });
+            }
+            users.clear();
+            ASSERT_TRUE(eventually([&] { return unit_cfg(unit)->drive_state[1] == MEMBER_FAILED; }));
+            EXPECT_EQ(host::find_volume(unit)->state, VOL_OK);
+
+            host::fail_drive(0);
+            for (u64 row = ROWS / 2; row < ROWS; row++)
+                EXPECT_TRUE(holds(row, 1));
+        });
+}
+
 // What is left is enough for the largest chain, and little more.
 class drained_pools {
 public:

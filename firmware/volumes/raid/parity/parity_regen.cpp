@@ -115,6 +115,17 @@ bool xor_sources(const preq_struct *failed, u8 unit, logical_data *ld, unsigned 
     return false;
 }
 
+bool read_for(const preq_struct *failed, unsigned drive, u64 block, u32 blocks, const u8 *buffer)
+{
+    preq_struct *read = regen_request[0];
+    prepare_regen_read(read, failed, drive);
+    build_cdb(BMIC_READ, read, block, blocks, XFER_READ_TO_BUFFER);
+    read->block = block;
+    describe_buffer(read, buffer, blocks);
+    run_regen_reads(read, 1, failed, failed->logical->unit, failed->logical->volume);
+    return !status_failed(read->driver_status);
+}
+
 // Gets these blocks of the failed read from the drive itself after all. Those that it can't read are encircled, as long
 // as there is time for that.
 void take_back(const preq_struct *failed, u64 block, u64 end, u32 deadline)
@@ -123,13 +134,7 @@ void take_back(const preq_struct *failed, u64 block, u64 end, u32 deadline)
     if (blocks == 0 || static_cast<s32>(deadline - OS_time_get()) < 0)
         return;
 
-    preq_struct *read = regen_request[0];
-    prepare_regen_read(read, failed, failed->actual_drive);
-    build_cdb(BMIC_READ, read, block, blocks, XFER_READ_TO_BUFFER);
-    read->block = block;
-    describe_buffer(read, recovery_read_address, blocks);
-    run_regen_reads(read, 1, failed, failed->logical->unit, failed->logical->volume);
-    if (!status_failed(read->driver_status)) {
+    if (read_for(failed, failed->actual_drive, block, blocks, recovery_read_address)) {
         const u8 *place = recovery_buffer_address + (block - failed->block) * BLOCK_BYTES;
         move_now(0, address_of(recovery_read_address), address_of(place), blocks * BLOCK_BYTES);
     } else if (blocks > 1) {
@@ -206,7 +211,9 @@ void note_unreadable_source(const preq_struct *failed, const logical_data *ld)
 
 [[nodiscard]] request_status regenerate_read(const preq_struct *failed, u8 unit, logical_data *ld)
 {
-    const u32 blocks = get_block_count(failed);
+    u64 first;
+    u32 blocks;
+    scsi_cdb_to_lba(failed->cdb, &first, &blocks);
     const u32 source_blocks = blocks * ld->primary_drive_count;
     if (source_blocks > recovery_read_buffer_size || blocks > RECOVERY_BUFFER_BLOCKS) {
         UART_Print(0, "RRP: Insufficient recovery buffer size for RAID 5 regen! (%u > %u)\n", source_blocks,
@@ -220,8 +227,14 @@ void note_unreadable_source(const preq_struct *failed, const logical_data *ld)
     if (for_controller && failed->iop_error != IOP_NOT_SENT)
         return STATUS_FAILED;
 
+    // If the member was retired while the read waited there, its spare has the blocks. The other members would yield
+    // something else in a row whose parity has yet to be built, or that a power cut has torn.
+    const u8 source = source_of_blocks(ld, failed->drive, first, blocks);
+    const bool is_elsewhere = source != NO_READABLE_DRIVE && source != failed->actual_drive;
+
     bool met_unreadable = false;
-    if (xor_sources(failed, unit, ld, for_controller ? 1 : 2, &met_unreadable)) {
+    if (is_elsewhere ? read_for(failed, source, first, blocks, recovery_buffer_address)
+                     : xor_sources(failed, unit, ld, for_controller ? 1 : 2, &met_unreadable)) {
         take_back_readable_blocks(failed, ld);
         deliver(failed, unit);
         return STATUS_RECOVERED;
