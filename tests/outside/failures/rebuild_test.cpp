@@ -579,6 +579,31 @@ TEST(CopyFromASpare, TakesOnlyWhatTheSpareCannotReadFromTheOthers)
     EXPECT_TRUE(v.reads_back(block));
 }
 
+// The new disk refuses a write of part of a physical block that it can't read, and so needs the rest of that too.
+TEST(CopyFromASpare, LeavesTheOthersToRepairWhatTheSpareCannotRead)
+{
+    guarded_volume v(
+        RAID5, {.spares = 1, .blocks_per_drive = 4 * ITERATION_BLOCKS, .traits = {.physical_sector_exponent = 3}});
+    v.pull(1);
+    ASSERT_TRUE(v.reaches_state_with_spare());
+
+    std::atomic<bool> has_passed = false;
+    machine::disk &spare = v.in_bay(v.shape.drives), &fresh = v.new_disk();
+    v.on_data_command(spare, [&](const ata_command &command, unsigned) {
+        const bool is_later = is_rebuild_command(command) && command.lba != 0;
+        has_passed = has_passed || is_later;
+        return fault{.delay_ns = is_later ? NS_PER_SECOND : 0};
+    });
+    v.plug(1, fresh);
+    ASSERT_TRUE(eventually([&] { return has_passed.load(); }));
+
+    refuse_writes_of_part(fresh, 0);
+    spare.damage(5);
+    EXPECT_TRUE(v.write(v.STRIP + 3));  // block 3 of both
+    ASSERT_TRUE(v.reaches(VOL_OK));
+    expect_whole(v, 1);
+}
+
 // Progress is saved every ten minutes, and kept only for a drive whose cache is off.
 TEST(LongRebuild, IsTakenUpWhereItWasUnlessItsTargetMayLackWrites)
 {

@@ -228,13 +228,16 @@ void note_unreadable_source(const preq_struct *failed, const logical_data *ld)
         return STATUS_FAILED;
 
     // If the member was retired while the read waited there, its spare has the blocks. The other members would yield
-    // something else in a row whose parity has yet to be built, or that a power cut has torn.
+    // something else in a row whose parity has yet to be built, or that a power cut has torn. If the spare can't read
+    // all of them, the host's request starts over there, and only the unreadable ones are made from the others. The
+    // repair of a physical block has no other attempt.
     const u8 source = source_of_blocks(ld, failed->drive, first, blocks);
     const bool is_elsewhere = source != NO_READABLE_DRIVE && source != failed->actual_drive;
+    const bool starts_over = is_elsewhere && failed->originator_code == ORIG_HOST_IO;
 
     bool met_unreadable = false;
-    if (is_elsewhere ? read_for(failed, source, first, blocks, recovery_buffer_address)
-                     : xor_sources(failed, unit, ld, for_controller ? 1 : 2, &met_unreadable)) {
+    if ((is_elsewhere && read_for(failed, source, first, blocks, recovery_buffer_address)) ||
+        (!starts_over && xor_sources(failed, unit, ld, for_controller ? 1 : 2, &met_unreadable))) {
         take_back_readable_blocks(failed, ld);
         deliver(failed, unit);
         return STATUS_RECOVERED;
