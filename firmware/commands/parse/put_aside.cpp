@@ -25,6 +25,7 @@
 #include "firmware/volumes/ris/save_ris.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace tarvo {
 namespace {
@@ -36,6 +37,7 @@ request_list first_writes;
 request_list commands;
 request_list queues[MAX_UNITS];  // of each volume, for memory
 u32 queued[MAX_UNITS];
+unsigned next_turn;  // the unit that is asked first when there is memory again
 
 void put_aside(request_list &list, logical_request *lreq)
 {
@@ -211,27 +213,21 @@ bool finds_last_memory(const logical_request *lreq)
     return has_less_out_than(lreq, 1) && leaves_free(lreq, 0);
 }
 
-logical_request *take_first(unsigned unit, bool (*may_go_on)(const logical_request *))
+// The volumes take turns, or one would take all that is freed. Null if none may go on.
+logical_request *take_next(bool (*may_go_on)(const logical_request *))
 {
     interrupts_off lock;
-    request_list &queue = queues[unit];
-    if (queue.empty() || !may_go_on(queue.front()))
-        return nullptr;
-    if (--queued[unit] == 0)
-        IoPathVars.units_short_of_memory &= ~unit_bit(unit);
-    return queue.pop_front();
-}
-
-// False if none may go on.
-bool map_first_of_queues(bool (*may_go_on)(const logical_request *))
-{
-    bool any = false;
-    for (unsigned unit : bits_in(IoPathVars.units_short_of_memory))
-        if (logical_request *lreq = take_first(unit, may_go_on)) {
-            map_to_drives(lreq);
-            any = true;
-        }
-    return any;
+    for (unsigned i : bits_in(std::rotr(IoPathVars.units_short_of_memory.get(), next_turn))) {
+        const unsigned unit = (next_turn + i) % MAX_UNITS;
+        request_list &queue = queues[unit];
+        if (!may_go_on(queue.front()))
+            continue;
+        if (--queued[unit] == 0)
+            IoPathVars.units_short_of_memory &= ~unit_bit(unit);
+        next_turn = (unit + 1) % MAX_UNITS;
+        return queue.pop_front();
+    }
+    return nullptr;
 }
 
 logical_request *take_command()
@@ -281,8 +277,8 @@ bool put_aside_for_memory(logical_request *lreq)
 
 void go_on_with_freed_memory()
 {
-    while (map_first_of_queues(finds_memory)) {
-    }
+    while (logical_request *lreq = take_next(finds_memory))
+        map_to_drives(lreq);
 }
 
 void have_idle_task_execute(logical_request *command)
@@ -301,7 +297,9 @@ void serve_requests_put_aside()
             execute_logical_request(command);
         else if (IoPathVars.units_short_of_memory == 0)
             return;
-        else if (!map_first_of_queues(finds_last_memory)) {
+        else if (logical_request *lreq = take_next(finds_last_memory))
+            map_to_drives(lreq);
+        else {
             OS_sleep(1);
             request_dispatch_round();  // what the background task gives back wakes nobody
         }

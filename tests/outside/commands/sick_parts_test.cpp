@@ -371,6 +371,29 @@ TEST(LongRequest, EndsBesideShortOnesThatFollowEachOther)
     }
 }
 
+// The writes to either volume need more memory than there is.
+TEST(LongRequest, TakesTurnsWithThoseToAnotherVolume)
+{
+    constexpr unsigned EACH = 20;
+    for (const u64 seed : seeds(1)) {
+        SCOPED_TRACE(command_to_repeat(seed));
+        rig r({.disks = 4, .data_blocks = 20000, .seed = seed});
+        for (unsigned i = 0; i < 2; i++)
+            create_written({.level = raid5, .drives = {0, 1, 2, 3}, .strip_blocks = 8, .blocks = 24000});
+        for (const unsigned disk : {0, 1, 2, 3})
+            r.disk(disk).answer_late(50 * NS_PER_MS);
+        std::atomic<unsigned> written[2] = {};
+        std::list<thread> writers;
+        for (unsigned i = 0; i < 2 * EACH; i++)
+            writers.emplace_back("writer", [&, i] {
+                EXPECT_TRUE(ok(host::write_blocks(i % 2, i * 500, random_blocks(1000, i))));
+                ++written[i % 2];
+            });
+        EXPECT_TRUE(eventually([&] { return written[0] == EACH || written[1] == EACH; }));
+        EXPECT_GE(std::min<unsigned>(written[0], written[1]), EACH * 3 / 4);
+    }
+}
+
 // Each row is longer than all memory for parity, of which this volume needs none.
 TEST(LongStrips, SlowNoVolumeWithoutParityDown)
 {
