@@ -21,10 +21,25 @@ namespace fs = std::filesystem;
 constexpr char HOLDS[] = "holds";
 constexpr char PULLED[] = "pulled";
 
+// To an image elsewhere it leads through the folder: "/home/disks/../new.img" also tells where that was.
 std::string path_from(const fs::path &folder, const std::string &image)
 {
-    const fs::path found = fs::weakly_canonical(image), inside = found.lexically_relative(fs::canonical(folder));
-    return inside.empty() || *inside.begin() == ".." ? found : inside;
+    const fs::path here = fs::canonical(folder);
+    const fs::path path = fs::weakly_canonical(fs::absolute(image)).lexically_relative(here);
+    return *path.begin() == ".." ? here / path : path;
+}
+
+// Where another machine stands that has this image, so that `folder` must be a copy of it. Empty if there is none: a
+// folder that was moved has left nothing behind.
+std::string original_of(const fs::path &folder, const std::string &image)
+{
+    const size_t way_out = image.find("/../");
+    const fs::path original = image.substr(0, way_out);
+    std::error_code unreadable;
+    const bool stands = way_out != image.npos &&
+                        fs::status(original / BAYS_FILE, unreadable).type() != fs::file_type::not_found &&
+                        !fs::equivalent(original, folder, unreadable);
+    return stands ? original : "";
 }
 
 }  // namespace
@@ -56,6 +71,11 @@ std::string machine_folder::file(const std::string &name) const
     return fs::path(path_) / name;
 }
 
+std::string machine_folder::own_image(unsigned bay) const
+{
+    return file(std::to_string(bay) + ".img");
+}
+
 kept_bays machine_folder::load_bays() const
 {
     kept_bays bays;
@@ -66,8 +86,14 @@ kept_bays machine_folder::load_bays() const
         if (!(lines >> bay >> state >> std::quoted(image)) || bay >= MAX_DRIVES || (state != HOLDS && state != PULLED))
             throw user_error(file(BAYS_FILE) + " is damaged after " + std::to_string(bays.size()) +
                              " bays: mend it, or remove it and put the disks back into their bays");
-        bays[bay] = {file(image), state == PULLED};
+        bays[bay] = {file(fs::path(image).lexically_normal()), state == PULLED};
+        if (const std::string original = original_of(path_, image); !original.empty()) {
+            fprintf(stderr, "%s stays with the machine in %s, of which this is a copy: %s is an empty bay.\n",
+                    bays[bay].image.c_str(), original.c_str(), drive_name(bay).c_str());
+            bays[bay] = {own_image(bay), true};
+        }
     }
+    save_bays(bays);  // it may have been moved or copied since the last time
     return bays;
 }
 
@@ -78,6 +104,10 @@ void machine_folder::save_bays(const kept_bays &bays) const
         lines << bay << " " << (kept.pulled ? PULLED : HOLDS) << " " << std::quoted(path_from(path_, kept.image))
               << "\n";
     const std::string text = lines.str(), name = file(BAYS_FILE), fresh = name + ".new";
+    std::ostringstream last;
+    last << std::ifstream(name).rdbuf();
+    if (last.str() == text)
+        return;
 
     const int written = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
     errno = written < 0 ? errno : ENOSPC;  // a short write sets none

@@ -31,11 +31,6 @@ void check_image_size(const std::string &what, u64 bytes)
 
 constexpr char SIZE_IGNORED[] = "--size is for new images, and none is made: the disks are as large as they were.\n";
 
-std::string image_name(unsigned bay)
-{
-    return std::to_string(bay) + ".img";
-}
-
 }  // namespace
 
 installation::installation(const installation_options &options)
@@ -100,12 +95,12 @@ void installation::insert_disks_of_folder(std::optional<u64> new_image_bytes)
     for (unsigned bay = 0; bay < MAX_DRIVES; bay++) {
         if (kept_bays_->contains(bay))
             insert_if_there(bay, kept_bays_->at(bay));
-        if (fs::exists(folder_.file(image_name(bay))))
+        if (fs::exists(folder_.own_image(bay)))
             bays_in_use = std::max(bays_in_use, bay + 1);
     }
     for (unsigned bay = 0; bay < bays_in_use; bay++) {
         if (!kept_bays_->contains(bay))
-            insert_if_there(bay, {folder_.file(image_name(bay))});
+            insert_if_there(bay, {folder_.own_image(bay)});
     }
 }
 
@@ -117,8 +112,7 @@ bool installation::make_first_images(u64 image_bytes)
     const std::string unfinished = folder_.file("unfinished");
     bool has_disks = false;
     for (unsigned bay = 0; bay < MAX_DRIVES; bay++)
-        has_disks |=
-            fs::exists(folder_.file(image_name(bay))) || (kept_bays_->contains(bay) && !kept_bays_->at(bay).pulled);
+        has_disks |= fs::exists(folder_.own_image(bay)) || (kept_bays_->contains(bay) && !kept_bays_->at(bay).pulled);
 
     // A program that is killed here leaves this file, and the next one goes on.
     if (has_disks && !fs::exists(unfinished))
@@ -126,7 +120,7 @@ bool installation::make_first_images(u64 image_bytes)
     if (!std::ofstream(unfinished))
         throw user_error(unfinished + ": " + strerror(errno));
     for (unsigned bay = 0; bay < FIRST_DISKS; bay++) {
-        const std::string path = folder_.file(image_name(bay));
+        const std::string path = folder_.own_image(bay);
         if (std::error_code missing; fs::file_size(path, missing) == 0)
             fs::remove(path);
         disk_for(path, image_bytes);
@@ -240,7 +234,7 @@ void installation::keep_bay(unsigned bay, bool pulled)
     std::error_code missing;
     kept_bays bays = *kept_bays_;
     bays.erase(bay);
-    if (pulled || !fs::equivalent(last_paths_[bay], folder_.file(image_name(bay)), missing))
+    if (pulled || !fs::equivalent(last_paths_[bay], folder_.own_image(bay), missing))
         bays[bay] = {last_paths_[bay], pulled};
     folder_.save_bays(bays);
     kept_bays_ = bays;

@@ -199,6 +199,19 @@ TEST_F(Program, TheNextStartFindsEveryDiskInTheBayWhereTheLastOneLeftIt)
     EXPECT_TRUE(matches(result.err, "a.img is missing: D000 is an empty bay"));
 }
 
+// A machine that was moved takes them along, and its copies have none of them either.
+TEST_F(Program, ACopyOfAMachineHasNoneOfItsDisksFromElsewhere)
+{
+    const shell_result result = shell(R"(
+        truncate -s 40M 'a new one.img'
+        ./run --size 40M 'create 1 0 1' 'pull 1' 'plug 1 "a new one.img"' 'wait U00 OK' >/dev/null || exit 2
+        cp -r disks copy && ./run --dir copy devices | grep U00
+        mv disks moved && ./run --dir moved devices | grep U00
+        cp -r moved other && ./run --dir other devices | grep U00
+        ./run --dir copy devices | grep U00)");
+    EXPECT_TRUE(matches(result.out, "^.* DEGRADED .*\n.* OK .*\n.* DEGRADED .*\n.* DEGRADED .*\n$")) << result.err;
+}
+
 // What a program leaves that is killed while it makes them.
 TEST_F(Program, TheFirstImagesAreMadeToTheEnd)
 {
