@@ -204,8 +204,12 @@ void expand_command(call &it)
         if (has(volume.members, drive))
             throw user_error(drive_name(drive) + " is a member of " + volume_name(volume.unit) + " already");
     }
-    if (!forced)
+    if (!forced) {
         protect_erases_and_untaken_configurations(added);
+        if (request.level == raid_level::raid0 && volume.level != raid_level::raid0)
+            throw user_error("at level 0 " + volume_name(volume.unit) + " is lost with any one of its disks: add " +
+                             "'force' if that is meant; a disk is added as +DRIVE");
+    }
     request.drives.insert(request.drives.end(), added.begin(), added.end());
     configure_or_explain([&] {
         change_volume(volume.unit, {request.level, request.drives, request.strip_blocks, {}, request.blocks});
@@ -258,9 +262,7 @@ void accept_command(call &it)
     if (volume.state != VOL_FAILED)
         throw user_error(name + " is " + volume.state_name() + ", not FAILED");
     if (!forced && !can_be_accepted(volume))
-        throw user_error("too few disks of " + name +
-                         " are known to have its latest data: 'unload' and 'load' if all are back, or see 'detail " +
-                         name + "'");
+        throw user_error("too few disks of " + name + " are known to have its latest data: see 'detail " + name + "'");
     accept_media(volume.unit);
 }
 

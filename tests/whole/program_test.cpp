@@ -409,7 +409,8 @@ TEST_F(Program, MovesThatLackTheirCacheModuleAreNotWaitedFor)
     const shell_result result = shell(R"(
         head -c 40M /dev/urandom >data
         ./run --cache-module --size 80M 'create 1 0 1' 'create 0 2' 'write U00 0 data' \
-              'expand U00 0 strip=4' 'expand U01 +3' 'wait U00 EXPANDING' >/dev/null && rm disks/cache-module.* || exit 2
+              'expand U00 0 strip=4 force' 'expand U01 +3' 'wait U00 EXPANDING' >/dev/null &&
+            rm disks/cache-module.* || exit 2
         cp -a disks other
         ./run 'detail U00' 'detail U01' 'delete U00' 'detail U01' 'wait U01 OK'
         ./run --dir other --cache-module 'detail U00' 'detail U01' 'wait U01 OK'
@@ -432,6 +433,8 @@ TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
                                             {"create 0 0 blocks=2048", "U01\nok"},
                                             {"write U01 0 data", "ok"},
                                             {"expand U01 +2", "error: without a cache module .*"},
+                                            {"expand U00 0", "error: at level 0 U00 is lost with any .*'force'.*"},
+                                            {"expand U00 0 force", "error: without a cache module .*"},
                                             {"expand U01 strip=16", "error: without a cache module .*"},
                                             {"expand U01 +0", "error: D000 is a member of U01 already"},
                                             {"expand U01 blocks=1024", "error: a volume can't shrink"},
