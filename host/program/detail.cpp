@@ -81,13 +81,21 @@ std::string idle_spare_state(unsigned drive)
     return "ready";
 }
 
+std::string failing_remark(unsigned drive)
+{
+    return identify_drive(drive) && !health_remark(drive).empty()
+               ? "; it expects to fail: see 'detail " + drive_name(drive) + "'"
+               : "";
+}
+
 void describe_members(device_report &report, const volume_info &volume)
 {
     const unit_status_reply status = sense_unit_status(volume.unit);
     for (const unsigned drive : volume.members) {
         const std::vector<unsigned> mirrors = mirrors_of(drive, volume);
         report.add("member", drive_name(drive) + " " + member_state(report.machine, volume, status, drive) +
-                                 (mirrors.empty() ? "" : ", mirrored by " + drive_list(mirrors)));
+                                 (mirrors.empty() ? "" : ", mirrored by " + drive_list(mirrors)) +
+                                 failing_remark(drive));
     }
 
     for (const unsigned drive : volume.spares) {
@@ -95,7 +103,8 @@ void describe_members(device_report &report, const volume_info &volume)
         const bool idle = !active && !has(volume.failed_drives, drive);
         report.add("spare", drive_name(drive) + " " +
                                 (idle ? idle_spare_state(drive) : member_state(report.machine, volume, status, drive)) +
-                                (active ? ", in place of " + drive_name(status.spare_replaces[drive]) : ""));
+                                (active ? ", in place of " + drive_name(status.spare_replaces[drive]) : "") +
+                                failing_remark(drive));
     }
     if (volume.spares.empty() && volume.level != raid_level::raid0)
         report.add("spare", "none");
@@ -140,7 +149,8 @@ void describe_scan(device_report &report, const volume_info &volume)
         report.add("differences", repaired ? std::to_string(repaired) + " found and mended" : "none found");
     }
     if (status & SURFACE_UNREADABLE_BLOCKS.bits)
-        report.advise("Some blocks can be read from no disk: write them again from a backup.");
+        report.advise("A check has met blocks that can be read from no disk. 'read' the whole volume: it names those "
+                      "that still can't. Write them again from a backup.");
 }
 
 // Members that no spare stands in for.
@@ -167,22 +177,25 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
         report.advise("If the disk in " + drive_list(left_alone) + " belongs to another volume, 'unload', move it to " +
                       "a bay that none needs, and 'load'. If it is this volume's own, 'unload' and 'load'.");
 
-    // Those that were only absent when the controller started it takes back as if nothing had happened.
+    const unit_status_reply status = sense_unit_status(volume.unit);
     const std::vector<unsigned> missing = members_to_bring_back(volume);
-    const std::string disks = missing.empty() ? "the disk that left last" : drive_list(missing);
-    const bool older_data_is_left = sense_unit_status(volume.unit).media_exchanged;  // the controller would take it
-    const auto is_only_absent = [](unsigned drive) { return last_failure_of(drive) == FAIL_NONE; };
+    std::string last_resort = "the data is lost: 'delete " + name + "'.";
+    if (status.media_exchanged)  // the controller would take the older data that is left
+        last_resort = "'accept " + name + " force' serves what is there, with older data from " +
+                      drive_list(outdated_members(volume)) + ": check it, or restore a backup.";
+    else if (status.replaced_marked_ok_map != 0)  // what has come since the start may be later than what that found
+        last_resort =
+            "'unload' and 'load': only a start can compare what all disks hold. If that doesn't help, " + last_resort;
+    if (missing.empty() && !status.media_exchanged)
+        return report.advise(last_resort);
 
-    // Those that have come since the start may have later data than those that it found.
-    if (missing.empty() && !older_data_is_left)
-        report.advise("If all of its disks are back, 'unload' and 'load': only a start can compare what they hold.");
+    // Those that were only absent when the controller started it takes back as if nothing had happened.
+    const std::string disks = missing.empty() ? "the disks with its latest data" : drive_list(missing);
+    const auto is_only_absent = [](unsigned drive) { return last_failure_of(drive) == FAIL_NONE; };
     report.advise((!missing.empty() && std::ranges::all_of(missing, is_only_absent)
                        ? "'unload', put " + disks + " back, and 'load': nothing is lost."
-                       : "Put " + disks + " back (pull it first if it is still there), then 'accept " + name + "'.") +
-                  " If that can't be done, " +
-                  (older_data_is_left
-                       ? "'accept " + name + " force' gives up " + disks + " for the older data that is left."
-                       : "the data is lost: 'delete " + name + "'."));
+                       : "Put " + disks + " back (first pull what is still in the bay), then 'accept " + name + "'.") +
+                  " If none can be put back, " + last_resort);
 }
 
 void advise_on_broken_move(device_report &report, const std::string &name, u8 end)
@@ -296,7 +309,7 @@ void describe_trouble(device_report &report, unsigned drive)
         if (const std::string reason = report.machine.disk_in(drive).image().write_error(); !reason.empty())
             report.add("image error", reason);
         report.add("why", failure_text(last_failure_of(drive)));
-        report.advise("'pull " + drive_name(drive) + "', and plug in another disk, or this one when it is mended.");
+        report.advise("'pull " + drive_name(drive) + "', and plug in another disk, or a mended copy of this one.");
     } else if (state == "foreign") {
         report.advise("It holds a configuration that the controller has not taken. 'unload', put all disks of its "
                       "volumes into bays that no other volume needs, and 'load'. Or give it up: " +

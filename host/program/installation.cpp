@@ -167,7 +167,7 @@ machine::disk &installation::disk_for(const std::string &path, u64 bytes_if_miss
         if (!known.image().is_file(path))
             continue;
         if (!known.image().is_whole())
-            throw user_error(path + " was cut short while it was in use");
+            throw user_error(path + " was cut short while it was in use: plug in a mended copy");
         return known;
     }
 

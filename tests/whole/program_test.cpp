@@ -226,9 +226,10 @@ TEST_F(Program, ADiskThatWasCutShortIsNotPluggedInAgain)
     const shell_result result = shell(R"(
         (echo 'create 1 0 1'; echo 'pull 1'
          until grep -qzP 'ok\nok' log; do sleep 0.1; done
-         truncate -s 0 disks/1.img; echo 'plug 1'; echo devices) | ./run --size 40M >log; cat log)");
-    EXPECT_TRUE(
-        matches(result.out, "error: disks/1.img was cut short while it was in use\n" + LINES + "U00 .*DEGRADED"));
+         truncate -s 0 disks/1.img; truncate -s 40M mended.img
+         printf '%s\n' 'plug 1' devices 'plug 1 mended.img' 'wait U00 OK') | ./run --size 40M >log; cat log)");
+    EXPECT_TRUE(matches(result.out, "error: disks/1.img was cut short while it was in use: plug in a mended copy\n" +
+                                        LINES + "U00 .*DEGRADED .*\n" + LINES + "ok\nok\nok\n$"));
 }
 
 TEST_F(Program, ClosedStandardStreamsHarmNoImageAndEndTheInput)
@@ -432,9 +433,9 @@ TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
                                             {"create 1 0 1 blocks=2048", "U00\nok"},
                                             {"create 0 0 blocks=2048", "U01\nok"},
                                             {"write U01 0 data", "ok"},
-                                            {"expand U01 +2", "error: without a cache module .*"},
                                             {"expand U00 0", "error: at level 0 U00 is lost with any .*'force'.*"},
                                             {"expand U00 0 force", "error: without a cache module .*"},
+                                            {"expand U01 +2", "error: without a cache module .*"},
                                             {"expand U01 strip=16", "error: without a cache module .*"},
                                             {"expand U01 +0", "error: D000 is a member of U01 already"},
                                             {"expand U01 blocks=1024", "error: a volume can't shrink"},
@@ -519,7 +520,6 @@ TEST_F(Program, AtATerminalOnlyWhatIsAlarmingIsShownOfTheLog)
     EXPECT_TRUE(matches(text_of(folder / "disks/kernel.log"), "driver version"));
 }
 
-// The disks come back in the order that tempts to accept the old data.
 TEST_F(Program, NothingWaitsForAReaderOfTheLogThatPauses)
 {
     const shell_result result = shell(R"(mkfifo log
@@ -538,6 +538,7 @@ TEST_F(Program, NothingWaitsForAReaderOfTheLogThatPauses)
     EXPECT_TRUE(matches(result.out, "Shutting down"));
 }
 
+// The disks come back in the order that tempts to accept the old data.
 TEST_F(Program, AFailedVolumeComesBackWithoutTheDiskThatLeftFirst)
 {
     ASSERT_EQ(shell("head -c 1M /dev/urandom >old && head -c 1M /dev/urandom >new").status, 0);
@@ -585,7 +586,7 @@ TEST_F(Program, TheOlderHalfOfAMirrorIsServedWhenTheOtherIsGoneForGood)
                         {"detail U00", LINES + "to do +Put D000 back .*'accept U00'.* lost: 'delete U00'.\nok"},
                         {"accept U00 force", "error: the controller refused.*"},
                         {"plug 1", "ok"},
-                        {"detail U00", LINES + "to do +Put D000 back .*'accept U00'.* 'accept U00 force' .*\nok"},
+                        {"detail U00", LINES + "to do +Put D000 back .*'accept U00 force' .* data from D001: .*\nok"},
                         {"accept U00", "error: too few disks.*"},
                         {"accept U00 force", "ok"},
                         {"read U00 0 1 back", "ok"},
@@ -665,6 +666,18 @@ TEST_F(Program, AVolumeWhoseDisksWereOnlyAbsentIsWholeAgainWhenTheAdviceIsFollow
                                  {"read U00 0 2048 back", "ok"},
                              });
     EXPECT_EQ(shell("cmp data back").status, 0);
+}
+
+// The first start finds only the disk that has the oldest data. Of the others, one never comes.
+TEST_F(Program, NothingIsCalledLostBeforeAStartHasSeenAllDisks)
+{
+    const shell_result result = shell(R"(
+        head -c 4K /dev/urandom >data
+        ./run --size 40M 'create 1 0 1 2 3' 'pull 0' 'write U00 0 data' && mkdir out && mv disks/[123].img out || exit 2
+        rm disks/bays
+        ./run 'plug 1 out/1.img' 'plug 2 out/2.img' 'detail U00' unload load 'read U00 0 8 back' && cmp data back)");
+    EXPECT_EQ(result.status, 0) << result.out;
+    EXPECT_TRUE(matches(result.out, "\nto do .* 'unload' and 'load': only a start .*\nok\nok\nok\nok\n$"));
 }
 
 TEST_F(Program, DetailTellsWhichDisksOfA10VolumeMayBothBePulled)
@@ -768,6 +781,7 @@ TEST_F(Program, ShowsAFailingDiskAndWalksThroughAnEraseAndAFlash)
     expect_dialogue("./run --size 34M",
                     {{"create 1 0 1", "U00\nok"},
                      {"damage 1 failing", "ok"},
+                     {"detail U00", any + "member +D001 OK, .* expects to fail: see 'detail D001'\n" + any + "ok"},
                      {"erase 0", "error: D000 belongs to U00"},
                      {"wait 2 ERASED", "error: D002 is not being erased"},
                      {"erase 2", ".*wait D002 ERASED.*\nok"},
