@@ -17,6 +17,7 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
+#include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/ris/ris_format.h"
 
 namespace tarvo {
@@ -62,8 +63,13 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
             continue;
         const volume_account own = find_volume(has_record ? &copy : nullptr, live);
         note_fit(unit, drive, own ? fit_with_cache(unit, own.layout(), copy.array_config.save_count) : data_fit::fits);
-        if (own && copy.header.drive_id == drive && drive_in_unit(drive, unit))
-            it.holds[unit] = age_of_member(own.layout(), drive, live);
+        if (!own || copy.header.drive_id != drive || !drive_in_unit(drive, unit))
+            continue;
+
+        // The record may be of the save during which the unit failed.
+        const data_age age = age_of_member(own.layout(), drive, live);
+        const bool was_cut_off = own.layout().writing == sldd[unit].writing_cut_off;
+        it.holds[unit] = age == AGE_LATER && was_cut_off ? AGE_LATEST : age;
     }
     return it;
 }

@@ -70,9 +70,13 @@ void end_writing(unsigned unit)
 {
     assert_interrupts_off();
     sldd[unit].writing_now = 0;
-    sldd[unit].stored_past = {};
-    if (const volume_past past = std::exchange(sldd[unit].recorded_past, {}); past.writing != 0)
-        set_past(unit_cfg(unit), past);
+    const volume_past stored = std::exchange(sldd[unit].stored_past, {});
+    const volume_past past = std::exchange(sldd[unit].recorded_past, {});
+    if (past.writing == 0)
+        return;
+    set_past(unit_cfg(unit), past);
+    if (stored.age[0] != past.age[0])
+        sldd[unit].writing_cut_off = stored.writing;
 }
 
 void note_ages()

@@ -219,11 +219,12 @@ void fail_drive(unsigned drive, preq_struct *failed, failure_reason reason)
 
     sob_alert("\n");
     UART_Print(0, "Fail device: D%03u PR=0x%08lx - reason code 0x%X \n", drive, address_of(failed), reason);
-    mark_absent(drive, reason);
 
     // Mark the drive failed in the volumes before its outstanding requests are ended. Otherwise their recovery would
-    // send them to the same drive again.
+    // send them to the same drive again. And no save may find the drive absent while a volume still counts on it: that
+    // would take the save for done.
     interrupts_off lock;
+    mark_absent(drive, reason);
     drive_params[drive].init_failure_reason = reason;
     const bool touched = global_ris && fail_in_record(drive, reason);
     fail_outstanding_drive_requests(drive);
