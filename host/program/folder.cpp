@@ -93,7 +93,11 @@ kept_bays machine_folder::load_bays() const
             bays[bay] = {own_image(bay), true};
         }
     }
-    save_bays(bays);  // it may have been moved or copied since the last time
+    try {
+        save_bays(bays);  // it may have been moved or copied since the last time
+    } catch (const user_error &problem) {
+        fprintf(stderr, "%s\n", problem.what());  // where no room is left, the disks can still be read
+    }
     return bays;
 }
 

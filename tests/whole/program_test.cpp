@@ -212,6 +212,16 @@ TEST_F(Program, ACopyOfAMachineHasNoneOfItsDisksFromElsewhere)
     EXPECT_TRUE(matches(result.out, "^.* DEGRADED .*\n.* OK .*\n.* DEGRADED .*\n.* DEGRADED .*\n$")) << result.err;
 }
 
+// As on a full file system.
+TEST_F(Program, AMachineStartsWhereItsNewPlaceCannotBeSaved)
+{
+    const shell_result result = shell(R"(
+        truncate -s 40M new.img
+        ./run --size 40M 'create 1 0 1' 'pull 1' 'plug 1 new.img' 'wait U00 OK' >/dev/null || exit 2
+        mv disks moved && mkdir moved/bays.new && ./run --dir moved 'wait U00 OK 0')");
+    EXPECT_EQ(result.status, 0) << result.err;
+}
+
 // What a program leaves that is killed while it makes them.
 TEST_F(Program, TheFirstImagesAreMadeToTheEnd)
 {
