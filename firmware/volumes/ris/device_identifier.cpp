@@ -11,6 +11,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
+#include "platform/wait.h"
 
 namespace tarvo {
 
@@ -31,13 +32,18 @@ struct entropy_block {
     le32 time[3];
     u8 wwid[BOARD_WWID_BYTES];
     le16 incarnation;
-    u8 reserved[6];
+    u8 reserved[2];
+    le32 date;  // to the microsecond. In a copy of the server all else may be the same
 };
 static_assert(sizeof(entropy_block) == 64);
 
 entropy_block gather_entropy(u32 value)
 {
-    entropy_block block{.value = value, .incarnation = local_nvram_contents.incarnation_number};
+    wall_time now;
+    do_gettimeofday(&now);
+    entropy_block block{.value = value,
+                        .incarnation = local_nvram_contents.incarnation_number,
+                        .date = static_cast<u32>(now.tv_sec * 1'000'000 + now.tv_usec)};
     unsigned sampled = 0;
     for (unsigned drive = 0; drive < MAX_DRIVES && sampled < count_of(block.drive); drive++) {
         const drive_parms &params = drive_params[drive];
