@@ -174,8 +174,9 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
 {
     const std::string name = volume_name(volume.unit);
     if (const std::vector<unsigned> left_alone = disks_left_alone(volume.failed_drives); !left_alone.empty())
-        report.advise("If the disk in " + drive_list(left_alone) + " belongs to another volume, 'unload', move it to " +
-                      "a bay that none needs, and 'load'. If it is this volume's own, 'unload' and 'load'.");
+        return report.advise(
+            "If the disk in " + drive_list(left_alone) + " belongs to another volume, 'unload', move " +
+            "it to a bay that none needs, and 'load'. If it is this volume's own, 'unload' and 'load'.");
 
     const unit_status_reply status = sense_unit_status(volume.unit);
     const std::vector<unsigned> missing = members_to_bring_back(volume);

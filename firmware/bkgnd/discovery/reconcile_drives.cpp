@@ -111,12 +111,9 @@ data_age age_on_drive(const load_state &load, unsigned unit, unsigned drive)
     // In another member's place it is a stranger.
     const drive_ris_entry &entry = load.drive_ris_data[drive];
     const volume_account own = find_volume(entry.copy, live);
-    if (!own || part_of_data(own.layout(), entry.drive_id) != part_of_data(live, drive))
-        return AGE_UNKNOWN;
-
-    // The load has chosen the latest account, so one that tells of more comes from a save that was cut.
-    const data_age age = age_of_member(own.layout(), entry.drive_id, live);
-    return age == AGE_LATER ? AGE_LATEST : age;
+    return own && part_of_data(own.layout(), entry.drive_id) == part_of_data(live, drive)
+               ? age_of_member(own.layout(), entry.drive_id, live)
+               : AGE_UNKNOWN;
 }
 
 // For when the host accepts what the drives hold. They may have left the unit one after the other.

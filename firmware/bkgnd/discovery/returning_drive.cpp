@@ -39,13 +39,15 @@ bool read_record(unsigned drive, ris *copy, preq_struct *preq, logical_request *
     return false;
 }
 
-// Both the drive and the failed unit's others have been written since they parted.
+// The drive has been written without the failed unit's others. Those may have been written since, too.
 bool was_used_apart(unsigned unit, const ris *copy)
 {
     const logical_data &live = *unit_cfg(unit);
     const volume_account own = find_volume(copy, live);
-    return own && (good_indexes(own) & drive_bit(copy->header.drive_id)) &&
-           compare_ages(own.layout(), live) == descent::parted && !know_same_data(own.layout(), live);
+    if (!own || !(good_indexes(own) & drive_bit(copy->header.drive_id)) || know_same_data(own.layout(), live))
+        return false;
+    const descent ages = compare_ages(own.layout(), live);
+    return ages == descent::parted || (ages == descent::later && own.layout().writing != sldd[unit].writing_cut_off);
 }
 
 }  // namespace
@@ -63,13 +65,8 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
             continue;
         const volume_account own = find_volume(has_record ? &copy : nullptr, live);
         note_fit(unit, drive, own ? fit_with_cache(unit, own.layout(), copy.array_config.save_count) : data_fit::fits);
-        if (!own || copy.header.drive_id != drive || !drive_in_unit(drive, unit))
-            continue;
-
-        // The record may be of the save during which the unit failed.
-        const data_age age = age_of_member(own.layout(), drive, live);
-        const bool was_cut_off = own.layout().writing == sldd[unit].writing_cut_off;
-        it.holds[unit] = age == AGE_LATER && was_cut_off ? AGE_LATEST : age;
+        if (own && copy.header.drive_id == drive && drive_in_unit(drive, unit))
+            it.holds[unit] = age_of_member(own.layout(), drive, live);
     }
     return it;
 }
@@ -82,7 +79,7 @@ bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigne
     const bool is_good = good_indexes(own) & drive_bit(index);  // of either layout
     const data_age age =
         is_good ? age_of_data(own.layout(), *unit_cfg(unit)) : age_of_member(own.layout(), index, *unit_cfg(unit));
-    if (age != AGE_LATEST && age != AGE_LATER)
+    if (age != AGE_LATEST)
         return false;
 
     // The copy has an expansion of the unit that the live record hasn't, so their layouts can't be compared.

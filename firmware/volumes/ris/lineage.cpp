@@ -169,8 +169,7 @@ bool has_gone_on(const logical_data &a, const logical_data &b)
 data_age age_of_data(const logical_data &own, const logical_data &latest)
 {
     switch (compare_ages(own, latest)) {
-    case descent::later:
-        return AGE_LATER;
+    case descent::later:  // it got a save that was cut
     case descent::same:
         return was_written_apart(latest.writing, own.writing) ? static_cast<data_age>(AGE_LATEST + 1) : AGE_LATEST;
     case descent::earlier: {

@@ -57,11 +57,11 @@ descent compare_ages(const logical_data &a, const logical_data &b);
 // has no history, or they have none in common.
 bool has_gone_on(const logical_data &a, const logical_data &b);
 
-// How old is what a drive with the record `own` holds of the volume? A lower number is later.
+// How old is what a drive with the record `own` holds of the volume? A lower number is later. `latest` must be the
+// latest account that has been written.
 enum data_age : u8 {
     AGE_UNKNOWN = 0,
-    AGE_LATER = 1,                // than the latest that is known here
-    AGE_LATEST = 2,               // and one more for each age that it has missed
+    AGE_LATEST = 1,               // and one more for each age that it has missed
     AGE_OLD = AGE_LATEST + AGES,  // nobody knows how many
 };
 data_age age_of_data(const logical_data &own, const logical_data &latest);

@@ -1151,6 +1151,53 @@ TEST(ForgottenDisks, AreNotAcceptedBesideAnOlderOneBeforeAnotherStart)
     EXPECT_TRUE(parity.is_whole());
 }
 
+// 'a' and 'b' leave a controller that stays on, are written on another, and come back.
+TEST(ForgottenDisks, ThatWereWrittenElsewhereKeepTheirRecordsForAnotherStart)
+{
+    enum { ALONE, BESIDE_ONE_THAT_RUNS, DELETED };
+    for (const auto story : {ALONE, BESIDE_ONE_THAT_RUNS, DELETED}) {
+        SCOPED_TRACE(story);
+        travelling_disks disks;
+        const auto contents = [&] {
+            disks.stop();
+            return std::array{disks['a'].peek(0, disks['a'].blocks()), disks['b'].peek(0, disks['b'].blocks())};
+        };
+        const auto replace = [&](const auto &contents) {
+            disks['a'].poke(0, contents[0]);
+            disks['b'].poke(0, contents[1]);
+        };
+        disks.start("abc");
+        filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
+        if (story == BESIDE_ONE_THAT_RUNS)
+            host::create_volume({.level = raid1_triple, .drives = {0, 1, 2}});
+        const auto here = contents();
+        disks.start("ab", OTHER_NVRAM);
+        parity.refill(2);
+        const auto elsewhere = contents();
+
+        replace(here);
+        disks.start("abc");
+        for (const unsigned bay : {0, 1})
+            pull_and_wait(disks, bay);
+        replace(elsewhere);
+        for (const unsigned bay : {0, 1})
+            plug_and_wait(disks, bay);
+        EXPECT_FALSE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+        if (story == DELETED)
+            host::delete_volume(parity.unit);
+        if (story == BESIDE_ONE_THAT_RUNS)  // a rebuild onto them needs new records
+            EXPECT_EQ(state_of(1), VOL_DEGRADED);
+
+        disks.start("abc");
+        if (story == DELETED) {
+            EXPECT_FALSE(host::find_volume(parity.unit));
+        } else {
+            EXPECT_TRUE(reaches_state(parity.unit, VOL_OK));
+            EXPECT_TRUE(parity.is_whole());
+        }
+    }
+}
+
 // 'x' is blank, and stands in the place of the member that is missing.
 TEST(ForgottenDisks, AnOldImageOfOneIsAcceptedAtAnyStartWithoutABlankDiskBesideIt)
 {

@@ -483,9 +483,14 @@ TEST(LossOfAVolume, IsUndoneWithTheLaterOfTwoHalves)
                 disks->plug(bay, disks[char('a' + bay)]);
                 ASSERT_TRUE(eventually([=] { return host::identify_drive(bay).has_value(); }));
             }
-            ASSERT_TRUE(eventually([] { return host::sense_unit_status(0).media_exchanged != 0; }));
-            ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
-            ASSERT_TRUE(ok(host::rescan()));
+            if (story == OLD_IMAGE_OF_B) {
+                ASSERT_TRUE(eventually([] { return host::sense_unit_status(0).media_exchanged != 0; }));
+                ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+                ASSERT_TRUE(ok(host::rescan()));
+            } else {  // only a start can compare them
+                EXPECT_FALSE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
+                disks.start("abz");
+            }
             ASSERT_TRUE(reaches_state(0, VOL_OK));
             for (const char half : {'a', 'b'})
                 EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;

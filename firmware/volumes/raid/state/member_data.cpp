@@ -16,6 +16,7 @@
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/geometry.h"
+#include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/rebuild_progress.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
@@ -44,13 +45,13 @@ u32 drives_holding(unsigned unit, unsigned oldest)
 }
 
 // The drives from which the host may have a failed unit back, or none. An older one is taken only for a part of the
-// data that no later one has, because copies must be of one age. Of several with later data than any that the start has
-// found none is taken: only another start can compare them.
+// data that no later one has, because copies must be of one age. None is taken beside a disk that was left alone, which
+// may have later data than any that the start has found: only another start can compare them.
 u32 drives_to_accept(unsigned unit)
 {
     const logical_data *volume = unit_cfg(unit);
-    if (const u32 later = drives_holding(unit, AGE_LATER); later != 0)
-        return count_bits(later) == 1 && can_be_served_from(*volume, later & good_members(volume)) ? later : 0;
+    if (member_mask(volume) & drives_left_alone)
+        return 0;
     u32 enough = drives_with_data(volume);
     const bool is_lost = !can_be_served_from(*volume, enough | drives_holding_latest(unit));
 
