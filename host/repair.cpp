@@ -110,7 +110,7 @@ void accept_media(unsigned unit)
 {
     const u8 command = sense_unit_status(unit).cache_data_lost ? BMIC_BYPASS_UNIT_STATE : BMIC_ACCEPT_MEDIA;
     expect(bmic_write(command, {}, {.unit = static_cast<u8>(unit)}),
-           "the controller refused: data is missing, or on a disk that is in another bay");
+           "the controller refused: data is missing, or on a disk that is in another bay or waits for a start");
     expect(rescan(), "the volume is back, but the driver didn't follow");
 }
 
