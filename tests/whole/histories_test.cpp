@@ -177,18 +177,23 @@ private:
             rig_.reload();
         latest_ = host::to_mask(members);
         for (unsigned disk = 0; disk < begun_.disks(); disk++)
-            rig_.disk(disk).on_command([this](const machine::ata_command &command) { return at_command(command); });
+            rig_.disk(disk).on_command(
+                [this, disk](const machine::ata_command &command) { return at_command(command, disk); });
     }
 
-    machine::fault at_command(const machine::ata_command &command)
+    machine::fault at_command(const machine::ata_command &command, unsigned disk)
     {
         const bool writes_record = command.is_write() && command.blocks() >= stored_record::BLOCKS;
-        if (!is_armed_ || has_struck_ || !writes_record || writes_++ != it_.moment / 2 || has_struck_.exchange(true))
+        if (!is_armed_ || !writes_record)
             return {};
-        if (it_.moment % 2 != 0)
-            return {.after = [this] { happen(it_.second); }};
-        happen(it_.second);
-        return {};
+        const bool is_time = !has_struck_ && writes_++ == it_.moment / 2 && !has_struck_.exchange(true);
+        if (is_time && it_.moment % 2 == 0)
+            happen(it_.second);
+        return {.after = [=, this] {
+            copies_on_[disk]++;
+            if (is_time && it_.moment % 2 != 0)
+                happen(it_.second);
+        }};
     }
 
     void happen(int event)
@@ -233,12 +238,11 @@ private:
     }
 
     // Whether the others may have been written without the disk that left first, for all that can be known. A
-    // controller that was still saving its loss, and has stayed on, knows that they were not, and so does any disk that
-    // it could tell.
+    // controller that was still telling the second disk of that, and has stayed on, knows that they were not, and so
+    // does any disk that it could tell.
     bool counts_as_left_behind(bool is_off) const
     {
-        const bool was_saved = was_quiet_ || it_.moment / 2 + 1 >= 2 * (begun_.shape.drives - 1);
-        return is_off || was_saved ||
+        return is_off || was_quiet_ || copies_on_[it_.second] >= 2 ||
                (it_.at_start != 0 &&
                 !(it_.at_start & ~(drive_bit(unsigned(begun_.first)) | drive_bit(unsigned(it_.second)))));
     }
@@ -279,7 +283,7 @@ private:
     const u64 row_blocks_;
     rig rig_;
     std::atomic<u32> there_, latest_{0};  // disks: in their bays, and those that have missed no write
-    std::atomic<unsigned> writes_{0};
+    std::atomic<unsigned> writes_{0}, copies_on_[MAX_DRIVES] = {};  // of records, since the first thing happened
     std::atomic<bool> is_armed_{false}, has_struck_{false}, is_over_{false};
     bool old_half_alone_ = false, was_quiet_ = false;
     u64 versions_[ROWS] = {};
