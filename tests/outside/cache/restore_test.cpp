@@ -939,7 +939,7 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThere)
             disks.start("a", it.server);
             disks.start("a", HOME);
         }
-        host::set_cache();
+        host::set_cache(HOLDING_DIRTY_LINES);
         volume.refill(2);
         if (it.home_was_saving) {
             disks['a'].on_command([&](const machine::ata_command &command) {
