@@ -173,10 +173,10 @@ std::vector<unsigned> disks_left_alone(std::vector<unsigned> failed_members)
 void advise_on_missing_data(device_report &report, const volume_info &volume)
 {
     const std::string name = volume_name(volume.unit);
-    if (const std::vector<unsigned> left_alone = disks_left_alone(volume.failed_drives); !left_alone.empty())
-        return report.advise(
-            "If the disk in " + drive_list(left_alone) + " belongs to another volume, 'unload', move " +
-            "it to a bay that none needs, and 'load'. If it is this volume's own, 'unload' and 'load'.");
+    const std::vector<unsigned> left_alone = disks_left_alone(volume.failed_drives);
+    if (!left_alone.empty())
+        report.advise("If the disk in " + drive_list(left_alone) + " belongs to another volume, 'unload', move it to " +
+                      "a bay that none needs, and 'load'. If it is this volume's own, 'unload' and 'load'.");
 
     const unit_status_reply status = sense_unit_status(volume.unit);
     const std::vector<unsigned> missing = members_to_bring_back(volume);
@@ -184,7 +184,7 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
     if (status.media_exchanged)  // the controller would take the older data that is left
         last_resort = "'accept " + name + " force' serves what is there, with older data from " +
                       drive_list(outdated_members(volume)) + ": check it, or restore a backup.";
-    else if (status.replaced_marked_ok_map != 0)  // what has come since the start may be later than what that found
+    else if (status.replaced_marked_ok_map != 0 || !left_alone.empty())  // the start may not have seen the latest data
         last_resort =
             "'unload' and 'load': only a start can compare what all disks hold. If that doesn't help, " + last_resort;
     if (missing.empty() && !status.media_exchanged)

@@ -687,7 +687,7 @@ TEST_F(Program, NothingIsCalledLostBeforeAStartHasSeenAllDisks)
         rm disks/bays
         ./run 'plug 1 out/1.img' 'plug 2 out/2.img' 'detail U00' unload load 'read U00 0 8 back' && cmp data back)");
     EXPECT_EQ(result.status, 0) << result.out;
-    EXPECT_TRUE(matches(result.out, "none found\nto do .* 'unload' and 'load'.\nok\nok\nok\nok\n$"));
+    EXPECT_TRUE(matches(result.out, "\nto do .* 'unload' and 'load': only a start .*\nok\nok\nok\nok\n$"));
 }
 
 TEST_F(Program, DetailTellsWhichDisksOfA10VolumeMayBothBePulled)

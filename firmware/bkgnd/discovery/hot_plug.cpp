@@ -267,6 +267,7 @@ void leave_displaced_member_alone(unsigned drive)
     interrupts_off lock;
     UART_Print(0, "D%03u is left alone, because U%02u may need what is on it\n", drive, unit);
     drives_left_alone |= drive_bit(drive);
+    sldd[unit].awaits_start_with |= drive_bit(drive);
 }
 
 void take_disk_into_service(unsigned drive)

@@ -45,12 +45,12 @@ u32 drives_holding(unsigned unit, unsigned oldest)
 }
 
 // The drives from which the host may have a failed unit back, or none. An older one is taken only for a part of the
-// data that no later one has, because copies must be of one age. None is taken beside a disk that was left alone, which
-// may have later data than any that the start has found: only another start can compare them.
+// data that no later one has, because copies must be of one age. None is taken beside one that has come with later data
+// than any that the start has found: only another start can compare them.
 u32 drives_to_accept(unsigned unit)
 {
     const logical_data *volume = unit_cfg(unit);
-    if (member_mask(volume) & drives_left_alone)
+    if (member_mask(volume) & drives_left_alone & sldd[unit].awaits_start_with)
         return 0;
     u32 enough = drives_with_data(volume);
     const bool is_lost = !can_be_served_from(*volume, enough | drives_holding_latest(unit));

@@ -17,6 +17,8 @@ struct unit_requests {
 
     shared<u32> catching_up;  // drives, a bit each, that are rebuilt but lack no more than they have failed to flush
 
+    shared<u32> awaits_start_with;  // drives that are left alone because the unit may need them, a bit each
+
     // By drive, also when it is absent: which data it has of the failed volume, as a `data_age`.
     shared<u8> held[MAX_DRIVES];
 
