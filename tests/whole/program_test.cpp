@@ -418,8 +418,8 @@ TEST_F(Program, AVolumeIsExpandedAcrossTheEndOfTheProgramAndAKill)
 TEST_F(Program, MovesThatLackTheirCacheModuleAreNotWaitedFor)
 {
     const shell_result result = shell(R"(
-        head -c 40M /dev/urandom >data
-        ./run --cache-module --size 80M 'create 1 0 1' 'create 0 2' 'write U00 0 data' \
+        head -c 200M /dev/urandom >data
+        ./run --cache-module --size 280M 'create 1 0 1' 'create 0 2' 'write U00 0 data' \
               'expand U00 0 strip=4 force' 'expand U01 +3' 'wait U00 EXPANDING' >/dev/null &&
             rm disks/cache-module.* || exit 2
         cp -a disks other
