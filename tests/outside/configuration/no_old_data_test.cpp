@@ -1162,9 +1162,9 @@ TEST(ForgottenDisks, ThatWereWrittenElsewhereKeepTheirRecordsForAnotherStart)
             disks.stop();
             return std::array{disks['a'].peek(0, disks['a'].blocks()), disks['b'].peek(0, disks['b'].blocks())};
         };
-        const auto replace = [&](const auto &contents) {
-            disks['a'].poke(0, contents[0]);
-            disks['b'].poke(0, contents[1]);
+        const auto replace = [&](const auto &images) {
+            disks['a'].poke(0, images[0]);
+            disks['b'].poke(0, images[1]);
         };
         disks.start("abc");
         filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
@@ -1185,8 +1185,9 @@ TEST(ForgottenDisks, ThatWereWrittenElsewhereKeepTheirRecordsForAnotherStart)
         EXPECT_FALSE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
         if (story == DELETED)
             host::delete_volume(parity.unit);
-        if (story == BESIDE_ONE_THAT_RUNS)  // a rebuild onto them needs new records
+        if (story == BESIDE_ONE_THAT_RUNS) {  // a rebuild onto them needs new records
             EXPECT_EQ(state_of(1), VOL_DEGRADED);
+        }
 
         disks.start("abc");
         if (story == DELETED) {
