@@ -2,7 +2,7 @@
 // first. Then disks come back, in any order or never. What the host reads must be the latest data, and that must be
 // within reach wherever the disks that are there have it.
 //
-// `./test long` goes through all such histories, of which no beginning has 2,500, and `./test` through some.
+// `./test long` goes through all such histories, and `./test` through some of each beginning.
 #include <numeric>
 
 #include "firmware/base/bit_set.h"
@@ -344,8 +344,9 @@ class Histories : public testing::TestWithParam<beginning> {};
 
 TEST_P(Histories, SimulatedWithPowerCuts)
 {
+    constexpr size_t LONG_RUN_FACTOR = 320;  // the TARVO_SEEDS of `./test long`
     const std::vector<continuation> all = continuations_of(GetParam());
-    for (const u64 seed : seeds(8)) {
+    for (const u64 seed : seeds(unsigned(std::max<size_t>(8, all.size() / LONG_RUN_FACTOR + 1)))) {
         if (seed > all.size() || HasFailure())
             break;
         constexpr u64 STRIDE = 7919;  // a prime, so that the first few are of all kinds
