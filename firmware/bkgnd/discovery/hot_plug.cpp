@@ -261,13 +261,12 @@ void leave_displaced_member_alone(unsigned drive)
 {
     if (!configured(drive) || !drive_params[drive].disk_has_RIS_present || (drives_left_alone & drive_bit(drive)))
         return;
-    const unsigned unit = unit_that_misses(drive, hot_request, hot_logical);
-    if (unit == NO_UNIT)
-        return;
-    interrupts_off lock;
-    UART_Print(0, "D%03u is left alone, because U%02u may need what is on it\n", drive, unit);
-    drives_left_alone |= drive_bit(drive);
-    sldd[unit].awaits_start_with |= drive_bit(drive);
+    for (unsigned unit : bits_in(units_that_miss(drive, hot_request, hot_logical))) {
+        interrupts_off lock;
+        UART_Print(0, "D%03u is left alone, because U%02u may need what is on it\n", drive, unit);
+        drives_left_alone |= drive_bit(drive);
+        sldd[unit].awaits_start_with |= drive_bit(drive);
+    }
 }
 
 void take_disk_into_service(unsigned drive)

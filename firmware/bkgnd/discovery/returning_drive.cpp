@@ -115,17 +115,18 @@ u32 members_in_other_bays(unsigned unit)
     return members;
 }
 
-unsigned unit_that_misses(unsigned drive, preq_struct *preq, logical_request *lreq)
+u64 units_that_miss(unsigned drive, preq_struct *preq, logical_request *lreq)
 {
     const owned_buffer buffer = SHRAM_buffer(sizeof(ris), MEM_NO_WAIT);
     auto &copy = buffer.as<ris>();
+    u64 units = 0;
     if (!buffer || !read_record(drive, &copy, preq, lreq))
-        return NO_UNIT;
+        return units;
     for (unsigned unit : units_in_use())
         if (unit_cfg(unit)->volume_state == VOL_FAILED &&
             (is_misplaced_member(drive, unit, &copy, copy.header.drive_id) || was_used_apart(unit, &copy)))
-            return unit;
-    return NO_UNIT;
+            units |= u64{1} << unit;
+    return units;
 }
 
 }  // namespace tarvo

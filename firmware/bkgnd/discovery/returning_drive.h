@@ -20,8 +20,8 @@ bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigne
 // Task context. All misplaced members of the unit, by the copies that are on the drives now.
 u32 members_in_other_bays(unsigned unit);
 
-// Task context. A failed unit that needs the drive in another bay, or was used apart from it, by the copy that is on it
-// now, or NO_UNIT.
-unsigned unit_that_misses(unsigned drive, preq_struct *preq, logical_request *lreq);
+// Task context. The failed units that need the drive in another bay, or were used apart from it, by the copy that is on
+// it now, a bit each.
+u64 units_that_miss(unsigned drive, preq_struct *preq, logical_request *lreq);
 
 }  // namespace tarvo

@@ -10,9 +10,9 @@ extern shared<u8> swapped_cables;
 extern shared<u8> more_swapped_cables;
 extern shared<u32> yet_more_swapped_cables;
 
-// Drives whose volumes could not be taken in, or have failed and need them in another bay. Whatever the record has at
-// their indexes counts as absent, so nothing is written to them. A drive leaves the set when it is pulled, or given to
-// a volume by the host.
+// Drives whose volumes could not be taken in, or have failed and need them in another bay or with the record that they
+// came with. Whatever the record has at their indexes counts as absent, so nothing is written to them. A drive leaves
+// the set when it is pulled, or given to a volume by the host.
 extern shared<u32> drives_left_alone;
 
 // There, and not left alone.

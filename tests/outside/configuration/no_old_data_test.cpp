@@ -1151,11 +1151,11 @@ TEST(ForgottenDisks, AreNotAcceptedBesideAnOlderOneBeforeAnotherStart)
     EXPECT_TRUE(parity.is_whole());
 }
 
-// 'a' and 'b' leave a controller that stays on, are written on another, and come back.
+// 'a' and 'b' leave a controller that stays on, are written on another, and come back. Of a mirror only 'a' is written.
 TEST(ForgottenDisks, ThatWereWrittenElsewhereKeepTheirRecordsForAnotherStart)
 {
-    enum { ALONE, BESIDE_ONE_THAT_RUNS, DELETED };
-    for (const auto story : {ALONE, BESIDE_ONE_THAT_RUNS, DELETED}) {
+    enum { ALONE, BESIDE_ONE_THAT_RUNS, DELETED, MIRRORS };
+    for (const auto story : {ALONE, BESIDE_ONE_THAT_RUNS, DELETED, MIRRORS}) {
         SCOPED_TRACE(story);
         travelling_disks disks;
         const auto contents = [&] {
@@ -1167,12 +1167,16 @@ TEST(ForgottenDisks, ThatWereWrittenElsewhereKeepTheirRecordsForAnotherStart)
             disks['b'].poke(0, images[1]);
         };
         disks.start("abc");
-        filled_volume parity({.level = raid5, .drives = {0, 1, 2}});
+        const host::volume_request request = story == MIRRORS
+                                                 ? host::volume_request{.level = raid1, .drives = {0, 1}}
+                                                 : host::volume_request{.level = raid5, .drives = {0, 1, 2}};
+        filled_volume volumes[] = {filled_volume(request), filled_volume(request)};
         if (story == BESIDE_ONE_THAT_RUNS)
             host::create_volume({.level = raid1_triple, .drives = {0, 1, 2}});
         const auto here = contents();
-        disks.start("ab", OTHER_NVRAM);
-        parity.refill(2);
+        disks.start(story == MIRRORS ? "a" : "ab", OTHER_NVRAM);
+        for (filled_volume &volume : volumes)
+            volume.refill(2);
         const auto elsewhere = contents();
 
         replace(here);
@@ -1180,21 +1184,25 @@ TEST(ForgottenDisks, ThatWereWrittenElsewhereKeepTheirRecordsForAnotherStart)
         for (const unsigned bay : {0, 1})
             pull_and_wait(disks, bay);
         replace(elsewhere);
-        for (const unsigned bay : {0, 1})
+        for (const unsigned bay : {1, 0})
             plug_and_wait(disks, bay);
-        EXPECT_FALSE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
-        if (story == DELETED)
-            host::delete_volume(parity.unit);
+        for (const filled_volume &volume : volumes) {
+            EXPECT_FALSE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {}, {static_cast<u8>(volume.unit)})));
+            if (story == DELETED)
+                host::delete_volume(volume.unit);
+        }
         if (story == BESIDE_ONE_THAT_RUNS) {  // a rebuild onto them needs new records
-            EXPECT_EQ(state_of(1), VOL_DEGRADED);
+            EXPECT_EQ(state_of(2), VOL_DEGRADED);
         }
 
         disks.start("abc");
-        if (story == DELETED) {
-            EXPECT_FALSE(host::find_volume(parity.unit));
-        } else {
-            EXPECT_TRUE(reaches_state(parity.unit, VOL_OK));
-            EXPECT_TRUE(parity.is_whole());
+        for (const filled_volume &volume : volumes) {
+            if (story == DELETED) {
+                EXPECT_FALSE(host::find_volume(volume.unit));
+            } else {
+                EXPECT_TRUE(reaches_state(volume.unit, VOL_OK));
+                EXPECT_TRUE(volume.is_whole());
+            }
         }
     }
 }
