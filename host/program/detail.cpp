@@ -181,6 +181,10 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
     const unit_status_reply status = sense_unit_status(volume.unit);
     const std::vector<unsigned> missing = members_to_bring_back(volume);
     std::string last_resort = "the data is lost: 'delete " + name + "'.";
+    const u32 others = to_mask(lost_members(volume)) & ~to_mask(missing) & ~to_mask(left_alone);
+    if (others != 0 && volume.level != raid_level::raid5)  // old parity fits no new data
+        last_resort = "older data may be on " + drive_list(to_list(others)) +
+                      ": plug it in if it still works. Otherwise " + last_resort;
     if (status.media_exchanged)  // the controller would take the older data that is left
         last_resort = "'accept " + name + " force' serves what is there, with older data from " +
                       drive_list(outdated_members(volume)) + ": check it, or restore a backup.";
@@ -216,12 +220,12 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
 {
     const std::string name = volume_name(volume.unit);
     const unit_status_reply status = sense_unit_status(volume.unit);
+    if (status.expand_failure & unit_status_reply::EXPAND_FAILED)
+        return advise_on_broken_move(report, name, status.expand_failure & ~unit_status_reply::EXPAND_FAILED);
     if (volume.level == raid_level::raid5 && !lost_members(volume).empty())
         report.advise("First put back all disks that left together: without one of them, a block that was being "
                       "written then may be regenerated wrongly.");
-    if (status.expand_failure & unit_status_reply::EXPAND_FAILED)
-        advise_on_broken_move(report, name, status.expand_failure & ~unit_status_reply::EXPAND_FAILED);
-    else if (!can_be_accepted(volume))
+    if (!can_be_accepted(volume))
         advise_on_missing_data(report, volume);
     else if (status.cache_data_lost)
         report.advise("Writes that were only in the cache module are lost. 'accept " + name +

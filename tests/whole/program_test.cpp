@@ -593,7 +593,7 @@ TEST_F(Program, TheOlderHalfOfAMirrorIsServedWhenTheOtherIsGoneForGood)
                         {"pull 1", "ok"},
                         {"write U00 0 new", "ok"},
                         {"pull 0", "ok"},
-                        {"detail U00", LINES + "to do +Put D000 back .*'accept U00'.* lost: 'delete U00'.\nok"},
+                        {"detail U00", LINES + "to do +Put D000 back .* on D001: .* lost: 'delete U00'.\nok"},
                         {"accept U00 force", "error: the controller refused.*"},
                         {"plug 1", "ok"},
                         {"detail U00", LINES + "to do +Put D000 back .*'accept U00 force' .* data from D001: .*\nok"},
