@@ -257,7 +257,11 @@ private:
         there_ = it_.at_start;
         old_half_alone_ = !(there_ & latest_);
         it_.starts_after_cut() ? rig_.restart() : rig_.load();
-        if (begun_.habit == BUSY && !old_half_alone_ && is_served())
+        if (old_half_alone_ && is_served()) {
+            latest_ = 0;  // the old half is believed, also when others come
+            return;
+        }
+        if (begun_.habit == BUSY && is_served())
             write(2);
         note_who_serves();
     }
@@ -274,8 +278,9 @@ private:
     // sector.
     void check_data()
     {
+        const bool may_be_old = old_half_alone_ && !(there_ & latest_);
         for (unsigned row = 0; row < ROWS; row++)
-            EXPECT_TRUE(old_half_alone_ || is_torn_[row] || volume_holds(0, row * row_blocks_, contents(row)));
+            EXPECT_TRUE(may_be_old || is_torn_[row] || volume_holds(0, row * row_blocks_, contents(row)));
     }
 
     const beginning begun_;
