@@ -48,6 +48,7 @@
 #include "firmware/volumes/raid/recovery/error_log.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
+#include "firmware/volumes/raid/state/write_hold.h"
 #include "firmware/volumes/ris/ris_update.h"
 
 namespace tarvo {
@@ -422,7 +423,10 @@ void do_background_chores(u32 now)
     (void)update_logical_unit_redundant_path_flags(false, ANY_UNIT);  // unforced, it asks for the save itself
 
     const bool temperature_polled = ask_drives_and_enclosures(now);
-    write_noted_tray_records();
+
+    // The save that the host's writes wait for goes to the NVRAM too, on the same engine as the carriers.
+    if (!required_save_pending(ANY_UNIT))
+        write_noted_tray_records();
     serve_drive_leds();
     if (!IoPathVars.all_connectors_hba && logical_io_count() == 0)
         check_media_errors();
