@@ -125,7 +125,7 @@ u64 units_that_miss(unsigned drive, preq_struct *preq, logical_request *lreq)
     for (unsigned unit : units_in_use())
         if (unit_cfg(unit)->volume_state == VOL_FAILED &&
             (is_misplaced_member(drive, unit, &copy, copy.header.drive_id) || was_used_apart(unit, &copy)))
-            units |= u64{1} << unit;
+            units |= unit_bit(unit);
     return units;
 }
 
