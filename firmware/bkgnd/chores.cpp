@@ -48,8 +48,8 @@
 #include "firmware/volumes/raid/recovery/error_log.h"
 #include "firmware/volumes/raid/state/fail_drive.h"
 #include "firmware/volumes/raid/state/spares.h"
-#include "firmware/volumes/raid/state/write_hold.h"
 #include "firmware/volumes/ris/ris_update.h"
+#include "firmware/volumes/ris/save_ris.h"
 
 namespace tarvo {
 
@@ -424,8 +424,8 @@ void do_background_chores(u32 now)
 
     const bool temperature_polled = ask_drives_and_enclosures(now);
 
-    // The save that the host's writes wait for goes to the NVRAM too, on the same engine as the carriers.
-    if (!required_save_pending(ANY_UNIT))
+    // The host's writes may wait for a save, and that for the I2C engine. A carrier that hangs would keep it busy.
+    if (!save_ris_busy)
         write_noted_tray_records();
     serve_drive_leds();
     if (!IoPathVars.all_connectors_hba && logical_io_count() == 0)
