@@ -107,13 +107,8 @@ data_age age_on_drive(const load_state &load, unsigned unit, unsigned drive)
         const u32 latest = drives_with_data(&live) | (live.catching_up_map.mask() & live.old_image_map.mask());
         return !queued_for_expansion(global_ris, unit) && (latest & drive_bit(drive)) ? AGE_LATEST : AGE_UNKNOWN;
     }
-
-    // In another member's place it is a stranger.
     const drive_ris_entry &entry = load.drive_ris_data[drive];
-    const volume_account own = find_volume(entry.copy, live);
-    return own && part_of_data(own.layout(), entry.drive_id) == part_of_data(live, drive)
-               ? age_of_member(own.layout(), entry.drive_id, live)
-               : AGE_UNKNOWN;
+    return age_by_record(drive, unit, entry.copy, entry.drive_id);
 }
 
 // For when the host accepts what the drives hold. They may have left the unit one after the other.

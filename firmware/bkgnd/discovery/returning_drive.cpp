@@ -44,10 +44,13 @@ bool was_used_apart(unsigned unit, const ris *copy)
 {
     const logical_data &live = *unit_cfg(unit);
     const volume_account own = find_volume(copy, live);
-    if (!own || !(good_indexes(own) & drive_bit(copy->header.drive_id)) || know_same_data(own.layout(), live))
+    if (!own || know_same_data(own.layout(), live))
         return false;
+    const unsigned index = copy->header.drive_id;
+    const bool had_data = (good_indexes(own) & drive_bit(index)) || waited_for_host(own.layout(), index);
     const descent ages = compare_ages(own.layout(), live);
-    return ages == descent::parted || (ages == descent::later && own.layout().writing != sldd[unit].writing_cut_off);
+    return had_data &&
+           (ages == descent::parted || (ages == descent::later && own.layout().writing != sldd[unit].writing_cut_off));
 }
 
 }  // namespace
@@ -65,10 +68,20 @@ returning_drive examine_record(unsigned drive, preq_struct *preq, logical_reques
             continue;
         const volume_account own = find_volume(has_record ? &copy : nullptr, live);
         note_fit(unit, drive, own ? fit_with_cache(unit, own.layout(), copy.array_config.save_count) : data_fit::fits);
-        if (own && copy.header.drive_id == drive && drive_in_unit(drive, unit))
-            it.holds[unit] = age_of_member(own.layout(), drive, live);
+        if (own)
+            it.holds[unit] = age_by_record(drive, unit, &copy, copy.header.drive_id);
     }
     return it;
+}
+
+data_age age_by_record(unsigned drive, unsigned unit, const ris *copy, unsigned index)
+{
+    const logical_data &live = *unit_cfg(unit);
+    const volume_account own = find_volume(copy, live);
+    const unsigned part = part_of_data(live, drive);
+    return own && part != NO_DRIVE && part_of_data(own.layout(), index) == part
+               ? age_of_member(own.layout(), index, live)
+               : AGE_UNKNOWN;
 }
 
 bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigned index)

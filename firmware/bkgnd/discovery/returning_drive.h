@@ -13,6 +13,10 @@ struct returning_drive {
 // Task context. Waits for the drive.
 returning_drive examine_record(unsigned drive, preq_struct *preq, logical_request *lreq);
 
+// How old is what the drive has of the unit, by its `copy`, which knows it under `index`? In the place of a member with
+// another part of the data it has nothing. The copy may be null.
+data_age age_by_record(unsigned drive, unsigned unit, const ris *copy, unsigned index);
+
 // By its `copy`, which knows it under `index`, the drive holds the latest of the unit's data. But it has been put into
 // another bay: of no member, or of one that should hold another part.
 bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigned index);

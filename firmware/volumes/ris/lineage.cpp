@@ -181,12 +181,16 @@ data_age age_of_data(const logical_data &own, const logical_data &latest)
     }
 }
 
+bool waited_for_host(const logical_data &own, unsigned index)
+{
+    return own.old_image_map.has(index) && own.catching_up_map.has(index);
+}
+
 data_age age_of_member(const logical_data &own, unsigned index, const logical_data &latest)
 {
-    const bool had_data = own.old_image_map.has(index), had_latest = had_data && own.catching_up_map.has(index);
-    if (own.drive_state[index] == MEMBER_OK || had_latest)
+    if (own.drive_state[index] == MEMBER_OK || waited_for_host(own, index))
         return age_of_data(own, latest);
-    return had_data ? AGE_OLD : AGE_UNKNOWN;
+    return own.old_image_map.has(index) ? AGE_OLD : AGE_UNKNOWN;
 }
 
 }  // namespace tarvo

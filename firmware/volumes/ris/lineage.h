@@ -66,6 +66,9 @@ enum data_age : u8 {
 };
 data_age age_of_data(const logical_data &own, const logical_data &latest);
 
+// The drive with this index had the latest data of the volume, which has failed, and waited for the host to accept it.
+bool waited_for_host(const logical_data &own, unsigned index);
+
 // The same for a drive that need not be a good member by its record, which has it under `index`.
 data_age age_of_member(const logical_data &own, unsigned index, const logical_data &latest);
 

@@ -50,7 +50,7 @@ u32 drives_holding(unsigned unit, unsigned oldest)
 u32 drives_to_accept(unsigned unit)
 {
     const logical_data *volume = unit_cfg(unit);
-    if (member_mask(volume) & drives_left_alone & sldd[unit].awaits_start_with)
+    if (drives_left_alone & sldd[unit].awaits_start_with)
         return 0;
     u32 enough = drives_with_data(volume);
     const bool is_lost = !can_be_served_from(*volume, enough | drives_holding_latest(unit));
