@@ -17,7 +17,6 @@
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/runtime/tasks/task_control.h"
-#include "firmware/volumes/raid/state/spares.h"
 #include "firmware/volumes/ris/ris_format.h"
 
 namespace tarvo {
@@ -50,7 +49,7 @@ bool was_used_apart(unsigned unit, const ris *copy)
     const bool had_data = (good_indexes(own) & drive_bit(index)) || waited_for_host(own.layout(), index);
     const descent ages = compare_ages(own.layout(), live);
     return had_data &&
-           (ages == descent::parted || (ages == descent::later && own.layout().writing != sldd[unit].writing_cut_off));
+           (ages == descent::parted || (ages == descent::later && own.layout().writing != live.writing_cut_off));
 }
 
 }  // namespace

@@ -290,7 +290,9 @@ struct logical_data {
     // Only in the stored record, which the next load takes these from. A drive that is in both had the latest data.
     member_bitmap catching_up_map;  // drives that lack no more than they have failed to flush
     member_bitmap old_image_map;    // drives that had data of the failed volume before they got this record
-    u8 reserved_444[20];
+
+    le32 writing_cut_off;  // a `writing` that some drives may have, but no data: the volume failed during that save
+    u8 reserved_448[16];
     u16 operating_system;
     u16 reserved_466;
     u16 distribution_factor;  // the strip, in blocks

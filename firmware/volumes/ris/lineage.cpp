@@ -75,8 +75,8 @@ void end_writing(unsigned unit)
     if (past.writing == 0)
         return;
     set_past(unit_cfg(unit), past);
-    if (stored.age[0] != past.age[0])
-        sldd[unit].writing_cut_off = stored.writing;
+    if (stored.writing != 0 && stored.age[0] != past.age[0])
+        unit_cfg(unit)->writing_cut_off = stored.writing;
 }
 
 void note_ages()

@@ -28,10 +28,6 @@ struct unit_requests {
     // is 0, that is the present one.
     volume_past recorded_past;
     volume_past stored_past;
-
-    // Under the global lock: `writing` as stored by the save of a new age during which the unit failed. Some drives may
-    // have that on record, but the unit has taken no write in that age.
-    u32 writing_cut_off;
 };
 extern unit_requests sldd[MAX_UNITS];
 
