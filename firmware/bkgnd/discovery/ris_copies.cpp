@@ -319,13 +319,14 @@ u32 select(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned 
     return drive_bit(drive);
 }
 
-// The drive's count only looks one behind: a volume has gone on there without the others.
+// The drive's count only looks one behind: a volume has gone on there without the others, or the others without it.
 bool has_gone_its_own_way(const ris *chosen, unsigned drive, const drive_ris_entry *drives)
 {
     const ris *own = drives[drive].copy;
     for (unsigned unit : units_in_use(own)) {
         const logical_data &volume = own->array_config.logical[unit].cfg;
-        if (const volume_account ours = find_volume(chosen, volume); ours && has_gone_on(volume, ours.layout()))
+        if (const volume_account ours = find_volume(chosen, volume);
+            ours && (has_gone_on(volume, ours.layout()) || is_from_before(volume, ours.layout())))
             return true;
     }
     return false;

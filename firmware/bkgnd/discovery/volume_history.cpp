@@ -58,6 +58,7 @@ struct located_account : volume_account {
     u32 trusted;            // good, and their own copies agree
     u32 good_absent;        // the good indexes that no trusted drive answers for
     volume_account before;  // if its save was cut before it reached all the good ones, so that no write has followed
+    u32 old_images;         // good drives that have been written over with an image from before
     bool was_cut;           // a good drive was saved after it without hearing of it, so the volume went on from that
 
     u32 save_count() const { return copy->array_config.save_count; }
@@ -121,7 +122,12 @@ located_account locate(volume_account account, const drive_ris_entry *drives)
     for (unsigned drive : bits_in(located.good)) {
         const u32 index = drive_bit(index_in_copy(copy, drive, drives));
         const bool holds_it = located.holders & drive_bit(drive);
-        located.was_cut |= has_outrun(find_volume(drives[drive].copy, account.layout()), account);
+        const volume_account own = find_volume(drives[drive].copy, account.layout());
+        if (own && is_from_before(own.layout(), account.layout())) {
+            located.old_images |= drive_bit(drive);
+            continue;
+        }
+        located.was_cut |= has_outrun(own, account);
         if (holds_it || stands_by(located, drive, drives)) {
             located.trusted |= drive_bit(drive);
             if (const volume_account before = account_before(account, drives[drive]))
@@ -172,6 +178,13 @@ bool descends_from(const located_account &a, const located_account &b)
 
 finding compare(const located_account &a, const located_account &b)
 {
+    // An old image that was written since, as far as the numbers can tell, contradicts the other.
+    if ((a.holders & b.old_images) || (b.holders & a.old_images)) {
+        const u32 writing_a = a.layout().writing, writing_b = b.layout().writing;
+        return decide(was_written_apart(writing_a, writing_b), was_written_apart(writing_b, writing_a),
+                      "an old image was put back");
+    }
+
     const descent ages = compare_ages(a.layout(), b.layout());
     if (ages == descent::parted && know_same_data(a.layout(), b.layout()))
         return {order::same, "neither was written since they parted"};
@@ -303,12 +316,6 @@ u32 indexes_of_disk(unsigned drive)
         return 0;
     return configured_drives(global_ris) &
            drives_where([drive](unsigned index) { return is_same_disk(global_ris, index, drive); });
-}
-
-u32 indexes_in_service(const ris *copy)
-{
-    return configured_drives(copy) &
-           drives_where([&](unsigned index) { return copy->array_config.drive_status[index] != DRIVE_STATUS_MISSING; });
 }
 
 u32 good_indexes(volume_account account)

@@ -30,9 +30,6 @@ unsigned index_in_copy(const ris *copy, unsigned drive, const drive_ris_entry *d
 // The indexes at which the live record knows this very disk. None for a disk without a serial number.
 u32 indexes_of_disk(unsigned drive);
 
-// The indexes that the copy's save was to go to.
-u32 indexes_in_service(const ris *copy);
-
 // The indexes that the account counts on to hold the volume's data.
 u32 good_indexes(volume_account account);
 

@@ -98,7 +98,6 @@ void note_write(logical_data *layout, const logical_request *write)
 void tell_drives_of(const request_list &writes)
 {
     const turn_guard turn(drives_are_being_told);
-    const bool is_first = !IoPathVars.volume_written;
     u64 units = 0;
     {
         interrupts_off lock;
@@ -125,11 +124,6 @@ void tell_drives_of(const request_list &writes)
     save_ris_and_wait();
     for (unsigned unit : bits_in(units))
         zones_in_news[unit] = 0;
-
-    // A drive that is one save behind is believed to have missed nothing, because a save that was cut is followed by no
-    // write. One more save puts an image of the drive from before this start two behind.
-    if (is_first)
-        save_ris_needed = true;
 }
 
 void serve_first_writes()

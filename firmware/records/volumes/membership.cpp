@@ -195,6 +195,13 @@ u32 configured_drives(const ris *image)
     return drives;
 }
 
+u32 indexes_in_service(const ris *image)
+{
+    return configured_drives(image) & drives_where([&](unsigned index) {
+               return image->array_config.drive_status[index] != DRIVE_STATUS_MISSING;
+           });
+}
+
 bool data_drive_in_any_unit(unsigned drive)
 {
     return drive < MAX_DRIVES &&

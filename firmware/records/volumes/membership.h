@@ -43,6 +43,9 @@ unsigned part_of_data(const logical_data &layout, unsigned drive);
 // The members, the spares that stand in for them and the idle spares of all volumes of an image.
 u32 configured_drives(const ris *image);
 
+// Those of them that a save of the image was to go to.
+u32 indexes_in_service(const ris *image);
+
 // The drive has a member slot of its own in some volume.
 bool data_drive_in_any_unit(unsigned drive);
 

@@ -292,7 +292,8 @@ struct logical_data {
     member_bitmap old_image_map;    // drives that had data of the failed volume before they got this record
 
     le32 writing_cut_off;  // a `writing` that some drives may have, but no data: the volume failed during that save
-    u8 reserved_448[16];
+    le32 writing_of_all;   // the same as `writing` if all drives in service had that on record before this save
+    u8 reserved_452[12];
     u16 operating_system;
     u16 reserved_466;
     u16 distribution_factor;  // the strip, in blocks

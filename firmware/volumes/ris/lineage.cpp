@@ -49,6 +49,9 @@ u32 age_after(u32 before, unsigned unit)
     return std::max(crc32(both, sizeof both), 1u);  // 0 says that nothing is known
 }
 
+// Those that got the last save which has reached all, and those that are getting the present one.
+u32 drives_told, drives_to_tell;
+
 }  // namespace
 
 bool is_being_written(unsigned unit)
@@ -100,15 +103,31 @@ void note_ages()
         std::shift_right(std::begin(volume.age), std::end(volume.age), 1);
         volume.age[0] = next;
     }
-    for (unsigned unit : units_in_use())
-        sldd[unit].stored_past = past_of(*unit_cfg(unit));
+
+    drives_to_tell = indexes_in_service(global_ris);
+    for (unsigned unit : units_in_use()) {
+        logical_data &volume = *unit_cfg(unit);
+        const bool all_know = sldd[unit].recorded_past.writing == volume.writing && !(drives_to_tell & ~drives_told);
+        volume.writing_of_all = all_know ? volume.writing.get() : 0;
+        sldd[unit].stored_past = past_of(volume);
+    }
 }
 
 void note_ages_recorded()
 {
     interrupts_off lock;
+    drives_told = drives_to_tell;
     for (unit_requests &unit : sldd)
         unit.recorded_past = unit.stored_past;
+
+    // One more save says that all of them know. Without it an old image of a drive could pass for one that the save has
+    // missed.
+    for (unsigned unit : units_in_use()) {
+        const u32 writing = unit_cfg(unit)->writing;
+        if (is_being_written(unit) && sldd[unit].recorded_past.writing == writing &&
+            unit_cfg(unit)->writing_of_all != writing)
+            save_ris_needed = true;
+    }
 }
 
 volume_past past_of(const logical_data &volume)
@@ -140,6 +159,12 @@ bool was_written_apart(u32 writing, u32 other)
 bool know_same_data(const logical_data &a, const logical_data &b)
 {
     return a.writing == b.writing && (a.writing & CHANGES_WITH_AGE);
+}
+
+bool is_from_before(const logical_data &own, const logical_data &volume)
+{
+    return own.writing != 0 && volume.writing_of_all == volume.writing &&
+           was_written_apart(volume.writing, own.writing);
 }
 
 bool knows_age(const logical_data &volume, u32 age)

@@ -45,6 +45,10 @@ bool was_written_apart(u32 writing, u32 other);
 // Neither has been written without the other.
 bool know_same_data(const logical_data &a, const logical_data &b);
 
+// All drives of the volume had its number on record, and `own` has never heard of that. So a drive with `own` on it has
+// been written over with an old image of itself.
+bool is_from_before(const logical_data &own, const logical_data &volume);
+
 bool knows_age(const logical_data &volume, u32 age);
 
 enum class descent { unknown, same, later, earlier, parted };
