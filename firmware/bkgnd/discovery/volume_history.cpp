@@ -8,7 +8,7 @@
 // are in ARCHITECTURE.md, under "When disks have been apart".
 //
 // Tests: tests/outside/configuration/mirror_histories_test.cpp and no_old_data_test.cpp,
-// tests/inside/volumes/volume_history_test.cpp, and the random moves.
+// tests/inside/volumes/volume_history_test.cpp, tests/whole/visits_test.cpp, and the random moves.
 #include "firmware/bkgnd/discovery/volume_history.h"
 
 #include <algorithm>
@@ -63,6 +63,17 @@ struct located_account : volume_account {
 
     u32 save_count() const { return copy->array_config.save_count; }
 };
+
+// Whether any of the volume's own drives speaks for the account. One that only counts as a spare, or as new, may have
+// data of that side all the same, and would lose it.
+bool has_a_drive_here(const located_account &account, const drive_ris_entry *drives)
+{
+    const u32 own = drives_where([&](unsigned drive) {
+        const unsigned index = drives[drive].drive_id;
+        return drive_in_layout(&account.layout(), index) || account.layout().spare_assignment_map.has(index);
+    });
+    return (account.good | (account.holders & own)) != 0;
+}
 
 bool can_be_served_now(const located_account &account)
 {
@@ -344,13 +355,17 @@ bool is_later(volume_account a, volume_account b, const drive_ris_entry *drives)
 volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives)
 {
     const account_list all = gather_accounts(first, drives);
-    const located_account *latest = std::ranges::find_if_not(all, [&](const auto &it) { return is_outdated(it, all); });
+    const auto is_latest = [&](const located_account &it) { return !is_outdated(it, all); };
+    const located_account *latest =
+        std::ranges::find_if(all, [&](const auto &it) { return it.good != 0 && is_latest(it); });
+    if (latest == all.end())
+        latest = std::ranges::find_if(all, is_latest);
     u32 rivals = 0;
     if (latest != all.end()) {
-        // Those of a volume that has no drive here can wait.
+        // A side of which only other volumes' drives know can wait, and all can if none has its data here.
         for (const located_account &other : all)
-            if (compare(*latest, other).is == order::contradictory && !is_outdated(other, all) &&
-                (latest->good | other.good) != 0)
+            if (latest->good != 0 && has_a_drive_here(other, drives) && is_latest(other) &&
+                compare(*latest, other).is == order::contradictory)
                 rivals |= other.holders;
     } else {
         // Each has a later one. An account that serves nothing can't serve anything old.
