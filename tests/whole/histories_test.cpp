@@ -1,6 +1,6 @@
 // Two things happen to a volume, the second right before or after any of the writes by which the controller notes the
 // first. Then disks come back, in any order or never. What the host reads must be the latest data, and that must be
-// within reach wherever the disks that are there have it.
+// within reach wherever the disks that are there have it. The same holds for each of two volumes that share disks.
 //
 // `./test long` goes through all such histories, and `./test` through some of each beginning.
 #include <numeric>
@@ -16,10 +16,16 @@ namespace {
 
 constexpr layout SMALL_RAID5 = {"raid5", host::raid_level::raid5, 3, 2};
 
-struct {
+struct arrangement {
     layout shape;
-    unsigned spares;
-} constexpr LAYOUTS[] = {{RAID1, 0}, {RAID1, 1}, {TRIPLE_MIRROR, 0}, {SMALL_RAID5, 0}, {RAID10, 0}};
+    unsigned spares = 0;
+    layout beside = {};  // another volume, from the first disk on too
+
+    bool is_shared() const { return beside.drives != 0; }
+    unsigned disks() const { return std::max(shape.drives + spares, beside.drives); }
+};
+constexpr arrangement ARRANGEMENTS[] = {{RAID1},       {RAID1, 1}, {TRIPLE_MIRROR},
+                                        {SMALL_RAID5}, {RAID10},   {RAID1, 0, SMALL_RAID5}};
 
 enum host_habit {
     IDLE,
@@ -37,18 +43,17 @@ std::string name_of(int event)
     return event == POWER_CUT ? "power_cut" : event == RELOAD ? "reload" : "loses_" + std::to_string(event);
 }
 
-struct beginning {
-    layout shape;
-    unsigned spares;
+struct beginning : arrangement {
     host_habit habit;
     int first;
-
-    unsigned disks() const { return shape.drives + spares; }
 };
 
 void PrintTo(const beginning &it, std::ostream *out)
 {
-    *out << it.shape.name << (it.spares ? "_spared_" : "_") << HABITS[it.habit] << "_" << name_of(it.first);
+    *out << it.shape.name << (it.spares ? "_spared_" : "_");
+    if (it.is_shared())
+        *out << "beside_" << it.beside.name << "_";
+    *out << HABITS[it.habit] << "_" << name_of(it.first);
 }
 
 struct continuation {
@@ -74,12 +79,123 @@ void PrintTo(const continuation &it, std::ostream *out)
 
 constexpr unsigned STRIP_BLOCKS = 16, ROWS = 6, QUIET_MS = 2000;
 
+// What a volume has to hold, and which disks have that.
+class watched_volume {
+public:
+    watched_volume(const layout &shape, unsigned spares, const std::atomic<u32> &there)
+        : shape_(shape), spares_(spares), row_blocks_(STRIP_BLOCKS * shape.data_drives), there_(there)
+    {}
+
+    void create()
+    {
+        std::vector<unsigned> members(shape_.drives), spares(spares_, shape_.drives);
+        std::iota(members.begin(), members.end(), 0);
+        unit_ = host::create_volume({.level = shape_.level,
+                                     .drives = members,
+                                     .strip_blocks = STRIP_BLOCKS,
+                                     .blocks = ROWS * row_blocks_,
+                                     .spares = spares,
+                                     .alter = never_scan});
+        for (unsigned row = 0; row < ROWS; row++)
+            write(row);
+        latest_ = host::to_mask(members);
+    }
+
+    bool is_served() const
+    {
+        const auto volume = host::find_volume(unit_);
+        return volume && !host::is_down(*volume);
+    }
+
+    // As the program does it without `force`.
+    bool is_served_or_accepted()
+    {
+        const auto volume = host::find_volume(unit_);
+        if (!volume || volume->state != VOL_FAILED || !host::can_be_accepted(*volume))
+            return is_served();
+        host::accept_media(unit_);
+        was_accepted_ = true;
+        note_who_serves();
+        return is_served();
+    }
+
+    bool write(unsigned row)
+    {
+        versions_[row]++;
+        is_torn_[row] = true;  // should the power be cut
+        if (!host::write_blocks(unit_, row * row_blocks_, contents(row)))
+            return false;
+        is_torn_[row] = false;
+        latest_ &= there_;
+        return true;
+    }
+
+    // The volume goes on without those that are absent. A spare or a returned member has everything once it is whole.
+    void note_who_serves()
+    {
+        const auto volume = host::find_volume(unit_);
+        if (!volume || host::is_down(*volume))
+            return;
+        latest_ &= there_;
+        if (is_old_half_alone())
+            return;  // it is believed, also when others come
+        if (volume->state == VOL_OK)
+            latest_ |= there_ & (host::to_mask(volume->members) | host::to_mask(volume->active_spares)) &
+                       ~host::to_mask(volume->failed_drives);
+    }
+
+    void leave_behind(unsigned disk) { latest_ &= ~drive_bit(disk); }
+
+    // A start with an old half, and with no disk that knows of later data.
+    void note_start(bool knows_all) { starts_with_old_half_ = !knows_all && !(there_ & latest_); }
+    bool is_old_half_alone() const { return starts_with_old_half_ && !(there_ & latest_); }
+
+    bool was_accepted() const { return was_accepted_; }
+
+    bool has_latest_data() const
+    {
+        u32 parts = 0;
+        for (const unsigned disk : bits_in(there_ & latest_))
+            parts |= drive_bit(shape_.has_parity() ? disk : disk % shape_.data_drives);
+        return count_bits(parts) >= shape_.data_drives;
+    }
+
+    // An old half that is started alone is believed, and a write that is cut off can leave wrong parity or a torn
+    // sector.
+    void check_data() const
+    {
+        for (unsigned row = 0; row < ROWS; row++)
+            EXPECT_TRUE(is_old_half_alone() || is_torn_[row] || volume_holds(unit_, row * row_blocks_, contents(row)))
+                << "unit " << unit_;
+    }
+
+private:
+    bytes contents(unsigned row) const
+    {
+        return random_blocks(row_blocks_, (versions_[row] * ROWS + row) * MAX_UNITS + unit_);
+    }
+
+    const layout shape_;
+    const unsigned spares_;
+    const u64 row_blocks_;
+    const std::atomic<u32> &there_;
+    std::atomic<u32> latest_{0};  // disks that have missed no write
+    unsigned unit_ = 0;
+    bool starts_with_old_half_ = false, was_accepted_ = false;
+    u64 versions_[ROWS] = {};
+    bool is_torn_[ROWS] = {};
+};
+
 class history {
 public:
     history(const beginning &begun, const continuation &it, u64 seed)
-        : begun_(begun), it_(it), row_blocks_(STRIP_BLOCKS * begun.shape.data_drives),
-          rig_({.disks = begun.disks(), .data_blocks = 1024, .seed = seed}), there_(drive_bit(begun.disks()) - 1)
-    {}
+        : begun_(begun), it_(it), rig_({.disks = begun.disks(), .data_blocks = 1024, .seed = seed}),
+          there_(drive_bit(begun.disks()) - 1)
+    {
+        volumes_.emplace_back(begun.shape, begun.spares, there_);
+        if (begun.is_shared())
+            volumes_.emplace_back(begun.beside, 0, there_);
+    }
 
     // Returns how many records the controller has written until the second thing happened.
     unsigned let_both_happen()
@@ -92,7 +208,9 @@ public:
             is_armed_ = !disk_leaves;
             if (!disk_leaves)
                 begun_.first == POWER_CUT ? rig_.load() : rig_.reload();
-            const thread writer("writer", [this] { keep_writing(); });
+            std::vector<thread> writers;
+            for (watched_volume &each : volumes_)
+                writers.emplace_back("writer", [this, &each] { keep_writing(each); });
             if (disk_leaves) {
                 msleep(20);
                 is_armed_ = true;
@@ -107,12 +225,15 @@ public:
             is_over_ = true;
         });
         is_armed_ = false;
-        if (begun_.habit == LATE && !is_off && is_served())
-            write(1);
-        if (!is_off)
-            note_who_serves();
-        if (begun_.first >= 0 && counts_as_left_behind(is_off))
-            latest_ &= ~drive_bit(unsigned(begun_.first));
+        told_all_ = is_off ? 0 : there_.load();
+        for (watched_volume &each : volumes_) {
+            if (begun_.habit == LATE && !is_off && each.is_served())
+                each.write(1);
+            if (!is_off)
+                each.note_who_serves();
+            if (begun_.first >= 0 && counts_as_left_behind(is_off))
+                each.leave_behind(unsigned(begun_.first));
+        }
         return writes_;
     }
 
@@ -125,57 +246,46 @@ public:
             rig_.plug(disk, rig_.disk(disk));
             std::ignore = eventually([disk] { return host::identify_drive(disk).has_value(); }, 20);
             msleep(QUIET_MS);
+            // In turn the first volume, the second or none is put to use before the next disk comes.
+            if (const unsigned chosen = it_.moment / 2 % 3; disk != it_.later.back() && chosen < volumes_.size())
+                use(volumes_[chosen]);
         }
     }
 
     void judge()
     {
-        if (is_served_or_accepted())
-            return check_data();
-        if (!has_latest_data())
+        bool needs_start = false;  // also to see that what was accepted lasts
+        for (watched_volume &each : volumes_) {
+            if (each.is_served_or_accepted()) {
+                each.check_data();
+                needs_start |= each.was_accepted();
+            } else if (each.has_latest_data()) {
+                // What is plugged in after a start may have later data than that has found, and then it takes another.
+                EXPECT_TRUE(it_.at_start != 0 && !it_.later.empty() && !start_knows_all())
+                    << "out of reach until a start";
+                needs_start = true;
+            }
+        }
+        if (!needs_start)
             return;
 
-        // What is plugged in after a start may have later data than that has found, and then it takes another.
-        EXPECT_TRUE(it_.at_start != 0 && !it_.later.empty()) << "out of reach until a start";
         rig_.reload();
-        if (is_served_or_accepted())
-            check_data();
-        else
-            ADD_FAILURE() << "the data is out of reach";
+        for (watched_volume &each : volumes_) {
+            if (each.is_served_or_accepted())
+                each.check_data();
+            else if (each.has_latest_data())
+                ADD_FAILURE() << "the data is out of reach";
+        }
     }
 
 private:
-    static bool is_served()
-    {
-        const auto volume = host::find_volume(0);
-        return volume && !host::is_down(*volume);
-    }
-
-    // As the program does it without `force`.
-    static bool is_served_or_accepted()
-    {
-        if (const auto volume = host::find_volume(0);
-            volume && volume->state == VOL_FAILED && host::can_be_accepted(*volume))
-            host::accept_media(0);
-        return is_served();
-    }
-
     void create()
     {
-        std::vector<unsigned> members(begun_.shape.drives), spares(begun_.spares, begun_.shape.drives);
-        std::iota(members.begin(), members.end(), 0);
-        host::create_volume({.level = begun_.shape.level,
-                             .drives = members,
-                             .strip_blocks = STRIP_BLOCKS,
-                             .blocks = ROWS * row_blocks_,
-                             .spares = spares,
-                             .alter = never_scan});
-        for (unsigned row = 0; row < ROWS; row++)
-            write(row);
+        for (watched_volume &each : volumes_)
+            each.create();
         msleep(100);
         if (begun_.habit == FRESH)
             rig_.reload();
-        latest_ = host::to_mask(members);
         for (unsigned disk = 0; disk < begun_.disks(); disk++)
             rig_.disk(disk).on_command(
                 [this, disk](const machine::ata_command &command) { return at_command(command, disk); });
@@ -206,35 +316,10 @@ private:
         rig_.pull(unsigned(event));
     }
 
-    bytes contents(unsigned row) const { return random_blocks(row_blocks_, versions_[row] * ROWS + row); }
-
-    bool write(unsigned row)
+    void keep_writing(watched_volume &it)
     {
-        versions_[row]++;
-        is_torn_[row] = true;  // should the power be cut
-        if (!host::write_blocks(0, row * row_blocks_, contents(row)))
-            return false;
-        is_torn_[row] = false;
-        latest_ &= there_;
-        return true;
-    }
-
-    void keep_writing()
-    {
-        for (unsigned i = 0; begun_.habit == BUSY && !is_over_ && is_served() && write(1 + i % (ROWS - 1)); i++)
+        for (unsigned i = 0; begun_.habit == BUSY && !is_over_ && it.is_served() && it.write(1 + i % (ROWS - 1)); i++)
             msleep(std::min(1 + i / 8, 100u));
-    }
-
-    // The volume goes on without those that are absent. A spare or a returned member has everything once it is whole.
-    void note_who_serves()
-    {
-        const auto volume = host::find_volume(0);
-        if (!volume || host::is_down(*volume))
-            return;
-        latest_ &= there_;
-        if (volume->state == VOL_OK)
-            latest_ |= there_ & (host::to_mask(volume->members) | host::to_mask(volume->active_spares)) &
-                       ~host::to_mask(volume->failed_drives);
     }
 
     // Whether the others may have been written without the disk that left first, for all that can be known. A
@@ -247,6 +332,9 @@ private:
                 !(it_.at_start & ~(drive_bit(unsigned(begun_.first)) | drive_bit(unsigned(it_.second)))));
     }
 
+    // Whether the start has found a disk that the controller could tell everything.
+    bool start_knows_all() const { return it_.at_start & told_all_; }
+
     void start()
     {
         it_.starts_after_cut() ? rig_.cut_power() : rig_.unload();
@@ -255,44 +343,36 @@ private:
         for (const unsigned disk : bits_in(it_.at_start & ~there_))
             rig_.plug(disk, rig_.disk(disk));
         there_ = it_.at_start;
-        old_half_alone_ = !(there_ & latest_);
+        for (watched_volume &each : volumes_)
+            each.note_start(start_knows_all());
         it_.starts_after_cut() ? rig_.restart() : rig_.load();
-        if (old_half_alone_ && is_served()) {
-            latest_ = 0;  // the old half is believed, also when others come
-            return;
+        for (watched_volume &each : volumes_) {
+            if (begun_.habit == BUSY && !each.is_old_half_alone() && each.is_served())
+                each.write(2);
+            each.note_who_serves();
         }
-        if (begun_.habit == BUSY && is_served())
-            write(2);
-        note_who_serves();
     }
 
-    bool has_latest_data() const
+    void use(watched_volume &it)
     {
-        u32 parts = 0;
-        for (const unsigned disk : bits_in(there_ & latest_))
-            parts |= drive_bit(begun_.shape.has_parity() ? disk : disk % begun_.shape.data_drives);
-        return count_bits(parts) >= begun_.shape.data_drives;
-    }
-
-    // An old half that is started alone is believed, and a write that is cut off can leave wrong parity or a torn
-    // sector.
-    void check_data()
-    {
-        const bool may_be_old = old_half_alone_ && !(there_ & latest_);
-        for (unsigned row = 0; row < ROWS; row++)
-            EXPECT_TRUE(may_be_old || is_torn_[row] || volume_holds(0, row * row_blocks_, contents(row)));
+        if (!it.is_served_or_accepted())
+            return;
+        it.check_data();
+        if (begun_.habit != IDLE)
+            it.write(3);
+        it.note_who_serves();
+        msleep(QUIET_MS);
     }
 
     const beginning begun_;
     const continuation it_;
-    const u64 row_blocks_;
     rig rig_;
-    std::atomic<u32> there_, latest_{0};  // disks: in their bays, and those that have missed no write
+    std::deque<watched_volume> volumes_;
+    std::atomic<u32> there_;                                        // disks in their bays
     std::atomic<unsigned> writes_{0}, copies_on_[MAX_DRIVES] = {};  // of records, since the first thing happened
     std::atomic<bool> is_armed_{false}, has_struck_{false}, is_over_{false};
-    bool old_half_alone_ = false, was_quiet_ = false;
-    u64 versions_[ROWS] = {};
-    bool is_torn_[ROWS] = {};
+    bool was_quiet_ = false;
+    u32 told_all_ = 0;  // disks that were there to the end
 };
 
 // Every order of every choice from the disks.
@@ -307,16 +387,17 @@ std::vector<std::vector<unsigned>> orders_of(u32 disks)
     return all;
 }
 
-// At most one disk is away that hadn't left before.
+// At most one disk is away that hadn't left before, and none where two volumes share them.
 void add_comebacks(std::vector<continuation> &all, const beginning &begun, continuation it)
 {
     u32 out = 0;
     for (const int event : {begun.first, it.second})
         out |= event >= 0 ? drive_bit(unsigned(event)) : 0;
     const u32 disks = drive_bit(begun.disks()) - 1;
+    const unsigned others_away = begun.is_shared() ? 0 : 1;
     for (it.at_start = it.second == POWER_CUT; it.at_start <= disks; it.at_start++) {
         const u32 missing = it.at_start != 0 ? disks & ~it.at_start : out;
-        if (count_bits(missing) > 2 || count_bits(missing & ~out) > 1)
+        if (count_bits(missing) > 2 || count_bits(missing & ~out) > others_away)
             continue;
         for (const std::vector<unsigned> &later : orders_of(missing)) {
             it.later = later;
@@ -338,10 +419,10 @@ std::vector<continuation> continuations_of(const beginning &begun)
 std::vector<beginning> all_beginnings()
 {
     std::vector<beginning> all;
-    for (const auto &[shape, spares] : LAYOUTS)
+    for (const arrangement &each : ARRANGEMENTS)
         for (const host_habit habit : {IDLE, BUSY, LATE, FRESH})
-            for (int first = RELOAD; first < int(shape.drives + spares); first++)
-                all.push_back({shape, spares, habit, first});
+            for (int first = RELOAD; first < int(each.disks()); first++)
+                all.push_back({each, habit, first});
     return all;
 }
 
