@@ -191,8 +191,13 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
     else if (status.replaced_marked_ok_map != 0 || !left_alone.empty())  // the start may not have seen the latest data
         last_resort =
             "'unload' and 'load': only a start can compare what all disks hold. If that doesn't help, " + last_resort;
-    if (missing.empty() && !status.media_exchanged)
+    if (missing.empty() && !status.media_exchanged) {
+        const u32 newcomers = to_mask(volume.members) & status.rebuilding_map & ~status.outdated_map;
+        if (newcomers != 0)
+            last_resort = "If the disk in " + drive_list(to_list(newcomers)) +
+                          " has replaced one that still works, put that back. Otherwise " + last_resort;
         return report.advise(last_resort);
+    }
 
     // Those that were only absent when the controller started it takes back as if nothing had happened.
     const std::string disks = missing.empty() ? "the disks with its latest data" : drive_list(missing);

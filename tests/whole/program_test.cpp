@@ -582,6 +582,33 @@ TEST_F(Program, AFailedVolumeComesBackWithoutTheDiskThatLeftFirst)
     EXPECT_EQ(shell("cmp new back").status, 0);
 }
 
+// By mistake the good disk of a degraded mirror, and of a parity volume, is replaced. All data is on the one that left.
+TEST_F(Program, ABlankDiskIsNotTakenForTheLastGoodOne)
+{
+    ASSERT_EQ(shell("truncate -s 40M blank.img && head -c 1M /dev/urandom >a && head -c 1M /dev/urandom >b").status, 0);
+    expect_dialogue("./run --size 40M",
+                    {
+                        {"create 1 0 1 blocks=4096", "U00\nok"},
+                        {"create 5 0 1 2", "U01\nok"},
+                        {"write U00 0 a", "ok"},
+                        {"write U01 0 b", "ok"},
+                        {"pull 0", "ok"},
+                        {"pull 1", "ok"},
+                        {"plug 1 blank.img", "ok"},
+                        {"accept U00", "error: too few disks.*"},
+                        {"detail U00", LINES + "to do +Put the disks with its latest data back .*\nok"},
+                        {"accept U01", "error: too few disks.*"},
+                        {"detail U01", LINES + "to do +If the disk in D001 has replaced .*, put that back. .*\nok"},
+                        {"pull 1", "ok"},
+                        {"plug 1 disks/1.img", "ok"},
+                        {"accept U00", "ok"},
+                        {"accept U01", "ok"},
+                        {"read U00 0 2048 a-back", "ok"},
+                        {"read U01 0 2048 b-back", "ok"},
+                    });
+    EXPECT_EQ(shell("cmp a a-back && cmp b b-back").status, 0);
+}
+
 // Of a mirror, old data is better than none, but nobody gets it unasked.
 TEST_F(Program, TheOlderHalfOfAMirrorIsServedWhenTheOtherIsGoneForGood)
 {

@@ -232,6 +232,7 @@ TEST(LossOfAVolume, FailsEveryRequestAndOnlyTheHostBringsItBack)
         ASSERT_TRUE(eventually([] { return !host::sense_unit_status(0).failed_map; }));
         v.reload();
         EXPECT_EQ(v.info().state, VOL_FAILED);
+        EXPECT_EQ(host::outdated_members(v.info()).size(), lost) << "they would be accepted unasked";
 
         ASSERT_TRUE(ok(host::bmic_write(BMIC_ACCEPT_MEDIA, {})));
         ASSERT_TRUE(v.reaches(VOL_OK));

@@ -127,7 +127,9 @@ u32 drives_holding_latest(unsigned unit)
 
 u32 drives_with_older_data(unsigned unit)
 {
-    const u32 older = drives_holding(unit, AGE_OLD) & ~drives_holding_latest(unit), enough = drives_to_accept(unit);
+    const u32 enough = drives_to_accept(unit);
+    const u32 only_taken_for_good = unit_cfg(unit)->replaced_marked_ok_map.mask() & ~sldd[unit].catching_up;
+    const u32 older = (drives_holding(unit, AGE_OLD) | only_taken_for_good) & ~drives_holding_latest(unit);
     return enough != 0 && !(enough & older) ? 0 : older;
 }
 

@@ -12,7 +12,8 @@ u32 drives_with_data(const logical_data *volume);
 // Of a failed unit: those, there or absent, that are known to have the latest of its data.
 u32 drives_holding_latest(unsigned unit);
 
-// Of a failed unit: those that have missed writes, unless the host can have it back without them.
+// Of a failed unit: those that have missed writes, or have none of its data, unless the host can have it back without
+// them.
 u32 drives_with_older_data(unsigned unit);
 
 // ---- A drive leaves, and comes back.
