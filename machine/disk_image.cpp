@@ -250,6 +250,12 @@ std::string disk_image::write_error() const
     return cut_short_ ? "it was cut short" : reason ? strerror(reason) : "";
 }
 
+bool disk_image::found_no_room() const
+{
+    const int reason = __atomic_load_n(&write_errno_, __ATOMIC_RELAXED);
+    return !cut_short_ && (reason == ENOSPC || reason == EDQUOT || reason == EFBIG);
+}
+
 std::string disk_image::note(const char *name) const
 {
     std::string text(LONGEST_NOTE, '\0');

@@ -54,6 +54,17 @@ void describe_layout(device_report &report, const volume_info &volume)
     report.add("strip", std::to_string(volume.strip_blocks * BLOCK_BYTES / KiB) + " KiB");
 }
 
+// Nothing is wrong with the disk but that its image could not grow.
+bool lacks_room(installation &machine, unsigned drive)
+{
+    return machine.has_disk_in(drive) && !identify_drive(drive) && machine.disk_in(drive).image().found_no_room();
+}
+
+std::string reason_of_failure(installation &machine, unsigned drive)
+{
+    return lacks_room(machine, drive) ? "there was no room for its image" : failure_text(last_failure_of(drive));
+}
+
 std::string member_state(installation &machine, const volume_info &volume, const unit_status_reply &status,
                          unsigned drive)
 {
@@ -64,7 +75,7 @@ std::string member_state(installation &machine, const volume_info &volume, const
         return "missing";
     if (failed) {
         const std::string state = disk_state(drive, {volume});
-        return state == "settling" || state == "foreign" ? state : state + ": " + failure_text(last_failure_of(drive));
+        return state == "settling" || state == "foreign" ? state : state + ": " + reason_of_failure(machine, drive);
     }
     if (stale)
         return "stale: to be rebuilt";
@@ -227,6 +238,9 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
     const unit_status_reply status = sense_unit_status(volume.unit);
     if (status.expand_failure & unit_status_reply::EXPAND_FAILED)
         return advise_on_broken_move(report, name, status.expand_failure & ~unit_status_reply::EXPAND_FAILED);
+    const std::vector<unsigned> missing = members_to_bring_back(volume);
+    if (!missing.empty() && std::ranges::all_of(missing, [&](unsigned it) { return lacks_room(report.machine, it); }))
+        return report.advise("Make room for the image of " + drive_list(missing) + ", then 'unload' and 'load'.");
     if (volume.level == raid_level::raid5 && !lost_members(volume).empty())
         report.advise("First put back all disks that left together: without one of them, a block that was being "
                       "written then may be regenerated wrongly.");
@@ -318,11 +332,18 @@ void describe_trouble(device_report &report, unsigned drive)
     if (state == "failed" || state == "refused") {
         if (const std::string reason = report.machine.disk_in(drive).image().write_error(); !reason.empty())
             report.add("image error", reason);
-        report.add("why", failure_text(last_failure_of(drive)));
-        report.advise("'pull " + drive_name(drive) + "', and plug in another disk, or a mended copy of this one.");
+        report.add("why", reason_of_failure(report.machine, drive));
+        const std::string pull = "'pull " + drive_name(drive) + "'";
+        report.advise(lacks_room(report.machine, drive)
+                          ? "Make room for the image, then " + pull + " and 'plug " + drive_name(drive) + "'."
+                          : pull + ", and plug in another disk, or a mended copy of this one.");
+    } else if (state == "foreign" && unit_that_stops_the_others()) {
+        report.advise(advice_on_unavailable_volume());
     } else if (state == "foreign") {
         report.advise("It holds a configuration that the controller has not taken. 'unload', put all disks of its "
-                      "volumes into bays that no other volume needs, and 'load'. Or give it up: " +
+                      "volumes into bays that no other volume needs, and 'load'. If they aren't at hand, end the "
+                      "program: '--dir NEW --disk " +
+                      report.machine.image_in(drive) + "' starts it with this disk alone. Or give it up: " +
                       (role_in(drive, list_volumes()) ? "pull it, and plug it in again with 'force'."
                                                       : std::string("'create ... force'.")));
     }

@@ -782,6 +782,27 @@ TEST_F(Program, AnImageThatCannotBeWrittenIsNamedWithTheReason)
     EXPECT_TRUE(matches(result.out, "\nerror: the configuration could not be saved on D000"));
 }
 
+// The limit stands for a full file system.
+TEST_F(Program, AVolumeWhoseImagesFoundNoRoomIsWholeAgainWhenThereIsSome)
+{
+    const shell_result result = shell(R"(
+        head -c 1M /dev/urandom >data
+        coproc { exec ./run --size 40M; }
+        say() {
+            echo "$1" >&${COPROC[1]}
+            until read -r line <&${COPROC[0]} || exit 2; echo "$line"; [[ $line = ok || $line = error* ]]; do :; done
+        }
+        say 'create 1 0 1'; say 'write U00 0 data'
+        prlimit --pid $COPROC_PID --fsize=1048576:
+        say 'write U00 4096 data'; say 'detail U00'; say 'detail 0'
+        prlimit --pid $COPROC_PID --fsize=unlimited:
+        say unload; say load; say 'wait U00 OK'; say 'read U00 0 2048 back'
+        cmp data back)");
+    EXPECT_EQ(result.status, 0) << result.out;
+    EXPECT_TRUE(matches(result.out, "\nto do +Make room for the image of D00[01], then 'unload' and 'load'.\nok\n" +
+                                        LINES + "to do +Make room .*'plug D000'.\nok\nok\nok\nok\nok\n$"));
+}
+
 TEST_F(Program, AReadGetsPastBadBlocksAndNamesThem)
 {
     const shell_result result = shell(R"(
