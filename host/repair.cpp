@@ -24,6 +24,17 @@ bool has_record_signature(const bytes &record)
            memcmp(&record[RIS_SIGNATURE_OFFSET], ris_signature, strlen(ris_signature)) == 0;
 }
 
+// Its first blocks, of a drive in service. Empty if there is none.
+bytes read_record(unsigned drive, u32 blocks)
+{
+    command read{bytes(SCSI_MAX_CDB_BYTES), blocks * BLOCK_BYTES};
+    read.cdb[0] = SCSI_READ_16;
+    store_be64(&read.cdb[2], sense_drive(drive).record_block);
+    store_be32(&read.cdb[10], blocks);
+    const bytes record = ciss(drive_lun(drive), read).data;
+    return has_record_signature(record) ? record : bytes();
+}
+
 // Null if the record doesn't have the volume.
 const ris_volume *find_in(const bytes &record, const volume_info &volume)
 {
@@ -53,11 +64,12 @@ failure_reason last_failure_of(unsigned drive)
 
 bool carries_configuration(unsigned drive)
 {
-    command read{bytes(SCSI_MAX_CDB_BYTES), BLOCK_BYTES};
-    read.cdb[0] = SCSI_READ_16;
-    store_be64(&read.cdb[2], sense_drive(drive).record_block);
-    store_be32(&read.cdb[10], 1);
-    return has_record_signature(ciss(drive_lun(drive), read).data);
+    return !read_record(drive, 1).empty();
+}
+
+bool carries_volume(unsigned drive, const volume_info &volume)
+{
+    return has_volume(read_record(drive, sense_drive(drive).record_blocks), volume);
 }
 
 // It lies as far from the end as on every other disk.

@@ -15,6 +15,7 @@ failure_reason last_failure_of(unsigned drive);
 
 // Whether a drive in service has a configuration record on it, of whichever controller.
 bool carries_configuration(unsigned drive);
+bool carries_volume(unsigned drive, const volume_info &volume);
 
 // The configuration record of a disk that isn't in service yet. Empty if there is none.
 using block_reader = std::function<bytes(u64 block, u64 count)>;

@@ -197,7 +197,7 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
         last_resort = "older data may be on " + drive_list(to_list(others)) +
                       ": plug it in if it still works. Otherwise " + last_resort;
     if (status.media_exchanged)  // the controller would take the older data that is left
-        last_resort = "'accept " + name + " force' serves what is there, with older data from " +
+        last_resort = "'accept " + name + " force' serves what is there, with old or no data from " +
                       drive_list(outdated_members(volume)) + ": check it, or restore a backup.";
     else if (status.replaced_marked_ok_map != 0 || !left_alone.empty())  // the start may not have seen the latest data
         last_resort =
@@ -273,8 +273,18 @@ void advise_on_lost_members(device_report &report, const volume_info &volume, co
                       " is needed any more, pull it, and plug it in again with 'force': then it is rebuilt.");
 }
 
-void advise_on_wrong_members(device_report &report, const std::vector<unsigned> &wrong)
+// Half of a mirror that was used apart may have come back in a free bay.
+std::vector<unsigned> rivals_in_free_bays(const volume_info &volume)
 {
+    const std::vector<volume_info> volumes = list_volumes();
+    std::vector<unsigned> drives = identify_controller().drives;
+    std::erase_if(drives, [&](unsigned drive) { return role_in(drive, volumes) || !carries_volume(drive, volume); });
+    return drives;
+}
+
+void advise_on_wrong_members(device_report &report, const volume_info &volume)
+{
+    const std::vector<unsigned> wrong = wrong_members(volume), rivals = rivals_in_free_bays(volume);
     const std::string disks = drive_list(wrong);
     if (!wrong.empty())
         report.advise(
@@ -282,6 +292,10 @@ void advise_on_wrong_members(device_report &report, const std::vector<unsigned> 
             "of a mirror have been used apart, pull the one that you don't want, and plug it in with 'force' " +
             "after the next step. If the volume had been deleted, pull " + disks +
             ", and delete it once more after the next step.");
+    const u32 others = to_mask(volume.members) & ~to_mask(volume.failed_drives);
+    if (!rivals.empty() && others != 0)
+        report.advise("It was used apart on " + drive_list(rivals) + " and on " + drive_list(to_list(others)) +
+                      ": pull the side that you don't want.");
     report.advise("'unload' and 'load': the controller looks at the disks again only when it starts.");
 }
 
@@ -290,7 +304,7 @@ void advise_on_state(device_report &report, const volume_info &volume)
     if (volume.state == VOL_FAILED)
         advise_on_failed_volume(report, volume);
     else if (volume.state == VOL_WRONG_REPLACE)
-        advise_on_wrong_members(report, wrong_members(volume));
+        advise_on_wrong_members(report, volume);
     else if (volume.state == VOL_NOT_AVAILABLE)
         report.advise(advice_on_unavailable_volume());
     else if (const std::vector<unsigned> lost = lost_members(volume); !lost.empty())

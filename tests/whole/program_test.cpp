@@ -648,6 +648,7 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
             {"wait U00 OK", "error: .*because D001 is refused: it is too small.*"},
             {"devices", LINES + "D001 .* refused .*too small.*\nD002 .* foreign .*\nThe cache .*\nok"},
             {"detail 1", "state +refused\nimage +small.img\n" + LINES + "why +it is too small.*\nto do .*\nok"},
+            {"detail 2", LINES + "to do .*'--dir NEW --disk disks/2.img' .*\nok"},
             {"create 0 2 force", "U01\nok"},
         });
     EXPECT_TRUE(matches(result.err, "disks/3.img is missing: D003 is an empty bay"));
@@ -684,6 +685,18 @@ TEST_F(Program, NothingIsChangedBesideHalvesOfAMirrorThatWereUsedApart)
                             "'wait D002 ERASED'.*\nok\nerror: .*D002 is ERASING .*because U00 is WRONG_REPLACE\n" +
                                 LINES + "to do +'unload' and 'load'.*\nok\nok\nok\nstate +DEGRADED\n" + LINES +
                                 "error: .*data of U00 that was written without .*'force'.*\n"));
+}
+
+TEST_F(Program, HalfOfAMirrorThatWasUsedApartIsAlsoNamedInAFreeBay)
+{
+    const shell_result result = shell(R"(
+        seq 9 >zero && seq 10 20 >one && ./run --size 40M 'create 1 0 1' && mv disks/1.img away || exit 2
+        ./run 'write U00 0 zero' && mv disks/0.img zero.img && mv away disks/1.img || exit 2
+        ./run 'write U00 0 one' && mv zero.img disks/4.img || exit 2
+        ./run 'detail U00' 'detail 4' 'pull 4' unload load 'read U00 0 1 back' && cmp -n 30 one back)");
+    EXPECT_EQ(result.status, 0) << result.out;
+    EXPECT_TRUE(matches(result.out, "\nto do +It was used apart on D004 and on D001: .*\nto do .*\nok\n" + LINES +
+                                        "to do .* see 'detail U00'.\nok\n"));
 }
 
 TEST_F(Program, AVolumeWhoseDisksWereOnlyAbsentIsWholeAgainWhenTheAdviceIsFollowed)
