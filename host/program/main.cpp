@@ -2,6 +2,7 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <sstream>
 
 #include "host/program/commands.h"
 #include "host/program/terminal.h"
@@ -157,17 +158,27 @@ bool run_and_report(installation &machine, command_runner &runner, const std::st
     return result && delivered;
 }
 
+// Whatever would follow is left out, as at the input's end.
+bool ends_program(const std::string &line)
+{
+    std::istringstream words(line);
+    std::string first, more;
+    words >> first >> more;
+    return more.empty() && (first == "exit" || first == "quit");
+}
+
 // A later command may count on an earlier one: a `write` on the volume that a `create` should have made.
 bool run_arguments(installation &machine, command_runner &runner, const std::vector<std::string> &lines)
 {
-    return std::ranges::all_of(
-        lines, [&](const std::string &line) { return !stop_requested() && run_and_report(machine, runner, line); });
+    return std::all_of(lines.begin(), std::ranges::find_if(lines, ends_program), [&](const std::string &line) {
+        return !stop_requested() && run_and_report(machine, runner, line);
+    });
 }
 
 bool run_input(installation &machine, command_runner &runner)
 {
     bool all_well = true;
-    while (const std::optional<std::string> line = read_command_line()) {
+    for (std::optional<std::string> line; (line = read_command_line()) && !ends_program(*line);) {
         if (!words(*line).empty())
             all_well &= run_and_report(machine, runner, *line);
     }

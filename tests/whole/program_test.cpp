@@ -514,6 +514,14 @@ TEST_F(Program, ArgumentsStopAtTheFirstFailure)
     EXPECT_EQ(result.status, 0) << result.out;
 }
 
+TEST_F(Program, NothingIsDoneAfterExit)
+{
+    const shell_result result = shell("./run --size 40M 'create 0 0' exit frobnicate && ./run",
+                                      "delete \"U00\n exit 1\nhelp \n quit \nfrobnicate\n");
+    EXPECT_TRUE(
+        matches(result.out, "^U00\nok\nerror: a quote .*\nerror: unknown command 'exit'.*\n" + LINES + "ok\n$"));
+}
+
 TEST_F(Program, AtATerminalOnlyWhatIsAlarmingIsShownOfTheLog)
 {
     const int terminal = posix_openpt(O_RDWR | O_NOCTTY | O_NONBLOCK);
