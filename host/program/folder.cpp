@@ -88,8 +88,8 @@ kept_bays machine_folder::load_bays() const
                              " bays: mend it, or remove it and put the disks back into their bays");
         bays[bay] = {file(fs::path(image).lexically_normal()), state == PULLED};
         if (const std::string original = original_of(path_, image); !original.empty()) {
-            fprintf(stderr, "%s stays with the machine in %s, of which this is a copy: %s is an empty bay.\n",
-                    bays[bay].image.c_str(), original.c_str(), drive_name(bay).c_str());
+            fprintf(stderr, "%s, of %s, stays with the machine in %s, of which this is a copy.\n",
+                    bays[bay].image.c_str(), drive_name(bay).c_str(), original.c_str());
             bays[bay] = {own_image(bay), true};
         }
     }

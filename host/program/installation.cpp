@@ -128,8 +128,8 @@ bool installation::make_first_images(u64 image_bytes)
     if (!kept_bays_->empty())
         folder_.save_bays(*kept_bays_ = {});
     fs::remove(unfinished);
-    fprintf(stderr, "%u blank disks of %s were made in %s.\n", FIRST_DISKS,
-            size_text(image_bytes / BLOCK_BYTES).c_str(), folder_.path().c_str());
+    fprintf(stderr, "There was no disk in %s: %u blank ones of %s were made.\n", folder_.path().c_str(), FIRST_DISKS,
+            size_text(image_bytes / BLOCK_BYTES).c_str());
     return true;
 }
 

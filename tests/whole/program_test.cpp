@@ -210,6 +210,8 @@ TEST_F(Program, ACopyOfAMachineHasNoneOfItsDisksFromElsewhere)
         cp -r moved other && ./run --dir other devices | grep U00
         ./run --dir copy devices | grep U00)");
     EXPECT_TRUE(matches(result.out, "^.* DEGRADED .*\n.* OK .*\n.* DEGRADED .*\n.* DEGRADED .*\n$")) << result.err;
+    EXPECT_TRUE(
+        matches(result.err, "a new one.img, of D001, stays with the machine in .*, of which this is a copy.\n"));
 }
 
 // As on a full file system.
@@ -531,7 +533,7 @@ TEST_F(Program, AtATerminalOnlyWhatIsAlarmingIsShownOfTheLog)
     std::string shown(4096, '\0');
     shown.resize(std::max<ssize_t>(read(terminal, shown.data(), shown.size()), 0));
     close(terminal);
-    EXPECT_TRUE(matches(shown, "^4 blank disks of 40.0MiB were made in disks.\r\n"
+    EXPECT_TRUE(matches(shown, "^There was no disk in disks: 4 blank ones of 40.0MiB were made.\r\n"
                                "The kernel log goes to disks/kernel.log.\r\n"));
     EXPECT_TRUE(matches(shown, "LOCKUP: code="));
     EXPECT_FALSE(matches(shown, "driver version"));
