@@ -183,7 +183,8 @@ private:
     }
 
     // Where the power has met a disk in the midst of a sector, the host writes again what was there. The module writes
-    // whole lines if it can, and may be elsewhere now.
+    // whole lines if it can, and may be elsewhere now. What the volume has never written may have been torn under an
+    // older one.
     bytes read(posted_volume &volume, unsigned unit)
     {
         bytes data(BLOCKS * machine::SECTOR_BYTES), sector(PHYSICAL_BLOCKS * machine::SECTOR_BYTES);
@@ -193,8 +194,10 @@ private:
             if (host::read_blocks(unit, first, sector))
                 continue;
             const std::span<const block_state> line(&volume.blocks[first - first % LINE_BLOCKS], LINE_BLOCKS);
-            EXPECT_TRUE(std::ranges::any_of(line, [](const block_state &block) { return block.on_disk.size() > 1; }))
-                << "unreadable block " << first;
+            const auto may_be_torn = [](const block_state &block) {
+                return block.on_disk.size() > 1 || block.on_disk.front() == ANYTHING;
+            };
+            EXPECT_TRUE(std::ranges::any_of(line, may_be_torn)) << "unreadable block " << first;
             EXPECT_TRUE(write(volume, unit, first, PHYSICAL_BLOCKS));
         }
         EXPECT_TRUE(ok(host::read_blocks(unit, 0, data)));
