@@ -333,8 +333,7 @@ data_fit fit_with_cache(unsigned unit, const logical_data &own, u32 save_count)
         return save_count > volume.save_count ? data_fit::written_elsewhere : data_fit::fits;
     if (was_here)
         return same ? data_fit::fits : data_fit::written_elsewhere;
-    return !same && was_written_apart(own.writing, volume.writing[1]) ? data_fit::written_elsewhere
-                                                                      : data_fit::left_before;
+    return data_fit::left_before;
 }
 
 void note_fit(unsigned unit, unsigned drive, data_fit fit)

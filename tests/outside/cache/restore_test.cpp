@@ -444,7 +444,13 @@ TEST(DataOfAMirror, GoesOnlyToItsOwnHalfWhenAStartHasRefusedBoth)
 
         disks.start("ab", HOME);
         EXPECT_EQ(host::find_volume(mirror.unit)->state, VOL_WRONG_REPLACE);
+
+        // The other half has never heard of the posted data, which would be lost: that takes the host's word.
         disks.start(kept, HOME);
+        if (kept == "b") {
+            EXPECT_EQ(host::find_volume(mirror.unit)->state, VOL_FAILED);
+            host::accept_media(mirror.unit);
+        }
         EXPECT_TRUE((kept == "a" ? mirror : elsewhere).is_whole(VOL_DEGRADED));
     }
 }
