@@ -24,6 +24,7 @@ constexpr layout RAID1 = {"raid1", host::raid_level::raid1, 2, 1};
 constexpr layout RAID10 = {"raid10", host::raid_level::raid1, 4, 2};
 constexpr layout TRIPLE_MIRROR = {"triple", host::raid_level::raid1_triple, 3, 1};
 constexpr layout RAID5 = {"raid5", host::raid_level::raid5, 4, 3};
+constexpr layout SMALL_RAID5 = {"raid5", host::raid_level::raid5, 3, 2};
 
 // For suites that are instantiated with REDUNDANT_LAYOUTS.
 using layout_test = testing::TestWithParam<layout>;

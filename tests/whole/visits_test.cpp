@@ -18,8 +18,6 @@
 namespace tarvo::test {
 namespace {
 
-constexpr layout SMALL_RAID5 = {"raid5", host::raid_level::raid5, 3, 2};
-
 struct household {
     const char *name;
     layout shape;

@@ -319,7 +319,8 @@ u32 select(const ris *chosen, drive_ris_entry *drives, unsigned drive, unsigned 
     return drive_bit(drive);
 }
 
-// The drive's count only looks one behind: a volume has gone on there without the others, or the others without it.
+// By its count the drive has only missed the last save. But a volume has gone on there without the others, or on the
+// others without it.
 bool has_gone_its_own_way(const ris *chosen, unsigned drive, const drive_ris_entry *drives)
 {
     const ris *own = drives[drive].copy;

@@ -64,8 +64,8 @@ struct located_account : volume_account {
     u32 save_count() const { return copy->array_config.save_count; }
 };
 
-// Whether any of the volume's own drives speaks for the account. One that only counts as a spare, or as new, may have
-// data of that side all the same, and would lose it.
+// Whether a drive that is here belongs to the volume by this account: as a good member, or as a member or spare that
+// holds the account. A spare or a new member may have data of that side, and would lose it.
 bool has_a_drive_here(const located_account &account, const drive_ris_entry *drives)
 {
     const u32 own = drives_where([&](unsigned drive) {

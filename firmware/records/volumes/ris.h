@@ -292,7 +292,7 @@ struct logical_data {
     member_bitmap old_image_map;    // drives that had data of the failed volume before they got this record
 
     le32 writing_cut_off;  // a `writing` that some drives may have, but no data: the volume failed during that save
-    le32 writing_of_all;   // the same as `writing` if all drives in service had that on record before this save
+    le32 writing_of_all;   // the same as `writing` if an earlier save has told all drives in service of that
     u8 reserved_452[12];
     u16 operating_system;
     u16 reserved_466;

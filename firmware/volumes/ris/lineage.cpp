@@ -49,7 +49,7 @@ u32 age_after(u32 before, unsigned unit)
     return std::max(crc32(both, sizeof both), 1u);  // 0 says that nothing is known
 }
 
-// Those that got the last save which has reached all, and those that are getting the present one.
+// The drives in service at the last save that has ended, and at the one under way.
 u32 drives_told, drives_to_tell;
 
 }  // namespace
@@ -120,8 +120,8 @@ void note_ages_recorded()
     for (unit_requests &unit : sldd)
         unit.recorded_past = unit.stored_past;
 
-    // One more save says that all of them know. Without it an old image of a drive could pass for one that the save has
-    // missed.
+    // One more save says that all of them know. Until then a drive that lacks the number may only have missed a save,
+    // and afterwards it must be an old image.
     for (unsigned unit : units_in_use()) {
         const u32 writing = unit_cfg(unit)->writing;
         if (is_being_written(unit) && sldd[unit].recorded_past.writing == writing &&
