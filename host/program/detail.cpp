@@ -57,7 +57,8 @@ void describe_layout(device_report &report, const volume_info &volume)
 // Nothing is wrong with the disk but that its image could not grow.
 bool lacks_room(installation &machine, unsigned drive)
 {
-    return machine.has_disk_in(drive) && !identify_drive(drive) && machine.disk_in(drive).image().found_no_room();
+    return machine.has_disk_in(drive) && disk_state(drive, list_volumes()) == "failed" &&
+           machine.disk_in(drive).image().found_no_room();
 }
 
 std::string reason_of_failure(installation &machine, unsigned drive)
@@ -293,7 +294,7 @@ void advise_on_wrong_members(device_report &report, const volume_info &volume)
             "after the next step. If the volume had been deleted, pull " + disks +
             ", and delete it once more after the next step.");
     const u32 others = to_mask(volume.members) & ~to_mask(volume.failed_drives);
-    if (!rivals.empty() && others != 0)
+    if (wrong.empty() && !rivals.empty() && others != 0)
         report.advise("It was used apart on " + drive_list(rivals) + " and on " + drive_list(to_list(others)) +
                       ": pull the side that you don't want.");
     report.advise("'unload' and 'load': the controller looks at the disks again only when it starts.");
