@@ -46,7 +46,9 @@ public:
 
     // Any thread. Why the last write or sync that failed did so, in the system's words. Empty when none has.
     std::string write_error() const;
-    bool found_no_room() const;  // that was all
+
+    // Any thread. Whether it did so only because the file could not grow.
+    bool found_no_room() const;
 
     // What a disk keeps of itself outside its blocks, in the file's extended attributes. Empty when there is none,
     // false when the file system won't keep it, and then the old one stays. An image in memory has no need of any.
