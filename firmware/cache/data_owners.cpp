@@ -4,8 +4,8 @@
 // the memory identifies each volume by itself, and knows it again under any signature and any unit number.
 //
 // It also has what the record said of the volume's past. A drive whose own record has the same `writing` is as it was
-// here. One with another has been written without the memory, whose data is older then. And one that doesn't know the
-// volume's latest age had left before that data was posted, so the data waits for the others.
+// here. One with another has been written without the memory, whose data is older then. And if a drive doesn't know the
+// volume's latest age, the data waits for those that do.
 //
 // Tests: tests/outside/cache/restore_test.cpp.
 #include "firmware/cache/data_owners.h"

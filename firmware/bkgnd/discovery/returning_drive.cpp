@@ -78,9 +78,13 @@ data_age age_by_record(unsigned drive, unsigned unit, const ris *copy, unsigned 
     const logical_data &live = *unit_cfg(unit);
     const volume_account own = find_volume(copy, live);
     const unsigned part = part_of_data(live, drive);
-    return own && part != NO_DRIVE && part_of_data(own.layout(), index) == part
-               ? age_of_member(own.layout(), index, live)
-               : AGE_UNKNOWN;
+    if (!own || part == NO_DRIVE || part_of_data(own.layout(), index) != part)
+        return AGE_UNKNOWN;
+
+    // The cache module may know of writes that the drive has missed, although its own record doesn't.
+    const data_age age = age_of_member(own.layout(), index, live);
+    const bool had_left = drives_with_fit(unit, data_fit::left_before) & drive_bit(drive);
+    return had_left && age != AGE_UNKNOWN && age != AGE_OLD ? static_cast<data_age>(age + 1) : age;
 }
 
 bool is_misplaced_member(unsigned drive, unsigned unit, const ris *copy, unsigned index)

@@ -403,6 +403,7 @@ TEST(DataOfAMirror, IsNotWrittenToADiskThatHadLeftIt)
         r.load();
         bytes read(384 * machine::SECTOR_BYTES);
         EXPECT_FALSE(ok(host::read_blocks(mirror.unit, 0, read)));
+        EXPECT_FALSE(host::can_be_accepted(*host::find_volume(mirror.unit))) << "the posted data would be lost unasked";
 
         r.restart(false);
         r.pull(0);
@@ -483,6 +484,33 @@ TEST(DataOfAMirror, IsNotWrittenToAHalfThatWasAwayAllTheTime)
     EXPECT_FALSE(ok(host::read_blocks(mirror.volume->unit, 0, read)));
     mirror.disks.start("a", HOME);
     EXPECT_TRUE(mirror.volume->is_whole(VOL_DEGRADED));
+}
+
+// 'c' had left first, and 'b' next.
+TEST(DataOfAMirror, IsGivenUpForTheLatestCopyThatIsLeft)
+{
+    travelling_disks disks;
+    disks.start("abc", HOME);
+    filled_volume mirror({.level = raid1_triple, .drives = {0, 1, 2}});
+    const auto pull = [&](unsigned bay) {
+        host::flush_cache();
+        disks->pull(bay);
+        ASSERT_TRUE(eventually([=] { return !host::identify_drive(bay); }));
+    };
+    pull(2);
+    mirror.refill(2);
+    pull(1);
+    filled_volume lost = mirror;
+    host::set_cache(HOLDING_DIRTY_LINES);
+    lost.refill(3);
+    cut_power_before_flush(disks, 'a', lost);
+
+    disks.start(".bc", HOME);
+    EXPECT_EQ(host::find_volume(mirror.unit)->state, VOL_FAILED);
+    host::accept_media(mirror.unit);
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_DEGRADED));
+    EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
+    EXPECT_TRUE(same_blocks(disks['c'].peek(0, 384), mirror.data));
 }
 
 TEST(DataOfAMirror, OutlastsARebuildOfItsOtherHalfOnAnotherServer)
