@@ -291,7 +291,7 @@ void advise_on_wrong_members(device_report &report, const volume_info &volume)
         report.advise(
             "If " + disks + " was replaced instead of the failed disk, put the old one back. If two halves " +
             "of a mirror have been used apart, pull the one that you don't want, and plug it in with 'force' " +
-            "after the next step. If the volume had been deleted, pull " + disks +
+            "once the volume is back. If the volume had been deleted, pull " + disks +
             ", and delete it once more after the next step.");
     const u32 others = to_mask(volume.members) & ~to_mask(volume.failed_drives);
     if (wrong.empty() && !rivals.empty() && others != 0)
