@@ -112,10 +112,12 @@ pal_status PAL_HISR(pal_root *, pal_phy_req *pal_request)
         pdd[drive].endless_outstanding--;
     end_measurements(preq, drive);
 
-    if (preq->driver_status != STATUS_GOOD)
+    if (preq->driver_status != STATUS_GOOD) {
+        preq->failed_after = HAL_API_Timer_ReadLPTimer() - preq->start_time;
         PAL_API_LogErrors(preq);
-    else if (IoPathVars.injected_error_types & INJECT_DRIVE_ERROR)
+    } else if (IoPathVars.injected_error_types & INJECT_DRIVE_ERROR) {
         PAL_API_SetupInjectedError(preq);
+    }
 
     {
         interrupts_off lock;

@@ -214,6 +214,30 @@ TEST_P(BadSectors, TakeTheirWholePhysicalBlockWithThemOnADiskWithLargeOnes)
     EXPECT_TRUE(v.reads_back());
 }
 
+// Each read of one costs a second here, and on many disks seven. Hosts give up after thirty.
+TEST_P(BadSectors, KeepAReadWaitingNoLongerWherePhysicalBlocksAreLarge)
+{
+    for (const u8 exponent : {0, 3}) {
+        guarded_volume v(GetParam(), {.traits = {.physical_sector_exponent = exponent}});
+        machine::disk *victim = nullptr;
+        for (const auto &place : v.places_of(200)) {
+            machine::disk *disk = &v.in_bay(place.bay);
+            disk->on_command([=, &victim](const ata_command &command) {
+                if (!victim && command.is_read() && command.touches(place.block))
+                    (victim = disk)->damage(place.block, u64{1} << exponent);
+                const bool slow = command.is_read() && disk->is_damaged(command.lba, command.blocks());
+                return fault{.delay_ns = slow ? NS_PER_SECOND : 0};
+            });
+        }
+
+        const u64 start = clock_ns();
+        EXPECT_TRUE(v.reads_back(200, 8));
+        EXPECT_LT(clock_ns() - start, 5 * NS_PER_SECOND) << int{exponent};
+        ASSERT_TRUE(victim);
+        EXPECT_TRUE(v.is_redundant());
+    }
+}
+
 TEST(BadSectorsWithoutRedundancy, FailAWriteOfPartOfAnUnreadablePhysicalBlockButNeverTheDisk)
 {
     for (const layout &shape : {RAID0, RAID1, TRIPLE_MIRROR, RAID5}) {

@@ -165,6 +165,8 @@ void take_back_readable_blocks(const preq_struct *failed, const logical_data *ld
     take(first, sector, now + LONGEST_SORTING_TICKS);
     take(sector + sector_blocks, end, now + LONGEST_SORTING_TICKS);
 
+    if (!failed_quickly(failed))
+        return;
     const u32 soon = OS_time_get() + QUICK_ANSWER_TICKS;
     take(sector, bad, soon);
     take(bad + 1, sector + sector_blocks, soon);

@@ -58,6 +58,11 @@ void settle_failed_write(preq_struct *failed, const logical_data *ld, bool *done
     }
 }
 
+bool failed_quickly(const preq_struct *failed)
+{
+    return failed->failed_after <= QUICK_ANSWER_TICKS * (LP_TIMER_PER_SECOND / TICKS_PER_SECOND);
+}
+
 u8 source_of_blocks(const logical_data *ld, u32 member, u64 drive_block, u32 count)
 {
     interrupts_off lock;

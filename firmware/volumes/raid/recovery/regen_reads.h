@@ -9,6 +9,9 @@ namespace tarvo {
 // blocks have been marked bad, and then the others can be read. So they are tried for this long.
 constexpr u32 QUICK_ANSWER_TICKS = TICKS_PER_SECOND / 2;
 
+// Whether the drive took no longer to fail the request. Else it would be as slow with each of the others.
+bool failed_quickly(const preq_struct *failed);
+
 // Makes one of the task's own requests a repeat of `failed` on another drive that belongs to no chain or sequence.
 void prepare_regen_read(preq_struct *read, const preq_struct *failed, unsigned drive);
 

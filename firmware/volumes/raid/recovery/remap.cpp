@@ -132,7 +132,8 @@ bool regenerate_physical_block(remap &job, u64 block)
                    job.drive, start, block, count, preq->driver_status.bits);
         return false;
     }
-    keep_readable_blocks(job.drive, start, count);
+    if (failed_quickly(failed))
+        keep_readable_blocks(job.drive, start, count);
     std::memcpy(recovery_buffer_address, ure_recovery_phys_block_buffer + (block - start) * BLOCK_BYTES, BLOCK_BYTES);
     job.physical_block = start;
     job.physical_count = count;
