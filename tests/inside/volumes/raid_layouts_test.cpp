@@ -1,5 +1,6 @@
 // What the levels conclude from a volume's record.
 #include "firmware/records/drives/drive_parms.h"
+#include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/geometry.h"
@@ -9,6 +10,7 @@
 #include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/raid/common/raid_api.h"
 #include "firmware/volumes/raid/common/reverse_lookup.h"
+#include "firmware/volumes/raid/mirror/read_balance.h"
 #include "firmware/volumes/raid/parity/parity_volume.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/moving_volume.h"
@@ -126,6 +128,24 @@ TEST(Zones, CoverVolumesOfEverySize)
         EXPECT_EQ(init_nwy_zone(&ld), it.all) << it.blocks;
         EXPECT_EQ(map_lba_range_to_nwy_zones(&ld, it.blocks - 2, 2), it.of_last_blocks) << it.blocks;
     }
+}
+
+TEST(MirrorReads, GoToTheDiskThatIsNearestAlsoBeyond2TiB)
+{
+    in_own_process([] {
+        const rig r({.disks = 0});
+        logical_data ld = volume_of(FT_RAID1, "oo");
+        ld.primary_drive_count = 1;
+        const u64 places[] = {5ull << 31, 6ull << 31};
+        for (const unsigned drive : {0, 1}) {
+            pdd[1 - drive].pdd_queued = 2;
+            for (unsigned i = 0; i < 32; i++)
+                EXPECT_EQ(hdd_load_balance(0, places[drive], 8, &ld), drive);
+            pdd[1 - drive].pdd_queued = 0;
+        }
+        for (const unsigned drive : {0, 1})
+            EXPECT_EQ(hdd_load_balance(0, places[drive] + 64, 8, &ld), drive);
+    });
 }
 
 TEST(DriveOrder, PutsSmallBoxesFirstAndDealsParityGroupsOverThem)

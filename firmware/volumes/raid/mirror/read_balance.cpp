@@ -24,8 +24,8 @@ struct read_history {
 
     // `lba_list` has the places of the last REMEMBERED_READS reads, each divided by that number, so that their sum
     // `r1_average_lba` is the mean. Change them under the global lock.
-    shared<u32> r1_average_lba;
-    u32 lba_list[REMEMBERED_READS];
+    shared<u64> r1_average_lba;
+    u64 lba_list[REMEMBERED_READS];
     u32 cur_idx;
 };
 
@@ -103,7 +103,7 @@ void remember_read(u32 drive, u64 block, u32 count)
     reads.last_r1_read_block = block + count;
 
     interrupts_off lock;
-    const u32 share = static_cast<u32>(block) / REMEMBERED_READS;
+    const u64 share = block / REMEMBERED_READS;
     reads.r1_average_lba += share - reads.lba_list[reads.cur_idx];
     reads.lba_list[reads.cur_idx] = share;
     reads.cur_idx = (reads.cur_idx + 1) % REMEMBERED_READS;
