@@ -690,6 +690,17 @@ TEST(VolumesOnTheSameDisks, ShareOneSpareAndAreRebuiltInTurnWhereverThePowerFail
     }
 }
 
+// At night no command of the host's wakes anybody.
+TEST(Spare, TakesOverOnAnIdleServerAlsoAfterAConsoleLine)
+{
+    rig r({.disks = 3, .data_blocks = 1024});
+    const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}, .spares = {2}});
+    EXPECT_TRUE(ok(host::rescan()));
+    r.console("bmic write unit=0 count=1 block=3");
+    r.pull(0);
+    EXPECT_TRUE(r.wait_for_log("Ending rebuild U00"));
+}
+
 TEST(RoamingSpare, TakesTheMembersPlaceForGood)
 {
     for (const layout &shape : {RAID1, RAID5}) {

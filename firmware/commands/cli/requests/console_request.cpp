@@ -102,7 +102,7 @@ bool run_in_parse_task(logical_request *lreq)
     lreq->wake_id = static_cast<u16>(current_task_id());
     background_waiting_for_cli_bmic = 1;
     background_logical_queued_for_parse = lreq;
-    request_dispatch_round();
+    OS_event_flags_set(EVENT_PARSE);
     suspend_until_complete();
     background_waiting_for_cli_bmic = 0;
     return !threads_should_stop;

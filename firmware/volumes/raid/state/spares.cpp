@@ -137,7 +137,7 @@ bool swap_out_failing_member(unsigned unit, unsigned member)
 void wake_parse_task_for_spares()
 {
     if (IoPathVars.spare_activation_state.replace(SPARE_ACTIVATION_IDLE, SPARE_ACTIVATION_REQUESTED))
-        request_dispatch_round();
+        OS_event_flags_set(EVENT_PARSE);
 }
 
 spare_status_bits status_of_substitute(const logical_data *volume, unsigned member)
