@@ -324,6 +324,36 @@ TEST(BadSectorsWithoutRedundancy, ThatCanNotEvenBeWrittenCostOnlyThemselves)
     }
 }
 
+// Once the host has its data, the background writes it back.
+TEST(BadSectorsWithoutRedundancy, ThatReadAgainButCanNotBeWrittenCostNothing)
+{
+    for (const layout &shape : {RAID0, RAID1, RAID5}) {
+        SCOPED_TRACE(shape.name);
+        guarded_volume v(shape);
+        const u64 block = 100;
+        const auto place = v.places_of(block)[0];
+        const bool degraded = shape.level != host::raid_level::raid0;
+        if (degraded) {
+            v.pull((place.bay + 1) % shape.drives);
+            ASSERT_TRUE(v.reaches(VOL_DEGRADED));
+        }
+        std::atomic<unsigned> reads{0}, writes{0};
+        v.on_data_command(v.in_bay(place.bay), [&](const ata_command &command, unsigned) {
+            if (!command.touches(place.block))
+                return fault{};
+            if (command.is_write())
+                return writes++, fault{.kind = fault::abort, .only_blocks = 0};
+            return reads++ == 0 ? fault{fault::unreadable} : fault{};
+        });
+
+        EXPECT_TRUE(v.reads_back(block));
+        EXPECT_TRUE(eventually([&] { return writes != 0; }));
+        msleep(2000);
+        EXPECT_EQ(v.info().state, degraded ? VOL_DEGRADED : VOL_OK);
+        EXPECT_TRUE(v.reads_back());
+    }
+}
+
 // The address in a disk's error may be that of a block which only its read-ahead has met.
 TEST_P(BadSectors, AreRepairedThoughTheDiskBlamesABlockThatItWasNotAskedFor)
 {

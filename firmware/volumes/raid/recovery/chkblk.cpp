@@ -16,9 +16,7 @@
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/raid/recovery/drive_range.h"
 #include "firmware/volumes/raid/recovery/error_log.h"
-#include "firmware/volumes/raid/recovery/regen_reads.h"
 #include "firmware/volumes/raid/recovery/retry.h"
-#include "firmware/volumes/raid/state/fail_drive.h"
 
 namespace tarvo {
 namespace {
@@ -156,13 +154,10 @@ verdict read_and_rewrite(const retest &test)
     const auto repaired_meanwhile = [&] { return blocks.physical()->driver_status == (STATUS_FAILED | STATUS_RETRY); };
     if (!blocks.read(buffer))
         return repaired_meanwhile() ? verdict::not_tested : verdict::bad;
-    if (!blocks.write(buffer)) {
-        // The drive has missed nothing, so a volume that can't do without it keeps it.
-        if (!can_do_without(volume, test.drive))
-            return verdict::bad;
-        fail_drive(test.drive, blocks.physical(), FAIL_MEDIA_RETEST_WRITE);
-        return verdict::not_tested;
-    }
+
+    // A drive that refuses isn't failed, as recovery would: it has missed nothing, and may have the only copy.
+    if (!blocks.write(buffer, RT_NO_RECOVERY))
+        return verdict::bad;
 
     // A block that still gives trouble is moved by the recovery of this read, and then gets one more chance.
     const bool good =

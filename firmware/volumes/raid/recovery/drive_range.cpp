@@ -74,9 +74,9 @@ bool locked_drive_range::read(u8 *buffer, lreq_type request_type) const
     return transfer(read_opcode(range_.first, range_.count), request_type, buffer);
 }
 
-bool locked_drive_range::write(u8 *buffer) const
+bool locked_drive_range::write(u8 *buffer, lreq_type request_type) const
 {
-    return transfer(write_opcode(range_.first, range_.count), {}, buffer);
+    return transfer(write_opcode(range_.first, range_.count), request_type, buffer);
 }
 
 preq_struct *locked_drive_range::physical() const

@@ -36,7 +36,7 @@ public:
 
     // The whole range. How a transfer failed is left in physical().
     [[nodiscard]] bool read(u8 *buffer, lreq_type request_type = {}) const;
-    [[nodiscard]] bool write(u8 *buffer) const;
+    [[nodiscard]] bool write(u8 *buffer, lreq_type request_type = {}) const;
 
     preq_struct *physical() const;
 
