@@ -324,33 +324,43 @@ TEST(BadSectorsWithoutRedundancy, ThatCanNotEvenBeWrittenCostOnlyThemselves)
     }
 }
 
-// Once the host has its data, the background writes it back.
+// After one failed read only the background writes the block back, after two the recovery does.
 TEST(BadSectorsWithoutRedundancy, ThatReadAgainButCanNotBeWrittenCostNothing)
 {
-    for (const layout &shape : {RAID0, RAID1, RAID5}) {
-        SCOPED_TRACE(shape.name);
-        guarded_volume v(shape);
-        const u64 block = 100;
-        const auto place = v.places_of(block)[0];
-        const bool degraded = shape.level != host::raid_level::raid0;
-        if (degraded) {
-            v.pull((place.bay + 1) % shape.drives);
-            ASSERT_TRUE(v.reaches(VOL_DEGRADED));
-        }
-        std::atomic<unsigned> reads{0}, writes{0};
-        v.on_data_command(v.in_bay(place.bay), [&](const ata_command &command, unsigned) {
-            if (!command.touches(place.block))
-                return fault{};
-            if (command.is_write())
-                return writes++, fault{.kind = fault::abort, .only_blocks = 0};
-            return reads++ == 0 ? fault{fault::unreadable} : fault{};
-        });
+    enum class other_copy { none, unreadable, missing };
+    const std::pair<layout, other_copy> cases[] = {{RAID0, other_copy::none},
+                                                   {RAID1, other_copy::unreadable},
+                                                   {RAID1, other_copy::missing},
+                                                   {RAID5, other_copy::unreadable},
+                                                   {RAID5, other_copy::missing}};
+    for (const auto &[shape, other] : cases) {
+        for (const unsigned failures : {1, 2}) {
+            SCOPED_TRACE(testing::Message() << shape.name << " " << int(other) << " " << failures);
+            guarded_volume v(shape);
+            const u64 block = 100;
+            const auto place = v.places_of(block)[0];
+            const unsigned beside = (place.bay + 1) % shape.drives;
+            if (other == other_copy::unreadable)
+                v.in_bay(beside).damage(place.block);
+            if (other == other_copy::missing) {
+                v.pull(beside);
+                ASSERT_TRUE(v.reaches(VOL_DEGRADED));
+            }
+            std::atomic<unsigned> reads{0}, writes{0};
+            v.on_data_command(v.in_bay(place.bay), [&](const ata_command &command, unsigned) {
+                if (!command.touches(place.block))
+                    return fault{};
+                if (command.is_write())
+                    return writes++, fault{.kind = fault::abort, .only_blocks = 0};
+                return reads++ < failures ? fault{fault::unreadable} : fault{};
+            });
 
-        EXPECT_TRUE(v.reads_back(block));
-        EXPECT_TRUE(eventually([&] { return writes != 0; }));
-        msleep(2000);
-        EXPECT_EQ(v.info().state, degraded ? VOL_DEGRADED : VOL_OK);
-        EXPECT_TRUE(v.reads_back());
+            EXPECT_TRUE(v.reads_back(block));
+            EXPECT_TRUE(eventually([&] { return writes != 0; }));
+            msleep(2000);
+            EXPECT_EQ(v.info().state, other == other_copy::missing ? VOL_DEGRADED : VOL_OK);
+            EXPECT_TRUE(v.reads_back());
+        }
     }
 }
 

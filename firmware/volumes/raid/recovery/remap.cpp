@@ -51,6 +51,10 @@ struct remap {
     bool has_data;    // the failed request was a read; a write brings the blocks' data itself
     unsigned listed;
 
+    // The drive has read the newest block after all, and moves none by itself. If it refuses to write that, it still
+    // has the data, and perhaps nobody else does.
+    bool still_there;
+
     // A drive with large physical blocks can't write part of one that it can't read: all of it is regenerated into
     // ure_recovery_phys_block_buffer, and on a mirror the part beside the failed request is locked.
     u64 physical_block;
@@ -143,8 +147,10 @@ bool regenerate_physical_block(remap &job, u64 block)
 // Leaves the block's data in the recovery buffer.
 bool obtain_data(remap &job, u64 block)
 {
-    if (read_block(job.drive, block))
+    if (read_block(job.drive, block)) {
+        job.still_there = !has_scsi_command_set(job.drive);
         return true;
+    }
     if (job.volume->fault_tolerance_mode >= RAID_API_LEVELS || drive_from_physical_drive(job.drive, job.volume) < 0)
         return false;
     const auto regen_sector = raid_api[job.volume->fault_tolerance_mode].regen_sector;
@@ -222,10 +228,33 @@ reassignment reassign(remap &job)
     return list_block(job, sense.information) ? reassignment::one_more_block : reassignment::failed;
 }
 
+[[nodiscard]] request_status restore_slot(const remap &job, unsigned slot)
+{
+    const u64 block = journal().saved_block[slot];
+    request_status status =
+        metadata_read_wait(job.drive, METADATA_REMAP_SLOTS + slot, BLOCK_BYTES, recovery_buffer_address,
+                           get_physical_from_logical(recover_logical), recover_logical);
+    if (!status_failed(status))
+        status = regen_write_sector(job.drive, block);
+    if (!status_failed(status) || job.still_there)
+        return STATUS_GOOD;
+    return mark_bad_permanently(job.drive, block, 0, 0, recover_logical, recovery_non_xor_buffer);
+}
+
+// Writes the saved data back, or makes the block unreadable. Returns the worst status.
+[[nodiscard]] request_status restore_reassigned_sectors(const remap &job)
+{
+    request_status worst = STATUS_GOOD;
+    for (unsigned slot = 0; slot < journal().saved_count; slot++)
+        if (journal().saved_block[slot] != NO_BLOCK)
+            worst = worse_status(worst, restore_slot(job, slot));
+    return worst;
+}
+
 [[nodiscard]] request_status write_back(const remap &job)
 {
     if (job.physical_count == 0 || job.listed > 1)
-        return restore_reassigned_sectors(job.drive);
+        return restore_reassigned_sectors(job);
     return internal_retry(recovery_command(write_opcode(job.physical_block, job.physical_count), job.drive,
                                            job.physical_block, ure_recovery_phys_block_buffer,
                                            job.physical_count * BLOCK_BYTES));
@@ -233,7 +262,7 @@ reassignment reassign(remap &job)
 
 remap_result give_up_block(const remap &job)
 {
-    const request_status status = restore_reassigned_sectors(job.drive);
+    const request_status status = restore_reassigned_sectors(job);
     mark_media_error_unfixable(job.drive, journal().saved_block[job.listed - 1]);
     return status_failed(status) ? REMAP_FAILED : REMAP_DATA_LOST;
 }
@@ -245,7 +274,7 @@ remap_result postpone(const remap &job)
         interrupts_off lock;
         journal().saved_count = static_cast<u16>(job.listed - 1);
     }
-    return status_failed(restore_reassigned_sectors(job.drive)) ? REMAP_FAILED : REMAP_POSTPONED;
+    return status_failed(restore_reassigned_sectors(job)) ? REMAP_FAILED : REMAP_POSTPONED;
 }
 
 // A drive with large physical blocks may refuse a write of a part of one that it can't read. So it gets the whole block
@@ -304,18 +333,6 @@ void close_journal()
     save_ris();
 }
 
-[[nodiscard]] request_status restore_slot(unsigned drive, unsigned slot)
-{
-    const u64 block = journal().saved_block[slot];
-    request_status status = metadata_read_wait(drive, METADATA_REMAP_SLOTS + slot, BLOCK_BYTES, recovery_buffer_address,
-                                               get_physical_from_logical(recover_logical), recover_logical);
-    if (!status_failed(status))
-        status = regen_write_sector(drive, block);
-    if (status_failed(status))
-        status = mark_bad_permanently(drive, block, 0, 0, recover_logical, recovery_non_xor_buffer);
-    return status;
-}
-
 // The layout of the interrupted remap, or null when the journal can't be believed or the drive has left it.
 logical_data *volume_of_interrupted_remap()
 {
@@ -364,15 +381,6 @@ remap_result remap_listed_sectors(u8 opcode, u8 unit, logical_data *volume, u64 
     for (unsigned i = 0; i < job.extra_lock_count; i++)
         unlock_stripe(unit, job.extra_locks[i]);
     return result;
-}
-
-request_status restore_reassigned_sectors(unsigned drive)
-{
-    request_status worst = STATUS_GOOD;
-    for (unsigned slot = 0; slot < journal().saved_count; slot++)
-        if (journal().saved_block[slot] != NO_BLOCK)
-            worst = worse_status(worst, restore_slot(drive, slot));
-    return worst;
 }
 
 void finish_remap()

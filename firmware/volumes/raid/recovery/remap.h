@@ -2,7 +2,6 @@
 // in the configuration record, so that a repair cut by a power loss is finished at the next start.
 #pragma once
 #include "firmware/base/records.h"
-#include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
@@ -19,9 +18,6 @@ void begin_remap(unsigned unit, const logical_data *volume, unsigned drive, u64 
 // Repairs the blocks that the record lists. `opcode` is that of the failed request: only a read has data to save.
 // Further bad blocks that turn up must lie between `first` and `last`.
 remap_result remap_listed_sectors(u8 opcode, u8 unit, logical_data *volume, u64 first, u64 last, u8 parity_group);
-
-// Writes the saved data back, or makes the block unreadable. Returns the worst status.
-[[nodiscard]] request_status restore_reassigned_sectors(unsigned drive);
 
 // At load, when the record says that a remap was in progress.
 void finish_remap();
