@@ -446,6 +446,42 @@ TEST(BadSectorRepair, OfALongRunOnASlowDiskDoesNotKeepTheHostWaiting)
     EXPECT_LT(clock_ns() - start, 15 * NS_PER_SECOND);
 }
 
+// The disk gives up long reads, and takes half a second for each sector. While its volume has no other copy, the bad
+// one is searched for. With another copy, one after the other is repaired.
+TEST(RecoveryFromASlowDisk, DoesNotHoldUpThatOfOtherVolumes)
+{
+    for (const bool degraded : {true, false}) {
+        SCOPED_TRACE(degraded);
+        rig r({.disks = 5, .data_blocks = 1024});
+        const filled_volume slow({.level = host::raid_level::raid1, .drives = {0, 1}, .blocks = 1024});
+        const filled_volume other({.level = host::raid_level::raid5, .drives = {2, 3, 4}});
+        if (degraded) {
+            r.pull(1);
+            ASSERT_TRUE(reaches_state(slow.unit, VOL_DEGRADED));
+        }
+        const host::volume_info info = host::find_volume(other.unit).value();
+        std::atomic<unsigned> single_reads{0};
+        r.disk(0).on_command([&](const ata_command &command) {
+            if (!command.is_read())
+                return fault{};
+            single_reads += command.blocks() == 1;
+            return command.blocks() > 1 ? fault{fault::unreadable} : fault{.delay_ns = NS_PER_SECOND / 2};
+        });
+
+        std::deque<thread> readers;
+        for (unsigned i = 0; i < (degraded ? 1 : 16); i++)
+            readers.emplace_back("reader", [&, i] {
+                bytes data(64 * BLOCK_BYTES);
+                (void)host::read_blocks(slow.unit, 64 * i, data);
+            });
+        ASSERT_TRUE(eventually([&] { return single_reads > (degraded ? 20 : 2); }));
+        r.disk(info.members[data_slot_of(info, 0, 0)]).damage(info.offset);
+        const u64 start = clock_ns();
+        EXPECT_TRUE(volume_holds(other.unit, 0, other.data));
+        EXPECT_LT(clock_ns() - start, 10 * NS_PER_SECOND);
+    }
+}
+
 // One read of a degraded row takes the stripe lock for the missing strip and reads the others without one. It may be
 // done with the missing strip long before a block of another has been repaired.
 TEST(BadSectorRepair, InADegradedRowUndoesNoWriteThatComesMeanwhile)

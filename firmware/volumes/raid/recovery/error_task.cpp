@@ -223,8 +223,14 @@ bool is_unreadable(unsigned drive, u64 block, u32 count = 1)
     return status_failed(status) && sense.key == SENSE_MEDIUM_ERROR && sense.asc == ASC_UNRECOVERED_READ_ERROR;
 }
 
+bool others_wait_long()
+{
+    interrupts_off lock;
+    return !recover_q.empty() && OS_time_get() - busy_since > LEISURE_TICKS;
+}
+
 // Reads the request's blocks one at a time, for a drive that hasn't said which one it is, or can't be trusted to. A
-// slow drive can take half an hour for all of them.
+// slow drive can take half an hour for all of them, so others needn't wait for the end.
 u64 search_unreadable_block(const recovery &r)
 {
     u64 first, found = NO_BLOCK;
@@ -232,9 +238,12 @@ u64 search_unreadable_block(const recovery &r)
     scsi_cdb_to_lba(r.failed->cdb, &first, &count);
 
     set_read_ahead(r.drive, false);
-    for (u64 block = first; block < first + count && found == NO_BLOCK && !background_task_is_awaited(); block++)
+    for (u64 block = first; block < first + count && found == NO_BLOCK; block++) {
+        if (background_task_is_awaited() || others_wait_long())
+            break;
         if (is_unreadable(r.drive, block))
             found = block;
+    }
     if (found != NO_BLOCK) {
         set_sense_information(r.failed, found);
         sob_alert("PR 0x%08lx D%03u Unrecovered read LBA=0x%lX\n", address_of(r.failed), r.drive, found);
@@ -384,6 +393,10 @@ u64 next_bad_block(const recovery &r, u64 repaired, u64 last)
 
 void repair_medium(recovery &r)
 {
+    // A read that has its data from elsewhere leaves the block to the next one.
+    if (r.succeeded() && others_wait_long())
+        return;
+
     const sense_info sense = get_sense_info(r.failed);
     u64 block = blames_a_block(r, sense) ? locate_bad_block(r, sense) : NO_BLOCK;
     if (block == NO_BLOCK || !may_repair(r, sense))
