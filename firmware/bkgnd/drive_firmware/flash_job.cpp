@@ -22,11 +22,6 @@ constexpr u8 BUFFER_MODE_MASK = 0x1F;
 constexpr u8 BUFFER_MODE_DEFERRED = 0x0E;
 constexpr u8 BUFFER_MODE_ACTIVATE = 0x0F;
 
-bool is_ata_pass_through(const u8 *cdb)
-{
-    return cdb[0] == SCSI_ATA_PASS_THROUGH_12 || cdb[0] == SCSI_ATA_PASS_THROUGH_16;
-}
-
 // The disk may be a member, so a package gets no standard command that writes blocks. A vendor's own can't be judged.
 bool belongs_to_a_download(const u8 *cdb)
 {
@@ -48,7 +43,7 @@ bool belongs_to_a_download(const u8 *cdb)
                                     SCSI_RECEIVE_DIAGNOSTIC_RESULTS,
                                     SCSI_SYNCHRONIZE_CACHE_10};
     if (is_ata_pass_through(cdb))
-        return std::ranges::count(ATA_COMMANDS, cdb[cdb[0] == SCSI_ATA_PASS_THROUGH_12 ? 9 : 14]) != 0;
+        return std::ranges::count(ATA_COMMANDS, passed_ata_command(cdb)) != 0;
     return cdb[0] >= FIRST_VENDOR_OPCODE || std::ranges::count(SCSI_COMMANDS, cdb[0]) != 0;
 }
 
@@ -192,9 +187,6 @@ void flash_job::send_to_drive(const package_command &command)
         memcpy(data_, image_ + command.data_offset.get(), command.data_length);
     }
 
-    // The host's requests wait for their turn. At the drive they would time out behind a long download, and the reset
-    // that follows could leave the drive without any firmware. Restarting it gives it its depth back.
-    drive_params[contents.drive].qdepth_limit = 1;
     commands_.logical->request_type = RT_RAW_ERRORS;
     commands_.logical->physical_count = 2;
     commands_.physical->timeout_value = std::max<u32>(command.timeout_s, SHORTEST_TIMEOUT_S);

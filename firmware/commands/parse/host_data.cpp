@@ -187,7 +187,7 @@ bool returns_data(const logical_request *lreq)
         return true;
     if (!(lreq->request_type & RT_PHYSICAL_DEVICE) && !is_scsi_command(lreq->request_type))
         return bmic_get_data_direction(lreq->command) == BMIC_TO_HOST;
-    if (lreq->cdb[0] == SCSI_ATA_PASS_THROUGH_12 || lreq->cdb[0] == SCSI_ATA_PASS_THROUGH_16)
+    if (is_ata_pass_through(lreq->cdb))
         return lreq->cdb[2] & ATA_PASS_THROUGH_LENGTH_MASK;
     return scsi_opcode_to_data_direction(lreq->cdb[0]) == SCSI_DIRECTION_IN;
 }
@@ -217,7 +217,7 @@ bool host_data_is_sound(logical_request *lreq)
 bool data_goes_to_device(unsigned device, const u8 *cdb)
 {
     const u8 opcode = cdb[0];
-    if (opcode == SCSI_ATA_PASS_THROUGH_12 || opcode == SCSI_ATA_PASS_THROUGH_16)
+    if (is_ata_pass_through(cdb))
         return !(cdb[2] & ATA_PASS_THROUGH_FROM_DEVICE);
     if (drive_params[device].inquiry_data.peripheral == SCSI_TYPE_OPTICAL)
         return scsi_opcode_is_atapi_data_out(opcode);

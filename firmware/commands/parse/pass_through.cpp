@@ -153,19 +153,13 @@ bool is_kept_for_erase(u32 device)
     return drive_params[device].offline == OFFLINE_FOR_ERASE;
 }
 
-bool is_ata_pass_through(const u8 *cdb)
-{
-    return cdb[0] == SCSI_ATA_PASS_THROUGH_12 || cdb[0] == SCSI_ATA_PASS_THROUGH_16;
-}
-
 // The command changes neither the disk's medium nor its settings. A SMART log can carry commands of its own, which
 // write blocks or switch caches.
 bool ata_command_only_asks(const u8 *cdb)
 {
     constexpr u8 SMART_WRITE_LOG = 0xD6;
-    const bool is_short = cdb[0] == SCSI_ATA_PASS_THROUGH_12;
-    const u8 features = cdb[is_short ? 3 : 4];
-    switch (cdb[is_short ? 9 : 14]) {
+    const u8 features = cdb[cdb[0] == SCSI_ATA_PASS_THROUGH_12 ? 3 : 4];
+    switch (passed_ata_command(cdb)) {
     case ATA_READ_LOG_EXT:
     case ATA_CHECK_POWER_MODE:
     case ATA_IDENTIFY_DEVICE:

@@ -110,6 +110,8 @@ pal_status PAL_HISR(pal_root *, pal_phy_req *pal_request)
         pdd[drive].huge_outstanding--;
     if (preq->queue_flags.has(PREQ_IN_ENDLESS_OUTSTANDING))
         pdd[drive].endless_outstanding--;
+    if (preq->queue_flags.has(PREQ_IN_DOWNLOADS_OUTSTANDING))
+        pdd[drive].downloads_outstanding--;
     end_measurements(preq, drive);
 
     if (preq->driver_status != STATUS_GOOD) {

@@ -10,6 +10,7 @@
 #include "firmware/drives/core/reset_recovery.h"
 #include "firmware/drives/core/timeouts.h"
 #include "firmware/drives/drive/monitor_data.h"
+#include "firmware/protocol/devices/ata.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/drives/device_lookup.h"
 #include "firmware/records/drives/device_table.h"
@@ -19,6 +20,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/performance_statistics.h"
 #include "firmware/records/requests/physical_request.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
@@ -137,11 +139,6 @@ bool is_query(const preq_struct *preq)
     }
 }
 
-bool is_ata_pass_through(const preq_struct *preq)
-{
-    return preq->cdb[0] == SCSI_ATA_PASS_THROUGH_12 || preq->cdb[0] == SCSI_ATA_PASS_THROUGH_16;
-}
-
 // The sender has set no limit, or a distant one.
 bool may_never_end(const preq_struct *preq)
 {
@@ -153,11 +150,17 @@ bool may_take_hours(const preq_struct *preq)
     return may_never_end(preq) && !is_query(preq) && !is_read_command(preq) && !is_write_command(preq);
 }
 
+bool is_download(const u8 *cdb)
+{
+    return cdb[0] == SCSI_WRITE_BUFFER ||
+           (is_ata_pass_through(cdb) && passed_ata_command(cdb) == ATA_DOWNLOAD_MICROCODE);
+}
+
 // While the host erases a disk that no volume uses, the disk can answer nothing else. A query would time out, and the
 // reset that follows would end the erase. So the firmware's own queries are answered with "busy" instead.
 bool leaves_disk_to_host(const preq_struct *preq)
 {
-    return is_internal(preq) && (is_query(preq) || is_ata_pass_through(preq)) && !passes_during_scan(preq) &&
+    return is_internal(preq) && (is_query(preq) || is_ata_pass_through(preq->cdb)) && !passes_during_scan(preq) &&
            drive_params[preq->actual_drive].drive_present && !configured(preq->actual_drive);
 }
 
@@ -214,6 +217,11 @@ void arm_timeout(preq_struct *preq, lreq_type type)
     if (may_take_hours(preq)) {
         preq->queue_flags |= PREQ_IN_ENDLESS_OUTSTANDING;
         ++drive.endless_outstanding;
+    }
+    if (is_download(preq->cdb)) {
+        preq->queue_flags |= PREQ_IN_DOWNLOADS_OUTSTANDING;
+        ++drive.downloads_outstanding;
+        preq->timeout_value = std::min(preq->timeout_value, DOWNLOAD_TIMEOUT_S);  // the others wait for it
     }
     if (preq->originator_code == ORIG_PASS_THROUGH || has_own_timeout(type)) {
         seconds = preq->timeout_value;
@@ -349,6 +357,11 @@ submit_result queue_drive_request(preq_struct *preq)
         complete_unsent(preq, IOP_SCSI_STATUS);
         return QDR_ACCEPTED;
     }
+
+    // At the drive it would time out behind a long download, and the reset that follows could leave the drive without
+    // any firmware.
+    if (pdd[drive].downloads_outstanding != 0)
+        return refuse(preq, QDR_REFUSED_BUSY);
 
     send(preq, type);
     return QDR_ACCEPTED;

@@ -10,7 +10,7 @@ enum class [[nodiscard]] submit_result : u8{
     QDR_REFUSED_RESET_DELAY = 2,  // the adapter has just been reset
     QDR_REFUSED_RESET_CHECK = 3,  // the drive has not answered its test since the reset
     QDR_REFUSED_HALTED = 4,
-    QDR_REFUSED_BUSY = 5,  // its queue is full, or host I/O is held back for a rebuild
+    QDR_REFUSED_BUSY = 5,  // its queue is full, it takes new firmware, or host I/O is held back for a rebuild
     QDR_REFUSED_NO_PATH = 6,
 
     // Returned by `elevator_submit` alone, when it has sent nothing.

@@ -22,6 +22,7 @@
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/retry_counts.h"
+#include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/volumes/hooks.h"
@@ -258,9 +259,9 @@ void report_scsi_response(const preq_struct *preq)
         return;
     }
 
-    const bool ata = preq->cdb[0] == SCSI_ATA_PASS_THROUGH_16 || preq->cdb[0] == SCSI_ATA_PASS_THROUGH_12;
     const size_t bytes =
-        ata ? ATA_PASS_THROUGH_SENSE_BYTES
+        is_ata_pass_through(preq->cdb)
+            ? ATA_PASS_THROUGH_SENSE_BYTES
             : std::min(sizeof(descriptor_sense) + preq->sense.iop_sense_addl_length, sizeof preq->sense);
     if (u8 *staged = host_set_scsi_resp_data(&lreq->host, SCSI_STATUS_CHECK_CONDITION, static_cast<u8>(bytes)))
         memcpy(staged, preq->sense.bytes(), std::max(bytes, sizeof(fixed_sense)));

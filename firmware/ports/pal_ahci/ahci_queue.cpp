@@ -216,11 +216,12 @@ void SubmitPendingRequests(AhciPortInfo &port)
         return NCQ_ErrSubmitReadLog(port);
     if (!port.running || port.own_command || port.waiting.empty())
         return;
-    if (needs_check(port))
-        return submit_reset_check(port);
 
     const bool idle = port.PendingCompletion == 0;
-    if (port.waiting.front()->queued) {
+    if (needs_check(port)) {
+        if (idle)
+            submit_reset_check(port);
+    } else if (port.waiting.front()->queued) {
         if (idle || port.issued_are_queued)
             issue_queued_commands(port);
     } else if (idle) {

@@ -11,9 +11,10 @@ namespace tarvo {
 using elevator_fifo = list_queue<&preq_struct::elevator_down>;
 
 struct physical_drive_data {
-    shared<u32> pdd_outstanding;      // raised by `queue_drive_request`, lowered by `PAL_HISR`
-    shared<u32> huge_outstanding;     // those of them that have a long time-out
-    shared<u32> endless_outstanding;  // host commands among them that may take hours, such as an erase
+    shared<u32> pdd_outstanding;        // raised by `queue_drive_request`, lowered by `PAL_HISR`
+    shared<u32> huge_outstanding;       // those of them that have a long time-out
+    shared<u32> endless_outstanding;    // host commands among them that may take hours, such as an erase
+    shared<u32> downloads_outstanding;  // those of them that carry new firmware for the drive
     shared<u32> pdd_queued;
     shared<u32> submit_calls;  // lets a submitter notice that another has come and found nothing meanwhile
 

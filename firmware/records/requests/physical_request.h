@@ -80,6 +80,7 @@ constexpr preq_pool_flags PREQ_START_TIME_VALID{0x02};  // the statistics or the
 using preq_queue_flags = flag_set<struct preq_queue_flags_tag, u8>;
 constexpr preq_queue_flags PREQ_IN_HUGE_OUTSTANDING{0x01};
 constexpr preq_queue_flags PREQ_IN_ENDLESS_OUTSTANDING{0x02};
+constexpr preq_queue_flags PREQ_IN_DOWNLOADS_OUTSTANDING{0x04};
 
 // Bits of preq_struct::abort_on_timeout.
 using preq_timeout_flags = flag_set<struct preq_timeout_flags_tag, u8>;

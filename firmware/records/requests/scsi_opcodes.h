@@ -30,6 +30,16 @@ bool scsi_opcode_is_atapi_data_out(u32 opcode);
 // What the CDB says that it sends to the device; 0 for a command that has no field for it.
 u64 scsi_cdb_data_out_bytes(const u8 *cdb);
 
+constexpr bool is_ata_pass_through(const u8 *cdb)
+{
+    return cdb[0] == SCSI_ATA_PASS_THROUGH_12 || cdb[0] == SCSI_ATA_PASS_THROUGH_16;
+}
+
+constexpr u8 passed_ata_command(const u8 *cdb)
+{
+    return cdb[cdb[0] == SCSI_ATA_PASS_THROUGH_12 ? 9 : 14];
+}
+
 // True when the command must reach the drive even for a block that is known to be bad.
 bool scsi_short_circuit_disable_opcode(u32 opcode);
 

@@ -6,6 +6,7 @@
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/pdd.h"
+#include "machine/microcode.h"
 #include "tests/inside/drive_bench.h"
 
 namespace tarvo::test {
@@ -135,6 +136,39 @@ TEST(DriveQueues, AFlushWaitsForTheQueuedCommandsBeforeItAndForNoneAfterIt)
             EXPECT_EQ(order, expected);
         });
     }
+}
+
+// One that was on its way before the download got there. The disk is asked who it is before the read, too.
+TEST(DriveQueues, AReadThatSlipsInBehindADownloadLeavesThatAlone)
+{
+    in_own_process([] {
+        rig r({.disks = 1});
+        drive_bench bench;
+        r.disk(0).poke(7, random_blocks(1, 1));
+        r.disk(0).answer_late(100 * NS_PER_MS);
+        command_log log(r.disk(0));
+        const bytes image = machine::make_microcode("TV02", 2);
+        const auto send_piece = [&](u8 piece) -> const drive_command & {
+            const auto begin = image.begin() + piece * BLOCK_BYTES;
+            return bench.send(0, {SCSI_WRITE_BUFFER, 7, 0, 0, u8(2 * piece), 0, 0, 2, 0, 0}, 0,
+                              {begin, begin + BLOCK_BYTES});
+        };
+        bench.wait(send_piece(0));
+        const drive_command &last = send_piece(1);
+        --pdd[0].downloads_outstanding;
+        const drive_command &read = bench.read(0, 7);
+        ++pdd[0].downloads_outstanding;
+        bench.wait();
+        EXPECT_EQ(last.ended, ENDED_WELL);
+        EXPECT_EQ(read.data(), random_blocks(1, 1));
+
+        using namespace machine::ata;
+        bytes opcodes;
+        for (const ata_command &command : log.commands())
+            opcodes.push_back(command.opcode);
+        EXPECT_EQ(opcodes,
+                  (bytes{DOWNLOAD_MICROCODE, DOWNLOAD_MICROCODE, IDENTIFY_DEVICE, SET_FEATURES, READ_FPDMA_QUEUED}));
+    });
 }
 
 TEST(DriveQueues, RequestsAtEitherEndOfABusyDriveAreNotStarved)

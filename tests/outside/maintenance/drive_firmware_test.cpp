@@ -255,35 +255,67 @@ TEST(DriveFirmware, WhatGoesWrongLeavesThatPackageFailedAndTheControllerRunning)
     }
 }
 
-TEST(DriveFirmware, AHostReadWaitsForALongDownloadAndDoesNotHaveTheDiskReset)
-{
-    guarded_volume v(RAID0);
-    schedule({0});
-    v.unload();
-    std::atomic<bool> begun = false;
-    v.disk(0).on_command([&](const machine::ata_command &command) {
-        const bool last = command.opcode == DOWNLOAD_MICROCODE && command.lba >> 8 >= 256;
-        begun = begun || last;
-        return machine::fault{.delay_ns = last ? 60 * NS_PER_SECOND : 0};
-    });
-    v.load();
-    ASSERT_TRUE(eventually([&] { return begun.load(); }));
-    EXPECT_TRUE(v.reads_back());
-    ASSERT_TRUE(flashing_ends());
-    EXPECT_EQ(state_of(0), PACKAGE_COMPLETED);
-    EXPECT_EQ(revision_of(0), "TV02");
-    EXPECT_TRUE(v.reads_back());
-}
+enum class transport { package, write_buffer, ata_command };
 
-void flash_as_host(unsigned drive)
+host::reply send_as_host(unsigned drive, u8 piece, transport way = transport::write_buffer)
 {
     const bytes image = machine::make_microcode("TV02", 2);
-    for (const u8 piece : {0, 1}) {
-        const auto begin = image.begin() + piece * 512;
-        EXPECT_TRUE(
-            ok(host::ciss(host::drive_lun(drive), {.cdb = {SCSI_WRITE_BUFFER, 7, 0, 0, u8(2 * piece), 0, 0, 2, 0, 0},
-                                                   .out = {begin, begin + 512}})));
+    const bytes cdb = way == transport::write_buffer
+                          ? bytes{SCSI_WRITE_BUFFER, 7, 0, 0, u8(2 * piece), 0, 0, 2, 0, 0}
+                          : bytes{SCSI_ATA_PASS_THROUGH_12, 0x0A, 0x06, 3, 1, 0, piece, 0, 0, DOWNLOAD_MICROCODE, 0, 0};
+    const auto data = image.begin() + piece * BLOCK_BYTES;
+    return host::ciss(host::drive_lun(drive), {.cdb = cdb, .out = {data, data + BLOCK_BYTES}});
+}
+
+void flash_as_host(unsigned drive, transport way = transport::write_buffer)
+{
+    for (const u8 piece : {0, 1})
+        EXPECT_TRUE(ok(send_as_host(drive, piece, way)));
+}
+
+TEST(DriveFirmware, AHostReadWaitsForALongDownloadAndDoesNotHaveTheDiskReset)
+{
+    for (const transport way : {transport::package, transport::write_buffer, transport::ata_command}) {
+        SCOPED_TRACE(int(way));
+        const bool by_package = way == transport::package;
+        guarded_volume v(RAID0);
+        if (by_package) {
+            schedule({0});
+            v.unload();
+        }
+        std::atomic<bool> begun = false;
+        v.disk(0).on_command([&](const machine::ata_command &command) {
+            const bool last = command.opcode == DOWNLOAD_MICROCODE && command.lba >> 8 >= (by_package ? 256 : 1);
+            begun = begun || last;
+            return machine::fault{.delay_ns = last ? 60 * NS_PER_SECOND : 0};
+        });
+        if (by_package)
+            v.load();
+        thread flasher("flasher", [&] {
+            if (!by_package)
+                flash_as_host(0, way);
+        });
+        ASSERT_TRUE(eventually([&] { return begun.load(); }));
+        EXPECT_TRUE(v.reads_back());
+        flasher.join();
+        ASSERT_TRUE(flashing_ends());
+        if (by_package) {
+            EXPECT_EQ(std::pair(state_of(0), revision_of(0)), std::pair(u32{PACKAGE_COMPLETED}, std::string("TV02")));
+        }
+        EXPECT_TRUE(v.reads_back());
     }
+}
+
+TEST(DriveFirmware, ADownloadThatTheDiskLosesHoldsItsVolumeUpForTenMinutesOnly)
+{
+    guarded_volume v(RAID0);
+    v.disk(0).on_command([&](const machine::ata_command &command) {
+        return machine::fault{command.opcode == DOWNLOAD_MICROCODE ? machine::fault::lost : machine::fault::none};
+    });
+    const u64 start = clock_ns();
+    EXPECT_FALSE(send_as_host(0, 0));
+    EXPECT_NEAR((clock_ns() - start) / NS_PER_SECOND, 600, 15);
+    EXPECT_TRUE(v.reads_back());
 }
 
 TEST(DriveFirmware, AMemberThatRestartsItsLinkWithNewMicrocodeIsNotTakenForAnother)
