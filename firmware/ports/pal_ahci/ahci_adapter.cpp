@@ -253,7 +253,6 @@ void start_port(AhciPortInfo &port)
     // Whoever had the port before may have left queued commands in the device.
     const bool device_holds_commands = registers.SACT.read() || port.own_command;
     AhciIdlePort(port);
-    port.own_command = NO_OWN_COMMAND;
 
     write_address(registers.CLB, registers.CLBU, port.command_list);
     write_address(registers.FB, registers.FBU, port.pReceiveFIS);

@@ -242,11 +242,13 @@ void AhciNoteLinkChanges(AhciPortInfo &port, u32 interrupt_status)
         AhciStopPort(port);
     port.registers->SERR.write((changes & PxIS_PCS ? PxSERR_DIAG_X : 0u) | (changes & PxIS_PRCS ? PxSERR_DIAG_N : 0u));
 
-    // A disk may restart itself with its new microcode. That costs no data unless it has some in its cache.
-    if (port.device.has_new_microcode && !port.device.write_cache)
+    if (AhciMayRestartItself(port.device))
         AhciExpectReset(port);
     if (port.link_settling) {
         AhciSettleLink(port);
+        // Without a link, nothing but their time-outs would end the commands.
+        if (port.link_settling && port.running)
+            AhciStopPort(port);
         if (port.bDevicePresent)
             return;
     }

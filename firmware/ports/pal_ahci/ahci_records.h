@@ -38,6 +38,7 @@ struct ahci_device {
     bool identity_in_doubt;    // it has been reset since it last gave its serial number, or runs new microcode
     bool write_cache;          // as it was last seen or set
     bool write_cache_is_back;  // that has switched it on again
+    u32 last_microcode_time;   // in ticks; 0: it got none
     u8 serial_number[sizeof(identify_data::serial_number)];
 };
 

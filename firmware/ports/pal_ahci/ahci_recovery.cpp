@@ -20,6 +20,7 @@ namespace {
 
 constexpr u32 RECOVERY_WAIT_US = 500'000;
 constexpr u32 PATIENCE_SECONDS = 20;  // as long as a request may take
+constexpr u32 MICROCODE_START_SECONDS = 10;
 constexpr u32 ENGINE_STOP_POLL_US = 50;
 constexpr u32 ENGINE_STOP_LIMIT_US = 500'000;
 constexpr u32 COMRESET_HOLD_US = 1000;  // the shortest that an HBA is sure to notice
@@ -48,12 +49,15 @@ void stop_engine(AhciPortInfo &port, u32 enable, u32 running)
         PAL_API_DebugPrint("%s:  CR went to 0 after %d cycles\n", PAL_DRIVER_NAME, polls);
 }
 
-// A disk may need seconds to come back from a COMRESET, and another one would only make it start over.
-bool is_busy_from_our_reset(AhciPortInfo &port)
+// A disk may need seconds to come back from a COMRESET, or to start its new microcode, and another COMRESET would only
+// make it start over.
+bool is_busy_from_reset(AhciPortInfo &port)
 {
     ahci_port_registers &registers = *port.registers;
-    return port.reset_since_running && OS_time_get() - port.first_reset_time < PATIENCE_SECONDS * TICKS_PER_SECOND &&
-           link_is_established(registers.SSTS.read()) && (registers.TFD.read() & ATA_BSY);
+    if (!port.reset_since_running || OS_time_get() - port.first_reset_time >= PATIENCE_SECONDS * TICKS_PER_SECOND)
+        return false;
+    return link_is_established(registers.SSTS.read()) ? registers.TFD.read() & ATA_BSY
+                                                      : AhciMayRestartItself(port.device);
 }
 
 bool port_is_ready(AhciPortInfo &port)
@@ -120,7 +124,7 @@ void serve_due_ports(AhciPalInfo &adapter, ahci_timer &timer, void (*serve)(Ahci
 
 void start_or_com_reset(AhciPortInfo &port)
 {
-    if (is_busy_from_our_reset(port))
+    if (is_busy_from_reset(port))
         return wait_for(port, port.adapter->CommandListTimer);
     if (!port.force_com_reset && port_is_ready(port))
         return run_port(port);
@@ -137,7 +141,7 @@ void start_or_com_reset(AhciPortInfo &port)
 
 void start_or_give_up(AhciPortInfo &port)
 {
-    if (is_busy_from_our_reset(port))
+    if (is_busy_from_reset(port))
         return wait_for(port, port.adapter->ComResetTimer);
     if (port_is_ready(port)) {
         AhciFailAllRequests(port, IOP_BUS_RESET);
@@ -187,8 +191,8 @@ void fail_suspect(AhciPortInfo &port, unsigned tag, const ata_outcome &outcome)
 void recover_from_ncq_error(AhciPortInfo &port)
 {
     port.suspect_tags = port.PendingCompletion;
-    port.own_command = NCQ_LOG_WANTED;
     AhciStopPort(port);
+    port.own_command = NCQ_LOG_WANTED;
 }
 
 void recover_from_command_error(AhciPortInfo &port)
@@ -257,6 +261,7 @@ void AhciStopPort(AhciPortInfo &port)
     port.running = false;
     stop_engine(port, PxCMD_ST, PxCMD_CR);
     AhciRequeueIssued(port);
+    port.own_command = NO_OWN_COMMAND;  // another follows if it is still needed
 }
 
 void AhciIdlePort(AhciPortInfo &port)
@@ -308,6 +313,12 @@ void AhciExpectReset(AhciPortInfo &port)
     port.device.identity_in_doubt = port.device.identified;
     if (!std::exchange(port.reset_since_running, true))
         port.first_reset_time = OS_time_get();
+}
+
+bool AhciMayRestartItself(const ahci_device &device)
+{
+    return !device.write_cache && device.last_microcode_time &&
+           OS_time_get() - device.last_microcode_time < MICROCODE_START_SECONDS * TICKS_PER_SECOND;
 }
 
 void AhciSettleLink(AhciPortInfo &port)

@@ -26,6 +26,10 @@ void AhciComReset(AhciPortInfo &port);
 // To be called before a reset. A lost link, and the COMINIT that follows, no longer count as a removal and an arrival.
 void AhciExpectReset(AhciPortInfo &port);
 
+// Some seconds after its last microcode a disk may still restart itself to run that. It costs no data unless there is
+// some in the disk's cache.
+bool AhciMayRestartItself(const ahci_device &device);
+
 // Ends the port's link_settling if the link is up.
 void AhciSettleLink(AhciPortInfo &port);
 

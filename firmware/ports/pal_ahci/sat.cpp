@@ -382,8 +382,10 @@ void AhciCompleteRequest(AhciPortInfo &port, AhciCmdSlot &slot)
     if (slot.header_flags & HEADER_ATAPI)
         return CompleteATAPIRequest(slot);
 
-    if (slot.pAhciCmd->CFIS.command == ATA_DOWNLOAD_MICROCODE)
-        port.device.has_new_microcode = port.device.identified;
+    if (slot.pAhciCmd->CFIS.command == ATA_DOWNLOAD_MICROCODE && port.device.identified) {
+        port.device.has_new_microcode = true;
+        port.device.last_microcode_time = OS_time_get();
+    }
 
     preq_struct *preq = slot.pOriginalCmd;
     const auto &identify = *reinterpret_cast<const identify_data *>(slot.pAhciCmd->buffer);

@@ -320,14 +320,16 @@ TEST(DriveFirmware, ADownloadThatTheDiskLosesHoldsItsVolumeUpForTenMinutesOnly)
 
 TEST(DriveFirmware, AMemberThatRestartsItsLinkWithNewMicrocodeIsNotTakenForAnother)
 {
-    for (const u64 pause_ns : {u64{0}, 50 * NS_PER_MS}) {
+    const std::pair<u64, unsigned> cases[] = {{0, 10}, {50 * NS_PER_MS, 10}, {0, 9000}, {2 * NS_PER_SECOND, 1000}};
+    for (const auto &[pause_ns, after_ms] : cases) {
+        SCOPED_TRACE(after_ms);
         rig r({.disks = 2,
                .server = {.adapters = {.link_silence_ns = pause_ns,
                                        .link_training_ns = pause_ns,
-                                       .device_ready_ns = 100 * pause_ns}}});
+                                       .device_ready_ns = pause_ns ? 5 * NS_PER_SECOND : 0}}});
         const filled_volume striped({.drives = {0, 1}});
         flash_as_host(0);
-        msleep(10);
+        msleep(after_ms);
         r.server().restart_link(0);
         EXPECT_TRUE(striped.is_whole());
         msleep(60'000);
@@ -336,6 +338,41 @@ TEST(DriveFirmware, AMemberThatRestartsItsLinkWithNewMicrocodeIsNotTakenForAnoth
         // From now on it is a disk like any other.
         r.server().restart_link(0);
         EXPECT_TRUE(reaches_state(striped.unit, VOL_FAILED));
+    }
+}
+
+TEST(DriveFirmware, AMemberThatIsPulledWithNewMicrocodeIsMissed)
+{
+    rig r({.disks = 2});
+    const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+    flash_as_host(0);
+    msleep(1000);
+    r.pull(0);
+    EXPECT_TRUE(eventually([&] { return mirror.is_whole(VOL_DEGRADED); }, 15));
+}
+
+// The driver asks the disk who it is, switches its cache off, and reads why a command has failed.
+TEST(DriveFirmware, ARestartInTheMidstOfTheDriversOwnCommandsHoldsNobodyUp)
+{
+    using namespace machine::ata;
+    for (const u8 interrupted : {IDENTIFY_DEVICE, SET_FEATURES, READ_LOG_DMA_EXT}) {
+        SCOPED_TRACE(int(interrupted));
+        rig r({.disks = 2});
+        const filled_volume striped({.drives = {0, 1}});
+        flash_as_host(0);
+        std::atomic<bool> failed = false, restarted = false;
+        r.disk(0).on_command([&](const machine::ata_command &command) {
+            if (command.is_read() && !failed.exchange(true))
+                return machine::fault{machine::fault::abort};
+            if (command.opcode == interrupted && !restarted.exchange(true))
+                r.server().restart_link(0);
+            return machine::fault{};
+        });
+        const u64 start = clock_ns();
+        EXPECT_TRUE(striped.is_whole());
+        EXPECT_LT(clock_ns() - start, 5 * NS_PER_SECOND);
+        EXPECT_TRUE(restarted);
+        r.disk(0).on_command(nullptr);
     }
 }
 
