@@ -269,14 +269,13 @@ void init_kzt_kzr(hal_device *hal)
     OS_WriteRegisterUlong(hal->host_int_enable, KZT_KZR_INTERRUPT_DISABLE);
 }
 
-// The operations go before the registers that they use.
+// The operations go before the registers that they use. The interrupt's registers stay, as one may be on its way.
 void hal_device_clear()
 {
     hal_device &hal = gen_hal_reg;
     clear(hal.init, hal.gpio_init, hal.select_bus, hal.reset_bus, hal.update_topology, hal.hard_reset, hal.stop_adapter,
           hal.isr_msix, hal.isr_legacy, hal.enable_interrupts, hal.disable_interrupts);
-    clear(hal.kind, hal.flags, hal.gpio, hal.engine, hal.bte_control, hal.bte_data, hal.host_int_status,
-          hal.host_int_enable, hal.pMemBar);
+    clear(hal.kind, hal.flags, hal.gpio, hal.engine, hal.bte_control, hal.bte_data, hal.pMemBar);
 }
 
 void hal_device_stop()

@@ -143,10 +143,9 @@ bool HAL_LISR_LEGACY(int irq, u32 data)
     constexpr u32 MAX_REPORTS = 10;
     static shared<u32> reports;
 
-    const u8 *host_int_status = gen_hal_reg.host_int_status;
-    DEBUG_ASSERT(host_int_status);
-    if (const auto isr = gen_hal_reg.isr_legacy.get(); isr && host_int_status)
-        return isr(&gen_hal_reg, OS_ReadRegisterUlong(host_int_status));
+    DEBUG_ASSERT(gen_hal_reg.host_int_status);
+    if (const auto isr = gen_hal_reg.isr_legacy.get())
+        return isr(&gen_hal_reg, OS_ReadRegisterUlong(gen_hal_reg.host_int_status));
 
     if (reports < MAX_REPORTS) {
         UART_Print(0, "%s:  Uknown adapter! cnt=%d/10\n", DRIVER_NAME, ++reports);

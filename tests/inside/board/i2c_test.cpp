@@ -236,7 +236,11 @@ TEST(I2c, NothingMovesUnderTheGlobalLockOrAfterTheStop)
                 EXPECT_EQ(write({I2C_ADDRESS_BACKPLANE_NVRAM, 5}, 0, {1}), 0u);
                 EXPECT_EQ(i2c_writes_pending.total_count, 0);
             }
+            const auto message = gen_hal_reg.isr_msix.get();
+            const auto interrupt = gen_hal_reg.isr_legacy.get();
             hal_device_stop();
+            message(&gen_hal_reg, 0);  // both were on their way
+            interrupt(&gen_hal_reg, 1);
             EXPECT_EQ(write(SPARE, 0, {1}), 0u);
             EXPECT_TRUE(r.logged("i2c not up yet"));
             EXPECT_EQ(board.pages_written(SPARE), 0u);
