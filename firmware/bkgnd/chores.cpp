@@ -224,17 +224,16 @@ void check_drive_wear(u32 now)
 }
 
 // Tells whether it asked the drive. One that is spun down is left in peace.
-bool poll_temperature(unsigned drive, u32 now, u32 period)
+bool poll_temperature(unsigned drive, u32 period)
 {
     const drive_parms &parms = drive_params[drive];
-    const s32 age = static_cast<s32>(now - parms.last_overheated_check_time);
-    if (parms.drive_spin_state != DRIVE_SPINNING || (period != 0 && age <= static_cast<s32>(period)))
+    if (parms.drive_spin_state != DRIVE_SPINNING || OS_time_get() - parms.last_overheated_check_time < period)
         return false;
     check_for_drive_overheated(drive);
     return true;
 }
 
-bool poll_temperatures_in_box(unsigned index, u32 now)
+bool poll_temperatures_in_box(unsigned index)
 {
     const box_record &box = sas_enclosure[index];
     if (!box.present || (box.flags & BOX_WITHOUT_BAYS))
@@ -248,7 +247,7 @@ bool poll_temperatures_in_box(unsigned index, u32 now)
     bool polled = false;
     const unsigned end = std::min<unsigned>(box.first_bay_index + box.bay_count, MAX_DRIVES);
     for (unsigned drive = box.first_bay_index; drive < end; drive++)
-        polled |= poll_temperature(drive, now, blade ? 0 : SHORTEST_TEMPERATURE_PERIOD_TICKS);
+        polled |= poll_temperature(drive, blade ? 0 : SHORTEST_TEMPERATURE_PERIOD_TICKS);
     return polled;
 }
 
@@ -261,7 +260,7 @@ bool check_enclosure_alarms(u32 now)
     ses_check_status_page();
     bool polled = false;
     for (unsigned box = 0; box < MAX_BOXES; box++)
-        polled |= poll_temperatures_in_box(box, now);
+        polled |= poll_temperatures_in_box(box);
     check_drive_install_state();
     for (unsigned box = 0; box < MAX_BOXES; box++)
         rewrite_lost_leds(box);
@@ -270,15 +269,15 @@ bool check_enclosure_alarms(u32 now)
     return polled;
 }
 
-bool poll_temperature_by_request(unsigned drive, u32 now)
+bool poll_temperature_by_request(unsigned drive)
 {
     const u32 interval = ps.obel_command_fetch_interval;
     if (interval == 0)
-        return poll_temperature(drive, now, TEMPERATURE_PERIOD_TICKS);
+        return poll_temperature(drive, TEMPERATURE_PERIOD_TICKS);
 
     const u32 kind = pal_device(drive).External ? SAMPLE_EXTERNAL_DRIVES : SAMPLE_INTERNAL_DRIVES;
     const u32 period = std::max(interval, SHORTEST_TEMPERATURE_PERIOD_TICKS) - TEMPERATURE_LEAD_TICKS;
-    return (ps.bkgnd_sampling_control & kind) && poll_temperature(drive, now, period);
+    return (ps.bkgnd_sampling_control & kind) && poll_temperature(drive, period);
 }
 
 void copy_sep_log_to_console(unsigned device, unsigned buffer_id, char *text)
@@ -364,14 +363,14 @@ bool ask_drives_and_enclosures(u32 now)
     return polled;
 }
 
-void look_after_each_drive(u32 now, bool temperature_polled)
+void look_after_each_drive(bool temperature_polled)
 {
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
         if (!drive_params[drive].drive_present)
             continue;
         if (pdd[drive].reset_seen)
             configure_drive_cache(drive, nullptr);
-        temperature_polled |= poll_temperature_by_request(drive, now);
+        temperature_polled |= poll_temperature_by_request(drive);
     }
     if (temperature_polled)
         ps.bkgnd_sampling_control = 0;
@@ -430,7 +429,7 @@ void do_background_chores(u32 now)
     serve_drive_leds();
     if (!IoPathVars.all_connectors_hba && logical_io_count() == 0)
         check_media_errors();
-    look_after_each_drive(now, temperature_polled);
+    look_after_each_drive(temperature_polled);
     send_timestamp_to_all_enclosures_every_24hr(now);
 }
 

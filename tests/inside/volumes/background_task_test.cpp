@@ -160,6 +160,16 @@ TEST(BackgroundTask, AVolumeThatIsNeverScannedToItsEndIsReportedEachWeek)
     });
 }
 
+TEST(BackgroundTask, AsksADiskForItsHealthHoweverLongAgoItDidSo)
+{
+    in_own_process([] {
+        rig r({.disks = 1});
+        r.disk(0).predict_failure(true);
+        drive_params[0].last_overheated_check_time = OS_time_get() + (1u << 30);  // one year ago
+        EXPECT_TRUE(r.wait_for_log("Predictive fail device: D000", 10));
+    });
+}
+
 TEST(BackgroundTask, TheConsolesWatcherReportsAndRaisesAParameterAtItsInterval)
 {
     in_own_process([] {
