@@ -72,9 +72,11 @@ void change_volume(unsigned unit, const volume_change &change)
                            .spares = volume->spares,
                            .unit = unit,
                            .offset = change.offset.value_or(volume->offset)};
-    std::erase_if(request.spares, [&](unsigned spare) {
-        return request.level == raid_level::raid0 || (to_mask(request.drives) & drive_bit(spare));
-    });
+
+    // A RAID 0 keeps its spares, too: one may have taken over from a member that predicted its failure.
+    const bool loses_redundancy = request.level == raid_level::raid0 && volume->level != raid_level::raid0;
+    std::erase_if(request.spares,
+                  [&](unsigned spare) { return loses_redundancy || (to_mask(request.drives) & drive_bit(spare)); });
 
     const bool in_place = request.level == volume->level && request.drives == volume->members &&
                           request.strip_blocks == volume->strip_blocks && request.offset == volume->offset;

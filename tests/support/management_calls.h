@@ -23,10 +23,14 @@ inline void save_the_record(u8 unit = 0)
     EXPECT_TRUE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}), {unit})));
 }
 
-// Asks for `unit` to have this level and these members, at the expense or to the benefit of `other`.
-inline host::reply change_mirror(u8 unit, u8 other, split_up_bits operation, fault_tolerance_code level, u32 members)
+// Asks for `unit` to have this level, these members and at most these spares, at the expense or to the benefit of
+// `other`.
+inline host::reply change_mirror(u8 unit, u8 other, split_up_bits operation, fault_tolerance_code level, u32 members,
+                                 u32 spares = ~0u)
 {
     config_buffer buffer = host::sense_configuration(unit);
+    buffer.configuration_flags |= CONFIG_ALLOW_ABSENT_DRIVES;
+    buffer.extended_spare_assignment_map &= spares;
     buffer.split_config_sig = buffer.configuration_signature + 1000;
     buffer.configuration_signature += 1;
     buffer.split_volume_number = other;

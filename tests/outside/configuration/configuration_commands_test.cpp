@@ -3,6 +3,9 @@
 #include <random>
 
 #include "firmware/protocol/bmic/opcodes.h"
+#include "firmware/records/volumes/controller_flags.h"
+#include "host/expansion.h"
+#include "host/repair.h"
 #include "tests/support/filled_volume.h"
 #include "tests/support/stored_record.h"
 #include "tests/support/volume_model.h"
@@ -232,6 +235,36 @@ TEST(Configuration, ASpareGivenToADegradedVolumeIsRebuiltAlsoWhenItsParametersCh
     ASSERT_TRUE(reaches_state(0, VOL_OK));
     EXPECT_EQ(host::sense_unit_status(0).spare_replaces[0], 1);
     EXPECT_TRUE(same_blocks(r.disk(0).peek(0, 16384), mirror.data));
+}
+
+// It has taken over from a member that has announced its failure, and that one's replacement is rebuilt from it.
+TEST(Configuration, ASpareThatHasTheOnlyCopyStaysOne)
+{
+    const std::tuple<host::raid_level, drives, u64> cases[] = {
+        {raid0, {0, 1}, 32000}, {raid1, {0, 1}, 16000}, {raid5, {0, 1, 3}, 32000}};
+    for (const auto &[level, members, blocks] : cases) {
+        rig r({.disks = 4, .data_blocks = 16384});
+        const filled_volume volume({.level = level, .drives = members, .blocks = blocks});
+        r.console("set drive_cfg_flags " + std::to_string(DRIVE_CFG_PREDICTIVE_SPARES.bits));
+        host::set_spares(0, {2});
+        r.console("test set_predict_fail_drive 0");
+        ASSERT_TRUE(eventually([] { return !host::identify_drive(0); }));
+        r.pull(0);
+        machine::disk &replacement = r.new_disk();
+        replacement.on_command([](const machine::ata_command &command) {
+            return machine::fault{.delay_ns = command.is_write() && command.lba < 16000 ? 5 * NS_PER_SECOND : 0};
+        });
+        r.plug(0, replacement);
+        ASSERT_TRUE(reaches_state(0, VOL_REBUILDING));
+
+        host::change_volume(0, {.blocks = blocks + 100});
+        EXPECT_EQ(host::find_volume(0)->active_spares, drives{2});
+        if (level != raid0)
+            host::fail_drive(1);
+        EXPECT_THROW(host::set_spares(0, {}), host::configuration_refused);
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        EXPECT_TRUE(volume.is_whole());
+    }
 }
 
 TEST(Configuration, ChangesWhileTheHostUsesAnotherVolumeOnTheSameDrives)

@@ -5,6 +5,7 @@
 #include "firmware/protocol/bmic/controller_parameters.h"
 #include "firmware/protocol/bmic/surface_status_reply.h"
 #include "host/cache.h"
+#include "host/repair.h"
 #include "tests/support/management_calls.h"
 #include "tests/support/stored_record.h"
 
@@ -157,6 +158,7 @@ TEST(Roaming, ReplacingTheWrongDriveChangesNothingUntilItIsPutBack)
     restart_with(r, {0, 3});
     EXPECT_EQ(host::find_volume(0)->state, VOL_WRONG_REPLACE);
     EXPECT_TRUE(stored_record(r.disk(3)).is_blank());
+    EXPECT_THROW(host::set_spares(0, {}), host::configuration_refused);
 
     // What can't be saved now is not taken.
     EXPECT_FALSE(ok(host::bmic_write(BMIC_LABEL_UNIT, bytes_of(label_unit_request{1, "label"}))));

@@ -125,6 +125,26 @@ TEST(HotPlug, ADiskMayArriveWhileItsVolumeIsDeleted)
     }
 }
 
+TEST(HotPlug, ANewVolumeGetsAReplacementOnlyOnceThatHasBeenTakenIn)
+{
+    rig r({.disks = 3, .data_blocks = 1024});
+    const filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    r.pull(0);
+    ASSERT_TRUE(fails_with(0, 20));
+    machine::disk &replacement = r.new_disk();
+    replacement.answer_late(100 * NS_PER_MS);
+    r.plug(0, replacement);
+    ASSERT_TRUE(eventually([] {
+        try {
+            return host::create_volume({.drives = {0, 2}, .blocks = 384}) == 1;
+        } catch (const host::configuration_refused &) {
+            return false;
+        }
+    }));
+    EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    EXPECT_EQ(host::find_volume(1)->state, VOL_OK);
+}
+
 TEST(HotPlug, ADiskMayLeaveAndReturnWhileASickOneComesUp)
 {
     rig r({.disks = 2, .data_blocks = 1024});

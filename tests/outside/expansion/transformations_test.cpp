@@ -1,5 +1,6 @@
 // Volumes are given other drives, levels and strips while the host uses them.
 #include "firmware/protocol/bmic/identify_controller_reply.h"
+#include "firmware/records/volumes/controller_flags.h"
 #include "firmware/records/volumes/ris.h"
 #include "host/cache.h"
 #include "host/erase.h"
@@ -256,6 +257,69 @@ TEST(SharedSpare, GoesToTheVolumeThatWaitsForItWhenAnotherNeedsItNoMore)
     }
 }
 
+TEST(SharedSpare, KeepsAVolumeFromGrowingOverAnother)
+{
+    moving_rig r;
+    r.add_volume({.level = raid1, .drives = {0, 1}, .blocks = 2048, .spares = {4}, .offset = 0});
+    r.add_volume({.level = raid1, .drives = {2, 3}, .blocks = 2048, .spares = {4}, .offset = 4096});
+    for (const unsigned unit : {0, 1}) {
+        host::fail_drive(2 * unit);
+        ASSERT_TRUE(eventually([=] { return !host::find_volume(unit)->active_spares.empty(); }));
+        ASSERT_TRUE(reaches_state(unit, VOL_OK));
+    }
+
+    config_buffer buffer = host::sense_configuration(0);
+    buffer.configuration_flags |= CONFIG_ALLOW_ABSENT_DRIVES;
+    buffer.big_blocks_on_volume = 4097;
+    EXPECT_THROW(host::set_configuration(0, buffer), host::configuration_refused);
+    buffer.big_blocks_on_volume = 4096;
+    host::set_configuration(0, buffer);
+    EXPECT_EQ(capacity_of(0), 4096u);
+    EXPECT_TRUE(ok(host::write_blocks(0, 2048, random_blocks(2048, 1))));
+    for (const unsigned drive : {1, 3})
+        host::fail_drive(drive);
+    r.check_every_block();
+}
+
+// Disks 0 and 2 have announced their failure, but other volumes can't do without them, and so the move waits.
+TEST(SharedSpare, KeepsAVolumeFromGrowingIntoRoomThatAnotherHasYetToLeave)
+{
+    moving_rig r;
+    for (const unsigned drive : {0, 2})
+        r.add_volume({.drives = {drive}, .blocks = 1024});
+    r.add_volume({.level = raid1, .drives = {0, 1}, .blocks = 1024, .spares = {}, .offset = 2048});
+    r.add_volume({.level = raid1, .drives = {2, 3}, .blocks = 1024, .spares = {}, .offset = 4096});
+    r.console("set drive_cfg_flags " + std::to_string(DRIVE_CFG_PREDICTIVE_SPARES.bits));
+    for (const unsigned unit : {2, 3}) {
+        host::set_spares(unit, {4});
+        r.console("test set_predict_fail_drive " + std::to_string(2 * unit - 4));
+        ASSERT_TRUE(eventually([=] { return host::find_volume(unit)->active_spares == drives{4}; }));
+        ASSERT_TRUE(reaches_state(unit, VOL_OK));
+    }
+
+    host::change_volume(3, {.level = raid5, .drives = drives{2, 3, 5}, .blocks = 1024});
+    EXPECT_THROW(host::change_volume(2, {.blocks = 3072}), host::configuration_refused);
+    r.check_every_block();
+}
+
+TEST(SharedSpare, GoesOnStandingInAfterItHasBeenAMemberElsewhere)
+{
+    rig r({.disks = 5, .data_blocks = 1024});
+    const auto roaming = [](config_buffer &buffer) { buffer.more_unit_flags |= UNIT_ROAMING_SPARES; };
+    const filled_volume taker({.level = raid1, .drives = {0, 1}, .spares = {4}, .alter = roaming});
+    const filled_volume parity({.level = raid5, .drives = {1, 2, 3}, .spares = {4}});
+    host::fail_drive(2);
+    ASSERT_TRUE(eventually([&] { return host::find_volume(parity.unit)->active_spares == drives{4}; }));
+    ASSERT_TRUE(reaches_state(parity.unit, VOL_OK));
+    host::fail_drive(0);
+    ASSERT_TRUE(eventually([&] { return host::find_volume(taker.unit)->members == drives{4, 1}; }));
+    host::fail_drive(3);
+
+    host::delete_volume(taker.unit);
+    host::set_spares(parity.unit, {4});
+    EXPECT_TRUE(parity.is_whole(VOL_DEGRADED));
+}
+
 TEST(Expansion, OneThatCannotBeCarriedOutIsRefusedAndChangesNothing)
 {
     moving_rig r;
@@ -288,7 +352,8 @@ TEST(Expansion, OneThatCannotBeCarriedOutIsRefusedAndChangesNothing)
     host::change_volume(0, {.drives = drives{1, 4}, .blocks = 8192});
     refused(0, {.drives = {0, 1, 4}, .offset = 2048}, "NEEDS_EXPAND");
     r.add_volume({.drives = {0}, .blocks = 1024, .offset = 0});
-    refused(2, {.drives = {0}, .strip_blocks = 16, .blocks = 4096, .offset = 0}, "yet to be moved out");
+    for (const unsigned strip : {16, 256})
+        refused(2, {.drives = {0}, .strip_blocks = strip, .blocks = 4096, .offset = 0}, "yet to be moved out");
     r.finish_moves();
 
     r.server().module()->backup().misbehave({.no_source = true});

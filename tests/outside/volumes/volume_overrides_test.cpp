@@ -152,6 +152,29 @@ TEST(SplitMirror, AVolumeThatFailsWhileTheCommandWaitsHasNone)
     EXPECT_EQ(host::list_volumes().size(), 1u);
 }
 
+TEST(SplitMirror, NoPartOfTheDataIsLeftBehind)
+{
+    rig r({.disks = 8, .data_blocks = 1024});
+    const filled_volume halves({.level = raid1, .drives = {0, 1, 2, 3}});
+    const filled_volume spared({.level = raid1, .drives = {4, 5}, .spares = {6}}), other({.drives = {7}});
+    host::fail_drive(4);
+    ASSERT_TRUE(eventually([&] { return !host::find_volume(spared.unit)->active_spares.empty(); }));
+    ASSERT_TRUE(reaches_state(spared.unit, VOL_OK));
+    for (unsigned drive : {0, 3, 5})
+        host::fail_drive(drive);
+
+    EXPECT_FALSE(change_mirror(0, 5, SPLIT_MIRROR, FT_RAID0, 0b0011)) << "each half has one of the two drives left";
+    EXPECT_FALSE(change_mirror(1, 2, JOIN_MIRROR, FT_NWAY_MIRROR, 0b10110000, 0)) << "only the spare has the data";
+    EXPECT_TRUE(halves.is_whole(VOL_DEGRADED));
+    EXPECT_TRUE(spared.is_whole(VOL_DEGRADED));
+    EXPECT_TRUE(other.is_whole());
+
+    EXPECT_TRUE(ok(change_mirror(0, 5, SPLIT_MIRROR, FT_RAID0, 0b0110)));
+    EXPECT_TRUE(ok(change_mirror(1, 2, JOIN_MIRROR, FT_NWAY_MIRROR, 0b10110000)));
+    EXPECT_TRUE(halves.is_whole());
+    EXPECT_TRUE(volume_holds(spared.unit, 0, spared.data));
+}
+
 TEST(SplitMirror, WhatWouldMixUpTheDataIsRefused)
 {
     rig r({.disks = 7, .data_blocks = 1024});

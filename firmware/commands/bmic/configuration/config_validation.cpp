@@ -402,10 +402,12 @@ bool configuration_buffer_valid(config_buffer *buffer, volume_geometry *geometry
 bool check_overlapping_volumes(unsigned unit, const volume_geometry &geometry)
 {
     const u64 first = geometry.drive_offset;
+    const u32 in_use = drives_where([unit](unsigned drive) { return drive_in_unit(drive, unit); });
+    const u32 serving = geometry.drive_map | (geometry.spare_map & in_use);
     for (unsigned other : units_in_use()) {
         if (other == unit)
             continue;
-        if (overlapping_volumes(other, geometry.drive_map, first, geometry.blocks_per_drive)) {
+        if (overlapping_volumes(other, serving, first, geometry.blocks_per_drive)) {
             UART_Print(0, "set_cfg: new vol would overlap existing data\n");
             return false;
         }

@@ -6,6 +6,7 @@
 #include "firmware/base/arithmetic.h"
 #include "firmware/bkgnd/background.h"
 #include "firmware/bkgnd/discovery/box_table.h"
+#include "firmware/bkgnd/discovery/hot_plug.h"
 #include "firmware/bkgnd/discovery/load_config.h"
 #include "firmware/bkgnd/discovery/unfail_drive.h"
 #include "firmware/bkgnd/discovery/volume_history.h"
@@ -151,7 +152,29 @@ void take_record_of(const logical_data &volume, u32 drives)
 
 // ---- Creating and changing.
 
-bool may_configure(unsigned unit, const volume_geometry &geometry)
+bool overlaps_a_queued_volume(u32 drives, u64 first, u64 count)
+{
+    for (unsigned other : units_in_use())
+        for (unsigned drive : bits_in(drives))
+            if (drive_in_old_unit(drive, other) && overlapping_sectors(unit_old_cfg(other), first, count))
+                return true;
+    return false;
+}
+
+// Null when there is none. The volume's drives go on serving it, but for the spares that are left out.
+const char *obstacle_to_change_in_place(const logical_data &now, const volume_geometry &geometry)
+{
+    if (now.volume_state == VOL_FAILED || now.volume_state == VOL_NOT_AVAILABLE)
+        return nullptr;  // it has no data to lose
+    if (!have_all_data(geometry.drive_map | geometry.spare_map, now))
+        return "the disks that it would keep don't have all of its data";
+    const u32 serving = drives_where([&](unsigned drive) { return drive_in_layout(&now, drive); });
+    if (overlaps_a_queued_volume(serving, geometry.drive_offset, geometry.blocks_per_drive))
+        return "another volume has yet to be moved out of that space";
+    return nullptr;
+}
+
+bool may_configure(unsigned unit, const volume_geometry &geometry, bool in_place)
 {
     const volume_state_code state = get_logical_volume_state(unit);
     if (state == VOL_RPI_ONGOING || state == VOL_RPI_PENDING) {
@@ -168,10 +191,20 @@ bool may_configure(unsigned unit, const volume_geometry &geometry)
     }
     if (!check_overlapping_volumes(unit, geometry))
         return false;
+    if (const char *obstacle = in_place ? obstacle_to_change_in_place(*unit_cfg(unit), geometry) : nullptr) {
+        UART_Print(0, "set_cfg: U%02u can't be changed: %s\n", unit, obstacle);
+        return false;
+    }
 
     for (unsigned drive : bits_in(geometry.drive_map | geometry.spare_map)) {
         if (drive_params[drive].sanitize_type != SANITIZE_TYPE_NONE) {
             UART_Print(0, "set_cfg: Cannot configure any drives undergoing sanitize (D%03u)\n", drive);
+            return false;
+        }
+
+        // Once it has been taken in, every volume that has the disk rebuilds it, and so would this one.
+        if (!in_place && drive == hot_plug_spinup_drive && configured(drive)) {
+            UART_Print(0, "set_cfg: D%03u is still being taken in for another volume\n", drive);
             return false;
         }
     }
@@ -311,40 +344,38 @@ void enter_first_state(unsigned unit, bool rapid_parity_init)
         activate_spare_needed(unit);
 }
 
-// Returns whether the volume is a new one.
-bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry, bool was_queued)
+void write_unit(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry, bool in_place)
 {
     interrupts_off lock;
     end_refusal_to_serve();
     ris_array &array = global_ris->array_config;
     logical_data *layout = unit_cfg(unit);
-    const bool is_new = was_queued || !keeps_layout(*layout, buffer, geometry);
     const bool was_failed = layout->volume_state == VOL_FAILED;
     const u64 old_size = layout->blocks_on_volume;
 
     end_dormancy(unit);
-    drives_left_alone &=
-        ~(is_new ? geometry.drive_map | geometry.spare_map : geometry.spare_map & ~layout->spare_assignment_map.mask());
+    drives_left_alone &= ~(in_place ? geometry.spare_map & ~layout->spare_assignment_map.mask()
+                                    : geometry.drive_map | geometry.spare_map);
     copy_shared(unit_old_cfg(unit), layout);
     array.config_signature = buffer.configuration_signature.get();
     array.configured_drive_count = static_cast<u8>(buffer.controller_physical_drive_count.get());
-    if (is_new) {
+    if (!in_place) {
         erase_abort(unit, ANY_DRIVE, ERASE_CONFIGURATION_CHANGED);
         if (layout->in_use())
             list_deleted_volume(*layout);
     }
 
     store_parameters(layout, buffer, geometry);
-    if (is_new)
+    if (!in_place)
         begin_new_volume(unit, buffer, geometry);
     assign_spares(layout, geometry.spare_map);
 
     const bool rescan_asked = buffer.surface_analysis_control.has(SURFACE_RESCAN_REQUESTED | SURFACE_WRITES_REFUSED);
-    if (is_new || was_failed || rescan_asked || old_size != geometry.blocks_on_volume)
+    if (!in_place || was_failed || rescan_asked || old_size != geometry.blocks_on_volume)
         request_full_scan(layout);
 
     // The zones have another size now, so nothing is known of any.
-    if (!is_new && CLZQ(old_size) != CLZQ(geometry.blocks_on_volume)) {
+    if (in_place && CLZQ(old_size) != CLZQ(geometry.blocks_on_volume)) {
         layout->no_access_yet_zones = 0;
         layout->no_write_yet_zones = 0;
     }
@@ -357,7 +388,6 @@ bool write_unit(unsigned unit, const config_buffer &buffer, const volume_geometr
         global_ris->ctlr.uncached_volume_map.add(unit);
     rebuild_cache_tables();
     ris_track_configuration_change(0);
-    return is_new;
 }
 
 void claim_drives(const volume_geometry &geometry)
@@ -373,20 +403,10 @@ void claim_drives(const volume_geometry &geometry)
 // ---- Transforming.
 
 // With backed memory a volume's data follows it into another layout. Without, that makes a new volume.
-bool is_transformation(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
+bool is_transformation(unsigned unit, bool in_place)
 {
-    return board_supports_data_preservation() && unit_in_use(unit) && unit_cfg(unit)->volume_state != VOL_FAILED &&
-           !keeps_layout(*unit_cfg(unit), buffer, geometry);
-}
-
-bool overlaps_a_queued_volume(const logical_data &wanted)
-{
-    for (unsigned other : units_in_use())
-        for (unsigned drive : bits_in(member_mask(&wanted)))
-            if (drive_in_old_unit(drive, other) &&
-                overlapping_sectors(unit_old_cfg(other), wanted.offset_to_data, wanted.blocks_per_drive))
-                return true;
-    return false;
+    return !in_place && board_supports_data_preservation() && unit_in_use(unit) &&
+           unit_cfg(unit)->volume_state != VOL_FAILED;
 }
 
 // Null when there is none.
@@ -404,7 +424,7 @@ const char *obstacle_to_transformation(const logical_data &now, const logical_da
         return "the cache module or its backup power is not ready";
     if (!chunk_fits_buffer(now, wanted))
         return "the cache module has no room for a chunk";
-    if (overlaps_a_queued_volume(wanted))
+    if (overlaps_a_queued_volume(member_mask(&wanted), wanted.offset_to_data, wanted.blocks_per_drive))
         return "another volume has yet to be moved out of that space";
     return nullptr;
 }
@@ -451,23 +471,22 @@ bool transform(unsigned unit, const config_buffer &buffer, const volume_geometry
 
 bool create_or_modify(unsigned unit, const config_buffer &buffer, const volume_geometry &geometry)
 {
-    if (!may_configure(unit, geometry) || (!global_ris && !start_new_record()))
+    // A volume that has failed in the queue doesn't lie in the layout that `cfg` has.
+    const bool in_place = unit_in_use(unit) && !expand_pending(unit) && keeps_layout(*unit_cfg(unit), buffer, geometry);
+    if (!may_configure(unit, geometry, in_place) || (!global_ris && !start_new_record()))
         return false;
-    if (is_transformation(unit, buffer, geometry))
+    if (is_transformation(unit, in_place))
         return transform(unit, buffer, geometry);
 
-    if (unit_in_use(unit) && !keeps_layout(*unit_cfg(unit), buffer, geometry))
+    if (unit_in_use(unit) && !in_place)
         remember_lines_given_up_with(unit);
-
-    // A volume that has failed in the queue doesn't lie in the layout that `cfg` has.
-    const bool was_queued = expand_pending(unit);
     expand_abort(unit, EXPAND_ENDED_BY_HOST);
     claim_drives(geometry);
     log_zhl_event(ZHL_CONFIGURATION, ZHL_INFORMATION, "U%02u created using RAID %s", unit,
                   raid_level_ascii(buffer.level(), buffer.data_distribution_mode));
 
-    const bool is_new = write_unit(unit, buffer, geometry, was_queued);
-    if (is_new && (buffer.rapid_parity_init & CONFIG_ONLINE_PARITY_INIT))
+    write_unit(unit, buffer, geometry, in_place);
+    if (!in_place && (buffer.rapid_parity_init & CONFIG_ONLINE_PARITY_INIT))
         RPI_handle_OPO_config_request(unit);
     finish_configuration_change();
 
@@ -703,10 +722,17 @@ void assign_spares(logical_data *layout, u32 spares)
     for (unsigned drive : bits_in(before & ~spares & ~member_mask(layout)))
         layout->set_member_state(drive, MEMBER_FAILED);
     for (unsigned drive : bits_in(spares & ~before))
-        layout->set_member_state(drive, drive_params[drive].drive_present ? MEMBER_REBUILD : MEMBER_FAILED);
+        if (!drive_in_layout(layout, drive))
+            layout->set_member_state(drive, drive_params[drive].drive_present ? MEMBER_REBUILD : MEMBER_FAILED);
 
     layout->spare_assignment_map.assign(spares);
     layout->spare_status = bit_if(spares != 0, SPARE_ASSIGNED);
+}
+
+bool have_all_data(u32 drives, const logical_data &volume)
+{
+    const u32 present = drives_where([](unsigned drive) { return drive_params[drive].drive_present; });
+    return can_be_served_from(volume, drives & present & drives_with_data(&volume));
 }
 
 void clear_import_errors()
@@ -733,11 +759,9 @@ void end_refusal_to_serve()
     for (unsigned unit : bits_in(units_outdated_in_cache.exchange(0)))
         drop_outdated_lines(unit);
     IoPathVars.abnormal_volume_state = false;
-    const u32 present = drives_where([](unsigned drive) { return drive_params[drive].drive_present; });
     for (unsigned unit : units_in_use()) {
         const logical_data *layout = unit_cfg(unit);
-        if (layout->volume_state == VOL_WRONG_REPLACE &&
-            !can_be_served_from(*layout, drives_with_data(layout) & present))
+        if (layout->volume_state == VOL_WRONG_REPLACE && !have_all_data(~0u, *layout))
             continue;
         update_logical_unit_state(unit);
         if (layout->volume_state == VOL_NEEDS_REBUILD)

@@ -19,6 +19,9 @@ void set_level_and_drive_counts(logical_data *layout, fault_tolerance_code fault
 // A spare that stands in for a member goes on doing so if it is among the new ones.
 void assign_spares(logical_data *layout, u32 spares);
 
+// Whether a volume that has not failed could be served from these of its drives alone.
+[[nodiscard]] bool have_all_data(u32 drives, const logical_data &volume);
+
 // What the load had to report is about a configuration that is now gone.
 void clear_import_errors();
 

@@ -20,6 +20,7 @@
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/load_state.h"
 #include "firmware/records/volumes/membership.h"
+#include "firmware/runtime/resource/console_output.h"
 #include "firmware/volumes/raid/state/volume_state.h"
 #include "firmware/volumes/ris/lineage.h"
 #include "firmware/volumes/ris/ris_update.h"
@@ -87,6 +88,20 @@ bool may_join(const mirror_change &change)
            a.blk_size_shift_factor == b.blk_size_shift_factor && a.blocks_per_drive == b.blocks_per_drive &&
            a.drive_type_mix_allowance == b.drive_type_mix_allowance &&
            change.geometry.drive_map == (member_mask(&a) | member_mask(&b));
+}
+
+// A spare that is left out must not have the only copy of some data. And of two halves one has to be whole.
+bool keeps_data(const mirror_change &change)
+{
+    const logical_data &volume = *unit_cfg(change.unit);
+    const u32 drives = member_mask(&volume) | change.geometry.spare_map;
+    u32 kept = 0;
+    for (unsigned member : bits_in(change.geometry.drive_map))
+        kept |= drive_bit(member) | drive_bit(volume.spare_map[member]);
+    if (have_all_data(drives & kept, volume) || have_all_data(drives & ~kept, volume))
+        return true;
+    UART_Print(0, "U%02u can't be split or joined: no volume would have all of its data\n", change.unit);
+    return false;
 }
 
 // No drive may end up as the spare of one volume and a member of another.
@@ -247,7 +262,7 @@ handler_result bmic_split_or_resync_mirrored_volumes(logical_request *lreq)
         return finish_command(lreq, STATUS_INVALID);
 
     // The requests that this has waited for may have cost the volume its drives.
-    if (unit_cfg(change.unit)->volume_state == VOL_FAILED)
+    if (unit_cfg(change.unit)->volume_state == VOL_FAILED || !keeps_data(change))
         return finish_command(lreq, STATUS_INVALID);
     {
         interrupts_off lock;
