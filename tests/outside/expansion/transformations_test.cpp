@@ -320,6 +320,27 @@ TEST(SharedSpare, GoesOnStandingInAfterItHasBeenAMemberElsewhere)
     EXPECT_TRUE(parity.is_whole(VOL_DEGRADED));
 }
 
+// Both takers lose the same member, but for one of them the spare has no room.
+TEST(SharedSpare, BecomesAMemberOnlyWhereItStandsInForNobody)
+{
+    rig r({.disks = 5, .data_blocks = 1024});
+    const auto roaming = [](config_buffer &buffer) { buffer.more_unit_flags |= UNIT_ROAMING_SPARES; };
+    const filled_volume spared({.level = raid1, .drives = {0, 1}, .spares = {4}});
+    const filled_volume beside({.level = raid1, .drives = {2, 3}, .spares = {4}, .alter = roaming});
+    const filled_volume behind({.level = raid1, .drives = {2, 3}, .spares = {4}, .alter = roaming});
+    host::fail_drive(0);
+    ASSERT_TRUE(eventually([&] { return host::find_volume(spared.unit)->active_spares == drives{4}; }));
+    ASSERT_TRUE(reaches_state(spared.unit, VOL_OK));
+
+    host::fail_drive(2);
+    ASSERT_TRUE(eventually([&] { return host::find_volume(behind.unit)->members == drives{4, 3}; }));
+    ASSERT_TRUE(reaches_state(behind.unit, VOL_OK));
+    host::fail_drive(1);
+    EXPECT_TRUE(spared.is_whole(VOL_DEGRADED));
+    EXPECT_TRUE(beside.is_whole(VOL_DEGRADED));
+    EXPECT_TRUE(behind.is_whole());
+}
+
 TEST(Expansion, OneThatCannotBeCarriedOutIsRefusedAndChangesNothing)
 {
     moving_rig r;

@@ -96,11 +96,10 @@ void stand_in(unsigned unit, unsigned member, unsigned spare)
 }
 
 // A failed volume keeps its member, with whose data it may come back. And a spare that already stands in for another
-// member goes on doing so.
+// member, of this volume or there of another, goes on doing so.
 bool can_swap(const logical_data *volume, unsigned member, unsigned spare)
 {
-    return volume->volume_state != VOL_FAILED && volume->spare_map[member] == member &&
-           spare_to_replaced_drive(volume, spare) == NO_DRIVE;
+    return volume->volume_state != VOL_FAILED && volume->spare_map[member] == member && !area_is_taken(volume, spare);
 }
 
 void take_slot(logical_data *volume, unsigned member, unsigned spare, bool copy)
