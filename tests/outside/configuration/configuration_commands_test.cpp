@@ -267,6 +267,27 @@ TEST(Configuration, ASpareThatHasTheOnlyCopyStaysOne)
     }
 }
 
+// The first disk that announced its failure is back at the start, and what the second has announced is not known yet.
+TEST(Configuration, AStripedVolumeThatLeavesBothItsDisksOutlastsALossOfPower)
+{
+    rig r({.disks = 4});
+    const filled_volume striped({.drives = {0, 1}});
+    r.console("set drive_cfg_flags " + std::to_string(DRIVE_CFG_PREDICTIVE_SPARES.bits));
+    host::set_spares(0, {2, 3});
+    r.console("test set_predict_fail_drive 0");
+    ASSERT_TRUE(eventually([] { return !host::identify_drive(0); }));
+    r.disk(3).on_command([](const machine::ata_command &command) {
+        return machine::fault{.delay_ns = command.is_write() && command.lba < 384 ? 5 * NS_PER_SECOND : 0};
+    });
+    r.console("test set_predict_fail_drive 1");
+    ASSERT_TRUE(reaches_state(0, VOL_REBUILDING));
+    r.cut_power();
+    r.restart();
+    EXPECT_FALSE(host::is_down(*host::find_volume(0)));
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+    EXPECT_TRUE(striped.is_whole());
+}
+
 TEST(Configuration, ChangesWhileTheHostUsesAnotherVolumeOnTheSameDrives)
 {
     for (u64 seed : seeds(2)) {

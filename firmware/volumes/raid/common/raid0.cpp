@@ -2,7 +2,6 @@
 // copied onto a spare.
 #include "firmware/volumes/raid/common/raid0.h"
 
-#include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"
@@ -39,22 +38,15 @@ volume_state_code unit_state_raid0(logical_data *ld, bool *accepted)
     for (u32 slot = 0; slot < ld->physical_drive_count; slot++) {
         const u8 member = ld->drive_map[slot];
         const u8 spare = ld->spare_map[member];
-        const member_state_code member_state = ld->drive_state[member];
-        bool has_source;
-
-        if (spare != member && ld->drive_state[spare] == MEMBER_REBUILD) {
-            has_source = member_state == MEMBER_OK && drive_params[member].predictive_failure_logged;
-        } else if (spare != member && member_state == MEMBER_REBUILD) {
-            has_source = ld->drive_state[spare] == MEMBER_OK;
-        } else {
-            if (member_state == MEMBER_REBUILD) {
-                ld->set_member_state(member, MEMBER_OK);
-                ld->replaced_marked_ok_map.add(member);
-                *accepted = true;
-            }
-            continue;
+        const member_state_code member_state = ld->drive_state[member], spare_state = ld->drive_state[spare];
+        if (spare != member && (member_state == MEMBER_REBUILD || spare_state == MEMBER_REBUILD)) {
+            const bool has_source = member_state == MEMBER_OK || spare_state == MEMBER_OK;
+            state = has_source && state != VOL_FAILED ? VOL_NEEDS_PS_REBUILD : VOL_FAILED;
+        } else if (member_state == MEMBER_REBUILD) {
+            ld->set_member_state(member, MEMBER_OK);
+            ld->replaced_marked_ok_map.add(member);
+            *accepted = true;
         }
-        state = has_source && state != VOL_FAILED ? VOL_NEEDS_PS_REBUILD : VOL_FAILED;
     }
     return state;
 }
