@@ -132,14 +132,12 @@ bool suits(unsigned drive, const spare_need &need)
            (!need.redundant_path || !dual_domain_supported || box_keeps_paths_redundant(drive, need));
 }
 
-// The drive holds data of a volume that isn't known here, and the rest of that volume may yet come.
+// The drive holds data: of a volume that isn't known here, whose rest may yet come, or an old copy that somebody kept.
 bool is_guest(const drive_ris_entry &entry)
 {
-    for (unsigned unit : units_in_use(entry.copy)) {
-        const volume_account account{entry.copy, unit};
-        if ((good_indexes(account) & drive_bit(entry.drive_id)) && !find_volume(global_ris, account.layout()))
+    for (unsigned unit : units_in_use(entry.copy))
+        if (good_indexes({entry.copy, unit}) & drive_bit(entry.drive_id))
             return true;
-    }
     return false;
 }
 

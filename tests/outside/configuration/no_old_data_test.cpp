@@ -850,6 +850,7 @@ TEST(ForgottenDisks, ALostMemberThatHasBecomeAnothersSpareCostsNobodyTheConfigur
     disks.start("abcde");
     pull_and_wait(disks, 2);
     disks.start("...d...c");
+    host::set_spares(mirror.unit, {7});
     ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
 
     disks.start("ab.....c");
@@ -1670,6 +1671,21 @@ TEST(Guests, TheLastHalfOfAMirrorIsNotTakenForAMissingSpare)
     msleep(5000);
     disks.start("d", OTHER_NVRAM);
     EXPECT_TRUE(guest.is_whole(VOL_DEGRADED));
+}
+
+// As one that was kept in a safe, and is only to be looked at.
+TEST(Guests, AnOldHalfOfTheirMirrorIsNotTakenForAMissingSpare)
+{
+    travelling_disks disks;
+    disks.start("abs");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .spares = {2}});
+    disks.start("acs");
+    ASSERT_TRUE(reaches_state(0, VOL_OK));
+
+    disks.start("ac.b");
+    EXPECT_TRUE(mirror.is_whole());
+    disks.start("b", OTHER_NVRAM);
+    EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
 }
 
 TEST(QueuedVolume, IsNotChangedButCanBeDeleted)
