@@ -276,11 +276,15 @@ volume_range rows_of_iteration()
             rows * group_count(volume) * volume->blocks_per_row};
 }
 
+// A spare may go on serving beside the working member that it is a copy of. Parity is then made to fit one of the two,
+// so they must have the same everywhere.
 u32 untouched_zones(const logical_data *volume)
 {
     const drive_cfg_bits flags = global_ris->ctlr.drive_cfg_flags;
-    if ((flags & DRIVE_CFG_NO_ZONE_SKIPPING) || (volume->surface.control & SURFACE_NO_ZONE_SKIPPING) ||
-        volume->no_write_yet_zones == 0 || volume->data_distribution_mode == DISTRIBUTION_DIRECT)
+    const bool will_serve_beside_source = has_parity(volume) && rp.spare_copy && rp.source_drive != REBUILD_NO_DRIVE;
+    if (will_serve_beside_source || (flags & DRIVE_CFG_NO_ZONE_SKIPPING) ||
+        (volume->surface.control & SURFACE_NO_ZONE_SKIPPING) || volume->no_write_yet_zones == 0 ||
+        volume->data_distribution_mode == DISTRIBUTION_DIRECT)
         return 0;
     return flags & DRIVE_CFG_SKIP_UNWRITTEN_ZONES ? volume->no_write_yet_zones : volume->no_access_yet_zones;
 }

@@ -288,6 +288,58 @@ TEST(Configuration, AStripedVolumeThatLeavesBothItsDisksOutlastsALossOfPower)
     EXPECT_TRUE(striped.is_whole());
 }
 
+// Disk 0 has announced its failure, but another volume can't do without it. When disk 1 fails, it serves alone again.
+TEST(Configuration, ParityFitsAMemberAndItsCopyAlike)
+{
+    constexpr u64 BLOCKS = 1024;
+    for (const bool grows : {false, true}) {
+        SCOPED_TRACE(grows);
+        rig r({.disks = 4, .data_blocks = 4096});
+        for (const unsigned drive : {0, 1, 2, 3})
+            r.disk(drive).poke(0, random_blocks(4096, drive));
+        const filled_volume striped({.drives = {0}});
+        const unsigned parity =
+            host::create_volume({.level = raid5, .drives = {0, 1, 2}, .strip_blocks = 16, .blocks = BLOCKS});
+        if (grows) {
+            EXPECT_TRUE(ok(host::write_blocks(parity, 0, random_blocks(BLOCKS, 4))));
+        }
+        r.console("set drive_cfg_flags " + std::to_string(DRIVE_CFG_PREDICTIVE_SPARES.bits));
+        host::set_spares(parity, {3});
+        r.console("test set_predict_fail_drive 0");
+        ASSERT_TRUE(eventually([&] { return host::find_volume(parity)->active_spares == drives{3}; }));
+        ASSERT_TRUE(reaches_state(parity, VOL_OK));
+
+        if (grows)
+            host::change_volume(parity, {.blocks = 2 * BLOCKS});
+        const u64 first = grows ? BLOCKS : 0;
+        const bytes strip = random_blocks(16, 5);
+        for (u64 block = first; block < first + BLOCKS; block += 48)
+            EXPECT_TRUE(ok(host::write_blocks(parity, block, strip)));
+        host::fail_drive(1);
+        for (u64 block = first; block < first + BLOCKS; block += 48)
+            EXPECT_TRUE(volume_holds(parity, block, strip));
+        EXPECT_TRUE(striped.is_whole());
+    }
+}
+
+// Disk 0 has announced its failure, but another volume can't do without it. Only the copy has all data.
+TEST(Configuration, AStripedVolumeThatGrowsKeepsTheGoodCopyOfAMember)
+{
+    rig r({.disks = 3, .data_blocks = 4096});
+    const filled_volume single({.drives = {0}}), striped({.drives = {0, 1}});
+    r.console("set drive_cfg_flags " + std::to_string(DRIVE_CFG_PREDICTIVE_SPARES.bits));
+    host::set_spares(striped.unit, {2});
+    r.console("test set_predict_fail_drive 0");
+    ASSERT_TRUE(eventually([&] { return host::find_volume(striped.unit)->active_spares == drives{2}; }));
+    ASSERT_TRUE(reaches_state(striped.unit, VOL_OK));
+
+    r.disk(0).damage(host::find_volume(striped.unit)->offset, 8);
+    host::change_volume(striped.unit, {.blocks = 1024});
+    ASSERT_TRUE(reaches_state(striped.unit, VOL_OK));
+    msleep(5000);
+    EXPECT_TRUE(striped.is_whole());
+}
+
 TEST(Configuration, ChangesWhileTheHostUsesAnotherVolumeOnTheSameDrives)
 {
     for (u64 seed : seeds(2)) {

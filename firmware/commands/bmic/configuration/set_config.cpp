@@ -330,6 +330,17 @@ void request_full_scan(logical_data *layout)
     surface.reassigned_blocks = 0;
 }
 
+// Where a spare serves beside the member that it is a copy of, parity is made to fit one of the two. So they must also
+// have the same in the room that the volume has gained.
+void renew_copies_of_members(logical_data *layout)
+{
+    for (unsigned slot = 0; slot < layout->physical_drive_count; slot++) {
+        const unsigned member = layout->drive_map[slot], spare = layout->occupant(slot);
+        if (spare != member && layout->drive_state[member] == MEMBER_OK && layout->drive_state[spare] == MEMBER_OK)
+            layout->set_member_state(spare, MEMBER_REBUILD);
+    }
+}
+
 void enter_first_state(unsigned unit, bool rapid_parity_init)
 {
     logical_data *layout = unit_cfg(unit);
@@ -373,6 +384,8 @@ void write_unit(unsigned unit, const config_buffer &buffer, const volume_geometr
     const bool rescan_asked = buffer.surface_analysis_control.has(SURFACE_RESCAN_REQUESTED | SURFACE_WRITES_REFUSED);
     if (!in_place || was_failed || rescan_asked || old_size != geometry.blocks_on_volume)
         request_full_scan(layout);
+    if (has_parity(layout) && old_size != geometry.blocks_on_volume)
+        renew_copies_of_members(layout);
 
     // The zones have another size now, so nothing is known of any.
     if (in_place && CLZQ(old_size) != CLZQ(geometry.blocks_on_volume)) {
