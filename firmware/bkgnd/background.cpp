@@ -103,18 +103,22 @@ void rest_after(bool busy_pass)
     OS_sleep(REST_TICKS);
 }
 
-// What goes on while background work is paused.
-void serve_host_and_console()
+void serve_request_for_events()
 {
     check_for_event_to_host();
-    check_for_cli_input();
-    process_diag_tests();
-
     const u32 now = OS_time_get();
     if (now - last_second_time > TICKS_PER_SECOND) {
         event_timeout_elapse(now - last_second_time);
         last_second_time = now;
     }
+}
+
+// What goes on while background work is paused.
+void serve_host_and_console()
+{
+    serve_request_for_events();
+    check_for_cli_input();
+    process_diag_tests();
 }
 
 // Comes before a pause is acknowledged, because the one that ends in an unload is the last chance to save.
@@ -356,6 +360,7 @@ void go_on_beside_self_test()
     static u32 last_rebuild_time;
 
     assert_in_task(TASK_BKGND);
+    serve_request_for_events();
     if (!may_work_beside_self_test())
         return;
     serve_bays_and_cache();

@@ -152,6 +152,19 @@ TEST(SelfTests, ALongBatchGivesWayToWhoeverWaitsForIt)
     }
 }
 
+TEST(SelfTests, ALongBatchLetsARequestForEventsTimeOut)
+{
+    rig r(SMALL_DISKS);
+    thread tool("tool", [] { EXPECT_FALSE(run_batch({{1, 2, 1000}})); });
+    ASSERT_TRUE(r.wait_for_log("Diagnostic Test Command"));
+    const u64 start_ns = clock_ns();
+    EXPECT_TRUE(ok(notify_on_event(NOTIFY_DISCARD_QUEUED | 5 << NOTIFY_TIMEOUT_SHIFT)));
+    EXPECT_LT(clock_ns() - start_ns, 10 * NS_PER_SECOND);
+    EXPECT_FALSE(tool.finished());
+    EXPECT_TRUE(ok(host::bmic_write(BMIC_BKGND_DISABLE, {})));
+    tool.join();
+}
+
 TEST(SelfTests, ALongBatchKeepsNoSpareFromItsVolume)
 {
     for (const self_test test : {self_test{2, 0x40, 100000}, {5, 1, 20}}) {
