@@ -258,8 +258,7 @@ void ddff_process_requests(u32 drives)
 
     // What the cache has preserved goes to the drives first, and that is no sign of a busy host.
     if (cache.preserved == preserved_data::restored) {
-        if (!cease_cache_activity(true))
-            return;
+        (void)cease_cache_activity(true);  // the rest waits for drives that are away
         IoPathVars.host_io_seen = 0;
     }
     if (!host_stays_quiet())

@@ -1,4 +1,6 @@
 // Firmware packages: on their way to the disk, through their states, and into the disk at the next start.
+#include "firmware/records/volumes/controller_flags.h"
+#include "host/cache.h"
 #include "host/drive_firmware.h"
 #include "machine/microcode.h"
 #include "tests/support/health_queries.h"
@@ -166,6 +168,26 @@ TEST(DriveFirmware, TheNextStartFlashesTheDisksButNeverTwoOfARedundantVolumeAtOn
         EXPECT_EQ(revision_of(5), "TV02");
         EXPECT_EQ(text_of(host::sense_package(5).value().status.revision_before), "TV01");
     }
+}
+
+TEST(DriveFirmware, PostedWritesForAnAbsentDiskDoNotKeepTheOthersFromIt)
+{
+    rig r({.disks = 2, .server = {.cache_module = {{8 * MiB}}}});
+    filled_volume striped({.drives = {0, 1}});
+    schedule({1});
+    host::set_cache({.more_cache_cfg_flags = FLUSH_ONLY_ON_DEMAND.bits});
+    striped.data = random_blocks(384, 9);
+    ASSERT_TRUE(ok(host::write_blocks(striped.unit, 0, striped.data)));
+    r.cut_power();
+    r.pull(0);
+    r.restart();
+    EXPECT_TRUE(eventually([] { return revision_of(1) == "TV02"; }));
+    ASSERT_TRUE(flashing_ends());
+
+    r.unload();
+    r.plug(0, r.disk(0));
+    r.load();
+    EXPECT_TRUE(striped.is_whole());
 }
 
 TEST(DriveFirmware, WhateverNeedsTheControllerStopsItBetweenTwoDisks)
