@@ -5,6 +5,7 @@
 
 #include "firmware/base/bit_set.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "host/cache.h"
 #include "host/transport.h"
 
 namespace tarvo::host {
@@ -55,6 +56,12 @@ expand_ability_reply sense_expand_ability()
 bool waits_for_cache_module(const volume_info &volume)
 {
     return volume.state == VOL_NEEDS_EXPAND && sense_expand_ability().abilities == 0;
+}
+
+bool waits_for_failed_volume(const volume_info &volume)
+{
+    return volume.state == VOL_NEEDS_EXPAND && status_of(sense_cache()).has(CACHE_STATUS_LINES_STUCK) &&
+           std::ranges::any_of(list_volumes(), [](const volume_info &it) { return it.state == VOL_FAILED; });
 }
 
 void change_volume(unsigned unit, const volume_change &change)

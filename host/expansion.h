@@ -10,6 +10,9 @@ expand_ability_reply sense_expand_ability();
 // A move that is queued, and can't begin here.
 bool waits_for_cache_module(const volume_info &volume);
 
+// One that can't begin because the cache module has to keep what it holds for another volume.
+bool waits_for_failed_volume(const volume_info &volume);
+
 // What is left out stays as it is.
 struct volume_change {
     std::optional<raid_level> level;

@@ -225,4 +225,14 @@ bool volume_has_stuck_lines(unsigned unit)
     return cache.lines_perm_locked != 0 && any_line_of(unit_bit(unit), Stuck_);
 }
 
+bool failed_volume_has_posted_data()
+{
+    interrupts_off lock;
+    u64 failed = 0;
+    for (unsigned unit : units_in_use())
+        if (get_logical_data(unit)->volume_state == VOL_FAILED)
+            failed |= unit_bit(unit);
+    return failed != 0 && cache.tables_allocated && any_line_of(failed, Dirty_ | Stuck_);
+}
+
 }  // namespace tarvo

@@ -27,4 +27,7 @@ void drop_outdated_lines(unsigned unit);
 // Dirty data of the volume can't be written. Any context.
 bool volume_has_stuck_lines(unsigned unit);
 
+// Then the cache can't be emptied until that volume is back or deleted. Any context.
+bool failed_volume_has_posted_data();
+
 }  // namespace tarvo

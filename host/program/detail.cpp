@@ -314,6 +314,9 @@ void advise_on_state(device_report &report, const volume_info &volume)
         report.advise(unit_that_stops_the_others()
                           ? advice_on_unavailable_volume()
                           : "Its move waits for a cache module: bring the old one back, or start with --cache-module.");
+    else if (waits_for_failed_volume(volume))
+        report.advise("Its move waits until the cache module has written what it holds for a FAILED volume: bring that "
+                      "back, or delete it.");
     else if (sense_unit_status(volume.unit).unit_flags.has(UNIT_REBUILD_READ_ERROR) && volume.state != VOL_OK)
         report.advise("A rebuild met blocks that no disk could supply: copy the data off, and make the volume anew.");
     else if (const u32 replaced = to_mask(volume.members) & to_mask(volume.failed_drives))

@@ -298,8 +298,11 @@ void wait_command(call &it)
             throw user_error(now + see);
         if (const std::string loss = lasting_loss(it.machine, volume); !loss.empty() && *state != VOL_FAILED)
             throw user_error(now + " because " + loss + see);
-        if (*state != VOL_DEGRADED && *state != VOL_FAILED && waits_for_cache_module(volume))
+        const bool waits_for_its_end = *state != VOL_DEGRADED && *state != VOL_FAILED;
+        if (waits_for_its_end && waits_for_cache_module(volume))
             throw user_error(now + " until there is a cache module" + see);
+        if (waits_for_its_end && waits_for_failed_volume(volume))
+            throw user_error(now + " until the cache module has written what it holds for a failed volume" + see);
         return progress.empty() ? now : now + " " + progress;
     }));
 }

@@ -438,6 +438,29 @@ TEST_F(Program, MovesThatLackTheirCacheModuleAreNotWaitedFor)
                                         "error: U01 is NOT_AVAILABLE; .*\nok\nok\n$"));
 }
 
+// The writes are posted, and kept from the disks until they are needed there.
+TEST_F(Program, PostedWritesForAnAbsentDiskHoldUpAMoveButCostNobodyTheCache)
+{
+    ASSERT_EQ(shell("head -c 4096 /dev/urandom >data").status, 0);
+    expect_dialogue("./run --size 40M --cache-module",
+                    {
+                        {"create 0 0", "U00\nok"},
+                        {"create 0 1", "U01\nok"},
+                        {"console set more_cache_cfg_flags 0x400", ".*\nok"},
+                        {"write U00 0 data", "ok"},
+                        {"pull 0", "ok"},
+                        {"expand U01 +2", "ok"},
+                        {"wait U01 OK", "error: U01 is NEEDS_EXPAND until the cache module .*"},
+                        {"detail U01", LINES + "to do +Its move waits .* a FAILED volume: .*\nok"},
+                        {"devices", LINES + "The cache .* is on with write-back; 16 KiB are dirty.\n" + LINES + "ok"},
+                        {"plug 0", "ok"},
+                        {"accept U00", "ok"},
+                        {"wait U01 OK", "ok"},
+                        {"read U00 0 8 back", "ok"},
+                    });
+    EXPECT_EQ(shell("cmp data back").status, 0);
+}
+
 TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
 {
     ASSERT_EQ(shell("head -c 4096 /dev/urandom >data").status, 0);

@@ -9,6 +9,7 @@
 #include "firmware/board/hw/cache_module.h"
 #include "firmware/board/hw/gb/backup_power.h"
 #include "firmware/cache/cache_memory.h"
+#include "firmware/cache/drain.h"
 #include "firmware/cache/status/cache_status.h"
 #include "firmware/cache/tables.h"
 #include "firmware/records/io_path.h"
@@ -86,6 +87,12 @@ bool chunk_fits_buffer(const logical_data &from, const logical_data &to)
 bool turn_cache_off()
 {
     assert_in_task(TASK_BKGND);
+
+    // Off, it would be no emptier, and of no use to the other volumes.
+    if (failed_volume_has_posted_data()) {
+        turn_cache_back_on();
+        return false;
+    }
 
     // A command of the host may have turned it on again.
     if (!cache_turned_off.exchange(true) || cache.enabled)

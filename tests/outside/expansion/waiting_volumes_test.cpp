@@ -1,6 +1,6 @@
 // Drives leave and arrive while a volume waits for its move, and so has two layouts.
-#include "host/cache.h"
 #include "host/repair.h"
+#include "tests/support/cache_traffic.h"
 #include "tests/support/moving_volume.h"
 
 namespace tarvo::test {
@@ -182,6 +182,27 @@ TEST(WaitingVolume, CanBeAcceptedWithTheDiskWhoseLossHasCalledItsMoveOff)
     r.boot();
     host::accept_media(0);
     EXPECT_TRUE(reaches_state(0, VOL_DEGRADED));
+    r.check_every_block();
+}
+
+TEST(WaitingVolume, ThatFailsKeepsItsPostedWritesAndCostsTheOthersNoCache)
+{
+    waiting_rig r({.level = raid1, .drives = {0, 1}, .blocks = 2048}, {.drives = drives{0, 2}, .blocks = 2048});
+    host::set_cache(HOLDING_DIRTY_LINES);
+    r.ledgers().front().write(0, 384);
+    r.pull(0);
+    r.pull(1);
+    ASSERT_TRUE(eventually([] { return host::find_volume(0)->state == VOL_FAILED; }));
+    r.let_the_move_go();
+    ASSERT_TRUE(reaches_state(1, VOL_OK));
+    msleep(60'000);
+    EXPECT_TRUE(host::is_on(host::sense_cache()));
+
+    r.plug(0, r.disk(0));
+    r.plug(1, r.disk(1));
+    msleep(HOT_PLUG_MS);
+    host::accept_media(0);
+    r.finish_moves();
     r.check_every_block();
 }
 
