@@ -166,6 +166,7 @@ TEST(TrayRecords, TellWhyADiskFailedAndKeepThatInAnotherBayAndOverARestart)
               std::tuple(2, large.unit, "05", 8192));
     EXPECT_EQ(record.ctrl_info.ctrl_bit_field, TRAY_FULL_RECORD) << "it has no part in the boot volume";
     EXPECT_EQ(record.ctrl_info.total_drives_present, 6);
+    EXPECT_NE(record.ctrl_info.mp_number_of_writes, 0u) << "those of the last minute";
     EXPECT_EQ(record.encl_info.backplane_id, machine::backplane_options().id);
 
     r.pull(5);

@@ -139,6 +139,7 @@ void copy_counters(tray_controller_info &part, u32 drive)
     const auto copy = [drive](auto &field, mp_field counter) {
         field = static_cast<decltype(field.get())>(mp_get(drive, counter, false));
     };
+    mp_collect_sectors(drive);
     copy(part.hot_plug_count, MP_HOT_PLUGS);
     copy(part.mp_reference_time, MP_SERVICE_MINUTES);
     copy(part.mp_sectors_read, MP_SECTORS_READ);
