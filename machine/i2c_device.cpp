@@ -87,9 +87,9 @@ void eeprom::store(unsigned offset, std::span<const u8> bytes)
 {
     if (offset + bytes.size() > contents_.size())
         panic("a store runs past the end of EEPROM 0x%02X", address);
-    std::ranges::copy(bytes, contents_.begin() + offset);
     if (file_ >= 0 && pwrite(file_, bytes.data(), bytes.size(), offset) != std::ssize(bytes))
-        panic("the file of EEPROM 0x%02X can't be written: %s", address, strerror(errno));
+        return printk("<2>The file of EEPROM 0x%02X can't be written: %s\n", address, strerror(errno));
+    std::ranges::copy(bytes, contents_.begin() + offset);
 }
 
 }  // namespace tarvo::machine

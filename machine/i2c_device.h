@@ -98,6 +98,8 @@ public:
     bool stop() override;
 
     const std::vector<u8> &contents() const { return contents_; }
+
+    // Changes nothing, and says so in the log, when the file can't be written.
     void store(unsigned offset, std::span<const u8> bytes);
     unsigned pages_written() const { return pages_written_; }
 

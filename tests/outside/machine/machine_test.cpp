@@ -283,6 +283,20 @@ TEST(Machine, AnImageThatCannotBeWrittenIsAWriteError)
     });
 }
 
+TEST(Machine, AnEepromWhoseFileCannotBeWrittenKeepsWhatItHad)
+{
+    in_own_process([] {
+        const scratch_folder folder;
+        const scheduler time(scheduler_mode::simulated);
+        eeprom nvram(0, 0xA4, {.bytes = 256, .offset_bytes = 1, .page_bytes = 8}, bytes(256, 1), folder / "nvram");
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{0, RLIM_INFINITY};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        nvram.store(0, bytes(8, 2));
+        EXPECT_EQ(nvram.contents(), bytes(256, 1));
+    });
+}
+
 // A write behind the new end leaves a gap that reads as zeros.
 TEST(Machine, AnImageThatWasCutShortIsNotReadOrRepaired)
 {
