@@ -17,6 +17,7 @@ constexpr size_t WRITE_CACHE_BYTES = 8 * MiB;
 constexpr const char *DAMAGE_NOTE = "unreadable";
 constexpr const char *PREDICTION_NOTE = "failing";
 constexpr const char *REVISION_NOTE = "revision";
+constexpr const char *CARRIER_NOTE = "carrier";
 constexpr u16 SOLID_STATE = 1;
 constexpr u8 FORCE_UNIT_ACCESS = 0x80;  // in the device byte of a queued write
 constexpr u16 POWER_MODE_ACTIVE = 0xFF;
@@ -162,6 +163,16 @@ bool disk::write_cache_enabled() const
 {
     std::lock_guard guard(lock_);
     return write_cache_;
+}
+
+std::string disk::carrier_note() const
+{
+    return image_.note(CARRIER_NOTE);
+}
+
+void disk::set_carrier_note(const std::string &text)
+{
+    image_.jot_down(CARRIER_NOTE, text);
 }
 
 // ---- Unreadable blocks.

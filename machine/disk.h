@@ -51,6 +51,9 @@ public:
 
     bool write_cache_enabled() const;
 
+    std::string carrier_note() const override;
+    void set_carrier_note(const std::string &text) override;
+
     u32 signature() const override;
     unsigned queue_depth() const override { return traits_.queues_commands ? traits_.queue_depth : 0; }
     bool reads_logs_with(u8 opcode) const override;

@@ -265,10 +265,15 @@ std::string disk_image::note(const char *name) const
 
 bool disk_image::set_note(const char *name, const std::string &text)
 {
+    return jot_down(name, text) && (in_memory_ || fsync(file_) == 0);
+}
+
+bool disk_image::jot_down(const char *name, const std::string &text)
+{
     if (in_memory_)
         return true;
     step_aside();
-    return fsetxattr(file_, attribute_name(name).c_str(), text.data(), text.size(), 0) == 0 && fsync(file_) == 0;
+    return fsetxattr(file_, attribute_name(name).c_str(), text.data(), text.size(), 0) == 0;
 }
 
 }  // namespace tarvo::machine

@@ -55,6 +55,9 @@ public:
     std::string note(const char *name) const;
     bool set_note(const char *name, const std::string &text);
 
+    // The same without a sync, so a crash of the system may take it back.
+    bool jot_down(const char *name, const std::string &text);
+
 private:
     disk_image(int file, u64 blocks) : file_(file), blocks_(blocks) {}
     bool takes_transfers() const;

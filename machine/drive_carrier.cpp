@@ -1,5 +1,6 @@
 #include "machine/drive_carrier.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "firmware/protocol/devices/carrier.h"
@@ -44,9 +45,22 @@ constexpr u8 LAST_COUNTED_BOX = 4;
 
 }  // namespace
 
-carrier::carrier(carrier_traits how) : traits(how), loader(how.version, CLOSING_RECORD, APPLICATION_START_NS)
+// The note has the protection and the tray.
+carrier::carrier(carrier_traits how, sata_device *its_device)
+    : device(its_device), traits(how), loader(how.version, CLOSING_RECORD, APPLICATION_START_NS)
 {
     tray.fill(ERASED);
+    const std::string note = device ? device->carrier_note() : "";
+    if (note.size() != 1 + tray.size())
+        return;
+    write_protect = note[0];
+    std::copy_n(&note[1], tray.size(), tray.begin());
+}
+
+void carrier::keep() const
+{
+    if (device)
+        device->set_carrier_note(std::string(1, char(write_protect)).append(tray.begin(), tray.end()));
 }
 
 seated_carrier::seated_carrier(u8 on_bus, u8 at_address, carrier &itself, u8 box_number)
@@ -70,14 +84,16 @@ void seated_carrier::start()
 {
     i2c_registers::start();
     carrier_.loader.begin_record();
-    in_record_ = tray_written_ = false;
+    in_record_ = has_stored_ = false;
     if (carrier_.loader.is_running())
         registers[LEDS] = 0;
 }
 
 bool seated_carrier::stop()
 {
-    return carrier_.loader.end_record() || tray_written_;
+    if (has_stored_)
+        carrier_.keep();
+    return carrier_.loader.end_record() || has_stored_;
 }
 
 void seated_carrier::bus_reset()
@@ -167,19 +183,21 @@ void seated_carrier::write_register(unsigned number, u8 value)
         return take_key_byte(value);
 
     if (u8 *byte = tray_byte(number)) {
-        carrier_.tray_writes += !std::exchange(tray_written_, true);
+        carrier_.tray_writes += !std::exchange(has_stored_, true);
         if (!carrier_.write_protect)
             *byte = value;
         return;
     }
 
     carrier_.register_writes += number < FIRST_OF_CHALLENGE;
-    if (number == WRITE_PROTECT)
+    if (number == WRITE_PROTECT) {
         carrier_.write_protect = value;
-    else if (number == CONTROL)
+        has_stored_ = true;
+    } else if (number == CONTROL) {
         activity_seen &= !(value & RESET_ACTIVITY);
-    else if (number < registers.size() && !(number == LEDS && carrier_.loader.is_running()))
+    } else if (number < registers.size() && !(number == LEDS && carrier_.loader.is_running())) {
         registers[number] = value;
+    }
 }
 
 }  // namespace tarvo::machine

@@ -4,6 +4,7 @@
 
 #include "machine/boot_loader.h"
 #include "machine/i2c_device.h"
+#include "machine/sata_device.h"
 
 namespace tarvo::machine {
 
@@ -17,8 +18,13 @@ struct carrier_traits {
 
 // What travels with the disk from bay to bay. While it is in one, its bus's lock guards it.
 struct carrier {
-    explicit carrier(carrier_traits how = {});
+    // With a device it has what it kept there in another machine.
+    explicit carrier(carrier_traits how = {}, sata_device *its_device = nullptr);
 
+    // Follows each transfer that has changed the tray or its protection.
+    void keep() const;
+
+    sata_device *const device;
     const carrier_traits traits;
     boot_loader loader;
     std::array<u8, 256> tray;
@@ -56,7 +62,7 @@ private:
     const u8 box_number_;
     u64 answers_from_ns_;
     bool in_record_ = false;
-    bool tray_written_ = false;
+    bool has_stored_ = false;  // in this transfer: the tray, or its protection
 
     unsigned key_bytes_matched_ = 0;
     std::array<u8, 16> response_{};

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
 #include <sys/uio.h>
 
@@ -128,6 +129,11 @@ public:
 
     // How often it has been reset.
     unsigned resets() const { return __atomic_load_n(&resets_, __ATOMIC_RELAXED); }
+
+    // ---- For its carrier: what that keeps without power goes wherever the device goes. Empty when it is new.
+
+    virtual std::string carrier_note() const { return {}; }
+    virtual void set_carrier_note(const std::string & /* text */) {}
 
     // ---- For the port.
 

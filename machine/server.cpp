@@ -93,10 +93,10 @@ void server::tell_backplane(unsigned bay, bool filled)
     });
 }
 
-carrier &server::carrier_of(const sata_device *device)
+carrier &server::carrier_of(sata_device *device)
 {
     std::lock_guard guard(carriers_lock_);
-    return carriers_.try_emplace(device).first->second;
+    return carriers_.try_emplace(device, carrier_traits(), device).first->second;
 }
 
 void server::change_carrier(const sata_device &device, carrier_traits traits)
@@ -115,7 +115,7 @@ std::optional<i2c_place> server::place_for_carrier(unsigned bay) const
     return carrier_place(bay, backplane.alternate_address);
 }
 
-void server::fill_bay(unsigned bay, const sata_device *device)
+void server::fill_bay(unsigned bay, sata_device *device)
 {
     empty_bay(bay);
     tell_backplane(bay, true);

@@ -52,8 +52,9 @@ public:
     // A disk that never gets a link: only the backplane sees it. pull() takes it out.
     void plug_dead_disk(unsigned bay) { fill_bay(bay, nullptr); }
 
-    // A device gets a genuine carrier when it first needs one, and keeps it. It can be given another while it is out.
-    carrier &carrier_of(const sata_device *device);
+    // A device gets a genuine carrier when it first needs one, and keeps it. It can be given another while it is out,
+    // but only until the server goes.
+    carrier &carrier_of(sata_device *device);
     void change_carrier(const sata_device &device, carrier_traits traits);
 
     // What the bay shows, as its backplane's or its carrier's register has it. Nothing for a bay without LEDs.
@@ -83,7 +84,7 @@ private:
     bool has_backplane_controller(unsigned bay);
     void tell_backplane(unsigned bay, bool filled);
     std::optional<i2c_place> place_for_carrier(unsigned bay) const;
-    void fill_bay(unsigned bay, const sata_device *device);
+    void fill_bay(unsigned bay, sata_device *device);
     void empty_bay(unsigned bay);
 
     server_options options_;

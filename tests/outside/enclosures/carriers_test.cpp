@@ -4,6 +4,7 @@
 #include "host/boxes.h"
 #include "tests/support/carriers.h"
 #include "tests/support/management_calls.h"
+#include "tests/support/scratch_folder.h"
 
 namespace tarvo::test {
 namespace {
@@ -182,6 +183,29 @@ TEST(TrayRecords, TellWhyADiskFailedAndKeepThatInAnotherBayAndOverARestart)
     r.carrier(0).tray[200] ^= 1;
     r.reload();
     EXPECT_TRUE(r.comes_to_hold(0, TRAY_SAVE_INSTALLED));
+}
+
+TEST(TrayRecords, GoWithTheDiskToAnotherMachine)
+{
+    const scratch_folder folder;
+    std::array<u8, 256> tray;
+    for (const bool elsewhere : {false, true}) {
+        std::string error;
+        machine::disk disk(*machine::disk_image::open(folder / "disk", (2048 + RESERVED_BLOCKS) * BLOCK_BYTES, error));
+        if (disk.image().note("serial").empty())
+            GTEST_SKIP() << "this file system keeps no extended attributes";
+        rig r({.disks = 0, .server = {.kind = machine::board::eight_port}, .load = false});
+        r.plug(elsewhere ? 4 : 0, disk);
+        const machine::carrier &carrier = r.server().carrier_of(&disk);
+        if (!elsewhere) {
+            r.load();
+            ASSERT_TRUE(eventually([&] { return carrier.tray_writes == 1; }));
+            r.console("vc_test write_tray 0 7 1");
+            tray = carrier.tray;
+        }
+        EXPECT_EQ(carrier.tray, tray);
+        EXPECT_EQ(carrier.write_protect, 1);
+    }
 }
 
 TEST(TrayRecords, ReplaceAProtectedOneOnlyWithAFailureThatSaysMore)
