@@ -106,7 +106,8 @@ std::string command_help()
                 "\n";
     }
     return text + "DEVICE is controller, a volume (U00) or a drive (D003); DRIVE is 3 or D003. There can be " +
-           std::to_string(MAX_CONFIGURED_UNITS) + " volumes.\n'wait' gives up after SECONDS, or " +
+           std::to_string(MAX_CONFIGURED_UNITS) +
+           " volumes.\nA FILE with blanks in its name stands in double quotes.\n'wait' gives up after SECONDS, or " +
            std::to_string(USUAL_WAIT_SECONDS) +
            ". At the prompt Ctrl-C ends a command, and 'exit' or Ctrl-D the program.\n";
 }

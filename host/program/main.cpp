@@ -13,9 +13,10 @@ namespace {
 
 constexpr char USAGE[] =
     "usage: tarvo [--board 6-4|8|ahci6] [--disk FILE]... [--dir DIR] [--size SIZE] [--cache-module] [COMMAND]...\n"
-    "Disk n is drive n. Without --disk the machine in DIR (./disks) is used, with the disks that the last start\n"
-    "has left in its bays. In a folder that has none, four are made, of SIZE (1G) each. A COMMAND is quoted with\n"
-    "its words, as in 'create 1 0 1'. The first that fails is the last. Without any, they come from standard input.\n"
+    "The FILEs are drives 0, 1 and so on, for this start only. Without any, the machine in DIR (./disks) is used, as\n"
+    "its last start has left it. In a folder that has no disks, four are made, of SIZE (1G) each.\n"
+    "A COMMAND is quoted with its words, as in 'create 1 0 1'. The first that fails is the last. Without any, they\n"
+    "come from standard input, and all are run, whether one fails or not.\n"
     "--cache-module fits 256M of backed memory for write-back. It lives in DIR and stays fitted.\n"
     "Board 6-4, the usual one, has ten bays on two adapters. Board 8 has eight, with each disk in a carrier. ahci6 is\n"
     "an adapter with six bays and nothing beside it: no LEDs, and no write-back.\n";
