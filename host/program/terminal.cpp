@@ -104,8 +104,11 @@ void catch_stop_signals()
 {
     sigset_t signals;
     sigemptyset(&signals);
-    for (const int number : {SIGINT, SIGTERM, SIGHUP})
-        sigaddset(&signals, number);
+    for (const int number : {SIGINT, SIGTERM, SIGHUP}) {
+        struct sigaction inherited;
+        if (sigaction(number, nullptr, &inherited) != 0 || inherited.sa_handler != SIG_IGN)
+            sigaddset(&signals, number);
+    }
     sigprocmask(SIG_BLOCK, &signals, nullptr);
     stop_signals = signalfd(-1, &signals, SFD_CLOEXEC);
     for (const int number : {SIGTERM, SIGHUP})

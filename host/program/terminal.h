@@ -11,8 +11,9 @@ namespace tarvo::host {
 // number, and if that is a disk's image, the log would be written over its blocks.
 void occupy_closed_streams();
 
-// Before any thread is started. From then on SIGINT, SIGTERM and SIGHUP only ask the program to stop. At the prompt
-// SIGINT is forgotten again when it has ended the command or the line.
+// Before any thread is started. From then on SIGINT, SIGTERM and SIGHUP only ask the program to stop, unless whoever
+// started it has had them ignored, as nohup does. At the prompt SIGINT is forgotten again when it has ended the command
+// or the line.
 void catch_stop_signals();
 bool stop_requested();
 constexpr char INTERRUPTED[] = "interrupted";

@@ -500,6 +500,22 @@ TEST_F(Program, ASignalEndsACommandThatWaitsForAnEvent)
     EXPECT_TRUE(matches(result.err, "Controller cache flushed"));
 }
 
+// As nohup has it.
+TEST_F(Program, ASignalThatWasIgnoredBeforeTheStartDoesNotEndTheProgram)
+{
+    const shell_result result = shell(R"(
+        trap '' HUP
+        coproc { exec ./run --size 40M; }
+        exec 3<&${COPROC[0]}
+        echo help >&${COPROC[1]}
+        until [ "$line" = ok ]; do read -r line <&3 || exit 2; done
+        kill -HUP $COPROC_PID
+        echo 'create 0 0' >&${COPROC[1]}
+        exec {COPROC[1]}>&-
+        cat <&3)");
+    EXPECT_EQ(result.out, "U00\nok\n") << result.err;
+}
+
 // The keys go through a terminal, which makes signals of them, and drops what has been typed ahead. So each waits for
 // what shows that the last has been taken.
 TEST_F(Program, AtThePromptAnInterruptEndsTheLineOrTheCommandAndNotTheProgram)
