@@ -99,9 +99,12 @@ outcome await(u64 seconds, const std::function<std::string()> &pending)
 std::string lasting_loss(installation &machine, const volume_info &volume)
 {
     const std::vector<volume_info> volumes = list_volumes();
+    const auto overlaps = [&](const volume_info &it) {
+        return it.offset < volume.offset + volume.blocks_per_drive && volume.offset < it.offset + it.blocks_per_drive;
+    };
     const auto is_taken = [&](unsigned spare) {
         return std::ranges::any_of(volumes, [&](const volume_info &it) {
-            return has(it.failed_drives, spare) || (it.unit != volume.unit && has(it.active_spares, spare));
+            return has(it.failed_drives, spare) || (has(it.active_spares, spare) && overlaps(it));
         });
     };
     if (volume.state != VOL_DEGRADED || !std::ranges::all_of(volume.spares, is_taken))

@@ -626,6 +626,8 @@ TEST_F(Program, AFailedVolumeComesBackWithoutTheDiskThatLeftFirst)
                                             {"wait U00 OK 60", "ok"},
                                             {"detail U00", LINES + "spare +D003 OK, in place of D001\n" + LINES + "ok"},
                                             {"spare U00 none", "error: D003 stands in for a member.*"},
+                                            {"pull 0", "ok"},
+                                            {"wait U00 OK", "error: U00 is DEGRADED because D000 is missing.*"},
                                             {"read U00 0 2048 back", "ok"},
                                         });
     EXPECT_EQ(shell("cmp new back").status, 0);
