@@ -328,17 +328,17 @@ void protect_data_on_newcomer(installation &machine, unsigned drive, const std::
     if (!role_in(drive, volumes))
         return;
     const machine::disk_image &image = machine.disk_to_plug(drive, path).image();
-    const bytes record = record_of_newcomer(image.blocks(), [&](u64 block, u64 count) {
+    const block_reader read = [&](u64 block, u64 count) {
         bytes data(count * BLOCK_BYTES);
         const iovec memory{data.data(), data.size()};
         if (!image.read(block, {&memory, 1}))
             throw user_error("the disk can't be read: add 'force' to give up what it holds");
         return data;
-    });
-    if (record.empty())
-        return;
-    if (std::ranges::none_of(volumes, [&](const volume_info &it) { return has_volume(record, it); }))
-        throw user_error("the disk holds another array's configuration, and " + drive_name(drive) +
+    };
+    const bytes record = record_of_newcomer(image.blocks(), read);
+    const bool is_ours = std::ranges::any_of(volumes, [&](const volume_info &it) { return has_volume(record, it); });
+    if (!is_ours && (!record.empty() || std::ranges::any_of(read(0, MiB / BLOCK_BYTES), std::identity())))
+        throw user_error("the disk isn't blank, and " + drive_name(drive) +
                          " is a volume's bay: it would be overwritten; add 'force' to give it up");
     for (const volume_info &volume : volumes) {
         if (was_used_apart(record, volume))

@@ -797,13 +797,14 @@ TEST_F(Program, DetailTellsWhichDisksOfA10VolumeMayBothBePulled)
         });
 }
 
-TEST_F(Program, ADiskOfAnotherArrayIsOverwrittenOnlyWithForce)
+TEST_F(Program, AForeignDiskIsOverwrittenOnlyWithForce)
 {
-    ASSERT_EQ(shell("./run --dir other --size 40M 'create 1 0 1'").status, 0);
+    ASSERT_EQ(shell("./run --dir other --size 40M 'create 1 0 1'; head -c 40M /dev/urandom >backup.img").status, 0);
     expect_dialogue("./run --size 40M", {
                                             {"create 1 0 1 blocks=2048", "U00\nok"},
                                             {"pull 1", "ok"},
-                                            {"plug 1 other/1.img", "error: .*another array's configuration.*"},
+                                            {"plug 1 backup.img", "error: the disk isn't blank, .*"},
+                                            {"plug 1 other/1.img", "error: the disk isn't blank, .*"},
                                             {"plug 1", "ok"},
                                             {"pull 1", "ok"},
                                             {"plug 1 other/1.img force", "ok"},
@@ -815,7 +816,7 @@ TEST_F(Program, ADiskOfAnotherArrayIsOverwrittenOnlyWithForce)
                                             {"pull 0", "ok"},
                                             {"plug 1", "ok"},
                                             {"load", "ok"},
-                                            {"plug 0", "error: .*another array's configuration.*"},
+                                            {"plug 0", "error: the disk isn't blank, .*"},
                                         });
 }
 
