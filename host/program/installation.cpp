@@ -1,8 +1,12 @@
 #include "host/program/installation.h"
 
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <map>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <syslog.h>
 
 #include "firmware/base/limits.h"
@@ -268,6 +272,41 @@ void installation::plug(unsigned bay, const std::string &path)
         throw;
     }
     server_->plug(bay, *bays_[bay]);
+}
+
+u64 installation::missing_room() const
+{
+    std::map<dev_t, s64> room;  // that is left in each file system
+    s64 missing = 0;
+    for (const machine::disk *disk : bays_) {
+        struct stat file;
+        struct statvfs file_system;
+        const int image = disk ? disk->image().descriptor() : -1;
+        if (fstat(image, &file) != 0 || fstatvfs(image, &file_system) != 0)
+            continue;
+        s64 &left = room.try_emplace(file.st_dev, file_system.f_bavail * file_system.f_frsize).first->second;
+        left -= std::max<s64>(file.st_size - file.st_blocks * S_BLKSIZE, 0);
+        missing = std::max(missing, -left);
+    }
+    return missing;
+}
+
+// In pieces, as the disk can't write meanwhile, and would be failed if that took long. In memory the room stays free
+// for others, and some file systems can't reserve any.
+void installation::reserve_room(const std::vector<unsigned> &bays)
+{
+    if (missing_room() != 0)
+        return;
+    for (const unsigned bay : bays) {
+        if (!has_disk_in(bay) || bays_[bay]->image().lies_in_memory())
+            continue;
+        const machine::disk_image &image = bays_[bay]->image();
+        const u64 end = image.blocks() * BLOCK_BYTES;
+        for (u64 at = 0; at < end; at += GiB) {
+            step_aside();
+            std::ignore = fallocate(image.descriptor(), FALLOC_FL_KEEP_SIZE, at, std::min(GiB, end - at));
+        }
+    }
 }
 
 std::string installation::take_image_errors()

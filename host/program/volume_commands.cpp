@@ -73,6 +73,15 @@ void protect_erases_and_untaken_configurations(const std::vector<unsigned> &driv
     }
 }
 
+// A disk whose image finds no room is failed, and a volume that is being moved can be lost with it.
+void require_room_for_move(const installation &machine, const std::string &name)
+{
+    if (const u64 missing = machine.missing_room())
+        throw user_error("the machine's images may grow by " + size_text(missing / BLOCK_BYTES) +
+                         " more than there is room for, and if they do so during the move, " + name +
+                         " is lost: make room, or add 'force'");
+}
+
 // A drive that doesn't take the record is failed, and the command that changed it succeeds all the same.
 void require_saved(const std::vector<unsigned> &drives, const std::string &consequence)
 {
@@ -214,13 +223,18 @@ void expand_command(call &it)
                              "'force' if that is meant; a disk is added as +DRIVE");
     }
     request.drives.insert(request.drives.end(), added.begin(), added.end());
+    const bool only_grows =
+        request.level == volume.level && added.empty() && request.strip_blocks == volume.strip_blocks;
+    const bool moves = !only_grows && sense_expand_ability().abilities != 0;
+    const std::vector<unsigned> disks = to_list(to_mask(request.drives) | to_mask(volume.active_spares));
+    if (moves && !forced)
+        require_room_for_move(it.machine, volume_name(volume.unit));
     configure_or_explain([&] {
         change_volume(volume.unit, {request.level, request.drives, request.strip_blocks, {}, request.blocks});
     });
     require_saved(added, "");
-
-    const bool only_grows =
-        request.level == volume.level && added.empty() && request.strip_blocks == volume.strip_blocks;
+    if (moves)
+        it.machine.reserve_room(disks);
     if (only_grows && existing_volume(volume.unit).blocks == volume.blocks)
         throw user_error(volume_name(volume.unit) + " has all the room that there is already");
 }

@@ -399,12 +399,14 @@ TEST_F(Program, AFirstVolumeOnOtherDisksDoesNotCostWhatTheModuleHolds)
     EXPECT_TRUE(matches(result.out, "\nThe cache .* is off: it holds writes to disks that aren't here"));
 }
 
-// The first run ends right after the command, and the second is killed as soon as the controller is up.
+// The first run ends right after the command, and the second is killed as soon as the controller is up. The images have
+// all their room by then, where that can be told.
 TEST_F(Program, AVolumeIsExpandedAcrossTheEndOfTheProgramAndAKill)
 {
     const shell_result result = shell(R"(
         head -c 24M /dev/urandom >data
         ./run --cache-module --size 56M 'create 1 0 1' 'write U00 0 data' 'expand U00 5 +2 +3 strip=4' || exit 2
+        [[ $(stat -fc %T .) != ext* ]] || [ $(stat -c %b disks/3.img) -ge 114688 ] || exit 3
         coproc { exec ./run; }
         echo devices >&${COPROC[1]}
         until [[ $line = U00* ]]; do read -r line <&${COPROC[0]} || exit 2; done
@@ -459,6 +461,14 @@ TEST_F(Program, PostedWritesForAnAbsentDiskHoldUpAMoveButCostNobodyTheCache)
                         {"read U00 0 8 back", "ok"},
                     });
     EXPECT_EQ(shell("cmp data back").status, 0);
+}
+
+// No file system has that much.
+TEST_F(Program, AVolumeIsNotMovedWithoutRoomForItsImages)
+{
+    const shell_result result =
+        shell("./run --size 8T --cache-module 'create 1 0 1' 'expand U00 +2 +3'; ./run 'expand U00 +2 +3 force'");
+    EXPECT_TRUE(matches(result.out, "\nerror: .* by [\\d.]+TiB more than there is room for, .*'force'\nok\n$"));
 }
 
 TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
