@@ -191,7 +191,9 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
                       "a bay that none needs, and 'load'. If it is this volume's own, 'unload' and 'load'.");
 
     const unit_status_reply status = sense_unit_status(volume.unit);
-    const std::vector<unsigned> missing = members_to_bring_back(volume);
+    std::vector<unsigned> missing = members_to_bring_back(volume);
+    if (missing.empty() && (sense_configuration(volume.unit).configuration_flags & CONFIG_EXPANSION_QUEUED))
+        missing = to_list(to_mask(lost_members(volume)) & ~to_mask(left_alone));  // a move waits for all of them
     std::string last_resort = "the data is lost: 'delete " + name + "'.";
     const u32 others = to_mask(lost_members(volume)) & ~to_mask(missing) & ~to_mask(left_alone);
     if (others != 0 && volume.level != raid_level::raid5)  // old parity fits no new data
@@ -208,6 +210,7 @@ void advise_on_missing_data(device_report &report, const volume_info &volume)
         if (newcomers != 0)
             last_resort = "If the disk in " + drive_list(to_list(newcomers)) +
                           " has replaced one that still works, put that back. Otherwise " + last_resort;
+        last_resort[0] = toupper(last_resort[0]);
         return report.advise(last_resort);
     }
 
@@ -224,10 +227,10 @@ void advise_on_broken_move(device_report &report, const std::string &name, u8 en
 {
     if (end == EXPAND_NO_MODULE || end == EXPAND_PROGRESS_LOST)
         report.advise(
-            "It was being moved, and a part of it is in the cache module that it had then. End the program, put "
-            "the files cache-module.* of that time back, and the move goes on. Without them the data is lost: "
-            "'delete " +
-            name + "'.");
+            "It was being moved, and a part of it was in the cache module. If that has been taken out or exchanged "
+            "since, end the program, put its files cache-module.* back, and the move goes on. Otherwise the data is "
+            "lost: 'delete " +
+            name + "', and restore a backup.");
     else
         report.advise("Its move was broken off, and neither layout has all of its data: 'delete " + name +
                       "', and restore a backup.");

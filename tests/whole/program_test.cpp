@@ -471,6 +471,17 @@ TEST_F(Program, AVolumeIsNotMovedWithoutRoomForItsImages)
     EXPECT_TRUE(matches(result.out, "\nerror: .* by [\\d.]+TiB more than there is room for, .*'force'\nok\n$"));
 }
 
+TEST_F(Program, AHalfMovedVolumeAsksForItsMissingDisksAndGoesOnWithThem)
+{
+    const shell_result result = shell(R"(
+        head -c 56M /dev/urandom >data
+        ./run --cache-module --size 60M 'create 5 0 1 2' 'write U00 0 data' 'expand U00 +3' || exit 2
+        mkdir out && mv disks/[01].img out && ./run 'detail U00' && mv out/* disks || exit 3
+        ./run 'wait U00 OK' 'read U00 0 114688 back' && cmp data back)");
+    EXPECT_EQ(result.status, 0) << result.err;
+    EXPECT_TRUE(matches(result.out, "\nto do +'unload', put D000,D001 back, and 'load': nothing is lost."));
+}
+
 TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
 {
     ASSERT_EQ(shell("head -c 4096 /dev/urandom >data").status, 0);
