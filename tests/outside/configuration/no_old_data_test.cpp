@@ -1182,8 +1182,9 @@ TEST(ForgottenDisks, ThatWereWrittenElsewhereKeepTheirRecordsForAnotherStart)
 
         replace(here);
         disks.start("abc");
-        for (const unsigned bay : {0, 1})
-            pull_and_wait(disks, bay);
+        for (const unsigned bay : {0, 1})  // at once, so that no save knows of one alone
+            disks->pull(bay);
+        ASSERT_TRUE(eventually([] { return !host::identify_drive(0) && !host::identify_drive(1); }));
         replace(elsewhere);
         for (const unsigned bay : {1, 0})
             plug_and_wait(disks, bay);
