@@ -356,9 +356,9 @@ void protect_data_on_newcomer(installation &machine, unsigned drive, const std::
                          " is a volume's bay: it would be overwritten; add 'force' to give it up");
     for (const volume_info &volume : volumes) {
         if (was_used_apart(record, volume))
-            throw user_error("this disk has data of " + volume_name(volume.unit) + " that was written without those " +
-                             "that serve it now: add 'force' to give it up, or 'unload', pull those, plug this in, " +
-                             "and 'load'");
+            throw user_error("this disk may have data of " + volume_name(volume.unit) + " that was written without " +
+                             "those that serve it now: add 'force' to give it up, or 'unload', pull those, plug this " +
+                             "in, and 'load'");
     }
 }
 
