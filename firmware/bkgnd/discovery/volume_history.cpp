@@ -115,9 +115,8 @@ bool has_outrun(volume_account own, volume_account account)
         return false;
     const descent ages = compare_ages(account.layout(), own.layout());
     return ages == descent::later ||
-           (ages == descent::same && was_written_apart(account.layout().writing, own.layout().writing) &&
-            !was_written_apart(own.layout().writing, account.layout().writing) &&
-            counts_go_on_from(account.copy, own.copy));
+           (ages == descent::same && was_written_apart(account.layout(), own.layout()) &&
+            !was_written_apart(own.layout(), account.layout()) && counts_go_on_from(account.copy, own.copy));
 }
 
 located_account locate(volume_account account, const drive_ris_entry *drives)
@@ -190,11 +189,9 @@ bool descends_from(const located_account &a, const located_account &b)
 finding compare(const located_account &a, const located_account &b)
 {
     // An old image that was written since, as far as the numbers can tell, contradicts the other.
-    if ((a.holders & b.old_images) || (b.holders & a.old_images)) {
-        const u32 writing_a = a.layout().writing, writing_b = b.layout().writing;
-        return decide(was_written_apart(writing_a, writing_b), was_written_apart(writing_b, writing_a),
+    if ((a.holders & b.old_images) || (b.holders & a.old_images))
+        return decide(was_written_apart(a.layout(), b.layout()), was_written_apart(b.layout(), a.layout()),
                       "an old image was put back");
-    }
 
     const descent ages = compare_ages(a.layout(), b.layout());
     if (ages == descent::parted && know_same_data(a.layout(), b.layout()))
@@ -258,7 +255,7 @@ const located_account *last_before_failure(const located_account &failed, const 
     const auto can_run = [](const located_account &account) { return serves(account, good_indexes(account)); };
     const auto it = std::ranges::find_if(all, [&](const located_account &account) {
         return can_run(account) && account.good_absent == 0 && !queued_for_expansion(account.copy, account.unit) &&
-               !was_written_apart(failed.layout().writing, account.layout().writing) &&
+               !was_written_apart(failed.layout(), account.layout()) &&
                std::ranges::none_of(all, [&](const located_account &other) {
                    return can_run(other) && compare(other, account).is == order::later;
                });

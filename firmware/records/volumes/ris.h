@@ -293,7 +293,8 @@ struct logical_data {
 
     le32 writing_cut_off;  // a `writing` that some drives may have, but no data: the volume failed during that save
     le32 writing_of_all;   // the same as `writing` if an earlier save has told all drives in service of that
-    u8 reserved_452[12];
+    le32 writing_rounds;   // how often the count in `writing` has begun anew
+    u8 reserved_456[8];
     u16 operating_system;
     u16 reserved_466;
     u16 distribution_factor;  // the strip, in blocks

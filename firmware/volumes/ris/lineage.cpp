@@ -29,6 +29,7 @@ constexpr u32 CHANGES_WITH_AGE = 1u << 31;
 void renew_writing(logical_data &volume)
 {
     const u32 count = (volume.writing >> WRITING_COUNT_SHIFT) + 1;
+    volume.writing_rounds += count >> WRITING_COUNT_SHIFT;
     volume.writing = CHANGES_WITH_AGE | count << WRITING_COUNT_SHIFT | unique_number(volume.writing);
 }
 
@@ -132,7 +133,7 @@ void note_ages_recorded()
 
 volume_past past_of(const logical_data &volume)
 {
-    volume_past past{.writing = volume.writing};
+    volume_past past{.writing = volume.writing, .writing_rounds = volume.writing_rounds};
     std::ranges::copy(volume.age, past.age);
     return past;
 }
@@ -140,6 +141,7 @@ volume_past past_of(const logical_data &volume)
 void set_past(logical_data *volume, const volume_past &past)
 {
     volume->writing = past.writing;
+    volume->writing_rounds = past.writing_rounds;
     std::ranges::copy(past.age, volume->age);
 }
 
@@ -151,9 +153,12 @@ void begin_new_past(logical_data *volume)
     volume->age[0] = volume->writing.get();  // or it could have an age in common with records of the other
 }
 
-bool was_written_apart(u32 writing, u32 other)
+bool was_written_apart(const logical_data &volume, const logical_data &other)
 {
-    return writing != other && writing >> WRITING_COUNT_SHIFT >= other >> WRITING_COUNT_SHIFT;
+    const auto count_of = [](const logical_data &it) {
+        return u64{it.writing_rounds} << WRITING_COUNT_SHIFT | it.writing >> WRITING_COUNT_SHIFT;
+    };
+    return volume.writing != other.writing && count_of(volume) >= count_of(other);
 }
 
 bool know_same_data(const logical_data &a, const logical_data &b)
@@ -163,8 +168,7 @@ bool know_same_data(const logical_data &a, const logical_data &b)
 
 bool is_from_before(const logical_data &own, const logical_data &volume)
 {
-    return own.writing != 0 && volume.writing_of_all == volume.writing &&
-           was_written_apart(volume.writing, own.writing);
+    return own.writing != 0 && volume.writing_of_all == volume.writing && was_written_apart(volume, own);
 }
 
 bool knows_age(const logical_data &volume, u32 age)
@@ -187,8 +191,7 @@ descent compare_ages(const logical_data &a, const logical_data &b)
 bool has_gone_on(const logical_data &a, const logical_data &b)
 {
     const descent ages = compare_ages(a, b);
-    return ages == descent::later || ages == descent::parted ||
-           (ages != descent::unknown && was_written_apart(a.writing, b.writing));
+    return ages == descent::later || ages == descent::parted || (ages != descent::unknown && was_written_apart(a, b));
 }
 
 data_age age_of_data(const logical_data &own, const logical_data &latest)
@@ -196,7 +199,7 @@ data_age age_of_data(const logical_data &own, const logical_data &latest)
     switch (compare_ages(own, latest)) {
     case descent::later:  // it got a save that was cut
     case descent::same:
-        return was_written_apart(latest.writing, own.writing) ? static_cast<data_age>(AGE_LATEST + 1) : AGE_LATEST;
+        return was_written_apart(latest, own) ? static_cast<data_age>(AGE_LATEST + 1) : AGE_LATEST;
     case descent::earlier: {
         const auto missed = std::ranges::find(latest.age, own.age[0].get(), &le32::get) - latest.age;
         return static_cast<data_age>(AGE_LATEST + missed);

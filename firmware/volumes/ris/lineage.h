@@ -30,6 +30,7 @@ void note_ages_recorded();  // all drives have what was stored then
 constexpr unsigned AGES = std::extent_v<decltype(logical_data::age)>;
 struct volume_past {
     u32 writing;
+    u32 writing_rounds;
     le32 age[AGES];
 };
 volume_past past_of(const logical_data &volume);
@@ -38,9 +39,8 @@ void set_past(logical_data *volume, const volume_past &past);
 // Global lock held. The volume takes over the identity of another, but not its past.
 void begin_new_past(logical_data *volume);
 
-// Of two values of `writing`: the volume has taken a write under the first of which the record with the other has never
-// heard.
-bool was_written_apart(u32 writing, u32 other);
+// The volume has taken a write under the number of the first of which the other has never heard.
+bool was_written_apart(const logical_data &volume, const logical_data &other);
 
 // Neither has been written without the other.
 bool know_same_data(const logical_data &a, const logical_data &b);

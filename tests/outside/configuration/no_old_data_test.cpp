@@ -222,6 +222,30 @@ TEST(NoOldData, AnOldImageOfAMirrorsHalfIsBuiltAgain)
     }
 }
 
+// The count of the starts after which the mirror was written begins anew while 'b' is absent.
+TEST(NoOldData, AMirrorsHalfThatWasAbsentIsBuiltAgainAfterAnyNumberOfStarts)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    disks.stop();
+    for (char half : {'a', 'b'}) {
+        stored_record record(disks[half]);
+        record.set(stored_record::cfg(mirror.unit) + stored_record::WRITING, 0xFFFE, 2);
+        record.seal();
+        record.write_both_copies(disks[half]);
+    }
+    disks.start("ab");
+    mirror.refill(2);
+    disks.start("a");
+    mirror.refill(3);
+
+    disks.start("ab");
+    EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    for (char half : {'a', 'b'})
+        EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
+}
+
 // 'b' has the latest data, and somebody has noticed that 'a' runs alone.
 TEST(NoOldData, AMirrorsHalfThatTakesTheOthersPlaceIsNotOverwritten)
 {
