@@ -2,6 +2,7 @@
 #include "firmware/protocol/bmic/identify_controller_reply.h"
 #include "firmware/protocol/bmic/import_reports.h"
 #include "firmware/protocol/bmic/opcodes.h"
+#include "host/erase.h"
 #include "host/program/cache_report.h"
 #include "host/program/commands.h"
 #include "host/program/detail.h"
@@ -119,6 +120,12 @@ std::string progress_remark(const volume_info &volume)
 {
     if (volume.expand_percent)
         return "moved=" + std::to_string(*volume.expand_percent) + "%";
+    if (volume.state == VOL_NEEDS_EXPAND) {
+        for (const unsigned drive : identify_controller().drives) {
+            if (sense_erase(drive).is_under_way())
+                return "until " + drive_name(drive) + " is erased";
+        }
+    }
     return volume.rebuild_percent ? "rebuilt=" + std::to_string(*volume.rebuild_percent) + "%" : "";
 }
 

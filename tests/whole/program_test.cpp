@@ -441,7 +441,7 @@ TEST_F(Program, MovesThatLackTheirCacheModuleAreNotWaitedFor)
 }
 
 // The writes are posted, and kept from the disks until they are needed there.
-TEST_F(Program, PostedWritesForAnAbsentDiskHoldUpAMoveButCostNobodyTheCache)
+TEST_F(Program, WhatHoldsUpAMoveIsNamedAndCostsNobodyTheCache)
 {
     ASSERT_EQ(shell("head -c 4096 /dev/urandom >data").status, 0);
     expect_dialogue("./run --size 40M --cache-module",
@@ -459,6 +459,11 @@ TEST_F(Program, PostedWritesForAnAbsentDiskHoldUpAMoveButCostNobodyTheCache)
                         {"accept U00", "ok"},
                         {"wait U01 OK", "ok"},
                         {"read U00 0 8 back", "ok"},
+                        {"erase 3", ".*\nok"},
+                        {"expand U01 strip=64", "ok"},
+                        {"detail U01", LINES + "state +NEEDS_EXPAND until D003 is erased\n" + LINES + "ok"},
+                        {"erase 3 clear", "ok"},
+                        {"wait U01 OK", "ok"},
                     });
     EXPECT_EQ(shell("cmp data back").status, 0);
 }
