@@ -121,6 +121,24 @@ TEST(Roaming, ADiskWithAPlainCopyOfAnothersImageIsAStranger)
     EXPECT_TRUE(same_blocks(r.disk(2).peek(0, 384), mirror.data));
 }
 
+// A backup has been restored onto the wrong disk, whose serial number the others still know.
+TEST(Roaming, AMemberWithAnOlderImageOfAnotherIsRebuilt)
+{
+    for (const bool other_is_there : {true, false}) {
+        rig r({.disks = 3, .data_blocks = 1024});
+        const filled_volume parity({.level = raid5, .drives = {0, 1, 2}, .alter = never_scan});
+        const bytes backup = r.disk(0).peek(0, r.disk(0).blocks());
+        r.reload();
+        r.unload();
+        r.disk(1).poke(0, backup);
+        if (!other_is_there)
+            r.pull(0);
+        r.load();
+        ASSERT_TRUE(reaches_state(0, other_is_there ? VOL_OK : VOL_FAILED));
+        EXPECT_EQ(bool(parity.is_whole()), other_is_there);
+    }
+}
+
 TEST(Roaming, AVolumeThatCannotRunWithoutADriveIsWholeWhenItReturns)
 {
     rig r({.disks = 2, .data_blocks = 1024});
