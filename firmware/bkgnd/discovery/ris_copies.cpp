@@ -226,12 +226,11 @@ const ris *copy_left_by_cut(const ris *newer, const drive_ris_entry *drives)
 unsigned index_of_newcomer(const ris *older, const ris *newer, unsigned drive, const drive_ris_entry &entry)
 {
     if (!drive_params[drive].drive_present || !is_device_raid_mode(drive) || entry.selected ||
-        is_one_save_older(entry.copy, newer))
+        is_one_save_older(entry.copy, newer) || indexes_with_serial_number(older, drive) != 0)
         return NO_DRIVE;
 
     const bool imported = entry.copy && have_a_volume_in_common(entry.copy, newer);
-    const bool for_new_volume =
-        signature_of(older) != signature_of(newer) && indexes_with_serial_number(older, drive) == 0;
+    const bool for_new_volume = signature_of(older) != signature_of(newer);
     return imported || for_new_volume ? index_by_serial_number(newer, drive, entry) : NO_DRIVE;
 }
 

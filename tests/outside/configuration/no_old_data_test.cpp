@@ -246,6 +246,34 @@ TEST(NoOldData, AMirrorsHalfThatWasAbsentIsBuiltAgainAfterAnyNumberOfStarts)
         EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
 }
 
+// Images from different days have been put back: that of 'a' is from before the last writes, and that of 'c' only from
+// before the last save, by which 'd' has joined.
+TEST(NoOldData, AnOldImageIsNotTakenForANewcomerWhenAnotherDiskHasMissedASave)
+{
+    travelling_disks disks;
+    const auto image_of = [&](char name) { return disks[name].peek(0, disks[name].blocks()); };
+    disks.start("abcd");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    const filled_volume other({.drives = {2}});
+    disks.stop();
+    const bytes old = image_of('a');
+    disks.start("abcd");
+    mirror.refill(2);
+    disks.stop();
+    const bytes later = image_of('c');
+    disks.start("abcd");
+    host::create_volume({.drives = {3}});
+    disks.stop();
+    disks['a'].poke(0, old);
+    disks['c'].poke(0, later);
+
+    disks.start("abcd");
+    EXPECT_TRUE(other.is_whole());
+    EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    for (char half : {'a', 'b'})
+        EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
+}
+
 // 'b' has the latest data, and somebody has noticed that 'a' runs alone.
 TEST(NoOldData, AMirrorsHalfThatTakesTheOthersPlaceIsNotOverwritten)
 {
