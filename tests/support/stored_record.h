@@ -23,6 +23,7 @@ struct stored_record {
     static constexpr size_t EXPANSION_COUNT = 25392;
     static constexpr size_t EXPANSION_QUEUE = 25400;
     static constexpr size_t WRITING = 912;    // in a layout
+    static constexpr size_t AGE = 916;        // the first of 14
     static constexpr size_t CFG_BYTES = 976;  // the layout before an expansion lies behind the current one
 
     static constexpr size_t unit(unsigned number) { return 28680 + 2080 * number; }

@@ -180,10 +180,10 @@ finding compare_parted(const located_account &a, const located_account &b)
     return decide(!a_has_only_parted, !b_has_only_parted, "they have parted");
 }
 
-// `a` is on a drive that got the copy of `b`, and has been saved since.
+// `a` is on a drive that got the copy of `b`, or that has all writes made under it, and has been saved since.
 bool descends_from(const located_account &a, const located_account &b)
 {
-    return (a.holders & b.in_service) && a.save_count() > b.save_count();
+    return (a.holders & (b.in_service | b.good)) && a.save_count() > b.save_count();
 }
 
 finding compare(const located_account &a, const located_account &b)

@@ -1204,6 +1204,56 @@ TEST(ForgottenDisks, AreNotAcceptedBesideAnOlderOneBeforeAnotherStart)
     EXPECT_TRUE(parity.is_whole());
 }
 
+// As if more sets of drives had served the volume by now than a record keeps.
+void forget_ages(machine::disk &disk, unsigned unit)
+{
+    stored_record record(disk);
+    for (unsigned age = 0; age < 14; age++)
+        record.set(stored_record::cfg(unit) + stored_record::AGE + 4 * age, 1 + age, 4);
+    record.seal();
+    record.write_both_copies(disk);
+}
+
+// 'c' was replaced, and started alone once.
+TEST(ForgottenDisks, ContradictNobodyHoweverLongTheyHaveBeenAway)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    const filled_volume parity({.level = raid5, .drives = {0, 1, 2}, .alter = never_scan});
+    disks.start("abd");
+    ASSERT_TRUE(reaches_state(parity.unit, VOL_OK));
+    disks.start("c");
+    disks.stop();
+    for (char member : {'a', 'b', 'd'})
+        forget_ages(disks[member], parity.unit);
+
+    disks.start("abdc");
+    EXPECT_TRUE(parity.is_whole());
+}
+
+// 'c' has replaced 'b', and then an image of 'a' from before was put back.
+TEST(NoOldData, AnImageFromBeforeAllThatARecordRemembersIsNotServed)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .alter = never_scan});
+    const bytes old_data = mirror.data;
+    disks.stop();
+    const bytes old_image = disks['a'].peek(0, disks['a'].blocks());
+    disks.start("ac");
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    mirror.refill(2);
+    disks.start("ac");
+    save_the_record(mirror.unit);
+    disks.stop();
+    forget_ages(disks['c'], mirror.unit);
+    disks['a'].poke(0, old_image);
+
+    disks.start("ac");
+    EXPECT_FALSE(volume_holds(mirror.unit, 0, old_data));
+    EXPECT_TRUE(same_blocks(disks['c'].peek(0, 384), mirror.data));
+}
+
 // 'a' and 'b' leave a controller that stays on, are written on another, and come back. Of a mirror only 'a' is written.
 TEST(ForgottenDisks, ThatWereWrittenElsewhereKeepTheirRecordsForAnotherStart)
 {
