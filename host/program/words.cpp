@@ -59,11 +59,16 @@ bool words::take_if(const std::string &word)
     return follows;
 }
 
-std::string words::take(const std::string &what)
+// It tells what was read, as someone may have forgotten to quote a command on the shell's line.
+void words::expect_more(const std::string &what) const
 {
     if (empty())
-        throw user_error(what + " is missing");
+        throw user_error(what + " is missing after '" + line_ + "'");
+}
 
+std::string words::take(const std::string &what)
+{
+    expect_more(what);
     std::string word;
     bool quoted = false;
     for (; !empty() && (quoted || !is_blank(line_[at_])); at_++) {
@@ -95,8 +100,7 @@ unsigned words::take_volume()
 
 std::string words::take_rest(const std::string &what)
 {
-    if (empty())
-        throw user_error(what + " is missing");
+    expect_more(what);
     return line_.substr(std::exchange(at_, line_.size()));
 }
 

@@ -39,6 +39,7 @@ public:
 
 private:
     void skip_blanks();
+    void expect_more(const std::string &what) const;
 
     std::string line_;
     size_t at_ = 0;
