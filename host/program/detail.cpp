@@ -126,7 +126,7 @@ std::string scan_progress(const volume_info &volume, const surface_status_reply 
 {
     const u16 status = scan.status[volume.unit];
     if (status & SURFACE_STATUS_WAITS_FOR_WRITE)
-        return "not checked: that begins with the first write";
+        return "not checked: that begins with the next write";
     if (!(status & SURFACE_INIT_COMPLETE.bits))
         return std::to_string(scan.percent_initialised[volume.unit]) + "% through the first pass, which builds it";
 
