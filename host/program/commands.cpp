@@ -43,7 +43,7 @@ const command_row COMMANDS[] = {
     {"events", "", "the controller's log of what has happened", events_command},
     {"create", "LEVEL DRIVE... [strip=KIB] [blocks=N] [spare=DRIVE] [force]",
      "a new volume; LEVEL is 0, 1 (1+0 on four disks or more), 1-3 or 5", create_command},
-    {"delete", "VOLUME", "removes a volume", delete_command},
+    {"delete", "VOLUME", "removes a volume with its data", delete_command},
     {"expand", "VOLUME [LEVEL] [+DRIVE...] [strip=KIB] [blocks=N] [force]",
      "gives it more room or another layout, with its data", expand_command},
     {"spare", "VOLUME DRIVE... [force]|none", "sets its spares", spare_command},
