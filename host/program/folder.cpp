@@ -8,9 +8,9 @@
 #include <sstream>
 #include <sys/file.h>
 #include <unistd.h>
+#include <utility>
 
 #include "firmware/base/limits.h"
-#include "host/program/terminal.h"
 #include "host/program/words.h"
 
 namespace tarvo::host {
@@ -20,6 +20,8 @@ namespace fs = std::filesystem;
 
 constexpr char HOLDS[] = "holds";
 constexpr char PULLED[] = "pulled";
+
+constexpr s64 LONGEST_LOG_BYTES = 16 * MiB;  // 1500 quiet starts
 
 // To an image elsewhere it leads through the folder: "/home/disks/../new.img" also tells where that was.
 std::string path_from(const fs::path &folder, const std::string &image)
@@ -125,24 +127,26 @@ void machine_folder::save_bays(const kept_bays &bays) const
         throw user_error(name + ": " + strerror(errno));
 }
 
-void machine_folder::divert_log_from_terminal()
+void machine_folder::open_log()
 {
-    if (!isatty(STDERR_FILENO))
-        return;
     const std::string name = file("kernel.log");
     log_ = fopen(name.c_str(), "ae");
     if (!log_)
         throw user_error(name + ": " + strerror(errno));
     setlinebuf(log_);
-    fprintf(stderr, "The kernel log goes to %s.\n", name.c_str());
 }
 
-void machine_folder::log(std::string_view line, bool alarming) const
+void machine_folder::log(std::string_view line)
 {
-    if (log_)
-        fprintf(log_, "%.*s\n", int(line.size()), line.data());
-    if (!log_ || alarming)
-        print_log_line(line);
+    if (ftell(log_) > LONGEST_LOG_BYTES) {
+        const std::string name = file("kernel.log");
+        rename(name.c_str(), (name + ".old").c_str());
+        if (FILE *next = fopen(name.c_str(), "ae")) {
+            setlinebuf(next);
+            fclose(std::exchange(log_, next));
+        }
+    }
+    fprintf(log_, "%.*s\n", int(line.size()), line.data());
 }
 
 }  // namespace tarvo::host

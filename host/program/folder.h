@@ -34,11 +34,9 @@ public:
     kept_bays load_bays() const;
     void save_bays(const kept_bays &bays) const;
 
-    // When standard error is a terminal, the log goes to a file from now on, and a line says so.
-    void divert_log_from_terminal();
-
-    // Any thread. What is `alarming` reaches standard error in any case.
-    void log(std::string_view line, bool alarming) const;
+    // The log goes on from start to start. When it has grown long, another is begun, and the one before is kept.
+    void open_log();
+    void log(std::string_view line);  // any thread, one at a time
 
 private:
     std::string path_;

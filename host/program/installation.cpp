@@ -57,10 +57,12 @@ installation::installation(const installation_options &options)
             server_->plug(bay, *bays_[bay]);
     }
 
-    folder_.divert_log_from_terminal();
+    folder_.open_log();
     route_kernel_log([this](int level, std::string_view line) {
         const bool lockup = announces_lockup(line);
-        folder_.log(line, lockup || level <= LOG_CRIT);
+        folder_.log(line);
+        if (lockup || level <= LOG_CRIT)
+            print_above_line(line);
         if (lockup)
             locked_up_ = true;
     });
@@ -73,7 +75,6 @@ installation::~installation()
     server_->lose_power();
     kernel_crash();
     set_log_sink(nullptr);
-    finish_log();
 }
 
 void installation::insert_first_disks(const installation_options &options)

@@ -155,7 +155,7 @@ bool run_and_report(installation &machine, command_runner &runner, const std::st
 
     const bool delivered = fwrite(answer.data(), 1, answer.size(), stdout) == answer.size() && fflush(stdout) == 0;
     if (!delivered && errno != EPIPE)
-        print_log_line(std::string("error: the answer can't be written: ") + strerror(errno));
+        print_above_line(std::string("error: the answer can't be written: ") + strerror(errno));
     return result && delivered;
 }
 
@@ -198,7 +198,7 @@ bool run_program(const invocation &wanted)
 
     require(runner.run("load", troubles));
     if (!troubles.empty())
-        print_log_line(troubles.substr(0, troubles.size() - 1));
+        print_above_line(troubles.substr(0, troubles.size() - 1));
     const bool all_well =
         wanted.commands.empty() ? run_input(machine, runner) : run_arguments(machine, runner, wanted.commands);
     if (module_loaded())

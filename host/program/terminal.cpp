@@ -64,23 +64,6 @@ bool read_more_input()
     return true;
 }
 
-// What standard error has yet to take of the log. Beyond the limit lines are lost, as a kernel's are.
-constexpr size_t LONGEST_LOG_BACKLOG = 16 * MiB;
-leaf_lock log_backlog_lock;
-std::string log_backlog;
-
-// Needs the lock held. As long as a pipe is ready at all, it takes this much at once.
-void write_log_backlog(int patience_ms)
-{
-    size_t written = 0;
-    for (pollfd target{STDERR_FILENO, POLLOUT, 0}; written < log_backlog.size() && poll(&target, 1, patience_ms) > 0;) {
-        const ssize_t length =
-            write(STDERR_FILENO, &log_backlog[written], std::min<size_t>(log_backlog.size() - written, PIPE_BUF));
-        written = length < 0 ? log_backlog.size() : written + length;
-    }
-    log_backlog.erase(0, written);
-}
-
 // 0 when standard error is no terminal.
 size_t terminal_columns()
 {
@@ -156,29 +139,18 @@ std::optional<std::string> read_command_line()
     return line;
 }
 
-void print_log_line(std::string_view line)
+void print_above_line(std::string_view text)
 {
     const size_t columns = line_in_use ? terminal_columns() : 0;
     if (columns == 0) {
-        std::lock_guard guard(log_backlog_lock);
-        if (log_backlog.size() < LONGEST_LOG_BACKLOG)
-            log_backlog.append(line).append("\n");
-        return write_log_backlog(0);
+        fprintf(stderr, "%.*s\n", int(text.size()), text.data());
+        return;
     }
     do {
-        const std::string_view row = line.substr(0, columns);
+        const std::string_view row = text.substr(0, columns);
         fprintf(stderr, "%s%.*s%s", OPEN_LINE_ABOVE, int(row.size()), row.data(), RETURN_FROM_ABOVE);
-        line.remove_prefix(row.size());
-    } while (!line.empty());
-}
-
-void finish_log()
-{
-    constexpr int LONGEST_PAUSE_MS = 1000;
-    std::lock_guard guard(log_backlog_lock);
-    do
-        write_log_backlog(LONGEST_PAUSE_MS);
-    while (!log_backlog.empty() && !stop_requested());
+        text.remove_prefix(row.size());
+    } while (!text.empty());
 }
 
 progress_line::~progress_line()

@@ -21,12 +21,8 @@ constexpr char INTERRUPTED[] = "interrupted";
 // Nothing at the end of the input, or when the program is asked to stop.
 std::optional<std::string> read_command_line();
 
-// Any thread. To standard error; on a terminal it goes above the prompt or the progress, and leaves those whole. It
-// never waits: whoever logs may hold the kernel's locks, and the reader of a pipe may pause for long.
-void print_log_line(std::string_view line);
-
-// Once nobody logs any more: waits until the reader has taken all, or pauses although the program is asked to stop.
-void finish_log();
+// Any thread. To standard error; on a terminal it goes above the prompt or the progress, and leaves those whole.
+void print_above_line(std::string_view text);
 
 // Tells a command that has been left behind that it was interrupted, although the next one may run.
 unsigned interrupts_forgotten();

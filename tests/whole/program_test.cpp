@@ -306,7 +306,7 @@ TEST_F(Program, ASignalUnloadsTheModuleInOrderAndAKillLosesNothingThatWasWritten
     const shell_result result = shell(R"(
         head -c 300000 /dev/urandom >data
         for signal in TERM KILL; do
-            coproc { exec ./run --dir $signal --size 40M 2>$signal.log; }
+            coproc { exec ./run --dir $signal --size 40M; }
             for command in 'create 1 0 1' 'write U00 3 data'; do
                 echo "$command" >&${COPROC[1]}
                 until [ "$line" = ok ]; do read -r line <&${COPROC[0]} || exit 2; done
@@ -316,8 +316,8 @@ TEST_F(Program, ASignalUnloadsTheModuleInOrderAndAKillLosesNothingThatWasWritten
             wait $COPROC_PID && exit 4
             ./run --dir $signal 'read U00 3 586 back' && cmp -n 300000 data back || exit 3
         done
-        grep -c 'free_os_resources: exiting' TERM.log KILL.log)");
-    EXPECT_EQ(result.out, "ok\nok\nTERM.log:1\nKILL.log:0\n") << result.err;
+        grep -c 'free_os_resources: exiting' {TERM,KILL}/kernel.log)");
+    EXPECT_EQ(result.out, "ok\nok\nTERM/kernel.log:2\nKILL/kernel.log:1\n") << result.err;
 }
 
 // The settings have the cache hold its dirty lines, so the kill finds the data nowhere else. Whoever still looks at the
@@ -345,7 +345,7 @@ TEST_F(Program, AKillLosesNothingThatOnlyTheCacheModuleHad)
 constexpr char KILL_WITH_DIRTY_LINES[] = R"(
     head -c 300000 /dev/urandom >old && head -c 300000 /dev/urandom >new
     { head -c 24 /dev/zero; printf '\x20\0\0\0\0\x04\0\0'; } >lazy
-    coproc { exec ./run --size 40M --cache-module 2>killed.log; }
+    coproc { exec ./run --size 40M --cache-module; }
     for command in 'create 5 0 1 2' 'write U00 3 old' 'scsi controller 27 0 0 0 0 0 c0 0 20 0 out lazy' \
                    'write U00 3 new' devices; do
         echo "$command" >&${COPROC[1]}
@@ -523,7 +523,7 @@ TEST_F(Program, ASignalEndsACommandThatWaitsForAnEvent)
         kill -TERM $COPROC_PID
         timeout 60 cat <&3 || kill -KILL $COPROC_PID)");
     EXPECT_EQ(result.out, "error: interrupted\n");
-    EXPECT_TRUE(matches(result.err, "Controller cache flushed"));
+    EXPECT_TRUE(matches(text_of(folder / "disks/kernel.log"), "Controller cache flushed"));
 }
 
 // As nohup has it.
@@ -589,38 +589,16 @@ TEST_F(Program, NothingIsDoneAfterExit)
         matches(result.out, "^U00\nok\nerror: a quote .*\nerror: unknown command 'exit'.*\n" + LINES + "ok\n$"));
 }
 
-TEST_F(Program, AtATerminalOnlyWhatIsAlarmingIsShownOfTheLog)
+TEST_F(Program, OnlyWhatIsAlarmingIsShownOfTheLog)
 {
-    const int terminal = posix_openpt(O_RDWR | O_NOCTTY | O_NONBLOCK);
-    ASSERT_TRUE(terminal >= 0 && grantpt(terminal) == 0 && unlockpt(terminal) == 0);
-    shell("./run --size 40M 'scsi controller dd 0 0 0 0 0' 2>" + std::string(ptsname(terminal)));
-
-    std::string shown(4096, '\0');
-    shown.resize(std::max<ssize_t>(read(terminal, shown.data(), shown.size()), 0));
-    close(terminal);
-    EXPECT_TRUE(matches(shown, "^There was no disk in disks: 4 blank ones of 40.0MiB were made.\r\n"
-                               "The kernel log goes to disks/kernel.log.\r\n"));
-    EXPECT_TRUE(matches(shown, "LOCKUP: code="));
-    EXPECT_FALSE(matches(shown, "driver version"));
+    const shell_result result = shell(R"(
+        mkdir disks && truncate -s 17M disks/kernel.log
+        ./run --size 40M 'scsi controller dd 0 0 0 0 0')");
+    EXPECT_TRUE(
+        matches(result.err, "^There was no disk in disks: 4 blank ones of 40.0MiB were made.\n.*LOCKUP: code="));
+    EXPECT_FALSE(matches(result.err, "driver version"));
     EXPECT_TRUE(matches(text_of(folder / "disks/kernel.log"), "driver version"));
-}
-
-TEST_F(Program, NothingWaitsForAReaderOfTheLogThatPauses)
-{
-    const shell_result result = shell(R"(mkfifo log
-        ./run --size 40M 'create 1 0 1' 'damage 0 0 300' 'damage 1 300 300' 'read U00 0 600 found' bays 2>log >answers &
-        exec 3<log
-        timeout 60 bash -c 'until grep "^box" answers; do sleep 0.1; done' || exit 9
-        cat <&3 >taken && wait $! && tail -n 1 taken && rm found || exit 8
-
-        ./run 'damage 0 0 300' 'damage 1 300 300' 'read U00 0 600 found' 2>log &
-        exec 3<log
-        until [ -s found ]; do sleep 0.1; done
-        sleep 3
-        kill $! && timeout 60 tail --pid=$! -f /dev/null)");
-    EXPECT_EQ(result.status, 0);
-    EXPECT_GT(fs::file_size(folder / "taken"), 64 * KiB);
-    EXPECT_TRUE(matches(result.out, "Shutting down"));
+    EXPECT_EQ(fs::file_size(folder / "disks/kernel.log.old"), 17 * MiB);
 }
 
 // The disks come back in the order that tempts to accept the old data.
