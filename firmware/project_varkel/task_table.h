@@ -3,7 +3,7 @@
 
 namespace tarvo {
 
-// Creates the nine tasks and starts ERROR, PARSE, CMPLT, FLUSH and HEARTBEAT.
+// Creates all of them, and starts those that the table says.
 void Task_Init_Varkel();
 
 }  // namespace tarvo

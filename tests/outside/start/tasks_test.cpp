@@ -1,4 +1,4 @@
-// The module's life as a whole: its nine tasks come and go in both modes, and a seed repeats a run.
+// The module's life as a whole: its tasks come and go in both modes, and a seed repeats a run.
 #include <regex>
 
 #include "host/management.h"
@@ -7,17 +7,17 @@
 namespace tarvo::test {
 namespace {
 
-TEST(Tasks, AllNineStartAndLeaveInBothModes)
+TEST(Tasks, AllStartAndLeaveInBothModes)
 {
     for (const scheduler_mode mode : {scheduler_mode::simulated, scheduler_mode::real}) {
         rig machine({.mode = mode});
         const std::string running = describe_contexts();
         for (const char *name :
-             {"PAL_EVENT", "ERROR", "PARSE", "CMPLT", "FLUSH", "BKGND", "SERVICES", "IDLE", "HEARTBEAT"})
+             {"PAL_EVENT", "ERROR", "PARSE", "CMPLT", "FLUSH", "BKGND", "SERVICES", "IDLE", "HEARTBEAT", "DISPATCH"})
             EXPECT_TRUE(std::regex_search(running, std::regex(std::string(name) + " (waits|runs)"))) << name << running;
 
         machine.unload();
-        for (std::string line = "Exiting thread... thread ID = 0x0"; line.back() != '9'; line.back()++)
+        for (std::string line = "Exiting thread... thread ID = 0x0"; line.back() <= '9'; line.back()++)
             EXPECT_TRUE(machine.logged(line)) << line;
     }
 }
