@@ -106,7 +106,6 @@ void prepare_cache_request(logical_request *lreq, lreq_type type, u8 command, un
     lreq->retry_count = LOGICAL_RETRIES;
     lreq->fatal_phys_drive.reset(NO_FATAL_DRIVE);
     lreq->queue_attribute = QUEUE_ATTRIBUTE_SIMPLE;
-    lreq->flags &= ~LREQ_COUNTS_AS_HOST_IO;
     fill_lreq_cache_info(lreq);
 }
 

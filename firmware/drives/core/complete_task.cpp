@@ -421,16 +421,14 @@ void cache_logical_complete(logical_request *lreq)
 
 void count_in_flight(logical_request *lreq)
 {
-    const bool from_host = lreq->request_type.has(RT_HOST);
-    if (from_host ? lreq->callback != nullptr : !(lreq->flags & LREQ_COUNTS_AS_HOST_IO))
+    if (!lreq->request_type.has(RT_HOST) || lreq->callback)
         return;
 
     const bool write = lreq->command != BMIC_READ;
     lreq->request_type |= write ? RT_COUNTED_WRITE : RT_COUNTED_READ;
     ++(write ? IoPathVars.active_write_thru_count : IoPathVars.active_host_read_count);
     ++IoPathVars.unit_io_count[lreq->unit];
-    if (from_host)
-        lreq->callback = write ? write_thru_complete_cb : host_read_complete_cb;
+    lreq->callback = write ? write_thru_complete_cb : host_read_complete_cb;
 }
 
 callback_result write_thru_complete_cb(logical_request *lreq, void *, request_status)

@@ -22,8 +22,7 @@ void queue_completion(preq_struct *preq);
 // A request that the cache serves is freed by this or by `cache_logical_complete_isr`, whichever comes last.
 void cache_logical_complete(logical_request *lreq);
 
-// Counts a read or write that is about to go to the drives, unless that has been done, and gives the host's its
-// callback.
+// Counts a host's read or write that is about to go to the drives, and gives it its callback, unless that is done.
 void count_in_flight(logical_request *lreq);
 
 // The callbacks of host reads and writes that go to the drives.

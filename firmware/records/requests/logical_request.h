@@ -14,7 +14,6 @@ using lreq_flags = flag_set<struct lreq_flags_tag, u8>;
 constexpr lreq_flags LREQ_RESERVED{0x01};  // one task's own
 constexpr lreq_flags LREQ_PHYSICAL_IN_USE{0x02};
 constexpr lreq_flags LREQ_SG_ALLOCATED{0x08};
-constexpr lreq_flags LREQ_COUNTS_AS_HOST_IO{0x10};
 
 // The bit of logical_request::recovery_flags.
 using lreq_recovery_flags = flag_set<struct lreq_recovery_flags_tag, u8>;
