@@ -241,10 +241,8 @@ bool cli_value_of_name(const char *name, u64 *value)
 
 void show_globals()
 {
-    const bool interrupts_enabled = OS_interrupt_status_get();
-    interrupts_off lock;
     UART_Print(0, "   Power-on minutes          = %u\n", OS_time_get() / TICKS_PER_MINUTE);
-    UART_Print(0, "   interrupts                = %s\n", interrupts_enabled ? "Enabled" : "Disabled");
+    UART_Print(0, "   interrupts                = %s\n", OS_interrupt_status_get() ? "Enabled" : "Disabled");
     UART_Print(0, "   logical_io_count          = %u\n", logical_io_count());
     for (const named_global &global : global_variables) {
         UART_Print(0, "   %-26s= ", global.name);
