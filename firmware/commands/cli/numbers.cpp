@@ -40,15 +40,14 @@ u64 cli_calc_result;
 u64 cli_scratch_variable_0;
 u64 cli_scratch_variable_1;
 
-// A counter or a switch can be set. The firmware's books can only be shown: it would hang, or worse, if they were
-// wrong.
-enum class access { settable, shown };
-
 struct named_global {
     const char *name;
     const void *address;
     u8 width;
-    access use;
+
+    // The address again, of a counter or a switch. Null for the firmware's books, which can only be shown: it would
+    // hang, or worse, if they were wrong.
+    void *settable;
 
     // Of a record, which lies at `address` or where that points.
     u32 record_bytes;
@@ -58,26 +57,26 @@ struct named_global {
 template <typename T>
 constexpr named_global variable(const char *name, T &object)
 {
-    return {name, &object, sizeof object, access::settable};
+    return {name, &object, sizeof object, &object};
 }
 
 template <typename T>
 constexpr named_global books(const char *name, const T &object)
 {
-    return {name, &object, sizeof object, access::shown};
+    return {name, &object, sizeof object};
 }
 
 // The value of these two is the first 32 bits of the object.
 template <typename T>
 constexpr named_global record(const char *name, const T &object)
 {
-    return {name, &object, sizeof(u32), access::shown, sizeof object, false};
+    return {name, &object, sizeof(u32), nullptr, sizeof object, false};
 }
 
 template <typename T>
 constexpr named_global pointer(const char *name, const T &object)
 {
-    return {name, &object, sizeof(u32), access::shown, sizeof *object, true};
+    return {name, &object, sizeof(u32), nullptr, sizeof *object, true};
 }
 
 constexpr named_global global_variables[] = {
@@ -160,9 +159,9 @@ u64 value_of(const named_global &global)
 }
 
 template <typename Number>
-void store(const void *address, u64 value)
+void store(void *address, u64 value)
 {
-    *static_cast<shared<Number> *>(const_cast<void *>(address)) = static_cast<Number>(value);
+    *static_cast<shared<Number> *>(address) = static_cast<Number>(value);
 }
 
 void set_value(const named_global &global, u64 value)
@@ -170,13 +169,13 @@ void set_value(const named_global &global, u64 value)
     interrupts_off lock;
     switch (global.width) {
     case sizeof(u8):
-        return store<u8>(global.address, value);
+        return store<u8>(global.settable, value);
     case sizeof(u16):
-        return store<u16>(global.address, value);
+        return store<u16>(global.settable, value);
     case sizeof(u32):
-        return store<u32>(global.address, value);
+        return store<u32>(global.settable, value);
     default:
-        return store<u64>(global.address, value);
+        return store<u64>(global.settable, value);
     }
 }
 
@@ -271,7 +270,7 @@ cli_result cli_set_global(int argc, char **argv)
     const named_global *global = find_global(argv[0]);
     if (!global || global->record_bytes != 0)
         return cli_refuse("  Unrecognized global variable '%s', use 'show globals' for list\n", argv[0]);
-    if (global->use != access::settable)
+    if (!global->settable)
         return cli_refuse("  '%s' is kept by the firmware, and cannot be set\n", argv[0]);
     const std::optional<u64> value = cli_value<u64>(argv[1], "Value");
     if (!value)
