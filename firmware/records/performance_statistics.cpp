@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <span>
 
 #include "firmware/records/drives/pdd.h"
 #include "firmware/records/io_path.h"
@@ -139,7 +138,7 @@ void pms_count(unsigned unit, shared<u32> pms_volume_data::*counter, u32 amount)
 void pms_clear()
 {
     interrupts_off lock;
-    for (shared<u32> &word : std::span(&pms_record.sample_interval, sizeof(pms_record) / sizeof(u32)))
+    for (shared<u32> &word : pms_record.words())
         word.reset();
     for (physical_drive_data &drive : pdd)
         drive.latency_wraps = drive.last_completion_time = 0;

@@ -1,6 +1,8 @@
 // Samples the queues and the free resources for the performance statistics.
 #include "firmware/bkgnd/health/performance_sampling.h"
 
+#include <algorithm>
+
 #include "firmware/cache/lines/dirty_queue.h"
 #include "firmware/cache/lines/line_table.h"
 #include "firmware/drives/core/stripe_lock.h"
@@ -54,10 +56,7 @@ void pms_timer_tick()
 u32 pms_snapshot(pms_reply &copy, bool need_sample)
 {
     assert_interrupts_off();
-    const shared<u32> *from = &pms_record.sample_interval;
-    le32 *to = &copy.sample_interval;
-    for (size_t word = 0; word < sizeof(copy) / sizeof(le32); word++)
-        to[word] = from[word].get();
+    std::ranges::transform(pms_record.words(), copy.words().begin(), &shared<u32>::get);
 
     const u32 now = OS_LP_Timer();
     copy.sample_interval += intervals_since_last_tick(now);

@@ -1,6 +1,8 @@
 // The record of the performance statistics. `Word` is le32 in the reply to PMS_READ, and a counter in the firmware's
 // own copy. Times are in ticks of the fine timer. What is named an average is a sum until PMS_READ divides it.
 #pragma once
+#include <span>
+
 #include "firmware/base/limits.h"
 #include "firmware/base/wire.h"
 
@@ -97,6 +99,8 @@ struct pms_layout {
     // An older version has shorter records, which follow each other without a gap.
     pms_volume_layout<Word> VolumeData[MAX_UNITS];
     pms_drive_layout<Word> PhysicalDriveData[MAX_DRIVES];
+
+    std::span<Word> words() { return {reinterpret_cast<Word *>(this), sizeof *this / sizeof(Word)}; }
 };
 
 using pms_volume_reply = pms_volume_layout<le32>;
