@@ -38,6 +38,7 @@ struct selection {
     bool every;  // or else the oldest, if it passes the next two
     bool urgent_only;
     u32 least_age;
+    bool at_drives;  // the requests have been sent, so their time-outs run
 };
 
 // ---- One line for a request
@@ -68,6 +69,7 @@ struct line_start {
     unsigned depth;
     u32 seconds;
     u32 fraction;
+    bool at_drive;
 };
 
 // What is shown of a logical request, or of the lack of one.
@@ -89,7 +91,6 @@ request_summary summary_of(const logical_request *lreq)
 void print_line(const line_start &start, const preq_struct *preq)
 {
     const request_summary logical = summary_of(preq->logical);
-    const bool at_drive = strstr(start.label, "outs");
     u64 block;
     u32 count;
     scsi_cdb_to_lba(preq->cdb, &block, &count);
@@ -99,7 +100,8 @@ void print_line(const line_start &start, const preq_struct *preq)
         "DMA(f=0x%X sc=%u status_ptr=%p) T=%u.%05u TO=%u\n",
         start.label, preq->actual_drive, start.depth, preq, preq->cdb[0], block, count, logical.unit, logical.block,
         logical.type, preq->wcxc_transfer_status.flags.get(), preq->wcxc_transfer_status.sequence_count.get(),
-        &preq->wcxc_transfer_status, start.seconds, start.fraction, at_drive ? preq->timeout_expiry - one_sec_tick : 0);
+        &preq->wcxc_transfer_status, start.seconds, start.fraction,
+        start.at_drive ? preq->timeout_expiry - one_sec_tick : 0);
 }
 
 void print_line(const line_start &start, const logical_request *lreq)
@@ -125,7 +127,7 @@ void print_waiting(const char *label, const Queue &queue, const selection &which
 {
     const auto print = [&](const auto *record, unsigned depth, u32 age) {
         if (!cli_check_break_requested())
-            print_line({label, depth, age / LP_TIMER_PER_SECOND, age % LP_TIMER_PER_SECOND}, record);
+            print_line({label, depth, age / LP_TIMER_PER_SECOND, age % LP_TIMER_PER_SECOND, which.at_drives}, record);
     };
 
     std::remove_cvref_t<decltype(*queue.begin())> oldest = nullptr;
@@ -151,8 +153,9 @@ void print_waiting(const char *label, const Queue &queue, const selection &which
 
 // ---- The queues
 
-void print_outstanding(const char *label, const selection &which)
+void print_outstanding(const char *label, selection which)
 {
+    which.at_drives = true;
     display_guard guard(preq_timeout_Lock);
     print_waiting(label, IoPathVars.outstanding_physicals, which);
 }
