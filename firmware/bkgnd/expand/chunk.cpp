@@ -87,7 +87,7 @@ struct transfer {
     logical_request *lreq = expand_logical;
     lreq->retry_count = LOGICAL_RETRIES;
     for (bool again = false;; again = true, lreq->retry_count--) {
-        lreq->request_type = RT_READ_WRITE | RT_TASK_WAITS | RT_EXPANSION | bit_if(again, RT_BACKGROUND);
+        lreq->request_type = RT_READ_WRITE | RT_TASK_WAITS | RT_EXPANSION | bit_if(again, RT_REPEATED);
         lreq->command = piece.command;
         lreq->status = STATUS_GOOD;
         lreq->unit = xp.unit;

@@ -173,7 +173,7 @@ void dispatch_flush_retries()
 {
     assert_task_context();
     while (logical_request *flush = take_flush_retry()) {
-        flush->request_type |= RT_BACKGROUND;
+        flush->request_type |= RT_REPEATED;
         interrupts_on unlocked;
         execute_logical_request(flush);
     }

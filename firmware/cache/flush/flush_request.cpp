@@ -270,7 +270,7 @@ lreq_type type_of_flush()
     const bool repeats =
         std::ranges::any_of(plan.lines(), [](u32 line) { return line_entry(line).flags.has(RowInDoubt); });
     return RT_CACHE_FLUSH | bit_if(plan.priority, RT_PRIORITIZED) | bit_if(may_claim_lines(), RT_PARITY_FLUSH) |
-           bit_if(repeats, RT_BACKGROUND);
+           bit_if(repeats, RT_REPEATED);
 }
 
 // The valid blocks between the gaps are discarded as they arrive.

@@ -57,7 +57,7 @@ bool has_to_reach_media(const logical_request *lreq)
 // The write may have a torn row to mend, or be counted among those in flight until it comes back from the drives.
 bool has_set_out_before(const logical_request *lreq)
 {
-    return lreq->request_type.has(RT_BACKGROUND | RT_COUNTED_WRITE);
+    return lreq->request_type.has(RT_REPEATED | RT_COUNTED_WRITE);
 }
 
 // A task that drains the cache would wait for as long as the host goes on filling it.

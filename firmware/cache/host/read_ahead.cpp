@@ -123,7 +123,7 @@ bool read_ahead_wanted(const logical_request *lreq)
 {
     if (!cache.read_cache_present || lreq->block_count > LONGEST_READ_BLOCKS ||
         IoPathVars.active_write_thru_count != 0 || cache.waiting_for_bufs_to_flush != 0 ||
-        (lreq->request_type & RT_BACKGROUND))
+        (lreq->request_type & RT_REPEATED))
         return false;
     return !cache.cache_volume[lreq->unit].ssd_volume || IoPathVars.cmds <= FEW_HOST_COMMANDS ||
            has_idle_drives(lreq->volume);

@@ -90,7 +90,7 @@ void dispatch_retries()
     interrupts_on unlocked;
     while (logical_request *lreq = take_retry()) {
         lreq->request_type &= ~(RT_OLD_LAYOUT | RT_CACHE_RETRY);
-        lreq->request_type |= RT_BACKGROUND;
+        lreq->request_type |= RT_REPEATED;
         execute_logical_request(lreq);
     }
 }

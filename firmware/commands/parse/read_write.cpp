@@ -188,7 +188,7 @@ handler_result serve_host(logical_request *lreq, logical_data *ld)
     if (!IoPathVars.host_io_seen)
         IoPathVars.host_io_seen = 1;
     // A request that is executed again has been counted.
-    if (lreq->host.latency_sample && IoPathVars.pms_running && !lreq->request_type.has(RT_CACHE_RETRY | RT_BACKGROUND))
+    if (lreq->host.latency_sample && IoPathVars.pms_running && !lreq->request_type.has(RT_CACHE_RETRY | RT_REPEATED))
         pms_count_logicals(lreq);
 
     const cache_op_status result = cache_process_host_request(lreq);

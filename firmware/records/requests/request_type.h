@@ -13,7 +13,7 @@ constexpr lreq_type RT_HOST_COMMAND = RT_HOST | RT_HOST_ADDRESSES;
 constexpr lreq_type RT_CACHE_FLUSH{0x4};                  // a write of the Flush task
 constexpr lreq_type RT_CACHE_ADDRESSES = RT_CACHE_FLUSH;  // its list names cache memory
 
-constexpr lreq_type RT_BACKGROUND{0x8};  // background work, or a repeated flush or parity operation
+constexpr lreq_type RT_REPEATED{0x8};  // executed again, so an earlier try may have torn its rows
 constexpr lreq_type RT_RESET_RECOVERY{0x10};
 constexpr lreq_type RT_CACHE_RETRY{0x20};   // executed again, keeping its cache fields
 constexpr lreq_type RT_PARITY_FLUSH{0x40};  // a flush to a parity volume whose data is in controller memory already
@@ -137,7 +137,7 @@ constexpr bool is_rebuild_or_expansion(lreq_type type)
 // A write that must make its parity from the data alone.
 constexpr bool distrusts_old_parity(lreq_type type)
 {
-    return type.has(RT_BACKGROUND | RT_EXPANSION);
+    return type.has(RT_REPEATED | RT_EXPANSION);
 }
 
 constexpr bool has_own_timeout(lreq_type type)

@@ -200,7 +200,7 @@ background_result run_background_io(const member_range &range, source_finder fin
         u32 &allowance = lreq->status & STATUS_ONE_RETRY ? single_retries : retries;
         if (allowance-- == 0)
             break;
-        result = run_once(lreq, range, find_sources, mode, request_type | RT_BACKGROUND, &repeat);
+        result = run_once(lreq, range, find_sources, mode, request_type | RT_REPEATED, &repeat);
     }
 
     free_logical_request(lreq);

@@ -255,7 +255,7 @@ u64 search_unreadable_block(const recovery &r)
 u64 locate_bad_block(const recovery &r, const sense_info &sense)
 {
     const bool doubtful = !sense.valid || sense.key == SENSE_ABORTED_COMMAND ||
-                          (pal_device(r.drive).DeviceType == PAL_DEV_SATA && (r.logical->request_type & RT_BACKGROUND));
+                          (pal_device(r.drive).DeviceType == PAL_DEV_SATA && (r.logical->request_type & RT_REPEATED));
     const bool reads = is_read_command(r.failed) || is_verify_command(r.failed);
     if (doubtful && reads && sense.asc == ASC_UNRECOVERED_READ_ERROR && sense.ascq != ASCQ_KNOWN_BAD_BLOCK)
         return search_unreadable_block(r);
@@ -478,7 +478,7 @@ void settle_failure(recovery &r)
     if (r.next == next_step::start_over) {
         r.failed->driver_status =
             STATUS_FAILED | STATUS_RETRY | (has_changed_nothing(r) ? STATUS_ONE_RETRY : STATUS_GOOD);
-        if (!(r.logical->request_type & RT_BACKGROUND))
+        if (!(r.logical->request_type & RT_REPEATED))
             r.logical->recovery_repeats = 0;
     } else if (r.volume) {
         if (is_write_command(r.failed) && is_redundant(r.volume) && r.failed->operation_type == DISK_OPERATION)
