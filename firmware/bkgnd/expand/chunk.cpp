@@ -31,7 +31,6 @@
 #include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/tasks/task_control.h"
 #include "firmware/runtime/tasks/wait.h"
 #include "firmware/volumes/raid/common/nwy_zones.h"
@@ -202,19 +201,18 @@ bool note_chunk_in_buffer()
 bool mark_unreadable(u64 block)
 {
     const logical_data *layout = unit_cfg(xp.unit);
-    drive_extent_map *places = raid_api[layout->fault_tolerance_mode].no_req_mapper(layout, block, 1);
+    const drive_extent_map places = raid_api[layout->fault_tolerance_mode].no_req_mapper(layout, block, 1);
     const sector_buffer buffer = XRRAM_buffer(MARK_BAD_BUFFER_BLOCKS);
 
     bool marked = true;
-    for (unsigned member : bits_in(drives_where([&](unsigned drive) { return places->block_count[drive] != 0; }))) {
+    for (unsigned member : bits_in(drives_where([&](unsigned drive) { return places.block_count[drive] != 0; }))) {
         for (unsigned drive : bits_in(drive_bit(member) | drive_bit(layout->spare_map[member]))) {
             const auto in_service = [&] { return layout->drive_state[drive] != MEMBER_FAILED; };
-            if (in_service() && status_failed(mark_bad_permanently(drive, places->start_block[member], 0, 0,
+            if (in_service() && status_failed(mark_bad_permanently(drive, places.start_block[member], 0, 0,
                                                                    get_thread_logical(), buffer)))
                 marked &= !in_service();
         }
     }
-    __mem_free(MEM_LPRAM, places);
     return marked;
 }
 

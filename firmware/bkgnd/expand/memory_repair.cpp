@@ -15,7 +15,6 @@
 #include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
 #include "firmware/volumes/raid/common/raid_api.h"
 
@@ -57,15 +56,15 @@ struct block_range {
 // Where the layout's drives have the chunk: all of them at about the same blocks.
 block_range place_of_chunk(const logical_data *layout)
 {
-    drive_extent_map *places = raid_api[layout->fault_tolerance_mode].no_req_mapper(layout, xp.current, xp.chunk_size);
+    const drive_extent_map places =
+        raid_api[layout->fault_tolerance_mode].no_req_mapper(layout, xp.current, xp.chunk_size);
     block_range range{~u64{0}, 0};
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++) {
-        if (places->block_count[drive] == 0)
+        if (places.block_count[drive] == 0)
             continue;
-        range.first = std::min(range.first, places->start_block[drive]);
-        range.end = std::max(range.end, places->start_block[drive] + places->block_count[drive]);
+        range.first = std::min(range.first, places.start_block[drive]);
+        range.end = std::max(range.end, places.start_block[drive] + places.block_count[drive]);
     }
-    __mem_free(MEM_LPRAM, places);
     return range;
 }
 

@@ -5,7 +5,6 @@
 #include "firmware/records/volumes/expand_progress.h"
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"
-#include "firmware/runtime/resource/memory.h"
 #include "firmware/volumes/raid/common/drive_order.h"
 #include "firmware/volumes/raid/common/nwy_zones.h"
 #include "firmware/volumes/raid/common/raid_api.h"
@@ -191,12 +190,12 @@ TEST(BlockLookup, FindsABlockOnTheDisksAndFromThereAgain)
             for (const u64 block : {5, 117, 250, 959}) {
                 const bytes data = random_blocks(1, block);
                 ASSERT_TRUE(ok(host::write_blocks(volume.unit(), block, data)));
-                drive_extent_map *extents = operations.no_req_mapper(ld, block, 1);
+                const drive_extent_map extents = operations.no_req_mapper(ld, block, 1);
                 unsigned holders = 0;
                 for (unsigned drive = 0; drive < 6; drive++) {
-                    if (extents->block_count[drive] == 0)
+                    if (extents.block_count[drive] == 0)
                         continue;
-                    const u64 at = extents->start_block[drive];
+                    const u64 at = extents.start_block[drive];
                     u8 unit = MAX_UNITS;
                     u64 found = block;
                     holders++;
@@ -208,7 +207,6 @@ TEST(BlockLookup, FindsABlockOnTheDisksAndFromThereAgain)
                     EXPECT_EQ(found, block);
                 }
                 EXPECT_EQ(holders, level == host::raid_level::raid0 ? 1u : 2u);
-                __mem_free(MEM_LPRAM, extents);
             }
         }
     });

@@ -316,14 +316,13 @@ cli_result map_to_drives(u64 unit, u64 block, u64 count)
         !cli_in_range(count, 1, std::min<u64>(volume->blocks_on_volume - block, UINT16_MAX), "Block count"))
         return cli_result::refused;
 
-    drive_extent_map *map =
+    const drive_extent_map map =
         raid_api[volume->fault_tolerance_mode].no_req_mapper(volume, block, static_cast<u32>(count));
     UART_Print(0, "\tMapper Results: (offset to volume data: 0x%lX)\n", volume->offset_to_data);
     for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        if (map->block_count[drive] != 0)
-            UART_Print(0, "\t      D%03u LBA: 0x%09lX\tblocks: %u\n", drive, map->start_block[drive],
-                       map->block_count[drive]);
-    __mem_free(MEM_LPRAM, map);
+        if (map.block_count[drive] != 0)
+            UART_Print(0, "\t      D%03u LBA: 0x%09lX\tblocks: %u\n", drive, map.start_block[drive],
+                       map.block_count[drive]);
     return cli_result::done;
 }
 

@@ -13,7 +13,6 @@
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/xrram.h"
 #include "firmware/volumes/raid/mirror/raid1.h"
 
@@ -318,9 +317,9 @@ u64 striped_volume_block(const logical_data *ld, u32 position, u64 drive_block)
            ((drive_block - ld->offset_to_data) & (strip - 1));
 }
 
-drive_extent_map *no_req_multiblock_mapper(const logical_data *ld, u64 block, u32 count)
+drive_extent_map no_req_multiblock_mapper(const logical_data *ld, u64 block, u32 count)
 {
-    auto *extents = mem_alloc_zeroed<drive_extent_map>(MEM_LPRAM, MEM_WAIT);
+    drive_extent_map extents{};
     mapped_request map;
     map_logical_request(&map, block, count, 0, ld);
 
@@ -328,8 +327,8 @@ drive_extent_map *no_req_multiblock_mapper(const logical_data *ld, u64 block, u3
         const mapped_drive &entry = map.drives[i];
         u32 index = entry.drive_index;
         do {
-            extents->start_block[ld->drive_map[index]] = ld->offset_to_data + entry.block_address;
-            extents->block_count[ld->drive_map[index]] = entry.block_count;
+            extents.start_block[ld->drive_map[index]] = ld->offset_to_data + entry.block_address;
+            extents.block_count[ld->drive_map[index]] = entry.block_count;
         } while (raid1_next_drive_in_mirror(&index, ld));
     }
     return extents;

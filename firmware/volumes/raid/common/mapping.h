@@ -30,7 +30,7 @@ u64 map_logical_request(mapped_request *map, u64 block, u32 count, u32 host_offs
 
 void print_mapped_request(const mapped_request *map);  // nothing calls it
 
-drive_extent_map *no_req_multiblock_mapper(const logical_data *ld, u64 block, u32 count);
+drive_extent_map no_req_multiblock_mapper(const logical_data *ld, u64 block, u32 count);
 
 // How a request's chains meet the stripe locks.
 struct lock_policy {

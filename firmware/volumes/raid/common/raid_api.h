@@ -60,8 +60,8 @@ using enum surface_iteration_result;
 
 // Every slot is filled in every table, except `pba_to_lba`.
 struct raid_operations {
-    // Where a range lies on the drives. The result comes from the general heap and the caller frees it.
-    drive_extent_map *(*no_req_mapper)(const logical_data *ld, u64 block, u32 count);
+    // Where a range lies on the drives.
+    drive_extent_map (*no_req_mapper)(const logical_data *ld, u64 block, u32 count);
 
     // Builds and schedules the drive requests of a read or write, piece by piece from `mapped_blocks` on, until the
     // rest has to wait for memory (commands/hooks.h). Task context. The logical request may have completed by the time

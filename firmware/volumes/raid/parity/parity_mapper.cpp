@@ -7,7 +7,6 @@
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/ldd.h"
 #include "firmware/records/volumes/ris.h"
-#include "firmware/runtime/resource/memory.h"
 #include "firmware/runtime/resource/xrram.h"
 #include "firmware/volumes/raid/parity/parity_layout.h"
 #include "firmware/volumes/raid/parity/parity_segment.h"
@@ -144,9 +143,9 @@ void parity_mapper(logical_request *lreq, logical_data *ld)
     } while (segment.remaining != 0 && !put_aside_for_memory(lreq));
 }
 
-drive_extent_map *no_req_parity_mapper(const logical_data *ld, u64 block, u32 count)
+drive_extent_map no_req_parity_mapper(const logical_data *ld, u64 block, u32 count)
 {
-    auto *extents = mem_alloc_zeroed<drive_extent_map>(MEM_LPRAM, MEM_WAIT);
+    drive_extent_map extents{};
     parity_segment segment = {};
     segment.ld = ld;
     segment.block = block;
@@ -158,15 +157,15 @@ drive_extent_map *no_req_parity_mapper(const logical_data *ld, u64 block, u32 co
         const u64 strip_start = ld->offset_to_data + segment.group_row * ld->distribution_factor;
 
         const u8 member = segment.data_member(segment.position);
-        if (extents->block_count[member] == 0)
-            extents->start_block[member] = strip_start + segment.strip_offset;
-        extents->block_count[member] += blocks;
+        if (extents.block_count[member] == 0)
+            extents.start_block[member] = strip_start + segment.strip_offset;
+        extents.block_count[member] += blocks;
 
         for (u32 nth = 0; nth < ld->parity_drive_count; nth++) {
             const u8 parity = group_member(ld, segment.group, next_parity_drive_index(ld, segment.parity_index, nth));
-            const bool untouched = extents->block_count[parity] == 0;
-            extents->start_block[parity] = untouched ? strip_start + segment.strip_offset : strip_start;
-            extents->block_count[parity] = untouched ? blocks : ld->distribution_factor;
+            const bool untouched = extents.block_count[parity] == 0;
+            extents.start_block[parity] = untouched ? strip_start + segment.strip_offset : strip_start;
+            extents.block_count[parity] = untouched ? blocks : ld->distribution_factor;
         }
 
         segment.block += blocks;
