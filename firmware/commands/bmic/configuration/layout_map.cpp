@@ -9,8 +9,8 @@
 #include "firmware/records/volumes/geometry.h"
 #include "firmware/records/volumes/membership.h"
 #include "firmware/records/volumes/ris.h"
+#include "firmware/runtime/resource/buffers.h"
 #include "firmware/runtime/resource/console_output.h"
-#include "firmware/runtime/resource/memory.h"
 #include "firmware/volumes/raid/parity/parity_layout.h"
 
 namespace tarvo {
@@ -105,17 +105,15 @@ handler_result bmic_get_raid_layout_map(logical_request *lreq)
 {
     const map_shape shape = shape_of(lreq->unit);
     const u32 bytes = static_cast<u32>(sizeof(raid_layout_map) + shape.entries() * sizeof(raid_layout_entry));
-    auto *header = reinterpret_cast<raid_layout_map *>(mem_alloc_zeroed<u8>(MEM_LPRAM, MEM_WAIT, bytes));
+    const owned_buffer map = heap_buffer(bytes);
 
     if (shape.entries() != 0) {
         const logical_data *ld = unit_cfg(lreq->unit);
-        fill_header(header, ld, shape, bytes);
-        fill_entries(reinterpret_cast<raid_layout_entry *>(header + 1), ld, shape);
+        fill_header(&map.as<raid_layout_map>(), ld, shape, bytes);
+        fill_entries(reinterpret_cast<raid_layout_entry *>(map + sizeof(raid_layout_map)), ld, shape);
     }
 
-    const handler_result result = finish_with_bytes(lreq, header, bytes);
-    __mem_free(MEM_LPRAM, header);
-    return result;
+    return finish_with_bytes(lreq, map, bytes);
 }
 
 void print_layout_info(const raid_layout_map *header)
