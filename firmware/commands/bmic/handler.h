@@ -43,6 +43,13 @@ handler_result finish_with_reply(logical_request *lreq, const Reply &reply)
     return finish_with_bytes(lreq, &reply, sizeof reply);
 }
 
+// For a command that goes on after its reply.
+template <typename Reply>
+void send_reply(logical_request *lreq, const Reply &reply)
+{
+    (void)finish_with_reply(lreq, reply);
+}
+
 // For a long reply in a heap_buffer. The DMA engine copies it, which gives up the global lock meanwhile.
 handler_result finish_with_buffer(logical_request *lreq, const void *reply, u32 bytes);
 

@@ -69,7 +69,7 @@ request_status run_test(logical_request *lreq, const diag_test_cmd &command)
     case TEST_CONTROLLER_LEDS:
         print_banner("CONTROLLER/SGPIO LED TEST <TestID=", command);
         diag_execute_LED_test(command.subtest, command.iterations);
-        (void)finish_with_reply(lreq, LED_TEST_ANSWER);  // the batch goes on
+        send_reply(lreq, LED_TEST_ANSWER);
         return STATUS_GOOD;
     case TEST_SAS:
         print_banner("SAS TEST <TestID= ", command);

@@ -28,7 +28,10 @@ bool has_room(const logical_request *lreq, u16 bytes)
 template <typename Reply>
 bool answer(logical_request *lreq, const Reply &reply)
 {
-    return has_room(lreq, sizeof(reply)) && finish_with_reply(lreq, reply) == HANDLER_FINISHED;
+    if (!has_room(lreq, sizeof reply))
+        return false;
+    send_reply(lreq, reply);
+    return true;
 }
 
 bool sensor_exists(u32 index)

@@ -127,7 +127,7 @@ void run_subfunctions(logical_request *lreq, const monitor_command &command)
         performance_task(drive, false);
     mp_collect_sectors(drive);
     if (command.subfunction & MONITOR_REPLY)
-        (void)finish_with_reply(lreq, mp_to_host(drive, command.copy == MONITOR_LIVE));  // the caller ends the command
+        send_reply(lreq, mp_to_host(drive, command.copy == MONITOR_LIVE));
     if (command.subfunction & MONITOR_ZERO_COUNTERS)
         mp_zero_counters(drive, command.copy == MONITOR_LIVE);
     if (command.subfunction & MONITOR_ERASE)
@@ -182,7 +182,7 @@ handler_result bmic_mp_parameter_control(logical_request *lreq)
         return finish_command(lreq, STATUS_INVALID);
 
     if (command.operation == MONITOR_CONTROL_READ) {
-        (void)finish_with_reply(lreq, monitor_control_buffer{mp_controls_to_host(command.drive)});  // ended below
+        send_reply(lreq, monitor_control_buffer{mp_controls_to_host(command.drive)});
     } else {
         mp_controls_from_host(command.drive, fetch_command_data<monitor_controls>(lreq));
         save_in_turn(command.drive);
@@ -201,7 +201,7 @@ handler_result bmic_get_error_log(logical_request *lreq)
         mp_clear_error_log(command.drive);
         save_in_turn(command.drive);
     } else {
-        (void)finish_with_reply(lreq, mp_error_log_to_host(command.drive));  // ended below
+        send_reply(lreq, mp_error_log_to_host(command.drive));
     }
     return finish_for_drive(lreq, command.drive);
 }
