@@ -361,7 +361,7 @@ background_result rebuild_block_by_block()
         }
     } while (status == BKGND_IO_OK && ++single_blocks_done < count && !background_task_is_awaited());
     if (lost_blocks)
-        _log_event(EVENT_REBUILD_UNREADABLE, rp.unit, rows.first >> 32, static_cast<u32>(rows.first), rows.count);
+        log_block_event(EVENT_REBUILD_UNREADABLE, rp.unit, rows.first, rows.count);
 
     single_blocks_done %= count;
     return status == BKGND_IO_OK ? BKGND_IO_OK : BKGND_IO_SOURCE_READ_ERROR;

@@ -17,6 +17,12 @@ void init_event_notifier();
 // events.h says what the parameters mean.
 void _log_event(event_id event, u64 p1 = 0, u64 p2 = 0, u32 p3 = 0, u32 p4 = 0, u32 p5 = 0);
 
+// For the events that name a volume's blocks.
+inline void log_block_event(event_id event, unsigned unit, u64 block, u32 count, u32 drive = 0)
+{
+    _log_event(event, unit, block >> 32, static_cast<u32>(block), count, drive);
+}
+
 // Points the host's position in the kept log at the oldest entry.
 void reset_ris_host_event_ptr();
 

@@ -233,7 +233,7 @@ void surface_note_unreadable(unsigned unit, u64 block, u32 count)
         return;
     volume->surface.flags |= SURFACE_UNREADABLE_BLOCKS | SURFACE_UNREADABLE_THIS_PASS;
     if (!(sa.unit[unit].flags_at_start & SURFACE_UNREADABLE_BLOCKS))
-        _log_event(EVENT_SURFACE_UNREADABLE, unit, block >> 32, static_cast<u32>(block), count);
+        log_block_event(EVENT_SURFACE_UNREADABLE, unit, block, count);
 }
 
 }  // namespace tarvo

@@ -234,8 +234,7 @@ void report_inconsistency(const mirror_scan &scan, u64 lba)
         return;
 
     if (global_ris->ctlr.misc_cfg_flags & MISC_CFG_REPORT_MIRROR_INCONSISTENCY) {
-        _log_event(EVENT_SURFACE_INCONSISTENT, scan.unit, lba >> 32, static_cast<u32>(lba), scan.count,
-                   scan.set.serving(0));
+        log_block_event(EVENT_SURFACE_INCONSISTENT, scan.unit, lba, scan.count, scan.set.serving(0));
         sob_alert("Inconsistent mirrored drives, U%02u LBA=0x%lX count=0x%X\n", scan.unit, lba, scan.count);
         if (entry.reported_inconsistencies == 0)
             UART_Print(0, "Inconsistent mirrors may be normal due to OS page files, delayed writes, etc\n");

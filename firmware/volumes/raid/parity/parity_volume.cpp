@@ -84,15 +84,10 @@ bool parity_initialised(const logical_data *ld)
     return ld->surface.flags.has(SURFACE_INIT_COMPLETE);
 }
 
-void log_row_event(event_id event, u8 unit, u64 lba, u32 blocks, u32 drive)
-{
-    _log_event(event, unit, lba >> 32, static_cast<u32>(lba), blocks, drive);
-}
-
 void log_parity_event(event_id event, const member_range &range, u64 lba)
 {
     if (!(global_ris->ctlr.misc_cfg_flags & MISC_CFG_QUIET_PARITY_INCONSISTENCY))
-        log_row_event(event, range.unit, lba, range.ld->blocks_per_row, NO_DRIVE);
+        log_block_event(event, range.unit, lba, range.ld->blocks_per_row, NO_DRIVE);
 }
 
 void report_inconsistency(const member_range &range, u64 lba)
