@@ -96,11 +96,6 @@ bool server_bays_use_ses()
     return board_get_onboard_expander_config(0) & ONBOARD_EXPANDER_REPORTS_BAYS_BY_SES;
 }
 
-void log_drive_event(event_id event, unsigned drive)
-{
-    _log_event(event, drive, configured(drive), spared(drive), drive_bay_word(drive));
-}
-
 // ---- Bringing a drive up
 
 bool answers_request_sense(const drive_commands &commands)

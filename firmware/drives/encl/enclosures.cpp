@@ -9,8 +9,6 @@
 #include "firmware/drives/encl/ses/ses_setup.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
-#include "firmware/records/events/event_notifier.h"
-#include "firmware/records/volumes/membership.h"
 
 namespace tarvo {
 namespace {
@@ -68,7 +66,7 @@ void note_carrier(unsigned drive)
 {
     const carrier_state state = drive_params[drive].authentic_qv_vexal_carrier;
     if (state == CARRIER_NOT_AUTHENTIC || state == CARRIER_NOT_ANSWERING)
-        _log_event(EVENT_DRIVE_NOT_AUTHENTIC, drive, state, configured(drive), spared(drive), drive_bay_word(drive));
+        log_drive_event(EVENT_DRIVE_NOT_AUTHENTIC, drive, state);
     else
         save_vexal_carrier_tray_data(drive, FAIL_NONE, TRAY_SAVE_INSTALLED);
 }

@@ -1,9 +1,10 @@
 // The table of drive records: presence and link rates.
 #include "firmware/records/drives/drive.h"
 
-#include "firmware/protocol/events.h"
 #include "firmware/records/drives/boxes.h"
 #include "firmware/records/drives/device_table.h"
+#include "firmware/records/events/event_notifier.h"
+#include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/lockup.h"
 #include "firmware/runtime/resource/console_output.h"
 #include "firmware/runtime/resource/memory.h"
@@ -36,6 +37,16 @@ bool disk_has_link(unsigned drive)
 u32 drive_bay_word(unsigned drive)
 {
     return event_bay_word(drive_params[drive].box_index, drive_params[drive].phys_bay_in_box);
+}
+
+void log_drive_event(event_id event, unsigned drive)
+{
+    _log_event(event, drive, configured(drive), spared(drive), drive_bay_word(drive));
+}
+
+void log_drive_event(event_id event, unsigned drive, u32 reason)
+{
+    _log_event(event, drive, reason, configured(drive), spared(drive), drive_bay_word(drive));
 }
 
 void drive_set_serial_number(unsigned drive, const char *text, size_t length)

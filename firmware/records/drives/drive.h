@@ -1,6 +1,7 @@
 // The table of drive records, and the small questions that are asked of it.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/protocol/events.h"
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/drives/drive_parms.h"
 
@@ -20,6 +21,10 @@ bool disk_has_link(unsigned drive);
 
 // Box and bay, as events carry them.
 u32 drive_bay_word(unsigned drive);
+
+// For the events that tell what a drive is to the volumes, and its bay. Those of a failure give a reason first.
+void log_drive_event(event_id event, unsigned drive);
+void log_drive_event(event_id event, unsigned drive, u32 reason);
 
 // Takes as much of the text as there is room for.
 void drive_set_serial_number(unsigned drive, const char *text, size_t length);

@@ -17,7 +17,6 @@
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/events/event_notifier.h"
-#include "firmware/records/volumes/membership.h"
 #include "firmware/runtime/resource/console_output.h"
 
 namespace tarvo {
@@ -53,7 +52,7 @@ void announce_module(u32 index, u32 sep)
                expander, std::ranges::find(box.exp_dev_index, expander) - box.exp_dev_index, module,
                pal_device(sep).ActivePath);
     for (const u32 drive : bits_in(alone ? working_drives_in(index) : 0))
-        _log_event(EVENT_DRIVE_INSERTED, drive, configured(drive), spared(drive), drive_bay_word(drive));
+        log_drive_event(EVENT_DRIVE_INSERTED, drive);
 }
 
 void add_processor(u32 index, u32 sep, u32 expander)

@@ -9,13 +9,13 @@
 #include "firmware/protocol/devices/health_pages.h"
 #include "firmware/protocol/devices/sense_classes.h"
 #include "firmware/records/drives/discovery_state.h"
+#include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/drive_statistics.h"
 #include "firmware/records/requests/physical_request.h"
 #include "firmware/records/requests/scsi_opcodes.h"
 #include "firmware/records/volumes/ris.h"
 #include "firmware/runtime/rtos_lin/rtos.h"
-#include "firmware/volumes/raid/state/fail_drive.h"
 
 namespace tarvo {
 

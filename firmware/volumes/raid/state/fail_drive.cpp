@@ -19,7 +19,6 @@
 #include "firmware/records/drives/drive.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/drives/drive_statistics.h"
-#include "firmware/records/events/event_notifier.h"
 #include "firmware/records/io_path.h"
 #include "firmware/records/requests/logical_pool.h"
 #include "firmware/records/requests/physical_request.h"
@@ -285,11 +284,6 @@ bool can_mark_drive_failed(unsigned drive)
         }
     }
     return true;
-}
-
-void log_drive_event(event_id event, unsigned drive, failure_reason reason)
-{
-    _log_event(event, drive, reason, configured(drive), spared(drive), drive_bay_word(drive));
 }
 
 void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq)

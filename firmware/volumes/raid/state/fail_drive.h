@@ -3,7 +3,6 @@
 #include "firmware/base/limits.h"
 #include "firmware/base/records.h"
 #include "firmware/base/shared.h"
-#include "firmware/protocol/events.h"
 #include "firmware/protocol/failure_reason.h"
 #include "firmware/records/requests/request_status.h"
 #include "firmware/volumes/hooks.h"
@@ -19,9 +18,6 @@ void predictive_fail_drive(unsigned drive);
 
 // Whether a spare has the drive's data wherever it is a good member.
 bool can_mark_drive_failed(unsigned drive);
-
-// For the events whose parameters are those of a drive's failure.
-void log_drive_event(event_id event, unsigned drive, failure_reason reason);
 
 // Task context. Stops the motor, without waiting for it.
 void stop_failing_drive(unsigned drive, logical_request *lreq, preq_struct *preq);
