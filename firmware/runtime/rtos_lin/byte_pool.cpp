@@ -44,7 +44,6 @@ block_header *header_of(const void *block)
     return static_cast<block_header *>(const_cast<void *>(block)) - 1;
 }
 
-// Needs dmo_lock held, as do the next two.
 void create_byte_pool()
 {
     byte_pool_tried = true;
@@ -55,6 +54,7 @@ void create_byte_pool()
 
 int take_chunk()
 {
+    spinlock_guard guard(dmo_lock);
     for (unsigned word = 0; word < count_of(byte_pool_bits); word++) {
         const int bit = std::countr_one(byte_pool_bits[word]);
         const int chunk = word * BITS_PER_WORD + bit;
@@ -89,7 +89,7 @@ block_header *take_block(size_t bytes)
 
 block_header *allocate_listed(u32 size)
 {
-    spinlock_guard guard(dmo_lock);
+    // The first call comes at the start, when nothing else runs.
     if (!byte_pool_tried)
         create_byte_pool();
 
@@ -97,6 +97,8 @@ block_header *allocate_listed(u32 size)
     if (!header)
         return nullptr;
     header->size = size;
+
+    spinlock_guard guard(dmo_lock);
     dmo_blocks.push_back(header);
     dmo_count++;
     return header;
@@ -129,14 +131,18 @@ os_status OS_byte_allocate(void **block, u32 size)
 void OS_byte_free(void *block)
 {
     block_header *header = header_of(block);
-    spinlock_guard guard(dmo_lock);
-    dmo_blocks.remove(header);
-    dmo_count--;
-
-    if (header->chunk == NO_CHUNK)
-        return vfree(header);
-    byte_pool_bits[header->chunk / BITS_PER_WORD] &= ~(u64{1} << header->chunk % BITS_PER_WORD);
-    poison_memory(header, sizeof(block_header) + header->size);
+    const int chunk = header->chunk;
+    {
+        spinlock_guard guard(dmo_lock);
+        dmo_blocks.remove(header);
+        dmo_count--;
+        if (chunk != NO_CHUNK) {
+            byte_pool_bits[chunk / BITS_PER_WORD] &= ~(u64{1} << chunk % BITS_PER_WORD);
+            poison_memory(header, sizeof(block_header) + header->size);
+        }
+    }
+    if (chunk == NO_CHUNK)
+        vfree(header);
 }
 
 u32 OS_byte_size(const void *block)
