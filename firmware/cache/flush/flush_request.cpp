@@ -85,8 +85,9 @@ block_run first_run(u32 blocks)
 }
 
 // The dirty blocks to write next. Those that a flush has failed to write come last.
-block_run next_run(const cache_line_entry &entry)
+block_run find_dirty_block(u32 line)
 {
+    const cache_line_entry &entry = line_entry(line);
     for (u32 left = entry.D_bits; left != 0;) {
         const block_run run = first_run(left);
         const u32 blocks = block_mask(run.first, run.count);
@@ -103,8 +104,8 @@ u32 count_nonzero_bit_sequences(u32 blocks)
 }
 
 // Adds what valid blocks it can to the line's dirty ones, so that they make fewer runs; with `extend` also those from
-// the line's start. Returns the run to write.
-block_run find_dirty_block(u32 line, bool extend)
+// the line's start.
+void widen_dirty_blocks(u32 line, bool extend)
 {
     cache_line_entry &entry = line_entry(line);
     u32 &dirty = entry.D_bits;
@@ -116,7 +117,6 @@ block_run find_dirty_block(u32 line, bool extend)
 
     if (count_nonzero_bit_sequences(dirty) > count_nonzero_bit_sequences(entry.V_bits))
         dirty = entry.V_bits;
-    return next_run(entry);
 }
 
 bool is_fragmented(u32 line)
@@ -190,7 +190,8 @@ bool add_following_line(u32 line)
         return true;
     }
 
-    const block_run run = find_dirty_block(line, true);
+    widen_dirty_blocks(line, true);
+    const block_run run = find_dirty_block(line);
     const bool ends_strip = plan.volume().parity_volume && plan.blocks == unit_cfg(plan.unit)->distribution_factor;
     if (run.first != 0 || (ends_strip && plan.options.has(FLUSH_STOP_BEFORE_FRAGMENTS) && is_fragmented(line)))
         return false;
@@ -305,12 +306,13 @@ bool plan_flush(flush_candidate candidate)
     const u64 tag = line_entry(line).tag;
     const u32 span = plan.volume().flush_span;
     const u32 span_left = span - std::min(offset_in_stripe(tag), span - 1);
-    const block_run run = find_dirty_block(line, plan.volume().parity_volume && line_entry(line).sequential_write);
+    widen_dirty_blocks(line, plan.volume().parity_volume && line_entry(line).sequential_write);
 
     if (is_fragmented(line) && !plan.write_through_in_flight && !plan.options.has(FLUSH_NO_READS) &&
         (tag + 1) * LINE_BLOCKS <= get_logical_data(plan.unit)->blocks_on_volume) {
         plan_read_of_gaps(line);
     } else {
+        const block_run run = find_dirty_block(line);
         plan.first_block = run.first;
         add_line(line, run.count);
         if (run.first + run.count == LINE_BLOCKS)

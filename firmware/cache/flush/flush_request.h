@@ -4,7 +4,8 @@
 
 namespace tarvo {
 
-// Global lock held. Works out what the flush would cover. False when it had better wait for more.
+// Global lock held. Works out what the flush would cover, for which valid blocks may become dirty ones. False when it
+// had better wait for more.
 [[nodiscard]] bool plan_flush(flush_candidate candidate);
 
 // In the hold of the lock in which `plan_flush` has succeeded. The lines leave the queue and get F_Lock.
