@@ -23,7 +23,7 @@ void serve_requests_put_aside();
 // Any context. Uses up one of the request's retries and queues it for another attempt.
 void Retry_SubmitRequest(logical_request *lreq);
 
-// Any context, after queuing work for the dispatch round: asks for a round and wakes the Parse task.
+// Any context, after queuing work for the dispatch round: asks for a round and wakes the task that runs it.
 void request_dispatch_round();
 
 // Task context. The background task sleeps until the console's request has ended. Whoever keeps the Parse task waiting

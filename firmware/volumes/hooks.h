@@ -42,8 +42,8 @@ void queue_recovery(preq_struct *failed);
 // ---- A drive that is lost.
 
 // The port layer, or the test after a bus reset, has given the drive up. Ends its outstanding requests, fails it in
-// every volume, asks for spares and saves the record. `failed` may be null. Any context; hold no lock but the global
-// one, which is dropped on the way.
+// every volume, asks for spares and saves the record. Calls itself if that lets go a drive whose failure was predicted.
+// `failed` may be null. Any context; hold no lock but the global one, which is dropped on the way.
 void fail_drive(unsigned drive, preq_struct *failed, failure_reason reason);
 
 // The drive has turned out to be sanitizing itself, so no volume may use it. Any context; saves the record.

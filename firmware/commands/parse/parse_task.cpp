@@ -187,7 +187,8 @@ void wait_for_logical_requests()
 
 namespace {
 
-// What other contexts leave to this task, because it must not happen in the middle of a command.
+// What other contexts leave to this task, because it must not happen in the middle of a command. For requests they call
+// `request_dispatch_round`, which may wake the Dispatch task instead; for the rest they set EVENT_PARSE.
 void between_commands()
 {
     dispatch_ready_logicals();
