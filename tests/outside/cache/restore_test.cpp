@@ -426,6 +426,13 @@ void cut_power_before_flush(travelling_disks &disks, char disk, const filled_vol
     ASSERT_FALSE(same_blocks(disks[disk].peek(0, volume.data.size() / machine::SECTOR_BYTES), volume.data));
 }
 
+void post_and_cut_power(travelling_disks &disks, char disk, filled_volume &volume)
+{
+    host::set_cache(HOLDING_DIRTY_LINES);
+    volume.refill(2);
+    cut_power_before_flush(disks, disk, volume);
+}
+
 TEST(DataOfAMirror, GoesOnlyToItsOwnHalfWhenAStartHasRefusedBoth)
 {
     for (const std::string_view kept : {"a", "b"}) {
@@ -547,9 +554,7 @@ TEST(DataOfAMirror, OutlastsItsOnlyCopysJoiningAnotherArray)
     filled_volume mirror({.level = raid1_triple, .drives = {0, 1, 2}});
 
     disks.start("a", HOME);
-    host::set_cache(HOLDING_DIRTY_LINES);
-    mirror.refill(2);
-    cut_power_before_flush(disks, 'a', mirror);
+    post_and_cut_power(disks, 'a', mirror);
 
     disks.start("...d", HOME);
     disks.start("a..d", HOME);
@@ -613,9 +618,7 @@ TEST(DataOfAnAbsentVolume, LeavesTheCacheInUseWhenItsDisksAreBack)
     travelling_disks disks;
     disks.start("a", HOME);
     filled_volume volume({.drives = {0}});
-    host::set_cache(HOLDING_DIRTY_LINES);
-    volume.refill(2);
-    cut_power_before_flush(disks, 'a', volume);
+    post_and_cut_power(disks, 'a', volume);
     disks.start(".b", HOME);
     const filled_volume other({.drives = {1}}, 9);
 
@@ -745,9 +748,7 @@ TEST(DataOfAnAbsentVolume, OutlastsAPowerCutWhileItsDiskJoinsAYoungerConfigurati
         disks.start("a", HOME);
         filled_volume volume({.drives = {0}});
         save_record(volume.unit, 20);
-        host::set_cache(HOLDING_DIRTY_LINES);
-        volume.refill(2);
-        cut_power_before_flush(disks, 'a', volume);
+        post_and_cut_power(disks, 'a', volume);
 
         disks.start(".b", HOME);
         rig &r = disks.start("ab", {.load = false, .cache_module = HOME.cache_module});
@@ -796,9 +797,7 @@ TEST(DataOfAnAbsentVolume, OutlastsPowerCutsInTheStartsBeforeAndAfterItsAbsence)
     disks.start("ab", HOME);
     const filled_volume other({.drives = {0}});
     filled_volume volume({.drives = {1}});
-    host::set_cache(HOLDING_DIRTY_LINES);
-    volume.refill(2);
-    cut_power_before_flush(disks, 'b', volume);
+    post_and_cut_power(disks, 'b', volume);
 
     machine_choice not_loaded = HOME;
     not_loaded.load = false;
@@ -886,9 +885,7 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataIfThePowerHasCutTheStartAtH
         disks.start("ab", HOME);
         filled_volume volume({.drives = {0}});
         const filled_volume other({.drives = {1}}, 5);
-        host::set_cache(HOLDING_DIRTY_LINES);
-        volume.refill(2);
-        cut_power_before_flush(disks, 'a', volume);
+        post_and_cut_power(disks, 'a', volume);
         disks.start(".b", TWIN);
         const filled_volume newcomer({.drives = {1}, .blocks = 256}, 7);
 
@@ -1012,9 +1009,7 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetBetweenTwoStartsThatThePowerCu
         save_record(resident.unit, 20);
         disks.start("ab", HOME);
         filled_volume first({.drives = {0}}), second({.drives = {1}});
-        host::set_cache(HOLDING_DIRTY_LINES);
-        second.refill(2);
-        cut_power_before_flush(disks, 'b', second);
+        post_and_cut_power(disks, 'b', second);
 
         disks.start("abc", {.nvram = OTHER_NVRAM.nvram, .load = false});
         cut_half_way_through_save(disks, [&] { disks->load(); });
@@ -1035,9 +1030,7 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughTheHostOverrulesThe
     travelling_disks disks;
     disks.start("abc", HOME);
     filled_volume mirror({.level = RAID1.level, .drives = {0, 1}}), single({.drives = {2}});
-    host::set_cache(HOLDING_DIRTY_LINES);
-    single.refill(2);
-    cut_power_before_flush(disks, 'c', single);
+    post_and_cut_power(disks, 'c', single);
 
     disks.start(".bc", OTHER_NVRAM);
     single.refill(3);
@@ -1061,9 +1054,7 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereThoughThePowerCutsTheNext
         travelling_disks disks;
         disks.start("ab", HOME);
         filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
-        host::set_cache(HOLDING_DIRTY_LINES);
-        mirror.refill(2);
-        disks->cut_power();
+        post_and_cut_power(disks, 'a', mirror);
         const u64 at_home = save_count(disks['a']);
 
         disks.start("ab", OTHER_NVRAM);
@@ -1094,9 +1085,7 @@ TEST(DisksOnAVisitToAnotherServer, GetTheirPostedDataThoughOthersOfTheirArrayWer
         disks.start("ab", HOME);
         const filled_volume first({.drives = {0}});
         filled_volume awaited({.drives = {1}});
-        host::set_cache(HOLDING_DIRTY_LINES);
-        awaited.refill(2);
-        disks->cut_power();
+        post_and_cut_power(disks, 'b', awaited);
 
         disks.start("a", OTHER_NVRAM);
         const filled_volume second({.drives = {0}});
@@ -1140,9 +1129,7 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGotOneAfterTheOther)
         travelling_disks disks;
         disks.start("ab", HOME);
         filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
-        host::set_cache(HOLDING_DIRTY_LINES);
-        mirror.refill(2);
-        disks->cut_power();
+        post_and_cut_power(disks, 'a', mirror);
 
         disks.start("a", OTHER_NVRAM);
         mirror.refill(3);
@@ -1168,9 +1155,7 @@ TEST(DisksOnAVisitToAnotherServer, KeepWhatTheyGetThereAfterAStartThatThePowerHa
             travelling_disks disks;
             disks.start("ab", HOME);
             filled_volume mirror({.level = RAID1.level, .drives = {0, 1}});
-            host::set_cache(HOLDING_DIRTY_LINES);
-            mirror.refill(2);
-            disks->cut_power();
+            post_and_cut_power(disks, 'a', mirror);
 
             cut = cut_start_at(disks, "ab", TWIN, number, carried_out);
             disks.start("ab", TWIN);
