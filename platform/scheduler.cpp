@@ -14,6 +14,10 @@
 #include "platform/kthread.h"
 #include "platform/log.h"
 
+extern "C" {
+__attribute__((tls_model("initial-exec"))) thread_local tarvo::task_struct *tarvo_current_context;
+}
+
 namespace tarvo {
 namespace {
 
@@ -47,8 +51,6 @@ std::string inspection;
 
 leaf_lock random_lock;
 std::mt19937_64 random_numbers;
-
-__attribute__((tls_model("initial-exec"))) thread_local task_struct *current;
 
 u64 read_clock(clockid_t clock)
 {
@@ -225,15 +227,9 @@ __attribute__((noinline)) exception_state &exceptions()
 
 }  // namespace
 
-__attribute__((noinline)) task_struct *current_context()
-{
-    asm volatile("");
-    return current;
-}
-
 __attribute__((noinline)) void set_current_context(task_struct *context)
 {
-    current = context;
+    tarvo_current_context = context;
 }
 
 // ---- Who runs.
@@ -324,7 +320,7 @@ void exit_to(task_struct *next)
 
 scheduler::scheduler(scheduler_mode mode, u64 seed)
 {
-    if (current)
+    if (current_context())
         panic("a scheduler is running already");
 
     workers::skipped_ns = clock_offset_ns = 0;
@@ -333,13 +329,14 @@ scheduler::scheduler(scheduler_mode mode, u64 seed)
     simulated = mode == scheduler_mode::simulated;
 
     // The first context stands outside the machine: nothing that happens to the kernel kills it.
-    current = create_context("main", context_role::hardware, nullptr);
-    current->started = current->has_run = true;
-    fiber_adopt_current(current->stack);
+    task_struct *self = create_context("main", context_role::hardware, nullptr);
+    set_current_context(self);
+    self->started = self->has_run = true;
+    fiber_adopt_current(self->stack);
     if (simulated)
         simulation::start(seed);
     else
-        workers::start(current);
+        workers::start(self);
 }
 
 scheduler::~scheduler()
@@ -354,7 +351,7 @@ scheduler::~scheduler()
     living.clear();
     next_deadline_ns = NO_DEADLINE;
     contexts.clear();
-    current = nullptr;
+    set_current_context(nullptr);
     simulated = false;
 }
 

@@ -14,7 +14,14 @@ namespace tarvo {
 // An execution context: a thread, an interrupt line or the timers. The record outlives the context.
 struct task_struct;
 
-task_struct *current_context();
+// The caller's. The compiler must not go on with an earlier thread's, as it would with a plain variable.
+inline task_struct *current_context()
+{
+    task_struct *context;
+    asm volatile("mov tarvo_current_context@gottpoff(%%rip), %0\n\tmov %%fs:(%0), %0" : "=r"(context));
+    return context;
+}
+
 bool in_interrupt();   // in an interrupt handler or a timer routine
 bool irqs_disabled();  // in an interrupt handler, or holding a spinlock
 
