@@ -2,6 +2,7 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <sstream>
 
 #include "host/program/commands.h"
@@ -67,7 +68,35 @@ invocation parse_arguments(std::span<char *const> arguments)
     return parsed;
 }
 
-// A command may never return, as after a lock-up. So each runs in a thread of its own, which can be left behind.
+// Runs one command after the other.
+struct command_thread {
+    ~command_thread()
+    {
+        row = nullptr;
+        complete(&given);
+    }
+
+    void serve()
+    {
+        for (wait_for_completion(&given); row; wait_for_completion(&given)) {
+            try {
+                result = {};
+                row->run(*what);
+            } catch (const std::exception &problem) {
+                result = {problem.what()};
+            }
+            complete(&done);
+        }
+    }
+
+    const command_row *row = nullptr;  // null: there are no more
+    std::optional<call> what;
+    outcome result;
+    completion given, done;
+    thread context{"commands", [this] { serve(); }};
+};
+
+// A command may never return, as after a lock-up. Then its thread is left behind, and the next ones get another.
 class command_runner {
 public:
     explicit command_runner(installation &machine) : machine_(machine) {}
@@ -94,16 +123,11 @@ public:
     }
 
 private:
-    struct job {
-        call what;
-        outcome result;
-        completion done;
-    };
-
     outcome reset()
     {
         machine_.reset();
         stuck_.clear();
+        thread_.reset();
         return {};
     }
 
@@ -122,26 +146,23 @@ private:
 
     outcome run_in_thread(const command_row &row, words arguments, std::string &answer)
     {
-        const auto work = std::make_shared<job>(call{machine_, std::move(arguments)});
-        thread worker(row.name, [&row, work] {
-            try {
-                row.run(work->what);
-            } catch (const std::exception &problem) {
-                work->result = {problem.what()};
-            }
-            complete(&work->done);
-        });
+        if (!thread_)
+            thread_ = std::make_unique<command_thread>();
+        thread_->row = &row;
+        thread_->what.emplace(call{machine_, std::move(arguments)});
+        complete(&thread_->given);
 
-        if (const char *reason = await(row, work->done)) {
-            stuck_.push_back(std::move(worker));
+        if (const char *reason = await(row, thread_->done)) {
+            stuck_.push_back(std::move(thread_));
             return {reason};
         }
-        answer = std::move(work->what.answer);
-        return work->result;
+        answer = std::move(thread_->what->answer);
+        return thread_->result;
     }
 
     installation &machine_;
-    std::vector<thread> stuck_;
+    std::unique_ptr<command_thread> thread_;
+    std::vector<std::unique_ptr<command_thread>> stuck_;
 };
 
 bool run_and_report(installation &machine, command_runner &runner, const std::string &line)
