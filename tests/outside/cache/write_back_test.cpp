@@ -668,11 +668,13 @@ TEST(StuckLinesOfAStripedVolume, OutlastACommandThatIsRefused)
             r.pull(bay);
         ASSERT_TRUE(reaches_state(striped.unit, VOL_FAILED));
         ASSERT_TRUE(it.bays.size() == 1 || reaches_state(single.unit, VOL_FAILED));
+        msleep(1000);  // that is saved too
 
         EXPECT_THROW(host::set_cache(it.request), host::management_error);
         for (const unsigned bay : it.bays)
             r.plug(bay, r.disk(bay));
         r.restart();
+        host::accept_media(striped.unit);
         EXPECT_TRUE(striped.is_whole());
         EXPECT_TRUE(single.is_whole());
     }
