@@ -738,7 +738,6 @@ constexpr const char *GOOD_LINES[] = {
     "show malloc",
     "show dma",
     "set fls_setting 2",
-    "set bios_flags 1 1",
     "set ciss_rpl_dbg 2",
     "set verbose_failure 1",
     "set verbose_vxeer_output 1",
@@ -826,20 +825,24 @@ constexpr const char *POWER_LINES[] = {
     "hal i2c write 7 16 32", "cache show_nvram",      "hal i2c direct_write 0 160 5 3000 9 4",
 };
 
-// Lines that may harm the drives and the units that they name.
-
-constexpr const char *HARMFUL_LINES[] = {
-    "test fail_drive 4",
-    "test unfail_drive 4",
-    "test force_rebuild 4",
-    "test mark_ure 4 30",
-    "test erase pattern=1 pdrive=5",
-    "test set_predict_fail_drive 4",
-    "test clear_predict_fail_drive 4",
-    "ahci remove 4",
-    "ahci add 4",
-    "bmic write unit=1 block=9 count=1",
-    "ciss write_10 unit=1 block=41 count=1",
+// Lines that may harm the drive or the volume that they name.
+struct harmful_line {
+    const char *text;
+    bool names_volume = false;
+};
+constexpr harmful_line HARMFUL_LINES[] = {
+    {"test fail_drive 4"},
+    {"test unfail_drive 4"},
+    {"test force_rebuild 4"},
+    {"test mark_ure 4 30"},
+    {"test erase pattern=1 pdrive=5"},
+    {"test set_predict_fail_drive 4"},
+    {"test clear_predict_fail_drive 4"},
+    {"ahci remove 4"},
+    {"ahci add 4"},
+    {"set bios_flags 1 1", true},
+    {"bmic write unit=1 block=9 count=1", true},
+    {"ciss write_10 unit=1 block=41 count=1", true},
 };
 
 // ---- Spoiling them
@@ -929,12 +932,13 @@ std::string command_generator::next_line()
     if (!odd_.chance(8))
         return context + spoil_numbers(GOOD_LINES[pick(std::size(GOOD_LINES))]);
     for (;;) {
-        const std::string line = spoil_numbers(HARMFUL_LINES[pick(std::size(HARMFUL_LINES))]);
-        const bool names_protected =
-            std::ranges::any_of(std::views::iota(0u, kept_.first_drives), [&](unsigned number) {
-                const std::string text = std::to_string(number);
-                return line.find(" " + text + " ") != line.npos || line.find("=" + text + " ") != line.npos;
-            });
+        const auto &[text, names_volume] = HARMFUL_LINES[pick(std::size(HARMFUL_LINES))];
+        const std::string line = spoil_numbers(text);
+        const unsigned protected_ones = names_volume ? kept_.unit + 1 : kept_.first_drives;
+        const bool names_protected = std::ranges::any_of(std::views::iota(0u, protected_ones), [&](unsigned number) {
+            const std::string word = std::to_string(number) + " ";
+            return line.find(" " + word) != line.npos || line.find("=" + word) != line.npos;
+        });
         if (!names_protected)
             return line;
     }
