@@ -63,6 +63,7 @@ struct posted_volume {
     bool may_be_outdated = false;  // its disks have got a record elsewhere that says that they have been written
     bool may_be_given_up = false;  // the host has done something that costs it what the module holds
     bool went_down = false;
+    bool has_waited = false;      // for absent disks, since it last ran
     bool may_be_deleted = false;  // the power has cut the command
 };
 
@@ -270,7 +271,10 @@ private:
             auto info = find(volume);
             const bool due = is_due(volume);
             if (due && info && info->state == VOL_FAILED) {
-                EXPECT_TRUE(volume.went_down || volume.may_be_given_up || is_left_to_strangers(volume))
+                // The power may have cut a save before the volume had to wait, and the one that told its disks that all
+                // are back. Then one may look like an old image of itself, and a person has to accept it.
+                const bool may_look_old = volume.has_waited && start_was_cut_;
+                EXPECT_TRUE(volume.went_down || volume.may_be_given_up || may_look_old || is_left_to_strangers(volume))
                     << "it is FAILED";
                 story_ += " accept " + std::to_string(volume.number);
                 EXPECT_NO_THROW(host::accept_media(info->unit));
@@ -282,7 +286,7 @@ private:
                 continue;
             }
             served++;
-            volume.went_down = false;
+            volume.went_down = volume.has_waited = false;
             check(volume, info->unit);
         }
         settle();
@@ -535,6 +539,7 @@ private:
 
     void start_somewhere()
     {
+        start_was_cut_ = false;
         for (bool last = false; !last;) {
             last = !one_in(3);
             if (has_mishap_)
@@ -556,10 +561,13 @@ private:
             story_ += "\n[" + bays_ + "] server " + std::to_string(server_) + " module " + std::to_string(module_);
             note_restore();
             choice.load = false;
-            for (posted_volume &volume : volumes_)
+            for (posted_volume &volume : volumes_) {
                 volume.in_doubt |= (volume.members & present()) != 0;
+                volume.has_waited |= !is_due(volume);
+            }
             rig &r = disks_.start(bays_, choice);
             if (!last) {
+                start_was_cut_ = true;
                 for (posted_volume &volume : volumes_)
                     volume.misled |= volume.members & ~present() ? present() : 0;
                 run_until_cut(r, pick(20), [&] {
@@ -588,6 +596,7 @@ private:
         u64 times = 0;
     } refusal_;
     bool has_mishap_ = false;
+    bool start_was_cut_ = false;
     bool is_moving_ = false;  // no start has ended yet with the disks in these bays
     unsigned server_ = 0;
     int module_ = 0;
