@@ -101,7 +101,7 @@ TEST(HotPlug, AMemberThatIsPutBackIsNotTrustedUntilItIsRebuilt)
             const bystander traffic(volume, seed);
             msleep(500);
             r.pull(1);
-            ASSERT_TRUE(fails_with(1, 20));
+            ASSERT_TRUE(eventually([] { return !host::identify_drive(1); }));
             ASSERT_TRUE(reaches_state(0, VOL_DEGRADED));
             r.plug(1, r.disk(1));
             ASSERT_TRUE(comes_up(1, r.disk(1)));
