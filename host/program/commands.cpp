@@ -42,7 +42,7 @@ const command_row COMMANDS[] = {
     {"detail", "DEVICE", "all about one of them, and what to do", detail_command},
     {"events", "", "the controller's log of what has happened", events_command},
     {"create", "LEVEL DRIVE... [strip=KIB] [blocks=N] [spare=DRIVE] [force]",
-     "a new volume; LEVEL is 0, 1 (1+0 on four disks or more), 1-3 or 5", create_command},
+     "a new volume; LEVEL is 0, 1 (1+0 on four disks or more), 1-3 (three copies) or 5", create_command},
     {"delete", "VOLUME", "removes a volume with its data", delete_command},
     {"expand", "VOLUME [LEVEL] [+DRIVE...] [strip=KIB] [blocks=N] [force]",
      "gives it more room or another layout, with its data", expand_command},
