@@ -5,8 +5,8 @@
 // `sequence_count` says how many are still out. A member is counted out only when its data has been XORed in, and
 // whoever counts out the last one starts the chain: so it starts once, and with its parity whole. If a member has
 // failed, the chain is completed as failed without reaching a drive, though never while a move still uses one of its
-// buffers. A request whose `sequence` is itself has nobody waiting for it, and drops one hold of the stripe lock when
-// it ends, whether or not it was sent.
+// buffers. A request that has a hold of the stripe lock (`has_stripe_hold`) drops it when it ends, whether or not it
+// was sent.
 #include "firmware/drives/core/sequence.h"
 
 #include <utility>
@@ -73,7 +73,7 @@ preq_struct *resequence_parity_writes_first(preq_struct *head)
     }
 
     for (preq_struct *write : parity) {
-        if (write->sequence == write)
+        if (has_stripe_hold(write))
             release_stripe_hold(write);
         write->sequence = data.front();
         write->operation_type = RECOVER_OPERATION;
@@ -178,12 +178,12 @@ void start_xor_moves(preq_struct *preq)
 
 bool check_for_sequence(preq_struct *preq)
 {
-    preq_struct *head = preq->sequence;
-    if (head == preq) {
+    if (has_stripe_hold(preq)) {
         release_stripe_hold(preq);
         return true;
     }
 
+    preq_struct *head = preq->sequence;
     pass_outcome_to_head(preq, head);
     return --head->sequence_count != 0 || continue_sequence(head, preq);
 }

@@ -161,7 +161,7 @@ bool grant(preq_struct *first)
     if (!lock_stripe_internal(range_of(first), first->logical->unit, first->unlock_count, first->logical, &lock_id))
         return false;
 
-    for (preq_struct *chain = first; chain; chain = chain->sequence == chain ? nullptr : chain->sequence)
+    for (preq_struct *chain = first; chain; chain = has_stripe_hold(chain) ? nullptr : chain->sequence)
         for (preq_struct *preq = chain; preq; preq = preq->next_request)
             preq->stripe_lock_id = lock_id;
     return true;

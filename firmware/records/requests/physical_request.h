@@ -194,7 +194,7 @@ struct preq_struct {
     uintptr_t iop;
     pal_phy_req PALPhyReq;
     preq_struct *next_request;  // in a chain that is scheduled together
-    preq_struct *sequence;      // the request that waits for it; itself when it has a hold on a stripe lock
+    preq_struct *sequence;      // the request that waits for it, or itself: see has_stripe_hold
     u8 cdb[16];
     smgr_priority priority;
     u8 parity_group_number;
@@ -243,6 +243,18 @@ constexpr size_t PREQ_COMMAND_BYTES = offsetof(preq_struct, sense) + sizeof(preq
 inline lreq_type logical_type_of(const preq_struct *preq)
 {
     return preq->logical ? preq->logical->request_type.get() : lreq_type{};
+}
+
+// Whether one hold of its operation's stripe lock is its own, which it drops when it ends. No request waits for it
+// then.
+inline bool has_stripe_hold(const preq_struct *preq)
+{
+    return preq->sequence == preq;
+}
+
+inline void set_stripe_hold(preq_struct *preq, bool has_one)
+{
+    preq->sequence = has_one ? preq : nullptr;
 }
 
 // READ (10) or (16), and WRITE (10) or (16).

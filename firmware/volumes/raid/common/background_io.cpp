@@ -99,7 +99,7 @@ bool build_chain(const member_range &range, source_finder find_sources, u32 mode
     describe_buffer(final_request, result, range.count);
     final_request->operation_type = final_operation_of(mode);
     final_request->actual_drive = final_request->drive = range.target;
-    final_request->sequence = final_request;
+    set_stripe_hold(final_request, true);
     final_request->sequence_count = sources.count;
     add_reads(chain, range, sources, result);
     return true;

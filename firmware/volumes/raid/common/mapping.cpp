@@ -110,7 +110,7 @@ preq_struct *build_physical_request(const mapped_drive &entry, u64 block, const 
     preq->block = chunk.ld->offset_to_data + entry.block_address;
     preq->stripe = block;
     preq->stripe_length = entry.block_count;
-    preq->sequence = chunk.locks.take ? preq : nullptr;
+    set_stripe_hold(preq, chunk.locks.take);
     build_cdb(chunk.lreq->command, preq, preq->block, entry.block_count, {});
     return preq;
 }
@@ -234,7 +234,7 @@ void direct_mapper(logical_request *lreq, logical_data *ld)
         preq->block = ld->offset_to_data + block;
         preq->stripe = block;
         preq->stripe_length = blocks;
-        preq->sequence = locks.take ? preq : nullptr;
+        set_stripe_hold(preq, locks.take);
         build_cdb(lreq->command, preq, preq->block, blocks, {});
         describe_host_range(preq, done, blocks);
         if (mirrored_write)

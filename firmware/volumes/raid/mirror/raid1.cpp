@@ -205,7 +205,7 @@ preq_struct *chain_mirrored_write(preq_struct *write, bool holds_lock, const log
         copy_physical_request(copy, write);
         share_physical_sg(copy);
         copy->drive = ld->drive_map[index];
-        copy->sequence = holds_lock ? copy : nullptr;
+        set_stripe_hold(copy, holds_lock);
         copy->next_request = write->next_request;
         write->next_request = copy;
         if (last == write)

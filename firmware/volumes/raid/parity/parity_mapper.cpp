@@ -58,7 +58,7 @@ parity_chain build_regenerating_read(const parity_segment &segment, u32 missing,
     delivery->physical_transfer.sg_offset =
         (segment.host_offset + missing * strip + offset - segment.row_offset) * BLOCK_BYTES;
     delivery->sequence_count = ld->primary_drive_count;
-    delivery->sequence = segment.locks.check ? delivery : nullptr;
+    set_stripe_hold(delivery, segment.locks.check);
 
     preq_struct *first = new_xor_read(segment, PARITY_POSITION, offset, blocks, result);
     preq_struct *last = first;

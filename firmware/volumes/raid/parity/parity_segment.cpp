@@ -97,7 +97,7 @@ parity_chain build_plain_transfer(preq_struct *preq, const parity_segment &segme
     aim_at_strip(preq, segment, segment.lreq->command, segment.position, segment.strip_offset, blocks);
     preq->stripe = segment.block;
     preq->stripe_length = blocks;
-    preq->sequence = segment.locks.take ? preq : nullptr;
+    set_stripe_hold(preq, segment.locks.take);
     describe_host_range(preq, segment.host_offset, blocks);
     return {.first = preq, .requests = 1, .holders = 1, .blocks = blocks, .locks = segment.locks};
 }

@@ -252,7 +252,7 @@ void link_sequence(const row_update &update)
     for (preq_struct *read : update.reads)
         read->sequence = update.writes.front();
     for (preq_struct *write : update.writes)
-        write->sequence = update.segment.locks.take ? write : nullptr;
+        set_stripe_hold(write, update.segment.locks.take);
 }
 
 parity_chain build_row_update(preq_struct *parity_write, const parity_segment &segment, const write_policy &policy)
