@@ -23,6 +23,8 @@ constexpr char PULLED[] = "pulled";
 
 constexpr s64 LONGEST_LOG_BYTES = 16 * MiB;  // 1500 quiet starts
 
+constexpr char WAY_OUT[] = "/../";
+
 // To an image elsewhere it leads through the folder: "/home/disks/../new.img" also tells where that was.
 std::string path_from(const fs::path &folder, const std::string &image)
 {
@@ -35,13 +37,29 @@ std::string path_from(const fs::path &folder, const std::string &image)
 // folder that was moved has left nothing behind.
 std::string original_of(const fs::path &folder, const std::string &image)
 {
-    const size_t way_out = image.find("/../");
+    const size_t way_out = image.find(WAY_OUT);
     const fs::path original = image.substr(0, way_out);
     std::error_code unreadable;
     const bool stands = way_out != image.npos &&
                         fs::status(original / BAYS_FILE, unreadable).type() != fs::file_type::not_found &&
                         !fs::equivalent(original, folder, unreadable);
     return stands ? original : "";
+}
+
+// An image from elsewhere is where it was, unless a folder above was moved and took it along. That leaves the way from
+// the image to the machine as it was. A machine that was moved alone may have come to lie beside another one's image.
+fs::path place_of(const fs::path &folder, const std::string &image)
+{
+    const fs::path last = folder / fs::path(image).lexically_normal();
+    const size_t way_out = image.find(WAY_OUT);
+    std::error_code unreadable;
+    if (way_out == image.npos || fs::exists(last, unreadable))
+        return last;
+
+    const fs::path here = fs::canonical(folder), before = image.substr(0, way_out);
+    const fs::path moved = (here / image.substr(way_out + 1)).lexically_normal();
+    const bool same_way = here.lexically_relative(moved) == before.lexically_relative(last);
+    return same_way && fs::exists(moved, unreadable) ? moved : last;
 }
 
 }  // namespace
@@ -88,10 +106,10 @@ kept_bays machine_folder::load_bays() const
         if (!(lines >> bay >> state >> std::quoted(image)) || bay >= MAX_DRIVES || (state != HOLDS && state != PULLED))
             throw user_error(file(BAYS_FILE) + " is damaged after " + std::to_string(bays.size()) +
                              " bays: mend it, or remove it and put the disks back into their bays");
-        bays[bay] = {file(fs::path(image).lexically_normal()), state == PULLED};
+        bays[bay] = {place_of(path_, image), state == PULLED};
         if (const std::string original = original_of(path_, image); !original.empty()) {
             fprintf(stderr, "%s, of %s, stays with the machine in %s, of which this is a copy.\n",
-                    bays[bay].image.c_str(), drive_name(bay).c_str(), original.c_str());
+                    fs::path(image).lexically_normal().c_str(), drive_name(bay).c_str(), original.c_str());
             bays[bay] = {own_image(bay), true};
         }
     }

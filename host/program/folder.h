@@ -29,8 +29,9 @@ public:
     std::string own_image(unsigned bay) const;  // its image of that number
 
     // The bays that don't simply hold the folder's image of their number. They are kept whole, whenever the program is
-    // killed or the power goes. An image in the folder moves with it, and any other is found from wherever the program
-    // is started. A copy of the folder has its own images only: those elsewhere stay with the original.
+    // killed or the power goes. An image in the folder moves with it. Any other is found from wherever the program is
+    // started, and also when a folder above was moved with both. A copy of the folder has its own images only: those
+    // elsewhere stay with the original.
     kept_bays load_bays() const;
     void save_bays(const kept_bays &bays) const;
 

@@ -214,6 +214,22 @@ TEST_F(Program, ACopyOfAMachineHasNoneOfItsDisksFromElsewhere)
         matches(result.err, "a new one.img, of D001, stays with the machine in .*, of which this is a copy.\n"));
 }
 
+// The last two are moved alone, to another machine's image of that name. Only the first still has its own.
+TEST_F(Program, ADiskBesideAMachineIsFoundWhenTheFolderAboveIsMoved)
+{
+    const shell_result result = shell(R"(
+        mkdir home && truncate -s 40M home/new.img
+        ./run --dir home/disks --size 40M 'pull 1' 'plug 1 home/new.img' 'create 0 0 1' || exit 2
+        mv home moved && ./run --dir moved/disks 'wait U00 OK 0' 'detail 1' || exit 3
+        cp -r moved copy && ./run --dir copy/disks 'wait U00 FAILED 0' || exit 4
+        cp -r moved restored && rm -r moved && ./run --dir restored/disks 'wait U00 OK 0' || exit 5
+        cp -r restored last && mkdir other && truncate -s 40M other/new.img && mv restored/disks other || exit 6
+        ./run --dir other/disks 'wait U00 OK 0' || exit 7
+        rm restored/new.img && mv last/disks other/second && ! ./run --dir other/second 'detail 1')");
+    EXPECT_EQ(result.status, 0) << result.out << result.err;
+    EXPECT_TRUE(matches(result.out, "\nimage +/.*/moved/new.img\n" + LINES + "error: there is no disk in D001\n$"));
+}
+
 // As on a full file system.
 TEST_F(Program, AMachineStartsWhereItsNewPlaceCannotBeSaved)
 {
