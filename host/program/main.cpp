@@ -106,10 +106,9 @@ public:
             machine_.reset();
     }
 
-    outcome run(const std::string &line, std::string &answer)
+    outcome run(words arguments, std::string &answer)
     {
         try {
-            words arguments(line);
             const std::string name = arguments.take("COMMAND");
             const command_row &row = find_command(name);
             if (machine_.locked_up() && row.run == unload_command)
@@ -165,10 +164,10 @@ private:
     std::vector<std::unique_ptr<command_thread>> stuck_;
 };
 
-bool run_and_report(installation &machine, command_runner &runner, const std::string &line)
+bool run_and_report(installation &machine, command_runner &runner, const words &command)
 {
     std::string answer;
-    const outcome result = runner.run(line, answer);
+    const outcome result = runner.run(command, answer);
     if (!answer.empty() && !answer.ends_with('\n'))
         answer += '\n';
     answer += machine.take_image_errors();
@@ -193,7 +192,7 @@ bool ends_program(const std::string &line)
 bool run_arguments(installation &machine, command_runner &runner, const std::vector<std::string> &lines)
 {
     return std::all_of(lines.begin(), std::ranges::find_if(lines, ends_program), [&](const std::string &line) {
-        return !stop_requested() && run_and_report(machine, runner, line);
+        return !stop_requested() && run_and_report(machine, runner, words(line, &line != &lines.back()));
     });
 }
 
@@ -201,8 +200,9 @@ bool run_input(installation &machine, command_runner &runner)
 {
     bool all_well = true;
     for (std::optional<std::string> line; (line = read_command_line()) && !ends_program(*line);) {
-        if (!words(*line).empty())
-            all_well &= run_and_report(machine, runner, *line);
+        const words command(*line);
+        if (!command.empty())
+            all_well &= run_and_report(machine, runner, command);
     }
     return all_well && !stop_requested();
 }
@@ -217,13 +217,13 @@ bool run_program(const invocation &wanted)
     command_runner runner(machine);
     std::string troubles, nothing;
 
-    require(runner.run("load", troubles));
+    require(runner.run(words("load"), troubles));
     if (!troubles.empty())
         print_above_line(troubles.substr(0, troubles.size() - 1));
     const bool all_well =
         wanted.commands.empty() ? run_input(machine, runner) : run_arguments(machine, runner, wanted.commands);
     if (module_loaded())
-        require(runner.run("unload", nothing));
+        require(runner.run(words("unload"), nothing));
     return all_well && take_kernel_faults().empty();
 }
 

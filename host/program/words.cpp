@@ -59,11 +59,11 @@ bool words::take_if(const std::string &word)
     return follows;
 }
 
-// It tells what was read, as someone may have forgotten to quote a command on the shell's line.
 void words::expect_more(const std::string &what) const
 {
     if (empty())
-        throw user_error(what + " is missing after '" + line_ + "'");
+        throw user_error(what + " is missing after '" + line_ + "'" +
+                         (others_follow_ ? ": quote a command with its words, as in 'create 1 0 1'" : ""));
 }
 
 std::string words::take(const std::string &what)

@@ -18,7 +18,11 @@ void require(const outcome &result);
 // The words of a command, taken from the front. Double quotes keep blanks in a word.
 class words {
 public:
-    explicit words(std::string line) : line_(std::move(line)) { skip_blanks(); }
+    // With `others_follow` it is one of several on the shell's line, and may lack its words for want of quotes.
+    explicit words(std::string line, bool others_follow = false) : line_(std::move(line)), others_follow_(others_follow)
+    {
+        skip_blanks();
+    }
 
     bool empty() const { return at_ == line_.size(); }
     std::string peek() const { return words(*this).take("a word"); }
@@ -42,6 +46,7 @@ private:
     void expect_more(const std::string &what) const;
 
     std::string line_;
+    bool others_follow_;
     size_t at_ = 0;
 };
 

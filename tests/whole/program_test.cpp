@@ -597,6 +597,16 @@ TEST_F(Program, ArgumentsStopAtTheFirstFailure)
     EXPECT_EQ(result.status, 0) << result.out;
 }
 
+TEST_F(Program, ACommandWithoutItsWordsIsToldOfQuotesWhereOthersFollow)
+{
+    const shell_result result =
+        shell("./run --size 40M create 1 0 1; ./run locate 2; ./run devices pull | tail -1; ./run", "pull\ndevices\n");
+    EXPECT_TRUE(matches(result.out, "^error: LEVEL is missing after 'create': quote .*\n"
+                                    "error: DRIVE is missing after 'locate': quote .*\n"
+                                    "error: DRIVE is missing after 'pull'\n"
+                                    "error: DRIVE is missing after 'pull'\n"));
+}
+
 TEST_F(Program, NothingIsDoneAfterExit)
 {
     const shell_result result = shell("./run --size 40M 'create 0 0' exit frobnicate && ./run",
