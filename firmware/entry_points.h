@@ -29,7 +29,7 @@ extern raidstack_entries raidstack;
 void raid_application_define();
 
 // Host thread. They wait up to a minute: for startup_complete, and for parse_ready_to_accept_cmd.
-void wait_for_vx_init();
+void wait_for_vx_init();  // nothing calls it
 void wait_for_vx_start();
 
 // Makes a child of the virtual root (null without memory), and starts the port driver on it.

@@ -1,4 +1,4 @@
-// Numbers as people type them on the console.
+// Numbers in a text.
 #include "firmware/base/numbers.h"
 
 #include <cstring>

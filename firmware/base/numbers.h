@@ -1,4 +1,4 @@
-// Numbers as people type them on the console.
+// Numbers in a text. Nothing calls these: the console reads its numbers with runtime/console/numbers.h.
 #pragma once
 #include "platform/types.h"
 

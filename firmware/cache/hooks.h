@@ -48,6 +48,6 @@ constexpr u8 CACHE_ERROR_ON_READ = 0x80;
 void log_parity_error(u64 address, u32 length, u8 direction);
 
 // A memory pool that lives in cache memory takes its elements.
-void *cmm_alloc(u32 count);
+void *cmm_alloc(u32 count);  // nothing that runs calls it
 
 }  // namespace tarvo

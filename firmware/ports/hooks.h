@@ -5,6 +5,7 @@
 namespace tarvo {
 
 // ---- A managed cable has proved usable, or has been pulled. Task context: both wait for the port driver.
+// Nothing that runs calls them.
 
 // `connector` counts the external ones. `rate` is the link-rate code of the best that the cable can carry.
 void enable_external_SAS_phys(u32 connector, u8 rate);

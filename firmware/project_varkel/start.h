@@ -8,13 +8,13 @@ namespace tarvo {
 void I2C_Init_Varkel();
 
 // For a board that keeps all its settings in NVRAM: local_nvram_init, the other NVRAMs and their console commands.
-void nvram_init();
+void nvram_init();  // nothing calls it
 
 // Sets the companion function, I2C and the enclosures up anew.
-void HAL_API_ReInit();
+void HAL_API_ReInit();  // nothing calls it
 
 // Asks the host driver again where the management processor's windows are.
-void update_obel_data();
+void update_obel_data();  // nothing calls it
 
 const char *get_operating_system();
 

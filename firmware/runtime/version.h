@@ -29,10 +29,10 @@ void print_fw_and_rom_info();
 extern u8 Active_Rom_Image;
 
 char fw_running_image();
-u8 fw_active_image_flag();
-u32 fw_image_rom_version();
+u8 fw_active_image_flag();   // nothing calls it
+u32 fw_image_rom_version();  // nothing calls it
 
 // Four characters each. The first two are left as they are unless the ROM has a firmware image.
-void get_firmware_version(char *running, char *in_rom, char *boot_block);
+void get_firmware_version(char *running, char *in_rom, char *boot_block);  // nothing calls it
 
 }  // namespace tarvo

@@ -20,7 +20,7 @@ constexpr u32 DMA_LEAVE_RECORD = 0x8000;  // a simple move isn't counted
 // An XOR leaves out what is beyond the last multiple of 8 bytes. An address of 0 is a lock-up, so a move has no result.
 void HAL_API_DMA_SimpleMove(u32 flags, u64 source, u64 destination, u32 bytes, dma_status *record);
 void HAL_API_DMA_MulticastMove(u32 flags, u64 source, u64 first, u64 second, u32 bytes, dma_status *record);
-void HAL_API_DMA_SendCDB(const dma_cdb *cdb);
+void HAL_API_DMA_SendCDB(const dma_cdb *cdb);  // nothing that runs calls it
 
 // The pattern is 16 bytes, the low word first, and only a fill with zeros may end inside it.
 // A check that finds a difference sets DMA_PATTERN_MISMATCH and offset_to_first_mismatch in the record.

@@ -31,7 +31,7 @@ hal_status HAL_API_GPIO_Read_Pin(u32 pin, u32 *value);
 hal_status HAL_API_GPIO_Write_Pin(u32 pin, u32 value);
 
 // HAL_FAILED for a pin that doesn't interrupt.
-hal_status HAL_API_GPIO_Setup_Callback(u32 pin, void (*callback)());
+hal_status HAL_API_GPIO_Setup_Callback(u32 pin, void (*callback)());  // nothing that runs calls it
 
 void HAL_API_LEDs_Write(u32 pattern);
 

@@ -21,7 +21,7 @@ extern shared<u8> i2c_initialized;
 
 // Task context. Sets the engine up and lists the devices.
 hal_status HAL_API_I2C_Init();
-hal_status HAL_API_I2C_ReInit();
+hal_status HAL_API_I2C_ReInit();  // nothing that runs calls it
 
 // These return the bytes moved, and sleep. With the global lock held nothing moves: a write to the local or the cache
 // NVRAM is then deferred and counts as done, and everything else fails.

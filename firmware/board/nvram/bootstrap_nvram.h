@@ -21,7 +21,7 @@ int offset_to_table(u8 id, u32 *length, const u8 *image, u32 image_length);
 // Both move the whole table, its header included. The write sets the checksum.
 platform_table_status read_embedded_platform_table(void *buffer, u32 buffer_size, u8 id);
 nvram_status write_embedded_platform_table(void *table, u32 length, u8 id);
-bool is_embedded_table_valid(u8 id);
+bool is_embedded_table_valid(u8 id);  // nothing that runs calls it
 
 // 0 when the table is missing or damaged.
 u8 get_MPI_misc_ctrl();

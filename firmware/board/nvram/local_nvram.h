@@ -31,6 +31,6 @@ bool local_nvram_moved_pci_slot();
 
 // The full start of a board that keeps all its settings in NVRAM: loads the image, upgrades an old format and replaces
 // a damaged one with the factory's.
-void local_nvram_init();
+void local_nvram_init();  // nothing that runs calls it
 
 }  // namespace tarvo

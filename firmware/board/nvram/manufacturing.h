@@ -31,17 +31,17 @@ u8 get_cache_revision();  // nothing calls it
 // Copies eight bytes into the board's record.
 void assign_board_wwid(const void *wwid);
 
-// Task context. They load a record from its NVRAM and print it.
+// Task context. They load a record from its NVRAM and print it. Nothing that runs calls them.
 void board_manufacturing_data_init();
 void cache_manufacturing_data_init();
 
 enum manufacturing_format : u32 { MANUFACTURING_RECORD_CHAIN = 0, MANUFACTURING_TAGGED_ITEMS = 1 };
 void set_manufacturing_nvram_format(u32 format);  // nothing calls it
 
-// In the current format.
+// In the current format. Nothing that runs calls these four.
 void parse_board_manufacturing_data(const u8 *buffer, u32 length, manufacturing_record *record);
 void parse_cache_manufacturing_data(const u8 *buffer, u32 length, manufacturing_record *record);
-nvram_status write_manufacturing_data(const manufacturing_record *record);  // nothing calls it
-nvram_status read_manufacturing_data(manufacturing_record *record);         // nothing calls it
+nvram_status write_manufacturing_data(const manufacturing_record *record);
+nvram_status read_manufacturing_data(manufacturing_record *record);
 
 }  // namespace tarvo

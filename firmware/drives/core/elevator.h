@@ -47,7 +47,7 @@ void clear_request_timer(preq_struct *preq);
 
 // A ring for each adapter of the drives that have found it full, to serve them in turn. The second submits for the
 // drive whose turn it is, and enters `drive` if that would otherwise be left waiting.
-void queue_AQF_waiting_drive(u32 adapter, u32 drive);
+void queue_AQF_waiting_drive(u32 adapter, u32 drive);    // nothing that runs calls it
 void dequeue_AQF_waiting_drive(u32 adapter, u32 drive);  // nothing calls it
 
 }  // namespace tarvo

@@ -15,19 +15,19 @@ void PAL_API_DisableDiscovery(u8 root_index);
 // Task context. They give up the global lock while the port driver runs.
 void PAL_API_ShutdownAdapter(u8 root_index);
 void PAL_API_DisableAdapter(u8 root_index);
-void PAL_API_EnableAdapter(u8 root_index);
+void PAL_API_EnableAdapter(u8 root_index);  // nothing calls it
 
 // These only pass the call on to the root's port driver.
-pal_status PAL_API_ResetChip(u8 root_index);
+pal_status PAL_API_ResetChip(u8 root_index);  // nothing calls it
 pal_status PAL_API_DumpAdapterInfo(u8 root_index);
-void PAL_API_OneSecTimer(u8 root_index);
-void PAL_API_PLEventHandler(u8 root_index);
+void PAL_API_OneSecTimer(u8 root_index);     // nothing calls it
+void PAL_API_PLEventHandler(u8 root_index);  // nothing calls it
 
 // No port can be reset by itself: PAL_INVALID.
-pal_status PAL_API_ResetPort();
+pal_status PAL_API_ResetPort();  // nothing calls it
 
 // Gives up on the adapter for good and fails its drives.
-void PAL_API_FailAdapter(u8 root_index);
+void PAL_API_FailAdapter(u8 root_index);  // nothing calls it
 
 // A bus reset has ended.
 void PAL_API_RestartAdapter(u8 root_index);

@@ -21,7 +21,7 @@ void forget_waiting_device(u8 root_index, pal_handle handle);
 // A scan will report everything.
 void forget_waiting_devices();
 
-// A link of an expander has changed. Does nothing unless that waits.
+// A link of an expander has changed. Does nothing unless that waits. Nothing that runs calls it.
 void update_waiting_expander(u8 root_index, pal_handle handle, const pal_phy_status &status);
 
 // Reports the devices again, in their order, unless something is still leaving.

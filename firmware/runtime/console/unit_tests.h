@@ -1,4 +1,4 @@
-// A registry for tests that are built into the firmware. This firmware brings none.
+// A registry for tests that are built into the firmware. This firmware brings none, so nothing calls it.
 #pragma once
 #include "platform/types.h"
 

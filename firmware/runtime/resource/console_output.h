@@ -16,9 +16,9 @@ extern OS_SpinLock uart_spinlock;
 PRINTF_LIKE(2, 3) void UART_Print(int mute_this, const char *format, ...);
 PRINTF_LIKE(2, 0) void vUART_Print(int mute_this, const char *format, va_list arguments);
 
-void UART_mute();
-void UART_unmute();
-bool UART_mute_status();
+void UART_mute();         // nothing calls it
+void UART_unmute();       // nothing calls it
+bool UART_mute_status();  // nothing calls it
 
 void UART_disable_timestamps();
 void UART_enable_timestamps();
@@ -49,12 +49,12 @@ sob_message_counters get_sob_message_counters();
 void sob_put_data(u32 length, const char *text);
 u32 sob_consume_message(u32 reader, char *buffer, u32 length);
 u32 sob_data_available(u32 reader);
-void sob_enable();
+void sob_enable();  // nothing calls it
 void sob_disable();
 bool sob_enabled_status();
 void sob_replay();
 
-void hw_timer_print_elapsed(const char *name, u32 start, u32 limit_seconds);
+void hw_timer_print_elapsed(const char *name, u32 start, u32 limit_seconds);  // nothing calls it
 
 void printScsiKCQ(u8 key, u8 code, u8 qualifier);
 

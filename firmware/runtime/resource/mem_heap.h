@@ -17,7 +17,7 @@ struct xrram_desc {
 
 // A lock-up with the given code when there is no memory for the books. `stalls` counts the waits, and may be null.
 mem_heap *mem_heap_init(const char *name, u8 *base, u32 bytes, u32 descriptors, u32 lockup_code, shared<u32> *stalls);
-void mem_heap_destroy(mem_heap *heap);
+void mem_heap_destroy(mem_heap *heap);  // nothing calls it
 
 // Takes the top of the first free block that fits, or all of it when the descriptors have run out. With `wait`, which
 // is for tasks, it waits for room without the global lock; otherwise the result is null when there is none.
@@ -31,7 +31,7 @@ u32 mem_heap_largest(mem_heap *heap);
 bool mem_heap_fits(mem_heap *heap, u32 blocks, u32 bytes);  // so many of this size each
 
 // Prints one line of statistics, in units of `unit_bytes`.
-void mem_heap_info(mem_heap *heap, u32 unit_bytes, const char *unit_name);
+void mem_heap_info(mem_heap *heap, u32 unit_bytes, const char *unit_name);  // nothing that runs calls it
 
 constexpr unsigned HEAP_SHOW_FREE = 0x1;
 constexpr unsigned HEAP_SHOW_BUSY = 0x2;

@@ -1,4 +1,4 @@
-// Pools of elements of one size, in the heap or in the cache module's memory.
+// Pools of elements of one size, in the heap or in the cache module's memory. Nothing calls them.
 #pragma once
 #include "platform/types.h"
 

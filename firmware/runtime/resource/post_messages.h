@@ -4,7 +4,7 @@
 
 namespace tarvo {
 
-bool post_message_is_critical(u16 code);
+bool post_message_is_critical(u16 code);  // nothing calls it
 
 // Leaves out carriage returns, and stops after 2,048 characters.
 void post_message_print(const char *text);

@@ -6,10 +6,10 @@
 namespace tarvo {
 
 // Any of the pointers may be null.
-void power_mode_get(u8 *configured, u8 *current, u8 *warning);
+void power_mode_get(u8 *configured, u8 *current, u8 *warning);  // nothing calls it
 
 // Always -1.
-os_status power_mode_set(u8 mode);
+os_status power_mode_set(u8 mode);  // nothing calls it
 
 // Always -1: there is no other configuration to change to.
 inline int power_setting_new_predetermined_config()

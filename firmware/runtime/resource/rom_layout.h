@@ -15,9 +15,9 @@ extern shared<const u8 *> RLOT_ADDR_VEXAL_CARRIER_PIC_FW;
 // Null and ROM_SIZE_UNKNOWN for an image that isn't there.
 const u8 *ROM_layout_get_pointer(u32 image);
 u32 ROM_layout_get_size(u32 image);
-const u8 *ROM_layout_get_pointer_for_image(u32 image, u32 instance);
-u32 ROM_layout_get_size_for_image(u32 image, u32 instance);
-void ROM_layout_get_info_from_buffer(const u8 *buffer, u32 image, const u8 **start, u32 *bytes);
+const u8 *ROM_layout_get_pointer_for_image(u32 image, u32 instance);  // nothing that runs calls it
+u32 ROM_layout_get_size_for_image(u32 image, u32 instance);           // nothing that runs calls it
+void ROM_layout_get_info_from_buffer(const u8 *buffer, u32 image, const u8 **start, u32 *bytes);  // nothing calls it
 
 void ROM_layout_dump_table();
 

@@ -26,14 +26,14 @@ u8 rtc_minute();
 u8 rtc_second();
 
 // rtc_ymd << 32 | rtc_hms, or irc_hms while the clock is not set.
-u64 rtc_timestamp();
+u64 rtc_timestamp();  // nothing calls it
 
 // The prefix may be null.
-void rtc_print_ts(const char *prefix, u64 timestamp);
+void rtc_print_ts(const char *prefix, u64 timestamp);  // nothing calls it
 
 // Into the buffer or, when that is null, to the console.
-void rtc_print_date(char *buffer, size_t size);
-void rtc_print_time(char *buffer, size_t size);
+void rtc_print_date(char *buffer, size_t size);  // nothing calls it
+void rtc_print_time(char *buffer, size_t size);  // nothing calls it
 void rtc_print_time_date(char *buffer, size_t size);
 
 }  // namespace tarvo

@@ -20,6 +20,6 @@ void *SHRAM_Alloc_No_Wait(size_t bytes);
 void SHRAM_Free(void *block);
 u32 SHRAM_BlockBytes(const void *block);
 u32 SHRAM_Avail();
-void SHRAM_Info();
+void SHRAM_Info();  // nothing calls it
 
 }  // namespace tarvo

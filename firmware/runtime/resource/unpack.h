@@ -1,4 +1,5 @@
 // Compressed images: LZSS with adaptive Huffman codes, behind a header that may stand anywhere in the image.
+// Nothing calls these.
 #pragma once
 #include "platform/types.h"
 

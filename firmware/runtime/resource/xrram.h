@@ -8,9 +8,9 @@ extern shared<u32> alloc_xrram_stall_count;
 
 void set_xrram_start_address(u8 *start);
 u32 set_xrram_size_in_bytes(u32 bytes);  // returns the sectors
-u8 *get_xrram_start_address();
-u8 *get_xrram_end_address();
-u32 get_xrram_size_in_bytes();
+u8 *get_xrram_start_address();           // nothing calls it
+u8 *get_xrram_end_address();             // nothing calls it
+u32 get_xrram_size_in_bytes();           // nothing calls it
 u32 get_xrram_size_in_sectors();
 u32 get_xrram_sector_size_in_bytes();
 
@@ -34,9 +34,9 @@ u32 XRRAM_Largest();
 // Whether there is room for so many buffers of this size.
 bool XRRAM_Fits(u32 buffers, u32 sectors);
 
-bool overlapping_xfer_buffer(const xrram_desc *a, const xrram_desc *b);
+bool overlapping_xfer_buffer(const xrram_desc *a, const xrram_desc *b);  // nothing calls it
 
-void XRRAM_Info();
+void XRRAM_Info();  // nothing calls it
 
 // Lists the blocks that `which` names with the HEAP_SHOW_ bits. False while there is no pool.
 [[nodiscard]] bool show_xrram_pool(unsigned which);

@@ -38,7 +38,7 @@ void OS_int_global_disable();
 void OS_int_global_enable();
 
 enum interrupt_operation : int { OS_INTERRUPTS_DISABLE = 0, OS_INTERRUPTS_ENABLE = 1 };
-void OS_interrupt_control(int operation);
+void OS_interrupt_control(int operation);  // nothing calls it
 
 // Holds the global lock for its scope: takes it unless the caller has it already.
 class interrupts_off {
@@ -215,7 +215,7 @@ os_status OS_mutex_get(OS_Mutex *mutex, u32 wait_ticks);  // OS_ERROR when OS_NO
 void OS_mutex_put(OS_Mutex *mutex);
 os_status OS_mutex_delete(OS_Mutex *mutex);
 
-// ---- Semaphores, for tasks. Their creator deletes them.
+// ---- Semaphores, for tasks. Their creator deletes them. Nothing calls these.
 
 struct OS_Semaphore;
 constexpr u32 OS_SEMAPHORE_WAIT = 1;
@@ -284,7 +284,7 @@ inline u64 OS_GetPhysicalAddress(const void *address)
 // boundaries. With one descriptor, or with interrupts off, it is the first descriptor's memory and no more.
 void *OS_GetCissBufferVirtAddrBuffer(const void *sg_list, u32 count);
 void OS_FreeCissBufferVirtAddrBuffer(void *view, bool mapped);
-u64 OS_SetCissBufferPhysAddr(const void *address);
+u64 OS_SetCissBufferPhysAddr(const void *address);  // nothing calls it
 
 // ---- The memory behind the general heap. It works from load, in any context, and never waits.
 

@@ -40,9 +40,9 @@ extern shared<u32> threads_should_stop;
 void task_start(int id);
 
 int current_task_id();
-const char *get_thread_name_by_id(int id);
+const char *get_thread_name_by_id(int id);  // nothing calls it
 bool thread_id_valid(int id);
-u32 task_current_stack_size();  // only reported: the kernel gives the stacks
+u32 task_current_stack_size();  // nothing calls it
 
 // Only a task can be suspended, and the Complete task would wait for a completion that it has to make itself.
 bool may_wait_for_drives();

@@ -35,9 +35,9 @@ u8 board_get_total_connector_count();
 u32 board_get_internal_connector_logical_phy_map(u32 connector);
 u32 board_get_internal_connector_physical_phy_map(u32 connector);
 u32 board_get_external_connector_physical_phy_map(u32 connector);
-u8 board_get_default_controller_mode();
-u8 board_get_default_internal_connector_mode(u32 connector);
-u8 board_get_default_external_connector_mode(u32 connector);
+u8 board_get_default_controller_mode();                       // nothing that runs calls it
+u8 board_get_default_internal_connector_mode(u32 connector);  // nothing that runs calls it
+u8 board_get_default_external_connector_mode(u32 connector);  // nothing that runs calls it
 
 // The reverse of board_connector_name_to_qv_format.
 void board_convert_qv_connector_format(char *name, const void *two_characters);
@@ -55,14 +55,14 @@ u8 board_get_internal_signal_group_count();
 u8 board_get_external_signal_group_count();
 u8 board_get_reserved_int_box_count();
 bool board_is_sig_group_internal(u32 group);
-u8 board_get_sgpio_sideband_type();
-u8 board_get_i2c_sideband_type();
+u8 board_get_sgpio_sideband_type();  // nothing that runs calls it
+u8 board_get_i2c_sideband_type();    // nothing that runs calls it
 u8 board_get_cable_management_interface();
 u32 board_get_int_bp_presence_map();
-u32 board_get_ext_cable_presence_map();
-u32 board_get_ext_cable_interrupt_map();
-void board_enable_power_for_ext_cable(u32 cable);
-void board_disable_power_for_ext_cable(u32 cable);
+u32 board_get_ext_cable_presence_map();             // nothing that runs calls it
+u32 board_get_ext_cable_interrupt_map();            // nothing that runs calls it
+void board_enable_power_for_ext_cable(u32 cable);   // nothing that runs calls it
+void board_disable_power_for_ext_cable(u32 cable);  // nothing that runs calls it
 bool board_is_managed_cable_supported();
 
 // `*count` comes in as the room in `buses` and goes out as the number of backplane buses. Returns how many it wrote.
@@ -106,6 +106,7 @@ u32 board_read_i2c_device(u32 handle, void *buffer, u32 offset, u32 length);
 u32 board_write_i2c_device(u32 handle, const void *buffer, u32 offset, u32 length);
 [[nodiscard]] u32 board_get_bootstrap_nv_data(void *buffer, u32 offset, u32 length);
 [[nodiscard]] u32 board_write_bootstrap_nv_data(const void *buffer, u32 offset, u32 length);
+// Nothing that runs calls these three.
 [[nodiscard]] u32 board_get_manufacture_nv_data(void *buffer, u32 offset, u32 length);
 [[nodiscard]] u32 board_write_manufacture_nv_data(const void *buffer, u32 offset, u32 length);
 [[nodiscard]] u32 board_get_cache_nv_data(void *buffer, u32 offset, u32 length);

@@ -26,6 +26,7 @@ void parse_phy_to_connector_map(board_info *board, const phy_to_connector_map *m
 // Task context. A block that is missing or invalid leaves an unknown board.
 void setup_board_configuration(board_info *board, bool header_only);  // nothing calls it
 
+// Nothing that runs calls it.
 hal_status parse_board_configuration(board_info *board, const u8 *block, u32 length, bool header_only);
 
 u32 initialize_connector_mgmt_protocol();  // nothing calls it

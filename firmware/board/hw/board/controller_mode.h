@@ -39,7 +39,7 @@ bool ctrlr_mode_set_to_raid();
 // Task context; a held global lock is given up for a while. Stores the modes for the next start, and tells whether a
 // connector's changed. A request that would split a dual-domain device between modes is refused.
 bool check_and_set_ctrlr_and_connector_modes(nvram_ctrlr_mode *request, bool write_nvram);
-void ctrlr_mode_set_default(bool write_nvram);
+void ctrlr_mode_set_default(bool write_nvram);  // nothing that runs calls it
 
 // check_and_set_ctrlr_and_connector_modes for a request of the host. The caller writes the local NVRAM.
 void ctrlr_mode_flag_update(nvram_ctrlr_mode *request);
@@ -49,7 +49,7 @@ void ssp_initiator_update_power(bool was_ssp_initiator);
 // sensed would undo the stored one.
 void recall_persistent_controller_mode();
 
-void ctrlr_mode_load_from_nvram();
+void ctrlr_mode_load_from_nvram();  // nothing that runs calls it
 void ctrlr_connector_modes_check();
 u32 read_controller_mode();
 

@@ -18,7 +18,7 @@ inline u32 get_memory_bandwidth_MBs()
 
 void show_pci_settings(u32 revision, u32 lanes, u32 speed_code, bool de_emphasis);
 
-// For the console.
+// Console commands, which only pci_bandwidth_init adds. Nothing calls that.
 void pci_show_link();
 void pci_show_speed_table();
 

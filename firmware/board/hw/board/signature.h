@@ -1,4 +1,5 @@
 // Checks the signature of a firmware image: RSASSA-PKCS1-v1_5 with SHA-256, under the key that is built in.
+// Nothing calls it.
 #pragma once
 #include "platform/types.h"
 
@@ -14,6 +15,6 @@ constexpr unsigned RSA_WORDS = RSA_BYTES / sizeof(u16);
 void RsaSignature_CopyConv(u16 *words, const u8 *signature);
 
 // Overwrites the signature with the message that it holds.
-bool RsaSignature_Verify(const u8 *digest, u16 *signature);  // nothing calls it
+bool RsaSignature_Verify(const u8 *digest, u16 *signature);
 
 }  // namespace tarvo

@@ -99,7 +99,7 @@ bool gb_previous_restore_error();
 bool gb_charge_error();
 void gb_set_hw_error_flag();
 void gb_set_backup_error_flag();
-void gb_clear_backup_error_flag();
+void gb_clear_backup_error_flag();  // nothing that runs calls it
 void gb_set_restore_error_flag();
 
 constexpr u8 GB_PREVIOUS_BACKUP_ERROR = 0x02;

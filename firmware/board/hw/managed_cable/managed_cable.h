@@ -38,7 +38,7 @@ void managed_cable_interrupt_handler();  // nothing calls it
 void managed_cable_isr_handler();
 
 // HAL_OK once the cable has been read, even if it then proves unusable.
-hal_status discover_managed_cable(u32 index);
+hal_status discover_managed_cable(u32 index);  // nothing that runs calls it
 
 // Reads the EEPROM of a cable that is present into its record. A failure fails the cable.
 hal_status get_managed_cable_data(u32 index);

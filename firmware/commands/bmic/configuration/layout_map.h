@@ -10,6 +10,6 @@ struct raid_layout_map;
 // The handler of GET_RAID_LAYOUT_MAP. A unit that has no map gets a header of zeros.
 handler_result bmic_get_raid_layout_map(logical_request *lreq);
 
-void print_layout_info(const raid_layout_map *map);
+void print_layout_info(const raid_layout_map *map);  // nothing calls it
 
 }  // namespace tarvo

@@ -1,4 +1,4 @@
-// The console's "ctrlr" commands, which show and set the modes of the controller and its connectors.
+// The "ctrlr" commands, which show and set the modes of the controller and its connectors.
 #include "firmware/commands/cli/board/mode_console.h"
 
 #include "firmware/board/hw/board/controller_mode.h"

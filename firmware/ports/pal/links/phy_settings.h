@@ -42,8 +42,8 @@ u8 phy_rate_get_max_upstream_for_expander(u16 expander);
 // The board's best until another has been set.
 u8 phy_max_allowed_rate(u32 phy);
 
-bool phy_rates_are_under_limit(u8 rate);
-bool phy_rates_are_not_max();  // nothing calls it
+bool phy_rates_are_under_limit(u8 rate);  // nothing that runs calls it
+bool phy_rates_are_not_max();             // nothing calls it
 bool phy_rates_throttled();
 bool phy_rates_throttled_possible();  // nothing calls it
 
