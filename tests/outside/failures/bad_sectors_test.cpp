@@ -482,6 +482,25 @@ TEST(RecoveryFromASlowDisk, DoesNotHoldUpThatOfOtherVolumes)
     }
 }
 
+// Each read of a bad sector takes a second, and soon there is always another one that waits for recovery.
+TEST(RecoveryFromASlowDisk, RefusesNoRequestOfABusyHost)
+{
+    for (const u64 seed : seeds(20)) {
+        SCOPED_TRACE(seed);
+        guarded_volume v(RAID5, {.seed = seed});
+        machine::disk &disk = v.in_bay(0);
+        for (int sectors = 0; sectors < 64; sectors++)
+            disk.damage(v.pick(v.blocks_per_drive));
+        disk.on_command([&](const ata_command &command) {
+            const bool slow = command.is_read() && disk.is_damaged(command.lba, command.blocks());
+            return fault{.delay_ns = slow ? NS_PER_SECOND : 0};
+        });
+        v.start_load();
+        v.run_load(200);
+        v.stop_load();
+    }
+}
+
 // One read of a degraded row takes the stripe lock for the missing strip and reads the others without one. It may be
 // done with the missing strip long before a block of another has been repaired.
 TEST(BadSectorRepair, InADegradedRowUndoesNoWriteThatComesMeanwhile)

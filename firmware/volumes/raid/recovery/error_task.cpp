@@ -71,6 +71,7 @@ constexpr u32 SMALL_BUFFER_BLOCKS = 6;
 constexpr u32 LEISURE_TICKS = 5 * TICKS_PER_SECOND;
 
 u32 busy_since;
+u8 latest_unit;  // that of the request under recovery, or of the last one
 
 // What becomes of the request if recovery doesn't make it good.
 enum class next_step : u8 {
@@ -115,10 +116,25 @@ u8 *keep_transfer_memory(u32 blocks)
     return XRRAM_Alloc(blocks, &descriptor);
 }
 
+// The first request in `recover_q` that is for another volume than the latest stands behind this one.
+preq_struct *last_before_other_volumes()
+{
+    assert_interrupts_off();
+    preq_struct *last = nullptr;
+    while (recover_q.after(last) && recover_q.after(last)->logical->unit == latest_unit)
+        last = recover_q.after(last);
+    return last;
+}
+
+// Volumes take turns, lest one with a slow drive hold up the others.
 preq_struct *next_failed_request()
 {
     interrupts_off lock;
-    preq_struct *preq = recover_q.pop_front();
+    preq_struct *preq = recover_q.remove_after(last_before_other_volumes());
+    if (!preq)
+        preq = recover_q.pop_front();
+    if (preq)
+        latest_unit = preq->logical->unit;
     active_recover_request = preq;
     return preq;
 }
@@ -223,23 +239,25 @@ bool is_unreadable(unsigned drive, u64 block, u32 count = 1)
     return status_failed(status) && sense.key == SENSE_MEDIUM_ERROR && sense.asc == ASC_UNRECOVERED_READ_ERROR;
 }
 
-bool others_wait_long()
+bool other_volumes_wait()
 {
     interrupts_off lock;
-    return !recover_q.empty() && OS_time_get() - busy_since > LEISURE_TICKS;
+    return recover_q.after(last_before_other_volumes());
 }
 
 // Reads the request's blocks one at a time, for a drive that hasn't said which one it is, or can't be trusted to. A
-// slow drive can take half an hour for all of them, so others needn't wait for the end.
+// slow drive can take half an hour for all of them, so other volumes needn't wait for the end. The request's own volume
+// has to: a write that comes upon the block again is refused.
 u64 search_unreadable_block(const recovery &r)
 {
     u64 first, found = NO_BLOCK;
     u32 count;
     scsi_cdb_to_lba(r.failed->cdb, &first, &count);
 
+    const u32 begun = OS_time_get();
     set_read_ahead(r.drive, false);
     for (u64 block = first; block < first + count && found == NO_BLOCK; block++) {
-        if (background_task_is_awaited() || others_wait_long())
+        if (background_task_is_awaited() || (OS_time_get() - begun > LEISURE_TICKS && other_volumes_wait()))
             break;
         if (is_unreadable(r.drive, block))
             found = block;
@@ -393,10 +411,6 @@ u64 next_bad_block(const recovery &r, u64 repaired, u64 last)
 
 void repair_medium(recovery &r)
 {
-    // A read that has its data from elsewhere leaves the block to the next one.
-    if (r.succeeded() && others_wait_long())
-        return;
-
     const sense_info sense = get_sense_info(r.failed);
     u64 block = blames_a_block(r, sense) ? locate_bad_block(r, sense) : NO_BLOCK;
     if (block == NO_BLOCK || !may_repair(r, sense))
