@@ -133,11 +133,15 @@ bool suits(unsigned drive, const spare_need &need)
 }
 
 // The drive holds data: of a volume that isn't known here, whose rest may yet come, or an old copy that somebody kept.
+// What a volume's own spare has is no such copy: it goes on standing in where it is now.
 bool is_guest(const drive_ris_entry &entry)
 {
-    for (unsigned unit : units_in_use(entry.copy))
-        if (good_indexes({entry.copy, unit}) & drive_bit(entry.drive_id))
+    for (unsigned unit : units_in_use(entry.copy)) {
+        const logical_data &volume = volume_account{entry.copy, unit}.layout();
+        const bool is_our_spare = volume.spare_assignment_map.has(entry.drive_id) && find_volume(global_ris, volume);
+        if ((good_indexes({entry.copy, unit}) & drive_bit(entry.drive_id)) && !is_our_spare)
             return true;
+    }
     return false;
 }
 

@@ -1791,6 +1791,28 @@ TEST(Guests, AnOldHalfOfTheirMirrorIsNotTakenForAMissingSpare)
     EXPECT_TRUE(mirror.is_whole(VOL_DEGRADED));
 }
 
+// It has stood in for 'a', and has missed that the volumes went on without it. A blank disk is there, too.
+TEST(Guests, TheMissingSpareItselfIsTakenWithItsOldData)
+{
+    travelling_disks disks;
+    disks.start("abcs");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}, .spares = {3}});
+    filled_volume parity({.level = raid5, .drives = {0, 1, 2}, .spares = {3}});
+    disks.start(".bcs");
+    for (const filled_volume *volume : {&mirror, &parity})
+        ASSERT_TRUE(reaches_state(volume->unit, VOL_OK));
+    disks.start(".bc");
+    for (filled_volume *volume : {&mirror, &parity})
+        volume->refill(2);
+
+    disks.start(".bc.es");
+    for (const filled_volume *volume : {&mirror, &parity}) {
+        EXPECT_TRUE(reaches_state(volume->unit, VOL_OK));
+        EXPECT_TRUE(volume->is_whole());
+        EXPECT_EQ(host::find_volume(volume->unit)->active_spares, std::vector<unsigned>{5});
+    }
+}
+
 TEST(QueuedVolume, IsNotChangedButCanBeDeleted)
 {
     travelling_disks disks;
