@@ -107,7 +107,9 @@ outcome await(u64 seconds, const std::function<std::string()> &pending)
 // Why a member of a DEGRADED volume stays out of service. Empty if a spare is at work or can be, or a disk settles.
 std::string lasting_loss(installation &machine, const volume_info &volume)
 {
-    const std::vector<volume_info> volumes = list_volumes();
+    // Beside the older state of `volume`, a spare that has just taken over would look like one that can't help.
+    std::vector<volume_info> volumes = list_volumes();
+    std::ranges::replace(volumes, volume.unit, volume, &volume_info::unit);
     const auto overlaps = [&](const volume_info &it) {
         return it.offset < volume.offset + volume.blocks_per_drive && volume.offset < it.offset + it.blocks_per_drive;
     };
