@@ -98,6 +98,10 @@ void change_volume(unsigned unit, const volume_change &change)
         buffer.big_blocks_on_volume = volume->blocks;
     }
 
+    // An absent spare stays one, and is in nobody's way. An absent member is, and the controller's refusal names it.
+    if (!(to_mask(request.drives) & ~to_mask(identify_controller().drives)))
+        buffer.configuration_flags |= CONFIG_ALLOW_ABSENT_DRIVES;
+
     // The answers may have taken seconds.
     if (const auto now = find_volume(unit); !now || is_down(*now))
         throw management_error("the volume has failed meanwhile");

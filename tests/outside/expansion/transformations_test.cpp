@@ -257,6 +257,33 @@ TEST(SharedSpare, GoesToTheVolumeThatWaitsForItWhenAnotherNeedsItNoMore)
     }
 }
 
+TEST(AbsentSpare, StaysOneWhenItsVolumeGrowsOrIsMoved)
+{
+    for (const bool returns_during_move : {true, false}) {
+        moving_rig r;
+        r.add_volume({.level = raid1, .drives = {0, 1}, .blocks = 2048, .spares = {4}});
+        r.pull(4);
+        ASSERT_TRUE(eventually([] { return !host::identify_drive(4); }));
+
+        host::change_volume(0, {.blocks = 4096});
+        EXPECT_EQ(capacity_of(0), 4096u);
+        r.slow_disks_down(20 * NS_PER_MS);
+        host::change_volume(0, {.level = raid5, .drives = drives{0, 1, 2}, .blocks = 4096});
+        if (returns_during_move)
+            r.plug(4, r.disk(4));
+        r.finish_moves();
+        r.slow_disks_down(0);
+        if (!returns_during_move)
+            r.plug(4, r.disk(4));
+
+        host::fail_drive(0);
+        ASSERT_TRUE(eventually([] { return host::find_volume(0)->active_spares == drives{4}; }));
+        ASSERT_TRUE(reaches_state(0, VOL_OK));
+        host::fail_drive(1);
+        r.check_every_block();
+    }
+}
+
 TEST(SharedSpare, KeepsAVolumeFromGrowingOverAnother)
 {
     moving_rig r;
