@@ -294,8 +294,7 @@ u32 selected_drive_ids(const drive_ris_entry *drives)
 }
 
 // Somebody may have copied a drive's whole image onto another disk. That gives way to the real drive, which the record
-// knows by its serial number, and counts as blank: the blocks may be older than the record. Without the real one it
-// does so too once others have gone on, for they know a member by its serial number, whatever image it has.
+// knows by its serial number, and counts as blank: the blocks may be older than the record.
 void disregard_copied_images(drive_ris_entry *drives)
 {
     const auto is_the_real_one = [=](unsigned drive) {
@@ -303,18 +302,10 @@ void disregard_copied_images(drive_ris_entry *drives)
     };
     const u32 holders = drives_where([&](unsigned drive) { return drives[drive].copy; });
     const u32 real = drives_where([&](unsigned drive) { return drives[drive].copy && is_the_real_one(drive); });
-    for (unsigned drive : bits_in(holders & ~real)) {
-        const drive_ris_entry image = drives[drive];
-        for (unsigned other : bits_in(real)) {
-            const ris *theirs = drives[other].copy;
-            const bool is_original = theirs == image.copy && drives[other].drive_id == image.drive_id;
-            const bool has_gone_on = save_count_of(theirs) > save_count_of(image.copy) &&
-                                     have_a_volume_in_common(theirs, image.copy) &&
-                                     indexes_with_serial_number(theirs, drive) != 0;
-            if (is_original || has_gone_on)
+    for (unsigned original : bits_in(real))
+        for (unsigned drive : bits_in(holders & ~real))
+            if (drives[drive].copy == drives[original].copy && drives[drive].drive_id == drives[original].drive_id)
                 drives[drive] = {};
-        }
-    }
 }
 
 // Returns the drive as a set, which is empty when it has no index or that is taken.
@@ -335,7 +326,7 @@ bool has_gone_its_own_way(const ris *chosen, unsigned drive, const drive_ris_ent
     for (unsigned unit : units_in_use(own)) {
         const logical_data &volume = own->array_config.logical[unit].cfg;
         if (const volume_account ours = find_volume(chosen, volume);
-            ours && (has_gone_on(volume, ours.layout()) || is_from_before(volume, ours.layout())))
+            ours && (has_gone_on(volume, ours.layout()) || has_wrong_image(ours, drive, drives)))
             return true;
     }
     return false;

@@ -58,7 +58,7 @@ struct located_account : volume_account {
     u32 trusted;            // good, and their own copies agree
     u32 good_absent;        // the good indexes that no trusted drive answers for
     volume_account before;  // if its save was cut before it reached all the good ones, so that no write has followed
-    u32 old_images;         // good drives that have been written over with an image from before
+    u32 wrong_images;       // good drives that have been written over with another image
     bool was_cut;           // a good drive was saved after it without hearing of it, so the volume went on from that
 
     u32 save_count() const { return copy->array_config.save_count; }
@@ -132,12 +132,11 @@ located_account locate(volume_account account, const drive_ris_entry *drives)
     for (unsigned drive : bits_in(located.good)) {
         const u32 index = drive_bit(index_in_copy(copy, drive, drives));
         const bool holds_it = located.holders & drive_bit(drive);
-        const volume_account own = find_volume(drives[drive].copy, account.layout());
-        if (own && is_from_before(own.layout(), account.layout())) {
-            located.old_images |= drive_bit(drive);
+        if (has_wrong_image(account, drive, drives)) {
+            located.wrong_images |= drive_bit(drive);
             continue;
         }
-        located.was_cut |= has_outrun(own, account);
+        located.was_cut |= has_outrun(find_volume(drives[drive].copy, account.layout()), account);
         if (holds_it || stands_by(located, drive, drives)) {
             located.trusted |= drive_bit(drive);
             if (const volume_account before = account_before(account, drives[drive]))
@@ -188,10 +187,10 @@ bool descends_from(const located_account &a, const located_account &b)
 
 finding compare(const located_account &a, const located_account &b)
 {
-    // An old image that was written since, as far as the numbers can tell, contradicts the other.
-    if ((a.holders & b.old_images) || (b.holders & a.old_images))
+    // An image that was written since, as far as the numbers can tell, contradicts the other.
+    if ((a.holders & b.wrong_images) || (b.holders & a.wrong_images))
         return decide(was_written_apart(a.layout(), b.layout()), was_written_apart(b.layout(), a.layout()),
-                      "an old image was put back");
+                      "a wrong image was put back");
 
     const descent ages = compare_ages(a.layout(), b.layout());
     if (ages == descent::parted && know_same_data(a.layout(), b.layout()))
@@ -331,6 +330,22 @@ u32 good_indexes(volume_account account)
     u32 good = 0;
     for_each_layout(account.copy, account.unit, [&](const logical_data &layout) { good |= drives_with_data(&layout); });
     return good;
+}
+
+bool has_wrong_image(volume_account account, unsigned drive, const drive_ris_entry *drives)
+{
+    const volume_account own = find_volume(drives[drive].copy, account.layout());
+    if (!own || own.copy == account.copy)
+        return false;
+    if (is_from_before(own.layout(), account.layout()))
+        return true;
+
+    // The account knows this very disk, but the disk's own record knows another. So the save has missed a plain copy,
+    // or somebody has put that image there since.
+    const unsigned index = drives[drive].drive_id, known_as = index_in_copy(account.copy, drive, drives);
+    return !is_same_disk(own.copy, index, drive) &&
+           (!know_same_data(own.layout(), account.layout()) ||
+            part_of_data(own.layout(), index) != part_of_data(account.layout(), known_as));
 }
 
 bool serves(volume_account account, u32 indexes)

@@ -37,6 +37,10 @@ u32 good_indexes(volume_account account);
 // number, so the number alone may fit by chance. The older copy may be null.
 bool is_one_save_older(const ris *copy, const ris *newer);
 
+// The drive has been written over with an old image of itself, or with one of another disk. The latter is as good as
+// its own if it lacks no write and has the same part of the data: so a plain copy can stand for its original.
+bool has_wrong_image(volume_account account, unsigned drive, const drive_ris_entry *drives);
+
 // Whether these indexes are enough for every layout that holds data of the volume.
 bool serves(volume_account account, u32 indexes);
 

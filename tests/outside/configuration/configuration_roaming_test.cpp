@@ -124,18 +124,26 @@ TEST(Roaming, ADiskWithAPlainCopyOfAnothersImageIsAStranger)
 // A backup has been restored onto the wrong disk, whose serial number the others still know.
 TEST(Roaming, AMemberWithAnOlderImageOfAnotherIsRebuilt)
 {
-    for (const bool other_is_there : {true, false}) {
-        rig r({.disks = 3, .data_blocks = 1024});
+    for (const unsigned starts_without_the_other : {0, 1, 2}) {
+        SCOPED_TRACE(starts_without_the_other);
+        rig r({.disks = 4, .data_blocks = 1024});
         const filled_volume parity({.level = raid5, .drives = {0, 1, 2}, .alter = never_scan});
+        const filled_volume neighbour({.drives = {3}});
         const bytes backup = r.disk(0).peek(0, r.disk(0).blocks());
         r.reload();
         r.unload();
-        r.disk(1).poke(0, backup);
-        if (!other_is_there)
+        if (starts_without_the_other > 0)
             r.pull(0);
+        if (starts_without_the_other > 1) {
+            r.load();
+            r.unload();
+        }
+        r.disk(1).poke(0, backup);
         r.load();
-        ASSERT_TRUE(reaches_state(0, other_is_there ? VOL_OK : VOL_FAILED));
-        EXPECT_EQ(bool(parity.is_whole()), other_is_there);
+        const bool can_be_rebuilt = starts_without_the_other == 0;
+        ASSERT_TRUE(reaches_state(parity.unit, can_be_rebuilt ? VOL_OK : VOL_FAILED));
+        EXPECT_EQ(bool(parity.is_whole()), can_be_rebuilt);
+        EXPECT_TRUE(neighbour.is_whole());
     }
 }
 

@@ -274,6 +274,39 @@ TEST(NoOldData, AnOldImageIsNotTakenForANewcomerWhenAnotherDiskHasMissedASave)
         EXPECT_TRUE(same_blocks(disks[half].peek(0, 384), mirror.data)) << half;
 }
 
+// Plain copies have other serial numbers. Either the power fails in the save by which they learn those of each other,
+// or one of them is written over once more, with the same image or with one from before the last writes.
+TEST(NoOldData, ACopiedMachineServesAnImageThatLacksNoWrite)
+{
+    enum misfortune { POWER_CUT, SAME_IMAGE, OLDER_IMAGE };
+    for (const misfortune what : {POWER_CUT, SAME_IMAGE, OLDER_IMAGE}) {
+        SCOPED_TRACE(what);
+        travelling_disks disks;
+        const auto image_of = [&](char name) { return disks[name].peek(0, disks[name].blocks()); };
+        disks.start("ab");
+        filled_volume striped({.drives = {0, 1}});
+        disks.stop();
+        const bytes older = image_of('b');
+        disks.start("ab");
+        striped.refill(2);
+        disks.stop();
+        disks['c'].poke(0, image_of('a'));
+        disks['d'].poke(0, image_of('b'));
+
+        disks.start("cd", {.load = what != POWER_CUT});
+        if (what == POWER_CUT) {
+            ASSERT_TRUE(disks.run_until_cut_save(
+                0, [&] { disks->load(); }, 100));
+        } else {
+            disks.stop();
+            disks['d'].poke(0, what == SAME_IMAGE ? image_of('b') : older);
+        }
+        disks.start("cd");
+        EXPECT_EQ(state_of(striped.unit), what == OLDER_IMAGE ? VOL_FAILED : VOL_OK);
+        EXPECT_EQ(bool(striped.is_whole()), what != OLDER_IMAGE);
+    }
+}
+
 // 'b' has the latest data, and somebody has noticed that 'a' runs alone.
 TEST(NoOldData, AMirrorsHalfThatTakesTheOthersPlaceIsNotOverwritten)
 {
