@@ -5,7 +5,9 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <linux/fs.h>
 #include <sys/file.h>
+#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <system_error>
 #include <unistd.h>
@@ -83,7 +85,10 @@ void module_storage::open_files(const std::string &folder)
     boot.copy(record_.user, boot.size());
     const bool stored = ftruncate(state, sizeof(record_)) == 0 && write_record() && fsync(state) == 0;
 
-    // A mapping has no way to report a full disk, so all its blocks are taken now.
+    // A mapping has no way to report a full disk, so all its blocks are taken now. btrfs only writes in these, and not
+    // in new ones, if it is told so while the file is empty.
+    if (const int in_place = FS_NOCOW_FL; memory_bytes == 0)
+        ioctl(memory, FS_IOC_SETFLAGS, &in_place);
     const bool has_room = stored && ftruncate(memory, bytes_) == 0 && (errno = posix_fallocate(memory, 0, bytes_)) == 0;
     if (const int reason = errno; !has_room && is_new) {
         // Every later start would look for the module.
