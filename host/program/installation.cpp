@@ -4,9 +4,15 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <linux/fiemap.h>
+#include <linux/fs.h>
+#include <linux/magic.h>
 #include <map>
+#include <span>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/vfs.h>
 #include <syslog.h>
 
 #include "firmware/base/limits.h"
@@ -31,6 +37,37 @@ void check_image_size(const std::string &what, u64 bytes)
     if (bytes < SMALLEST_IMAGE_BYTES)
         throw user_error(what + " is too small: a disk needs at least " + std::to_string(SMALLEST_IMAGE_BYTES / MiB) +
                          " MiB, of which the controller keeps " + std::to_string(METADATA_BLOCKS * BLOCK_BYTES / MiB));
+}
+
+// btrfs writes nothing in place, and frees the blocks of an extent only when the last of them has been replaced. So an
+// image that is written from end to end takes up to one extent more meanwhile.
+constexpr s64 LONGEST_BTRFS_EXTENT = 256 * MiB;
+
+bool lies_on_btrfs(int image)
+{
+    struct statfs file_system;
+    return fstatfs(image, &file_system) == 0 && file_system.f_type == BTRFS_SUPER_MAGIC;
+}
+
+// The blocks that the image has in common with a copy, as `cp` and snapshots leave them on some file systems. Whoever
+// writes one of them needs a new one.
+s64 shared_bytes(int image)
+{
+    alignas(fiemap) u8 buffer[4 * KiB];
+    fiemap &map = reinterpret_cast<fiemap &>(buffer);
+    constexpr u32 EXTENTS = (sizeof(buffer) - sizeof(map)) / sizeof(fiemap_extent);
+    s64 shared = 0;
+    u64 at = 0;
+    do {
+        map = {.fm_start = at, .fm_length = FIEMAP_MAX_OFFSET - at, .fm_extent_count = EXTENTS};
+        if (ioctl(image, FS_IOC_FIEMAP, &map) != 0)
+            break;
+        for (const fiemap_extent &extent : std::span(map.fm_extents, map.fm_mapped_extents)) {
+            at = extent.fe_logical + extent.fe_length;
+            shared += extent.fe_flags & FIEMAP_EXTENT_SHARED ? extent.fe_length : 0;
+        }
+    } while (map.fm_mapped_extents != 0);
+    return shared;
 }
 
 constexpr char SIZE_IGNORED[] = "--size is for new images, and none is made: the disks are as large as they were.\n";
@@ -283,25 +320,32 @@ u64 installation::missing_room() const
         struct stat file;
         struct statvfs file_system;
         const int image = disk ? disk->image().descriptor() : -1;
+        const bool on_btrfs = lies_on_btrfs(image);
+        step_aside();
+        if (on_btrfs)
+            syncfs(image);  // or it tells what was free a while ago
         if (fstat(image, &file) != 0 || fstatvfs(image, &file_system) != 0)
             continue;
+        const s64 own = file.st_blocks * S_BLKSIZE - shared_bytes(image);
         s64 &left = room.try_emplace(file.st_dev, file_system.f_bavail * file_system.f_frsize).first->second;
-        left -= std::max<s64>(file.st_size - file.st_blocks * S_BLKSIZE, 0);
+        left -= std::max<s64>(file.st_size - own, 0) + (on_btrfs ? std::min(own, LONGEST_BTRFS_EXTENT) : 0);
         missing = std::max(missing, -left);
     }
     return missing;
 }
 
 // In pieces, as the disk can't write meanwhile, and would be failed if that took long. In memory the room stays free
-// for others, and some file systems can't reserve any.
+// for others. On btrfs it must, as it is needed there whenever a block is written again.
 void installation::reserve_room(const std::vector<unsigned> &bays)
 {
     if (missing_room() != 0)
         return;
     for (const unsigned bay : bays) {
-        if (!has_disk_in(bay) || bays_[bay]->image().lies_in_memory())
+        if (!has_disk_in(bay))
             continue;
         const machine::disk_image &image = bays_[bay]->image();
+        if (image.lies_in_memory() || lies_on_btrfs(image.descriptor()))
+            continue;
         const u64 end = image.blocks() * BLOCK_BYTES;
         for (u64 at = 0; at < end; at += GiB) {
             step_aside();

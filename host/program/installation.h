@@ -48,10 +48,11 @@ public:
         return disk_for(image_for(bay, path), 0);
     }
 
-    // How many bytes their file systems lack, should all images grow to their full size.
+    // How many bytes their file systems lack, should every block of all images be written.
     u64 missing_room() const;
 
-    // Has the images in these bays take theirs now, if all is there, so that no write finds a file system full.
+    // Has the images in these bays grow to their full size now, if all is there, so that no write finds a file system
+    // full.
     void reserve_room(const std::vector<unsigned> &bays);
 
     // A line for each image that has failed a write, once. The controller only sees a disk that is broken.
