@@ -1,5 +1,6 @@
 #include "machine/disk_image.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstring>
@@ -14,6 +15,7 @@
 #include <unistd.h>
 #include <utility>
 
+#include "machine/cache_module/move_keeper.h"
 #include "machine/sata_device.h"
 #include "platform/log.h"
 
@@ -208,6 +210,7 @@ bool disk_image::write(u64 block, std::span<const iovec> memory)
 {
     if (!takes_transfers())
         return false;
+    move_keeper::before_disk_write();
     if (!lies_in_memory_ || bytes_in(memory) > SHORT_TRANSFER_BLOCKS * SECTOR_BYTES)
         step_aside();
     return note_if_failed(transfer_all(file_, block * SECTOR_BYTES, memory, write_pieces));
@@ -220,8 +223,11 @@ file_transfer disk_image::transfer_of(bool writes, u64 block, std::span<const io
 
 void disk_image::carry_out(std::span<file_transfer> transfers)
 {
-    if (transfers.size() > 1 && takes_transfers())
+    if (transfers.size() > 1 && takes_transfers()) {
+        if (std::ranges::any_of(transfers, &file_transfer::writes))
+            move_keeper::before_disk_write();
         transfer_together(transfers);
+    }
     for (file_transfer &it : transfers) {
         if (!it.done)
             it.done =

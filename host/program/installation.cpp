@@ -371,7 +371,8 @@ bool installation::holds_file(const std::string &path) const
     const fs::path file = fs::weakly_canonical(fs::absolute(path, ignored), ignored);
     const bool has_our_name = file.extension() == ".img" || file.extension() == ".nvram" ||
                               file.filename() == BAYS_FILE || file.filename() == machine::MODULE_MEMORY_FILE ||
-                              file.filename() == machine::MODULE_STATE_FILE;
+                              file.filename() == machine::MODULE_STATE_FILE ||
+                              file.filename() == machine::MODULE_MOVE_FILE;
     return (has_our_name && fs::equivalent(file.parent_path(), folder_.path(), ignored)) ||
            std::ranges::any_of(disks_, [&](const machine::disk &it) { return it.image().is_file(path); });
 }

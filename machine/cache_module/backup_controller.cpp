@@ -39,17 +39,11 @@ backup_controller::backup_controller(module_storage &storage)
 
 backup_controller::~backup_controller()
 {
-    if (!is_armed())
+    if (!kept_.is_armed())
         storage_.discard_memory();
 }
 
 // ---- Power
-
-// Restored data is as safe as data under the pin, until the firmware says that it has no more use for it.
-bool backup_controller::is_armed() const
-{
-    return kept_.preservation_pin || kept_.power_events & (PIC_RESTORED | PIC_BROWNOUT);
-}
 
 bool backup_controller::is_charged() const
 {
@@ -110,7 +104,7 @@ void backup_controller::back_up_and_restore()
 void backup_controller::power_on()
 {
     std::lock_guard guard(lock_);
-    const bool was_armed = is_armed() && !kept_.application_damaged;
+    const bool was_armed = kept_.is_armed() && !kept_.application_damaged;
     kept_.preservation_pin = kept_.power_events = 0;
     kept_.backup_status = kept_.restore_status = 0;
     kept_.restore_time = RESTORE_NEVER_RAN;
@@ -349,7 +343,7 @@ void backup_controller::misbehave(const backup_fault &fault)
 bool backup_controller::armed()
 {
     std::lock_guard guard(lock_);
-    return is_armed();
+    return kept_.is_armed();
 }
 
 std::vector<u8> backup_controller::programmed()

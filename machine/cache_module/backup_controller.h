@@ -75,7 +75,6 @@ private:
         bool completion_accepted;
     };
 
-    bool is_armed() const;
     bool is_charged() const;
     bool in_bootloader() const;
     void fail_backup(flash_backup_status why);

@@ -76,11 +76,15 @@ void module_storage::open_files(const std::string &folder)
     const std::string boot = this_boot_of_host().substr(0, sizeof(record_.user) - 1);
     const std::string user(record_.user, strnlen(record_.user, sizeof(record_.user)));
     const bool is_new = state_bytes == 0 && memory_bytes == 0;
-    found_damaged_ = !is_new && (!whole || memory_bytes != bytes_ || (!user.empty() && user != boot));
+    const bool damaged = !is_new && (!whole || memory_bytes != bytes_ || (!user.empty() && user != boot));
 
     // Should the program end before the microcontroller has seen the damage, the memory must not pass for good.
-    if (found_damaged_)
-        record_.state.power_events = record_.state.preservation_pin = 0;
+    move_.emplace(folder, memory, bytes_);
+    if (damaged) {
+        record_.state.power_events = 0;
+        record_.state.preservation_pin = move_->restore();
+        found_damaged_ = !record_.state.preservation_pin;
+    }
     memset(record_.user, 0, sizeof(record_.user));
     boot.copy(record_.user, boot.size());
     const bool stored = ftruncate(state, sizeof(record_)) == 0 && write_record() && fsync(state) == 0;
@@ -135,6 +139,8 @@ void module_storage::store(const backup_state &state)
     record_.state = state;
     if (state_file_.number >= 0 && !write_record())
         panic("the cache module's state can't be written: %s", strerror(errno));
+    if (move_)
+        move_->note_backup(state.is_armed());
 }
 
 void module_storage::discard_memory()

@@ -1,12 +1,15 @@
 // Where a cache module keeps its memory and what its microcontroller remembers: in two files, or only in memory.
 //
 // The memory is a shared mapping of its file and the state is stored as it changes, so a killed program leaves both as
-// a loss of power would. A host that crashes doesn't: its files are marked as in use until they have been synced.
+// a loss of power would. A host that crashes doesn't: its files are marked as in use until they have been synced. Of
+// such a memory only what move_keeper.h has kept of it can be had again.
 #pragma once
+#include <optional>
 #include <span>
 #include <string>
 
-#include "platform/types.h"
+#include "firmware/protocol/devices/backup_controller.h"
+#include "machine/cache_module/move_keeper.h"
 
 namespace tarvo::machine {
 
@@ -32,6 +35,9 @@ struct backup_state {
     u8 flash_was_missing;
     u8 application_damaged;
     u8 reserved[14];
+
+    // Restored data is as safe as data under the pin, until the firmware says that it has no more use for it.
+    bool is_armed() const { return preservation_pin || power_events & (PIC_RESTORED | PIC_BROWNOUT); }
 };
 
 class module_storage {
@@ -49,7 +55,8 @@ public:
     const backup_state &stored_state() const { return record_.state; }
     void store(const backup_state &state);
 
-    // The files that were found were cut short, or left unsynced by a host that has crashed since.
+    // The files that were found were cut short, or left unsynced by a host that has crashed since, and it wasn't moving
+    // a volume.
     bool found_damaged() const { return found_damaged_; }
 
     // Nobody will look at the memory again, which saves syncing it.
@@ -72,6 +79,7 @@ private:
     const u32 bytes_;
     descriptor memory_file_;
     descriptor state_file_;
+    std::optional<move_keeper> move_;
     state_record record_{};
     bool found_damaged_ = false;
 };
