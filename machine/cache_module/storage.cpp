@@ -73,7 +73,7 @@ void module_storage::open_files(const std::string &folder)
     const off_t state_bytes = lseek(state, 0, SEEK_END);
     const off_t memory_bytes = lseek(memory, 0, SEEK_END);
     const bool whole = state_bytes == sizeof(record_) && pread(state, &record_, sizeof(record_), 0) == state_bytes;
-    const std::string boot = this_boot_of_host().substr(0, sizeof(record_.user) - 1);
+    const std::string boot = this_boot_of_host();
     const std::string user(record_.user, strnlen(record_.user, sizeof(record_.user)));
     const bool is_new = state_bytes == 0 && memory_bytes == 0;
     const bool damaged = !is_new && (!whole || memory_bytes != bytes_ || (!user.empty() && user != boot));
@@ -85,8 +85,7 @@ void module_storage::open_files(const std::string &folder)
         record_.state.preservation_pin = move_->restore();
         found_damaged_ = !record_.state.preservation_pin;
     }
-    memset(record_.user, 0, sizeof(record_.user));
-    boot.copy(record_.user, boot.size());
+    set_user(boot);
     const bool stored = ftruncate(state, sizeof(record_)) == 0 && write_record() && fsync(state) == 0;
 
     // A mapping has no way to report a full disk, so all its blocks are taken now. btrfs only writes in these, and not
@@ -111,7 +110,7 @@ module_storage::~module_storage()
         return;
 
     // After a failure the files stay marked as in use, which is the truth about them.
-    memset(record_.user, 0, sizeof(record_.user));
+    set_user("");
     if (write_record())
         fsync(state_file_.number);
 }
@@ -128,6 +127,19 @@ std::span<u8> module_storage::memory() const
     return {reinterpret_cast<u8 *>(MODULE_MEMORY_ADDRESS), bytes_};
 }
 
+void module_storage::set_user(const std::string &boot)
+{
+    memset(record_.user, 0, sizeof(record_.user));
+    boot.copy(record_.user, sizeof(record_.user) - 1);
+}
+
+void module_storage::change_user(const std::string &boot)
+{
+    set_user(boot);
+    if (!write_record() || fdatasync(state_file_.number) != 0)
+        panic("the cache module's state can't be written: %s", strerror(errno));
+}
+
 bool module_storage::write_record()
 {
     const state_record record = record_;  // optimising, the compiler takes the member for its first field
@@ -137,10 +149,19 @@ bool module_storage::write_record()
 void module_storage::store(const backup_state &state)
 {
     record_.state = state;
-    if (state_file_.number >= 0 && !write_record())
+    if (state_file_.number < 0)
+        return;
+    if (state.is_armed() && !*record_.user)
+        change_user(this_boot_of_host());
+    else if (!write_record())
         panic("the cache module's state can't be written: %s", strerror(errno));
-    if (move_)
-        move_->note_backup(state.is_armed());
+    move_->note_backup(state.is_armed());
+}
+
+void module_storage::release_files()
+{
+    if (state_file_.number >= 0 && *record_.user)
+        change_user("");
 }
 
 void module_storage::discard_memory()

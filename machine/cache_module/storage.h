@@ -55,6 +55,9 @@ public:
     const backup_state &stored_state() const { return record_.state; }
     void store(const backup_state &state);
 
+    // For a memory that isn't armed: until it is again, a crash of the host costs nothing. Both changes take a sync.
+    void release_files();
+
     // The files that were found were cut short, or left unsynced by a host that has crashed since, and it wasn't moving
     // a volume.
     bool found_damaged() const { return found_damaged_; }
@@ -69,11 +72,13 @@ private:
     };
 
     struct state_record {
-        char user[40];  // the boot of the host that has the files in use; empty once they are synced
+        char user[40];  // the boot of the host that has the files in use; empty once they are synced or released
         backup_state state;
     };
 
     void open_files(const std::string &folder);
+    void set_user(const std::string &boot);
+    void change_user(const std::string &boot);
     bool write_record();
 
     const u32 bytes_;

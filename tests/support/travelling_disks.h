@@ -1,5 +1,7 @@
 // Disks that go from one machine to the next: to other bays, another board, another NVRAM.
 #pragma once
+#include <filesystem>
+#include <fstream>
 #include <optional>
 
 #include "tests/support/scratch_folder.h"
@@ -70,6 +72,25 @@ public:
         for (machine::disk &disk : disks_)
             disk.on_command({});
         return cut;
+    }
+
+    // The computer under the machine goes down. Of the module's memory nothing has reached the file.
+    void crash_host(const machine_choice &choice)
+    {
+        const std::filesystem::path folder = folder_of(choice);
+        const auto state = folder / machine::MODULE_STATE_FILE, memory = folder / machine::MODULE_MEMORY_FILE;
+        rig_->cut_power();
+        std::filesystem::copy_file(state, folder / "state");
+        const auto size = std::filesystem::file_size(memory);
+        stop();
+        std::filesystem::rename(folder / "state", state);
+        std::filesystem::resize_file(memory, 0);
+        std::filesystem::resize_file(memory, size);
+
+        // The file begins with the boot that has the module in use, if any has.
+        std::fstream user(state, std::ios::in | std::ios::out | std::ios::binary);
+        if (user.peek() != 0)
+            user.put('x');
     }
 
     // Needs both machines stopped.

@@ -433,6 +433,27 @@ void post_and_cut_power(travelling_disks &disks, char disk, filled_volume &volum
     cut_power_before_flush(disks, disk, volume);
 }
 
+// The module has been in use before, in both cases.
+TEST(CrashOfTheRealHost, IsALossOnlyIfSomethingWasDirty)
+{
+    for (const bool dirty : {false, true}) {
+        SCOPED_TRACE(dirty);
+        travelling_disks disks;
+        disks.start("a", HOME);
+        filled_volume volume({.drives = {0}});
+        host::set_cache(dirty ? HOLDING_DIRTY_LINES : host::cache_request{});
+        volume.refill(2);
+        msleep(30'000);
+
+        disks.crash_host(HOME);
+        disks.start("a", HOME);
+        const cache_status_bits status = host::status_of(host::sense_cache());
+        EXPECT_EQ(status.has(CACHE_STATUS_DATA_LOST_BY_ERROR), dirty);
+        EXPECT_EQ(status.has(CACHE_STATUS_ENABLED), !dirty);
+        EXPECT_EQ(volume.is_whole(), !dirty);
+    }
+}
+
 TEST(DataOfAMirror, GoesOnlyToItsOwnHalfWhenAStartHasRefusedBoth)
 {
     for (const std::string_view kept : {"a", "b"}) {

@@ -1,5 +1,6 @@
 // A move meets a loss of power, a lost drive, unreadable blocks and a damaged checkpoint.
 #include "firmware/protocol/cache_areas.h"
+#include "firmware/records/volumes/expand_progress.h"
 #include "host/cache.h"
 #include "host/repair.h"
 #include "tests/support/filled_volume.h"
@@ -621,6 +622,55 @@ TEST(InterruptedMove, OutlastsStartsWithoutItsModuleInWhichAnotherVolumeIsWritte
     EXPECT_TRUE(reaches_state(5, VOL_OK));
     EXPECT_TRUE(moving.is_whole());
     EXPECT_TRUE(other.is_whole());
+}
+
+static_assert(offsetof(machine::progress_of_move, is_running) == offsetof(expand_progress, running) &&
+              offsetof(machine::progress_of_move, chunk_is_in_buffer) == offsetof(expand_progress, chunk_phase) &&
+              offsetof(machine::progress_of_move, chunk_blocks) == offsetof(expand_progress, chunk_size) &&
+              offsetof(machine::progress_of_move, buffer) == offsetof(expand_progress, buffer));
+
+// A mirror goes to RAID 0 on the same drives and back, while the host writes to it. So a chunk that was written again
+// after the host would show, and so would one whose source was overwritten too early.
+TEST(InterruptedMove, OutlastsCrashesOfTheRealHost)
+{
+    const machine_choice home{.cache_module = {{.bytes = LENDING_MODULE_BYTES}}};
+    for (u64 seed : seeds(3)) {
+        std::mt19937_64 dice(seed);
+        travelling_disks disks(seed, moving_rig::DATA_BLOCKS);
+        disks.start("ab", home);
+        host::create_volume({.level = raid1, .drives = {0, 1}, .blocks = 12000});
+        host::set_cache({.uncached_units = 1});  // posted writes would be lost, if they came before or after a move
+        volume_ledger volume(*host::find_volume(0), 1);
+        volume.write(0, 12000);
+
+        for (unsigned crashes_in_moves = 0; crashes_in_moves < 12 && !HasFailure();) {
+            std::atomic<int> writes_left = int(dice() % 80);
+            for (char name : {'a', 'b'})
+                disks[name].on_command([&](const machine::ata_command &command) {
+                    const bool now = command.is_write() && writes_left-- == 0;
+                    return now ? machine::fault{.after = [&] { disks->cut_power(); }} : machine::fault{};
+                });
+            const bool cut = disks->run_until_power_cut([&] {
+                const host::volume_info now = *host::find_volume(0);
+                if (!is_being_transformed(0))
+                    host::change_volume(0, {.level = now.level == raid1 ? raid0 : raid1, .blocks = now.blocks + 1});
+                while (is_being_transformed(0))
+                    volume.write(dice() % 11000, 1 + dice() % 16);
+            });
+            for (char name : {'a', 'b'})
+                disks[name].on_command({});
+            if (!cut)
+                continue;
+
+            disks.crash_host(home);
+            disks.start("ab", home);
+            volume.note_power_cut({});
+            volume.describe(*host::find_volume(0));
+            volume.write_cut_blocks_again();
+            volume.read(0, 12000);
+            crashes_in_moves += is_being_transformed(0);
+        }
+    }
 }
 
 // Somebody has put a copy of the module's memory back.
