@@ -178,8 +178,16 @@ void move_keeper::note_backup(bool armed)
 
 void move_keeper::before_disk_write()
 {
-    if (in_use && in_use->armed_ && (in_use->latest_ != 0 || memory_tells_of_move()))
-        in_use->keep();
+    if (!in_use || !in_use->armed_ || (in_use->latest_ == 0 && !memory_tells_of_move()) || in_use->is_up_to_date())
+        return;
+    step_aside();
+    in_use->keep();
+}
+
+bool move_keeper::is_up_to_date()
+{
+    std::lock_guard guard(lock_);
+    return same(read_area(memory_), kept_);
 }
 
 void move_keeper::keep()
@@ -193,7 +201,6 @@ void move_keeper::keep()
             return forget();
 
         // The chunk stays in the buffer for as long as the area says that it is there.
-        step_aside();
         const snapshot taken = take(area);
         if (!same(area, read_area(memory_)))
             continue;

@@ -55,6 +55,7 @@ private:
     snapshot take(const cache_configuration_area &area) const;
     snapshot read(u64 number) const;
     u64 start_of(u64 number) const { return number % 2 * memory_bytes_; }
+    bool is_up_to_date();
     void keep();
     void forget();
 
