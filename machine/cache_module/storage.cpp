@@ -95,8 +95,11 @@ void module_storage::open_files(const std::string &folder)
     const bool has_room = stored && ftruncate(memory, bytes_) == 0 && (errno = posix_fallocate(memory, 0, bytes_)) == 0;
     if (const int reason = errno; !has_room && is_new) {
         // Every later start would look for the module.
-        unlink(memory_path.c_str());
-        unlink(state_path.c_str());
+        for (const char *name : {MODULE_MEMORY_FILE, MODULE_STATE_FILE, MODULE_MOVE_FILE})
+            unlink((folder + "/" + name).c_str());
+        errno = reason;
+    } else if (!has_room && !record_.state.is_armed()) {
+        discard_memory();  // it has taken all room that was left
         errno = reason;
     }
     require(has_room, stored ? memory_path : state_path);
