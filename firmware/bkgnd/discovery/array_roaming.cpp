@@ -29,6 +29,7 @@ u64 remerged_units_needing_cache_invalidation;
 struct visitor : volume_verdict {
     u32 arrived;  // by the copy's indexes, like `now_at`
     u8 now_at[MAX_DRIVES];
+    u32 replacements;  // that the live record has had for lost members, each in the bay of its own
 
     const ris *copy() const { return latest.copy; }
     const logical_data &layout() const { return latest.layout(); }
@@ -57,7 +58,8 @@ u32 vacant_indexes()
 }
 
 // Where the live record keeps a member of the visitor that isn't there: with its other volumes, in its old bay if that
-// is empty, or in the first that is. `taken` has the indexes that the volume has got so far.
+// is empty or has its replacement, or in the first that is empty. `taken` has the indexes that the volume has got so
+// far.
 unsigned place_absent_drive(const visitor &guest, unsigned index, u32 taken)
 {
     const ris_device &device = guest.copy()->disk.device[index];
@@ -66,7 +68,7 @@ unsigned place_absent_drive(const visitor &guest, unsigned index, u32 taken)
             !spare_in_use(drive))
             return drive;
 
-    const u32 vacant = vacant_indexes() & ~taken;
+    const u32 vacant = (vacant_indexes() | (guest.replacements & ~configured_drives(global_ris))) & ~taken;
     if (vacant == 0)
         return NO_DRIVE;
     const unsigned drive = vacant & drive_bit(index) ? index : *bits_in(vacant);
@@ -244,12 +246,14 @@ void make_room_for(const visitor &guest, const ris *chosen, const drive_ris_entr
     }
 }
 
-bool remerge_volume(const visitor &guest, unsigned unit, const ris *chosen, const drive_ris_entry *drives)
+bool remerge_volume(visitor guest, unsigned unit, const ris *chosen, const drive_ris_entry *drives)
 {
     // In the middle of an expansion the data is in neither layout.
     if (queued_for_expansion(chosen, unit) || queued_for_expansion(guest.copy(), guest.latest.unit))
         return false;
 
+    guest.replacements =
+        member_mask(unit_cfg(unit)) & drives_where([&](unsigned drive) { return drives[drive].selected; });
     const volume_state_code before = unit_cfg(unit)->set_volume_state(VOL_UNUSED);
     make_room_for(guest, chosen, drives);
     if (!adopt_volume(guest, unit)) {

@@ -307,6 +307,26 @@ TEST(NoOldData, ACopiedMachineServesAnImageThatLacksNoWrite)
     }
 }
 
+// 'c' is lost, then somebody pulls 'b' by mistake, and 'd' replaces 'c' before 'b' is back.
+TEST(NoOldData, AMirrorIsRebuiltOntoADiskThatHasReplacedOneHalfWithoutTheOther)
+{
+    travelling_disks disks;
+    disks.start("abc");
+    filled_volume neighbour({.drives = {0}});
+    const filled_volume mirror({.level = raid1, .drives = {1, 2}});
+    disks.start("ab");
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_DEGRADED));
+    disks->pull(1);
+    ASSERT_TRUE(reaches_state(mirror.unit, VOL_FAILED));
+    disks.start("a.d");
+    neighbour.refill(2);
+    disks.start("abd");
+    EXPECT_TRUE(reaches_state(mirror.unit, VOL_OK));
+    EXPECT_TRUE(mirror.is_whole());
+    EXPECT_EQ(host::find_volume(mirror.unit)->members, (std::vector<unsigned>{1, 2}));
+    EXPECT_TRUE(neighbour.is_whole());
+}
+
 // 'b' has the latest data, and somebody has noticed that 'a' runs alone.
 TEST(NoOldData, AMirrorsHalfThatTakesTheOthersPlaceIsNotOverwritten)
 {
