@@ -268,7 +268,7 @@ private:
     // RAID 0 has no second copy for a bad sector that nobody has written since.
     bool takes_new_layouts(const drive_group &group) const
     {
-        return group.is_whole() && (group.tolerant || group.bad_blocks.empty());
+        return group.is_whole() && (group.tolerant || !has_unreadable_sector(group));
     }
     bool has_room(const drive_group &group) const
     {
@@ -676,7 +676,7 @@ private:
                 group.bad_blocks = group.its_bad_blocks;
                 plug(group, false);
             }
-            if (std::ranges::any_of(group.drives, [this](unsigned drive) { return has_unreadable_sector(drive); }))
+            if (has_unreadable_sector(group))
                 spoiled.insert(&group);
         }
         rig_.restart();
@@ -709,6 +709,11 @@ private:
     bool has_unreadable_sector(unsigned drive) const
     {
         return disks_[drive]->is_damaged(0, disks_[drive]->blocks() - RESERVED_BLOCKS);
+    }
+
+    bool has_unreadable_sector(const drive_group &group) const
+    {
+        return std::ranges::any_of(group.drives, [this](unsigned drive) { return has_unreadable_sector(drive); });
     }
 
     // A group whose disks are all there must have all its volumes, whatever has happened to the others.
