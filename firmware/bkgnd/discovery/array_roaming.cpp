@@ -29,7 +29,7 @@ u64 remerged_units_needing_cache_invalidation;
 struct visitor : volume_verdict {
     u32 arrived;  // by the copy's indexes, like `now_at`
     u8 now_at[MAX_DRIVES];
-    u32 replacements;  // that the live record has had for lost members, each in the bay of its own
+    u32 replacements;  // members by the live record, with a drive in their bay that holds it: it may have replaced them
 
     const ris *copy() const { return latest.copy; }
     const logical_data &layout() const { return latest.layout(); }

@@ -67,7 +67,8 @@ namespace {
 
 constexpr u32 SMALL_BUFFER_BLOCKS = 6;
 
-// Once the task has been busy for this long, it repairs no more than it must: hosts wait for what is in its queue.
+// Hosts wait for what is in the task's queue. A search that has taken this long gives way to other volumes, and a task
+// that has been busy for this long looks for no further bad blocks behind one that it has repaired.
 constexpr u32 LEISURE_TICKS = 5 * TICKS_PER_SECOND;
 
 u32 busy_since;
