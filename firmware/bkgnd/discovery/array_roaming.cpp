@@ -57,9 +57,8 @@ u32 vacant_indexes()
            drives_where([](unsigned drive) { return !drive_params[drive].drive_present; });
 }
 
-// Where the live record keeps a member of the visitor that isn't there: with its other volumes, in its old bay if that
-// is empty or has its replacement, or in the first that is empty. `taken` has the indexes that the volume has got so
-// far.
+// Where the live record keeps a member of the visitor that isn't there: with its other volumes, or else in a bay that
+// is empty or has a replacement; its old one if it can. `taken` has the indexes that the volume has got so far.
 unsigned place_absent_drive(const visitor &guest, unsigned index, u32 taken)
 {
     const ris_device &device = guest.copy()->disk.device[index];
