@@ -305,13 +305,11 @@ void backup_controller::start_application()
     kept_.version = running_.new_version;
 }
 
-// The firmware looks here every 25 seconds. So a load that arms the module for each of its writes pays for the syncs no
-// more often than that.
+// The firmware looks here every 25 seconds.
 u8 backup_controller::read(unsigned number)
 {
     std::lock_guard guard(lock_);
-    if (!kept_.is_armed())
-        storage_.release_files();
+    storage_.release_unused_files();
     return in_bootloader() ? read_in_bootloader(number) : read_in_application(number);
 }
 

@@ -18,6 +18,9 @@
 namespace tarvo::machine {
 namespace {
 
+// Whoever arms the memory after this time waits for the host's disk, and all volumes with him.
+constexpr u64 RELEASE_AFTER_NS = 600 * NS_PER_SECOND;
+
 void require(bool done, const std::string &what)
 {
     if (!done)
@@ -136,13 +139,6 @@ void module_storage::set_user(const std::string &boot)
     boot.copy(record_.user, sizeof(record_.user) - 1);
 }
 
-void module_storage::change_user(const std::string &boot)
-{
-    set_user(boot);
-    if (!write_record() || fdatasync(state_file_.number) != 0)
-        panic("the cache module's state can't be written: %s", strerror(errno));
-}
-
 bool module_storage::write_record()
 {
     const state_record record = record_;  // optimising, the compiler takes the member for its first field
@@ -151,20 +147,25 @@ bool module_storage::write_record()
 
 void module_storage::store(const backup_state &state)
 {
+    if (record_.state.is_armed())
+        last_armed_ns_ = clock_ns();
     record_.state = state;
     if (state_file_.number < 0)
         return;
-    if (state.is_armed() && !*record_.user)
-        change_user(this_boot_of_host());
-    else if (!write_record())
+    const bool claims = state.is_armed() && !*record_.user;
+    if (claims)
+        set_user(this_boot_of_host());
+    if (!write_record() || (claims && fdatasync(state_file_.number) != 0))
         panic("the cache module's state can't be written: %s", strerror(errno));
     move_->note_backup(state.is_armed());
 }
 
-void module_storage::release_files()
+void module_storage::release_unused_files()
 {
-    if (state_file_.number >= 0 && *record_.user)
-        change_user("");
+    if (!*record_.user || record_.state.is_armed() || clock_ns() < last_armed_ns_ + RELEASE_AFTER_NS)
+        return;
+    set_user("");
+    store(record_.state);
 }
 
 void module_storage::discard_memory()

@@ -55,8 +55,9 @@ public:
     const backup_state &stored_state() const { return record_.state; }
     void store(const backup_state &state);
 
-    // For a memory that isn't armed: until it is again, a crash of the host costs nothing. Both changes take a sync.
-    void release_files();
+    // To be called now and then. Once the memory hasn't been armed for ten minutes its files are in use no more, and a
+    // crash of the host costs nothing until it is armed again.
+    void release_unused_files();
 
     // The files that were found were cut short, or left unsynced by a host that has crashed since, and it wasn't moving
     // a volume.
@@ -78,7 +79,6 @@ private:
 
     void open_files(const std::string &folder);
     void set_user(const std::string &boot);
-    void change_user(const std::string &boot);
     bool write_record();
 
     const u32 bytes_;
@@ -86,6 +86,7 @@ private:
     descriptor state_file_;
     std::optional<move_keeper> move_;
     state_record record_{};
+    u64 last_armed_ns_ = 0;
     bool found_damaged_ = false;
 };
 

@@ -1,6 +1,8 @@
 // Posted writes and a loss of power: all of them come back, and none is ever written where it doesn't belong.
 #include <csignal>
 #include <sys/mman.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include "firmware/protocol/cache_areas.h"
 #include "firmware/records/volumes/ris.h"
@@ -12,6 +14,15 @@
 #include "tests/support/management_calls.h"
 #include "tests/support/parity_scan.h"
 #include "tests/support/travelling_disks.h"
+
+// Of the real host's disk, which may take long for each.
+static std::atomic<unsigned> syncs;
+
+extern "C" int fdatasync(int file)
+{
+    syncs++;
+    return static_cast<int>(syscall(SYS_fdatasync, file));
+}
 
 namespace tarvo::test {
 namespace {
@@ -433,7 +444,23 @@ void post_and_cut_power(travelling_disks &disks, char disk, filled_volume &volum
     cut_power_before_flush(disks, disk, volume);
 }
 
-// The module has been in use before, in both cases.
+TEST(PostedWrite, DoesNotWaitForTheRealHostsDisk)
+{
+    travelling_disks disks;
+    disks.start("a", HOME);
+    filled_volume volume({.drives = {0}});
+    host::set_cache();
+    for (const unsigned minutes : {0, 1, 8}) {
+        msleep(minutes * 60'000);
+        syncs = 0;
+        volume.refill(minutes);
+        std::ignore = host::sense_cache();
+        volume.refill(minutes + 1);
+        EXPECT_EQ(syncs, 0u) << "after " << minutes << " minutes of rest";
+    }
+}
+
+// The module has been in use before, in both cases, but long ago.
 TEST(CrashOfTheRealHost, IsALossOnlyIfSomethingWasDirty)
 {
     for (const bool dirty : {false, true}) {
@@ -443,7 +470,7 @@ TEST(CrashOfTheRealHost, IsALossOnlyIfSomethingWasDirty)
         filled_volume volume({.drives = {0}});
         host::set_cache(dirty ? HOLDING_DIRTY_LINES : host::cache_request{});
         volume.refill(2);
-        msleep(30'000);
+        msleep(660'000);
 
         disks.crash_host(HOME);
         disks.start("a", HOME);
