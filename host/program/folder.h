@@ -25,6 +25,7 @@ public:
     machine_folder(const machine_folder &) = delete;
 
     const std::string &path() const { return path_; }
+    int descriptor() const { return lock_; }
     std::string file(const std::string &name) const;
     std::string own_image(unsigned bay) const;  // its image of that number
 

@@ -70,6 +70,19 @@ s64 shared_bytes(int image)
     return shared;
 }
 
+// The room that the image takes yet when every block of it is written.
+s64 growth_of(int image)
+{
+    struct stat file;
+    const bool on_btrfs = lies_on_btrfs(image);
+    if (on_btrfs)
+        syncfs(image);  // or it tells what was free a while ago
+    if (fstat(image, &file) != 0)
+        return 0;
+    const s64 own = file.st_blocks * S_BLKSIZE - shared_bytes(image);
+    return std::max<s64>(file.st_size - own, 0) + (on_btrfs ? std::min(own, LONGEST_BTRFS_EXTENT) : 0);
+}
+
 constexpr char SIZE_IGNORED[] = "--size is for new images, and none is made: the disks are as large as they were.\n";
 
 }  // namespace
@@ -312,25 +325,25 @@ void installation::plug(unsigned bay, const std::string &path)
     server_->plug(bay, *bays_[bay]);
 }
 
-u64 installation::missing_room() const
+u64 installation::missing_room(u64 more_in_folder) const
 {
     std::map<dev_t, s64> room;  // that is left in each file system
-    s64 missing = 0;
-    for (const machine::disk *disk : bays_) {
-        struct stat file;
+    const auto take = [&](int file, s64 amount) {
+        struct stat status;
         struct statvfs file_system;
-        const int image = disk ? disk->image().descriptor() : -1;
-        const bool on_btrfs = lies_on_btrfs(image);
-        step_aside();
-        if (on_btrfs)
-            syncfs(image);  // or it tells what was free a while ago
-        if (fstat(image, &file) != 0 || fstatvfs(image, &file_system) != 0)
-            continue;
-        const s64 own = file.st_blocks * S_BLKSIZE - shared_bytes(image);
-        s64 &left = room.try_emplace(file.st_dev, file_system.f_bavail * file_system.f_frsize).first->second;
-        left -= std::max<s64>(file.st_size - own, 0) + (on_btrfs ? std::min(own, LONGEST_BTRFS_EXTENT) : 0);
-        missing = std::max(missing, -left);
+        if (fstat(file, &status) == 0 && fstatvfs(file, &file_system) == 0)
+            room.try_emplace(status.st_dev, file_system.f_bavail * file_system.f_frsize).first->second -= amount;
+    };
+    step_aside();
+    for (const machine::disk *disk : bays_) {
+        if (disk)
+            take(disk->image().descriptor(), growth_of(disk->image().descriptor()));
     }
+    take(folder_.descriptor(), more_in_folder);
+
+    s64 missing = 0;
+    for (const auto &[device, left] : room)
+        missing = std::max(missing, -left);
     return missing;
 }
 

@@ -48,8 +48,8 @@ public:
         return disk_for(image_for(bay, path), 0);
     }
 
-    // How many bytes their file systems lack, should every block of all images be written.
-    u64 missing_room() const;
+    // How many bytes their file systems lack, should every block of all images be written, and so much in the folder.
+    u64 missing_room(u64 more_in_folder = 0) const;
 
     // Has the images in these bays grow to their full size now, if all is there, so that no write finds a file system
     // full.

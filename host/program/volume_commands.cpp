@@ -76,8 +76,8 @@ void protect_erases_and_untaken_configurations(const std::vector<unsigned> &driv
 // A disk whose image finds no room is failed, and a volume that is being moved can be lost with it.
 void require_room_for_move(const installation &machine, const std::string &name)
 {
-    if (const u64 missing = machine.missing_room())
-        throw user_error("the machine's images may grow by " + size_text(missing / BLOCK_BYTES) +
+    if (const u64 missing = machine.missing_room(machine::MODULE_MOVE_BYTES))
+        throw user_error("the machine's files may grow by " + size_text(missing / BLOCK_BYTES) +
                          " more than there is room for, and if they do so during the move, " + name +
                          " is lost: make room, or add 'force'");
 }

@@ -12,6 +12,7 @@
 #include <span>
 #include <system_error>
 #include <unistd.h>
+#include <utility>
 
 #include "firmware/base/limits.h"
 #include "machine/cache_module/storage.h"
@@ -172,8 +173,10 @@ void move_keeper::note_backup(bool armed)
 {
     std::lock_guard guard(lock_);
     armed_ = armed;
-    if (!armed || !memory_tells_of_move())
-        forget();
+    if (armed && memory_tells_of_move())
+        return;
+    forget();
+    has_warned_ = false;
 }
 
 void move_keeper::before_disk_write()
@@ -209,7 +212,8 @@ void move_keeper::keep()
             sync_file(file_)) {
             latest_ = taken[1];
         } else {
-            printk("<2>A crash of the host would now cost the volume that is being moved: %s\n", strerror(errno));
+            if (!std::exchange(has_warned_, true))
+                printk("<2>A crash of the host would now cost the volume that is being moved: %s\n", strerror(errno));
             forget();
         }
         kept_ = area;

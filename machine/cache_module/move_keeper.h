@@ -16,7 +16,11 @@ namespace tarvo::machine {
 
 constexpr char MODULE_MOVE_FILE[] = "cache-module.move";
 
-// What the firmware stores in `expansion_progress`, as far as it matters here.
+// The file's length in a move, but for unusually long strips. Without this room a move goes on, at the host's peril.
+constexpr u64 MODULE_MOVE_BYTES = 8 * MiB;
+
+// The firmware's `expand_progress`, as far as it matters here. Should the two ever differ,
+// tests/outside/expansion/interrupted_moves_test.cpp doesn't compile.
 struct progress_of_move {
     u8 unit;
     u8 upward;
@@ -67,6 +71,7 @@ private:
     shared<bool> armed_ = true;  // until the microcontroller has been heard
     shared<u64> latest_ = 0;     // the number of the snapshot that counts, or 0
     cache_configuration_area kept_{};
+    bool has_warned_ = false;  // in this move
 };
 
 }  // namespace tarvo::machine

@@ -492,6 +492,29 @@ TEST_F(Program, AVolumeIsNotMovedWithoutRoomForItsImages)
     EXPECT_TRUE(matches(result.out, "\nerror: .* by [\\d.]+TiB more than there is room for, .*'force'\nok\n$"));
 }
 
+// The limit keeps every other copy of the chunk from its place in the module's third file.
+TEST_F(Program, AMoveThatACrashWouldCostSaysSoOnce)
+{
+    const shell_result result = shell(R"(
+        head -c 20M /dev/urandom >data
+        ./run --size 60M --cache-module 'create 1 0 1' 'write U00 0 data' || exit 2
+        coproc { exec ./run; }
+        say() {
+            echo "$1" >&${COPROC[1]}
+            until read -r line <&${COPROC[0]} || exit 3; [[ $line = ok || $line = error* ]]; do :; done
+            echo "$line"
+        }
+        say proc
+        prlimit --pid $COPROC_PID --fsize=$((100 << 20)):
+        say 'expand U00 +2 +3'; say 'wait U00 OK'; say 'read U00 0 40960 back'
+        cmp data back)");
+    EXPECT_EQ(result.status, 0) << result.out;
+    EXPECT_EQ(result.out, "U00\nok\nok\nok\nok\nok\nok\n");
+    const std::string warning = "A crash of the host would now cost the volume that is being moved: File too large\n";
+    EXPECT_TRUE(matches(result.err, warning));
+    EXPECT_FALSE(matches(result.err, warning + LINES + warning));
+}
+
 TEST_F(Program, AHalfMovedVolumeAsksForItsMissingDisksAndGoesOnWithThem)
 {
     const shell_result result = shell(R"(
