@@ -43,6 +43,12 @@ bool holds_foreign_data(const cache_status_reply &cache)
     return status_of(cache).has(CACHE_STATUS_OFF_FOR_GOOD) && cache.disable_code == DISABLE_WRONG_CONFIGURATION;
 }
 
+bool waits_for_set_cache(const cache_status_reply &cache)
+{
+    return !is_on(cache) && !cache.settings.disable_flag && !holds_foreign_data(cache) &&
+           (cache.disable_code == DISABLE_BACKUP_FAILED || cache.disable_code == DISABLE_RESTORE_FAILED);
+}
+
 // The controller uses all the memory that it has, so no sizes are named.
 void set_cache(const cache_request &request)
 {

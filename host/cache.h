@@ -18,6 +18,10 @@ inline bool is_on(const cache_status_reply &cache)
     return status_of(cache).has(CACHE_STATUS_ENABLED);
 }
 
+// The controller remembers a backup or restore that has failed over every start, and leaves the cache off until
+// set_cache makes it try again.
+bool waits_for_set_cache(const cache_status_reply &cache);
+
 // The module has preserved writes to disks that aren't here. set_cache gives them up.
 bool holds_foreign_data(const cache_status_reply &cache);
 

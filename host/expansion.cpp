@@ -58,6 +58,11 @@ bool waits_for_cache_module(const volume_info &volume)
     return volume.state == VOL_NEEDS_EXPAND && sense_expand_ability().abilities == 0;
 }
 
+bool waits_for_set_cache(const volume_info &volume)
+{
+    return volume.state == VOL_NEEDS_EXPAND && waits_for_set_cache(sense_cache());
+}
+
 bool waits_for_failed_volume(const volume_info &volume)
 {
     return volume.state == VOL_NEEDS_EXPAND && status_of(sense_cache()).has(CACHE_STATUS_LINES_STUCK) &&

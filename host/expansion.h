@@ -10,6 +10,9 @@ expand_ability_reply sense_expand_ability();
 // A move that is queued, and can't begin here.
 bool waits_for_cache_module(const volume_info &volume);
 
+// One that can't begin because a failed backup keeps the cache off, until that is set.
+bool waits_for_set_cache(const volume_info &volume);
+
 // One that can't begin because the cache module has to keep what it holds for another volume.
 bool waits_for_failed_volume(const volume_info &volume);
 

@@ -72,14 +72,9 @@ bool carries_volume(unsigned drive, const volume_info &volume)
     return has_volume(read_record(drive, sense_drive(drive).record_blocks), volume);
 }
 
-// It lies as far from the end as on every other disk.
 bytes record_of_newcomer(u64 disk_blocks, const block_reader &read)
 {
-    const std::vector<unsigned> served = identify_controller().drives;
-    if (served.empty())
-        return {};
-    const identify_physical_drive_reply drive = sense_drive(served.front());
-    const bytes record = read(disk_blocks - (drive.total_blocks - drive.record_block), drive.record_blocks);
+    const bytes record = read(disk_blocks - METADATA_BLOCKS + METADATA_RIS, RIS_BLOCKS);
     return has_record_signature(record) ? record : bytes();
 }
 

@@ -8,6 +8,10 @@ namespace tarvo {
 inline constexpr char ris_signature[] = "QVVX_RIS";
 constexpr unsigned RIS_SIGNATURE_OFFSET = 8;
 
+// The first copy's place in the last METADATA_BLOCKS of a drive, and its length.
+constexpr u32 METADATA_RIS = 2048;
+constexpr unsigned RIS_BLOCKS = 676;
+
 // `logical::cfg` from its `page_83_data` on. There are MAX_UNITS of these, one behind the other.
 constexpr unsigned RIS_VOLUMES_OFFSET = 29396;
 struct ris_volume {

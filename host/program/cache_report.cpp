@@ -42,13 +42,6 @@ const char *reason_text(u16 code)
     }
 }
 
-// The controller remembers these two failures over every start, until SET_CACHE makes it try again.
-bool can_be_switched_on(const cache_status_reply &cache)
-{
-    return !is_on(cache) && !cache.settings.disable_flag && !holds_foreign_data(cache) &&
-           (cache.disable_code == DISABLE_BACKUP_FAILED || cache.disable_code == DISABLE_RESTORE_FAILED);
-}
-
 std::string state_text(const cache_status_reply &cache)
 {
     if (holds_foreign_data(cache))
@@ -57,7 +50,7 @@ std::string state_text(const cache_status_reply &cache)
         return "off: it is not configured";
     if (!is_on(cache))
         return std::string("off: ") + reason_text(cache.disable_code) + " (code " + std::to_string(cache.disable_code) +
-               ")" + (can_be_switched_on(cache) ? ", until 'cache on'" : "");
+               ")" + (waits_for_set_cache(cache) ? ", until 'cache on'" : "");
     if (cache.settings.mbytes_for_write_cache == 0)
         return "on for reads; write-back is off: there is no cache module";
     return "on with write-back";
@@ -65,7 +58,7 @@ std::string state_text(const cache_status_reply &cache)
 
 constexpr cache_status_bits LOST = CACHE_STATUS_DATA_LOST_BY_ERROR | CACHE_STATUS_DATA_LOST_WITH_POWER;
 
-// The controller tells of them only once.
+// The controller tells of them only once, unless they have turned the cache off.
 cache_status_bits losses_since_load;
 
 std::string troubles(const cache_status_reply &cache)
@@ -74,8 +67,8 @@ std::string troubles(const cache_status_reply &cache)
     losses_since_load = status & (LOST | CACHE_STATUS_OBSOLETE_DATA_DISCARDED);
 
     std::string text;
-    if (status.has(LOST))
-        text += "Writes that the cache held at the last stop are lost.\n";
+    if (status.has(LOST) || waits_for_set_cache(cache))
+        text += "Writes that were only in the cache are lost, if there were any.\n";
     if (status.has(CACHE_STATUS_OBSOLETE_DATA_DISCARDED))
         text += "Writes that the cache held were given up: their disks have been used without it.\n";
     if (status.has(CACHE_STATUS_LINES_STUCK))
@@ -116,13 +109,15 @@ void cache_command(call &it)
     const cache_status_reply before = sense_cache();
     if (is_on(before))
         throw user_error("the cache is on");
-    if (!can_be_switched_on(before))
+    if (!waits_for_set_cache(before))
         throw user_error("the cache is " + state_text(before));
     set_cache({.uncached_units = before.extended_cache_disabled_unit_map,
                .cache_cfg_flags = before.settings.cache_cfg_flags,
                .more_cache_cfg_flags = before.settings.more_cache_cfg_flags});
-    if (const cache_status_reply after = sense_cache(); !is_on(after))
+    const cache_status_reply after = sense_cache();
+    if (!is_on(after) && after.disable_code != DISABLE_EXPANDING)  // a move may have waited for this
         throw user_error("the cache is still " + state_text(after));
+    losses_since_load = {};
 }
 
 std::string cache_note()

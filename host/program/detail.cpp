@@ -182,6 +182,12 @@ std::vector<unsigned> disks_left_alone(std::vector<unsigned> failed_members)
     return failed_members;
 }
 
+// A lost member's own disk is in its bay again, though the controller leaves it alone.
+bool is_back(unsigned lost_member, const volume_info &volume)
+{
+    return identify_drive(lost_member) && carries_volume(lost_member, volume);
+}
+
 void advise_on_missing_data(device_report &report, const volume_info &volume)
 {
     const std::string name = volume_name(volume.unit);
@@ -245,7 +251,9 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
     const std::vector<unsigned> missing = members_to_bring_back(volume);
     if (!missing.empty() && std::ranges::all_of(missing, [&](unsigned it) { return lacks_room(report.machine, it); }))
         return report.advise("Make room for the image of " + drive_list(missing) + ", then 'unload' and 'load'.");
-    if (volume.level == raid_level::raid5 && !lost_members(volume).empty())
+    std::vector<unsigned> absent = lost_members(volume);
+    std::erase_if(absent, [&](unsigned drive) { return is_back(drive, volume); });
+    if (volume.level == raid_level::raid5 && !absent.empty())
         report.advise("First put back all disks that left together: without one of them, a block that was being "
                       "written then may be regenerated wrongly.");
     if (!can_be_accepted(volume))
@@ -317,6 +325,8 @@ void advise_on_state(device_report &report, const volume_info &volume)
         report.advise(unit_that_stops_the_others()
                           ? advice_on_unavailable_volume()
                           : "Its move waits for a cache module: bring the old one back, or start with --cache-module.");
+    else if (waits_for_set_cache(volume))
+        report.advise("Its move waits for the cache, which stays off until 'cache on'.");
     else if (waits_for_failed_volume(volume))
         report.advise("Its move waits until the cache module has written what it holds for a FAILED volume: bring that "
                       "back, or delete it.");
@@ -349,11 +359,21 @@ void describe_disk(device_report &report, unsigned drive)
 
 void describe_trouble(device_report &report, unsigned drive)
 {
-    const std::string state = disk_state(drive, list_volumes());
-    if (state == "failed" || state == "refused") {
+    const std::vector<volume_info> volumes = list_volumes();
+    const std::string state = disk_state(drive, volumes);
+    const bool is_broken = state == "failed" || state == "refused";
+    if (is_broken) {
         if (const std::string reason = report.machine.disk_in(drive).image().write_error(); !reason.empty())
             report.add("image error", reason);
         report.add("why", reason_of_failure(report.machine, drive));
+    }
+
+    const auto needing = std::ranges::find_if(volumes, [&](const volume_info &it) {
+        return it.state == VOL_FAILED && has(it.failed_drives, drive) && (state == "failed" || is_back(drive, it));
+    });
+    if (needing != volumes.end()) {
+        report.advise(volume_name(needing->unit) + " needs it: see 'detail " + volume_name(needing->unit) + "'.");
+    } else if (is_broken) {
         const std::string pull = "'pull " + drive_name(drive) + "'";
         report.advise(lacks_room(report.machine, drive)
                           ? "Make room for the image, then " + pull + " and 'plug " + drive_name(drive) + "'."
@@ -365,8 +385,8 @@ void describe_trouble(device_report &report, unsigned drive)
                       "volumes into bays that no other volume needs, and 'load'. If they aren't at hand, end the "
                       "program: '--dir NEW --disk " +
                       report.machine.image_in(drive) + "' starts it with this disk alone. Or give it up: " +
-                      (role_in(drive, list_volumes()) ? "pull it, and plug it in again with 'force'."
-                                                      : std::string("'create ... force'.")));
+                      (role_in(drive, volumes) ? "pull it, and plug it in again with 'force'."
+                                               : std::string("'create ... force'.")));
     }
 }
 

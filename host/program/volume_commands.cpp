@@ -1,4 +1,6 @@
 // The commands for volumes and drives: create, delete, expand, spare, accept, wait, pull, plug and damage.
+#include <utility>
+
 #include "firmware/base/limits.h"
 #include "host/cache.h"
 #include "host/console.h"
@@ -80,6 +82,15 @@ void require_room_for_move(const installation &machine, const std::string &name)
         throw user_error("the machine's files may grow by " + size_text(missing / BLOCK_BYTES) +
                          " more than there is room for, and if they do so during the move, " + name +
                          " is lost: make room, or add 'force'");
+}
+
+// Images are sparse, and a volume is as large as its disks. The host's disk may be smaller. Said once is enough.
+void warn_of_missing_room(const installation &machine)
+{
+    static bool has_warned;
+    if (const u64 missing = machine.missing_room(); missing != 0 && !std::exchange(has_warned, true))
+        print_above_line("The disks' images can grow by " + size_text(missing / BLOCK_BYTES) +
+                         " more than there is room for, and a disk whose image finds none fails: make room in time.");
 }
 
 // A drive that doesn't take the record is failed, and the command that changed it succeeds all the same.
@@ -183,6 +194,7 @@ void create_command(call &it)
     configure_cache_for_new_volume(forced);
     if (list_volumes().size() == 1)
         raise_initial_priorities();
+    warn_of_missing_room(it.machine);
     if (!is_scsi_device(unit))
         throw user_error("the volume exists, but the driver has not made it a SCSI device");
 }
@@ -229,6 +241,8 @@ void expand_command(call &it)
         request.level == volume.level && added.empty() && request.strip_blocks == volume.strip_blocks;
     const bool moves = !only_grows && sense_expand_ability().abilities != 0;
     const std::vector<unsigned> disks = to_list(to_mask(request.drives) | to_mask(volume.active_spares));
+    if (moves && waits_for_set_cache(sense_cache()))
+        throw user_error("a move needs the cache, and a failed backup keeps that off until 'cache on'");
     if (moves && !forced)
         require_room_for_move(it.machine, volume_name(volume.unit));
     configure_or_explain([&] {
@@ -320,6 +334,8 @@ void wait_command(call &it)
         const bool waits_for_its_end = *state != VOL_DEGRADED && *state != VOL_FAILED;
         if (waits_for_its_end && waits_for_cache_module(volume))
             throw user_error(now + " until there is a cache module" + see);
+        if (waits_for_its_end && waits_for_set_cache(volume))
+            throw user_error(now + " until 'cache on'" + see);
         if (waits_for_its_end && waits_for_failed_volume(volume))
             throw user_error(now + " until the cache module has written what it holds for a failed volume" + see);
         return progress.empty() ? now : now + " " + progress;

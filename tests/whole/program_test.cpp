@@ -394,14 +394,14 @@ TEST_F(Program, AModuleFileThatIsCutShortOrWasLeftByACrashedHostIsAFailedBackup)
     for (const char *mishap : {"truncate -s 200M disks/cache-module.memory",
                                "printf x | dd of=disks/cache-module.state conv=notrunc status=none"}) {
         const shell_result result = shell("rm -rf disks" + std::string(KILL_WITH_DIRTY_LINES) + mishap + R"(
-            ./run devices 'read U00 3 586 back' unload load devices 'cache on' devices | grep cache &&
-                cmp -n 300000 old back)");
+            ./run 'read U00 3 586 back' devices unload load 'expand U00 strip=64' | grep cache
+            ./run devices 'cache on' devices | grep cache && cmp -n 300000 old back)");
+        const std::string loss = "Writes that were only in the cache are lost.*\n";
+        const std::string trouble = ".*a backup has failed .code 27., until 'cache on'.*\n" + loss;
         EXPECT_EQ(result.status, 0);
-        EXPECT_TRUE(matches(result.out,
-                            "^.* 304 KiB are dirty.\n.*a backup has failed .code 27.*\n"
-                            "Writes that the cache held at the last stop are lost.\n.*code 27.*'cache on'.*\n"
-                            "The cache .* is on with write-back.*\n$"));
-        EXPECT_TRUE(matches(result.err, "\nWrites that the cache held at the last stop are lost.\n"));
+        EXPECT_TRUE(matches(result.out, "^.* 304 KiB are dirty.\n" + trouble + loss + "error: .* until 'cache on'\n" +
+                                            trouble + "The cache .* is on with write-back.*\n$"));
+        EXPECT_TRUE(matches(result.err, "\n" + loss));
     }
 }
 
@@ -484,12 +484,29 @@ TEST_F(Program, WhatHoldsUpAMoveIsNamedAndCostsNobodyTheCache)
     EXPECT_EQ(shell("cmp data back").status, 0);
 }
 
+// Nothing of the first move is in the module yet when the host goes down.
+TEST_F(Program, AMoveThatWaitsForTheCacheAfterACrashSaysSo)
+{
+    ASSERT_EQ(shell("./run --size 40M --cache-module 'create 1 0 1 blocks=2048' 'erase 3' 'expand U00 strip=64' &&"
+                    "printf x | dd of=disks/cache-module.state conv=notrunc status=none")
+                  .status,
+              0);
+    expect_dialogue("./run", {
+                                 {"wait U00 OK", "error: U00 is NEEDS_EXPAND until 'cache on'; .*"},
+                                 {"detail U00", LINES + "to do .* until 'cache on'.\nok"},
+                                 {"erase 3 clear", "ok"},
+                                 {"cache on", "ok"},
+                                 {"wait U00 OK", "ok"},
+                             });
+}
+
 // No file system has that much.
 TEST_F(Program, AVolumeIsNotMovedWithoutRoomForItsImages)
 {
     const shell_result result =
         shell("./run --size 8T --cache-module 'create 1 0 1' 'expand U00 +2 +3'; ./run 'expand U00 +2 +3 force'");
     EXPECT_TRUE(matches(result.out, "\nerror: .* by [\\d.]+TiB more than there is room for, .*'force'\nok\n$"));
+    EXPECT_TRUE(matches(result.err, "\nThe disks' images can grow by [\\d.]+TiB more than there is room for"));
 }
 
 // The limit keeps every other copy of the chunk from its place in the module's third file.
@@ -822,6 +839,39 @@ TEST_F(Program, AVolumeWhoseDisksWereOnlyAbsentIsWholeAgainWhenTheAdviceIsFollow
     EXPECT_EQ(shell("cmp data back").status, 0);
 }
 
+TEST_F(Program, AVolumeWhoseDisksWereAllPulledOrFailedIsWholeAgainWhenTheAdviceIsFollowed)
+{
+    ASSERT_EQ(shell("head -c 1M /dev/urandom >data && printf '\\0' >zero && printf '\\2' >two").status, 0);
+    const std::string fail = "ciss 0000000000000000 27 0 0 0 0 0 f1 0 1 0 out ";
+    const std::string accept = LINES + "differences .*\nto do .*'accept U00'.*\nok";
+    expect_dialogue("./run --size 40M", {
+                                            {"create 5 0 1 2 3", "U00\nok"},
+                                            {"write U00 0 data", "ok"},
+                                            {"pull 0", "ok"},
+                                            {"pull 1", "ok"},
+                                            {"pull 2", "ok"},
+                                            {"pull 3", "ok"},
+                                            {"plug 0", "ok"},
+                                            {"plug 1", "ok"},
+                                            {"plug 2", "ok"},
+                                            {"plug 3", "ok"},
+                                            {"detail U00", accept},
+                                            {"accept U00", "ok"},
+                                            {"wait U00 OK", "ok"},
+                                            {fail + "two", LINES + "ok"},
+                                            {fail + "zero", LINES + "ok"},
+                                            {"detail 2", LINES + "to do .* 'detail U00'.\nok"},
+                                            {"unload", "ok"},
+                                            {"load", "ok"},
+                                            {"detail 2", LINES + "to do .* 'detail U00'.\nok"},
+                                            {"detail U00", accept},
+                                            {"accept U00", "ok"},
+                                            {"wait U00 OK", "ok"},
+                                            {"read U00 0 2048 back", "ok"},
+                                        });
+    EXPECT_EQ(shell("cmp data back").status, 0);
+}
+
 // The first start finds only the disk that has the oldest data. Of the others, one never comes.
 TEST_F(Program, NothingIsCalledLostBeforeAStartHasSeenAllDisks)
 {
@@ -918,7 +968,7 @@ TEST_F(Program, AVolumeWhoseImagesFoundNoRoomIsWholeAgainWhenThereIsSome)
         cmp data back)");
     EXPECT_EQ(result.status, 0) << result.out;
     EXPECT_TRUE(matches(result.out, "\nto do +Make room for the image of D00[01], then 'unload' and 'load'.\nok\n" +
-                                        LINES + "to do +Make room .*'plug D000'.\nok\nok\nok\nok\nok\n$"));
+                                        LINES + "to do .* see 'detail U00'.\nok\nok\nok\nok\nok\n$"));
 }
 
 TEST_F(Program, AReadGetsPastBadBlocksAndNamesThem)

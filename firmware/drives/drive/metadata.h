@@ -1,13 +1,13 @@
 // The metadata area: the last METADATA_BLOCKS of every drive in RAID mode, which never hold a volume's data.
 #pragma once
 #include "firmware/base/records.h"
+#include "firmware/protocol/record_signature.h"
 #include "firmware/records/requests/request_status.h"
 
 namespace tarvo {
 
-// The map of the area, in blocks from the drive's `metadata_start`.
+// The map of the area, in blocks from the drive's `metadata_start`. The record is at METADATA_RIS.
 constexpr u32 METADATA_OLD_RIS = 207;  // where older controllers kept the configuration
-constexpr u32 METADATA_RIS = 2048;
 constexpr u32 METADATA_RIS_SECOND_COPY = 2724;
 constexpr u32 METADATA_DRIVE_FIRMWARE = 16384;
 constexpr u32 METADATA_MONITOR_DATA = 25088;

@@ -25,7 +25,6 @@ constexpr unsigned ANY_DRIVE = MAX_DRIVES;
 constexpr unsigned NO_UNIT = MAX_UNITS;
 constexpr unsigned NO_DRIVE = MAX_DRIVES;
 
-constexpr unsigned RIS_BLOCKS = 676;
 constexpr unsigned RIS_DRIVES = 256;  // the format's tables have room for more drives than this controller
 constexpr unsigned RIS_BOXES = 16;
 constexpr unsigned RIS_EVENTS = 128;
