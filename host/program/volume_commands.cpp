@@ -211,9 +211,10 @@ void expand_command(call &it)
     const volume_info volume = existing_volume(it.arguments.take_volume());
     volume_request request{.level = volume.level, .drives = volume.members, .strip_blocks = volume.strip_blocks};
     std::vector<unsigned> added;
-    bool forced = false;
+    bool forced = false, names_strip = false;
     while (!it.arguments.empty()) {
         const std::string word = it.arguments.take("a word");
+        names_strip |= word.starts_with("strip=");
         if (word.starts_with("strip=") || word.starts_with("blocks="))
             apply_setting(request, word.substr(0, word.find('=')), word.substr(word.find('=') + 1));
         else if (word == "force")
@@ -237,8 +238,13 @@ void expand_command(call &it)
                              "'force' if that is meant; a disk is added as +DRIVE");
     }
     request.drives.insert(request.drives.end(), added.begin(), added.end());
-    const bool only_grows =
-        request.level == volume.level && added.empty() && request.strip_blocks == volume.strip_blocks;
+    const bool keeps_drives = request.level == volume.level && added.empty();
+    const bool only_grows = keeps_drives && request.strip_blocks == volume.strip_blocks;
+    if (only_grows && names_strip && request.blocks == 0)
+        throw user_error(volume_name(volume.unit) + " has strips of that size already");
+    if (keeps_drives && !only_grows && request.blocks == 0)
+        request.blocks = volume.blocks;  // somebody may have left room for another volume
+
     const bool moves = !only_grows && sense_expand_ability().abilities != 0;
     const std::vector<unsigned> disks = to_list(to_mask(request.drives) | to_mask(volume.active_spares));
     if (moves && waits_for_set_cache(sense_cache()))
@@ -252,7 +258,7 @@ void expand_command(call &it)
     if (moves)
         it.machine.reserve_room(disks);
     if (only_grows && existing_volume(volume.unit).blocks == volume.blocks)
-        throw user_error(volume_name(volume.unit) + " has all the room that there is already");
+        throw user_error(volume_name(volume.unit) + " has all the room behind it already");
 }
 
 void spare_command(call &it)

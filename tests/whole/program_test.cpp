@@ -477,6 +477,7 @@ TEST_F(Program, WhatHoldsUpAMoveIsNamedAndCostsNobodyTheCache)
                         {"read U00 0 8 back", "ok"},
                         {"erase 3", ".*\nok"},
                         {"expand U01 strip=64", "ok"},
+                        {"devices", LINES + "U01 +volume +32768 .*\n" + LINES + "ok"},
                         {"detail U01", LINES + "state +NEEDS_EXPAND until D003 is erased\n" + LINES + "ok"},
                         {"erase 3 clear", "ok"},
                         {"wait U01 OK", "ok"},
@@ -497,6 +498,8 @@ TEST_F(Program, AMoveThatWaitsForTheCacheAfterACrashSaysSo)
                                  {"erase 3 clear", "ok"},
                                  {"cache on", "ok"},
                                  {"wait U00 OK", "ok"},
+                                 {"devices", LINES + "U00 +volume +2048 .*\n" + LINES + "ok"},
+                                 {"expand U00 strip=64", "error: U00 has strips of that size already"},
                              });
 }
 
@@ -558,7 +561,7 @@ TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
                                             {"expand U01 blocks=1024", "error: a volume can't shrink"},
                                             {"expand U00 blocks=4096", "error: .*not that much room.*"},
                                             {"expand U01", "ok"},
-                                            {"expand U01", "error: U01 has all the room that there is already"},
+                                            {"expand U01", "error: U01 has all the room behind it already"},
                                             {"devices", LINES + "U01 +volume +14336 .*\n" + LINES + "ok"},
                                             {"delete U00", "ok"},
                                             {"create 1 0 1", "U00\nok"},
