@@ -107,8 +107,9 @@ volume_account account_before(volume_account account, const drive_ris_entry &dri
     return own && compare_ages(own.layout(), account.layout()) == descent::earlier ? own : volume_account{};
 }
 
-// `own` was saved later, although the history of `account` is the longer one. An array that another configuration has
-// taken in looks like that where only the writing differs, so there the counts must be comparable.
+// Whether the save of `account` was cut: it has the longer history, and yet `own`, the copy on a good drive, was saved
+// later. Where both know the same ages and only the writing differs, another configuration may merely have taken the
+// array in and counted on from its own number. So there the save counts must be comparable.
 bool has_outrun(volume_account own, volume_account account)
 {
     if (!own || own.copy->array_config.save_count < account.copy->array_config.save_count)
@@ -167,9 +168,9 @@ finding decide(bool a_is_later, bool b_is_later, const char *because)
     return {is, because};
 }
 
-// Each has gone on from a third, but the volume has taken no write under one whose save was cut. Then a drive that it
-// counts on has the other account, or still the one before it. The first says more: the volume may have taken writes
-// before a save that has merely missed a drive.
+// Both have gone on from a third account. If the save of one was cut, the volume has taken no write under it, and the
+// other is right. The drives on which an account counts show a cut: one of them holds the other account, or still the
+// third. The latter decides only where the former doesn't, since a save can also miss a drive after writes.
 finding compare_parted(const located_account &a, const located_account &b)
 {
     const bool a_has_only_parted = has_only_parted(a, b), b_has_only_parted = has_only_parted(b, a);
@@ -391,8 +392,11 @@ volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives)
 
     log_decision(*latest, all);
 
-    if (const located_account *last = latest->good != 0 ? nullptr : last_before_failure(*latest, all))
+    if (const located_account *last = latest->good != 0 ? nullptr : last_before_failure(*latest, all)) {
+        UART_Print(0, "U%02u: its last drives were pulled, and are all back: save %u (writing %08X, age %08X) counts\n",
+                   last->unit, last->save_count(), last->layout().writing.get(), last->layout().age[0].get());
         latest = last;
+    }
     return {*latest, latest->trusted, rivals, latest->good_absent == 0};
 }
 
