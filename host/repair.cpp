@@ -7,6 +7,7 @@
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/record_signature.h"
+#include "host/drive_firmware.h"
 #include "host/transport.h"
 
 namespace tarvo::host {
@@ -69,7 +70,7 @@ bool carries_configuration(unsigned drive)
 
 bool carries_volume(unsigned drive, const volume_info &volume)
 {
-    return has_volume(read_record(drive, sense_drive(drive).record_blocks), volume);
+    return !disks_are_being_flashed() && has_volume(read_record(drive, RIS_BLOCKS), volume);
 }
 
 bytes record_of_newcomer(u64 disk_blocks, const block_reader &read)

@@ -15,6 +15,8 @@ failure_reason last_failure_of(unsigned drive);
 
 // Whether a drive in service has a configuration record on it, of whichever controller.
 bool carries_configuration(unsigned drive);
+
+// Nothing is read, and the answer is no, while disks get new firmware.
 bool carries_volume(unsigned drive, const volume_info &volume);
 
 // The configuration record of a disk that isn't in service yet. Empty if there is none.

@@ -182,7 +182,7 @@ std::vector<unsigned> disks_left_alone(std::vector<unsigned> failed_members)
     return failed_members;
 }
 
-// A lost member's own disk is in its bay again, though the controller leaves it alone.
+// A disk of the volume is in the lost member's bay again, though the controller leaves it alone.
 bool is_back(unsigned lost_member, const volume_info &volume)
 {
     return identify_drive(lost_member) && carries_volume(lost_member, volume);
@@ -368,11 +368,11 @@ void describe_trouble(device_report &report, unsigned drive)
         report.add("why", reason_of_failure(report.machine, drive));
     }
 
-    const auto needing = std::ranges::find_if(volumes, [&](const volume_info &it) {
+    const auto failed = std::ranges::find_if(volumes, [&](const volume_info &it) {
         return it.state == VOL_FAILED && has(it.failed_drives, drive) && (state == "failed" || is_back(drive, it));
     });
-    if (needing != volumes.end()) {
-        report.advise(volume_name(needing->unit) + " needs it: see 'detail " + volume_name(needing->unit) + "'.");
+    if (failed != volumes.end()) {
+        report.advise(volume_name(failed->unit) + " is FAILED: first see 'detail " + volume_name(failed->unit) + "'.");
     } else if (is_broken) {
         const std::string pull = "'pull " + drive_name(drive) + "'";
         report.advise(lacks_room(report.machine, drive)

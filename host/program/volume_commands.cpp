@@ -1,6 +1,4 @@
 // The commands for volumes and drives: create, delete, expand, spare, accept, wait, pull, plug and damage.
-#include <utility>
-
 #include "firmware/base/limits.h"
 #include "host/cache.h"
 #include "host/console.h"
@@ -81,14 +79,16 @@ void require_room_for_move(const installation &machine, const std::string &name)
     if (const u64 missing = machine.missing_room(machine::MODULE_MOVE_BYTES))
         throw user_error("the machine's files may grow by " + size_text(missing / BLOCK_BYTES) +
                          " more than there is room for, and if they do so during the move, " + name +
-                         " is lost: make room, or add 'force'");
+                         " can be lost: make room, or add 'force'");
 }
 
 // Images are sparse, and a volume is as large as its disks. The host's disk may be smaller. Said once is enough.
 void warn_of_missing_room(const installation &machine)
 {
     static bool has_warned;
-    if (const u64 missing = machine.missing_room(); missing != 0 && !std::exchange(has_warned, true))
+    const u64 missing = has_warned ? 0 : machine.missing_room();
+    has_warned |= missing != 0;
+    if (missing != 0)
         print_above_line("The disks' images can grow by " + size_text(missing / BLOCK_BYTES) +
                          " more than there is room for, and a disk whose image finds none fails: make room in time.");
 }
@@ -248,7 +248,7 @@ void expand_command(call &it)
     const bool moves = !only_grows && sense_expand_ability().abilities != 0;
     const std::vector<unsigned> disks = to_list(to_mask(request.drives) | to_mask(volume.active_spares));
     if (moves && waits_for_set_cache(sense_cache()))
-        throw user_error("a move needs the cache, and a failed backup keeps that off until 'cache on'");
+        throw user_error("a move needs the cache, which stays off until 'cache on'");
     if (moves && !forced)
         require_room_for_move(it.machine, volume_name(volume.unit));
     configure_or_explain([&] {
@@ -257,7 +257,7 @@ void expand_command(call &it)
     require_saved(added, "");
     if (moves)
         it.machine.reserve_room(disks);
-    if (only_grows && existing_volume(volume.unit).blocks == volume.blocks)
+    if (only_grows && request.blocks == 0 && existing_volume(volume.unit).blocks == volume.blocks)
         throw user_error(volume_name(volume.unit) + " has all the room behind it already");
 }
 

@@ -40,6 +40,7 @@ bool read_all(int file, void *to, u64 bytes, u64 offset)
 
 bool write_all(int file, const void *from, u64 bytes, u64 offset)
 {
+    errno = ENOSPC;  // a short write sets none
     return pwrite(file, from, bytes, offset) == s64(bytes);
 }
 

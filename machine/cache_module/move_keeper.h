@@ -16,7 +16,7 @@ namespace tarvo::machine {
 
 constexpr char MODULE_MOVE_FILE[] = "cache-module.move";
 
-// The file's length in a move, but for unusually long strips. Without this room a move goes on, at the host's peril.
+// The room that the file takes in a usual move. Without it a move goes on, but wouldn't outlast a crash of the host.
 constexpr u64 MODULE_MOVE_BYTES = 8 * MiB;
 
 // The firmware's `expand_progress`, as far as it matters here. Should the two ever differ,

@@ -512,7 +512,7 @@ TEST_F(Program, AVolumeIsNotMovedWithoutRoomForItsImages)
     EXPECT_TRUE(matches(result.err, "\nThe disks' images can grow by [\\d.]+TiB more than there is room for"));
 }
 
-// The limit keeps every other copy of the chunk from its place in the module's third file.
+// The limit lies before the place of the first copy in the module's third file.
 TEST_F(Program, AMoveThatACrashWouldCostSaysSoOnce)
 {
     const shell_result result = shell(R"(

@@ -108,8 +108,8 @@ volume_account account_before(volume_account account, const drive_ris_entry &dri
 }
 
 // Whether the save of `account` was cut: it has the longer history, and yet `own`, the copy on a good drive, was saved
-// later. Where both know the same ages and only the writing differs, another configuration may merely have taken the
-// array in and counted on from its own number. So there the save counts must be comparable.
+// no earlier. Where both know the same ages and only the writing differs, another configuration may merely have taken
+// the array in and counted on from its own number. So there the save counts must be comparable.
 bool has_outrun(volume_account own, volume_account account)
 {
     if (!own || own.copy->array_config.save_count < account.copy->array_config.save_count)
@@ -170,7 +170,7 @@ finding decide(bool a_is_later, bool b_is_later, const char *because)
 
 // Both have gone on from a third account. If the save of one was cut, the volume has taken no write under it, and the
 // other is right. The drives on which an account counts show a cut: one of them holds the other account, or still the
-// third. The latter decides only where the former doesn't, since a save can also miss a drive after writes.
+// third. The latter says less: the volume may have taken writes before a save that merely missed a drive.
 finding compare_parted(const located_account &a, const located_account &b)
 {
     const bool a_has_only_parted = has_only_parted(a, b), b_has_only_parted = has_only_parted(b, a);
@@ -248,8 +248,8 @@ bool is_outdated(const located_account &account, const account_list &all)
     return std::ranges::any_of(all, [&](const auto &other) { return compare(other, account).is == order::later; });
 }
 
-// For a volume whose last good member was pulled: the account under which it last ran, if all of those drives are back.
-// From the middle of an expansion no volume can be taken into another record.
+// For a volume that has lost its last good member: the account under which it last ran, if all of those drives are
+// back. From the middle of an expansion no volume can be taken into another record.
 const located_account *last_before_failure(const located_account &failed, const account_list &all)
 {
     const auto can_run = [](const located_account &account) { return serves(account, good_indexes(account)); };
@@ -393,7 +393,7 @@ volume_verdict judge_volume(volume_account first, const drive_ris_entry *drives)
     log_decision(*latest, all);
 
     if (const located_account *last = latest->good != 0 ? nullptr : last_before_failure(*latest, all)) {
-        UART_Print(0, "U%02u: its last drives were pulled, and are all back: save %u (writing %08X, age %08X) counts\n",
+        UART_Print(0, "U%02u: it had lost its last drives, which are back: save %u (writing %08X, age %08X) counts\n",
                    last->unit, last->save_count(), last->layout().writing.get(), last->layout().age[0].get());
         latest = last;
     }
