@@ -61,11 +61,6 @@ bool lacks_room(installation &machine, unsigned drive)
            machine.disk_in(drive).image().found_no_room();
 }
 
-std::string reason_of_failure(installation &machine, unsigned drive)
-{
-    return lacks_room(machine, drive) ? "there was no room for its image" : failure_text(last_failure_of(drive));
-}
-
 std::string member_state(installation &machine, const volume_info &volume, const unit_status_reply &status,
                          unsigned drive)
 {
@@ -250,7 +245,8 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
         return advise_on_broken_move(report, name, status.expand_failure & ~unit_status_reply::EXPAND_FAILED);
     const std::vector<unsigned> missing = members_to_bring_back(volume);
     if (!missing.empty() && std::ranges::all_of(missing, [&](unsigned it) { return lacks_room(report.machine, it); }))
-        return report.advise("Make room for the image of " + drive_list(missing) + ", then 'unload' and 'load'.");
+        return report.advise("Make room for the image of " + drive_list(missing) + ", then 'unload' and 'load'. If " +
+                             name + " is still FAILED then, 'accept " + name + "'.");
     std::vector<unsigned> absent = lost_members(volume);
     std::erase_if(absent, [&](unsigned drive) { return is_back(drive, volume); });
     if (volume.level == raid_level::raid5 && !absent.empty())
@@ -272,10 +268,19 @@ std::string advice_on_unavailable_volume()
     return "Wait: another volume still has data in its place, and is being moved.";
 }
 
+std::string advice_on_full_image(unsigned drive)
+{
+    const std::string name = drive_name(drive);
+    return "Make room for the image of " + name + ", then 'pull " + name + "' and 'plug " + name + "'.";
+}
+
 void advise_on_lost_members(device_report &report, const volume_info &volume, const std::vector<unsigned> &lost)
 {
     const std::vector<unsigned> left_alone = disks_left_alone(lost);
-    if (is_being_moved(volume))
+    const auto full = std::ranges::find_if(lost, [&](unsigned drive) { return lacks_room(report.machine, drive); });
+    if (full != lost.end())
+        report.advise(advice_on_full_image(*full));
+    else if (is_being_moved(volume))
         report.advise("Plug a working disk into " + drive_list(lost) + ": it is rebuilt when the move has ended.");
     else if (left_alone.empty())
         report.advise("Plug a working disk into " + drive_list(lost) + ", or name one with 'spare " +
@@ -376,7 +381,7 @@ void describe_trouble(device_report &report, unsigned drive)
     } else if (is_broken) {
         const std::string pull = "'pull " + drive_name(drive) + "'";
         report.advise(lacks_room(report.machine, drive)
-                          ? "Make room for the image, then " + pull + " and 'plug " + drive_name(drive) + "'."
+                          ? advice_on_full_image(drive)
                           : pull + ", and plug in another disk, or a mended copy of this one.");
     } else if (state == "foreign" && unit_that_stops_the_others()) {
         report.advise(advice_on_unavailable_volume());
@@ -408,6 +413,11 @@ const drive_section DRIVE_SECTIONS[] = {
 };
 
 }  // namespace
+
+std::string reason_of_failure(installation &machine, unsigned drive)
+{
+    return lacks_room(machine, drive) ? "there was no room for its image" : failure_text(last_failure_of(drive));
+}
 
 void device_report::add(const std::string &label, const std::string &text)
 {

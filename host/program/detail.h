@@ -22,6 +22,9 @@ private:
     std::string advice_;
 };
 
+// Of a disk that the controller has failed or refused.
+std::string reason_of_failure(installation &machine, unsigned drive);
+
 // ---- Sections of `detail`. A drive's are also asked about a disk that the controller has failed or refused.
 
 using controller_section = void (*)(device_report &);

@@ -109,7 +109,7 @@ void add_disk_row(std::vector<table_row> &rows, installation &machine, unsigned 
     } else if (machine.has_disk_in(drive)) {
         const machine::disk &disk = machine.disk_in(drive);
         const std::string state = disk_state(drive, volumes);
-        const std::string why = state == "settling" ? "" : ": " + failure_text(last_failure_of(drive));
+        const std::string why = state == "settling" ? "" : ": " + reason_of_failure(machine, drive);
         rows.push_back(disk_row(drive, disk.blocks(), state, disk.serial_number() + why));
     }
 }

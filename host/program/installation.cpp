@@ -325,7 +325,7 @@ void installation::plug(unsigned bay, const std::string &path)
     server_->plug(bay, *bays_[bay]);
 }
 
-u64 installation::missing_room(u64 more_in_folder) const
+u64 installation::missing_room(const std::vector<unsigned> &bays, u64 more_in_folder) const
 {
     std::map<dev_t, s64> room;  // that is left in each file system
     const auto take = [&](int file, s64 amount) {
@@ -335,9 +335,9 @@ u64 installation::missing_room(u64 more_in_folder) const
             room.try_emplace(status.st_dev, file_system.f_bavail * file_system.f_frsize).first->second -= amount;
     };
     step_aside();
-    for (const machine::disk *disk : bays_) {
-        if (disk)
-            take(disk->image().descriptor(), growth_of(disk->image().descriptor()));
+    for (const unsigned bay : bays) {
+        const int image = has_disk_in(bay) ? bays_[bay]->image().descriptor() : -1;
+        take(image, growth_of(image));
     }
     take(folder_.descriptor(), more_in_folder);
 
@@ -351,8 +351,6 @@ u64 installation::missing_room(u64 more_in_folder) const
 // for others. On btrfs it must, as it is needed there whenever a block is written again.
 void installation::reserve_room(const std::vector<unsigned> &bays)
 {
-    if (missing_room() != 0)
-        return;
     for (const unsigned bay : bays) {
         if (!has_disk_in(bay))
             continue;

@@ -48,11 +48,11 @@ public:
         return disk_for(image_for(bay, path), 0);
     }
 
-    // How many bytes their file systems lack, should every block of all images be written, and so much in the folder.
-    u64 missing_room(u64 more_in_folder = 0) const;
+    // How many bytes the file systems lack, should every block of these bays' images be written, and so much in the
+    // folder.
+    u64 missing_room(const std::vector<unsigned> &bays, u64 more_in_folder = 0) const;
 
-    // Has the images in these bays grow to their full size now, if all is there, so that no write finds a file system
-    // full.
+    // Has the images in these bays grow to their full size now, so that no write finds a file system full.
     void reserve_room(const std::vector<unsigned> &bays);
 
     // A line for each image that has failed a write, once. The controller only sees a disk that is broken.

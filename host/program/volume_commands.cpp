@@ -73,10 +73,19 @@ void protect_erases_and_untaken_configurations(const std::vector<unsigned> &driv
     }
 }
 
-// A disk whose image finds no room is failed, and a volume that is being moved can be lost with it.
-void require_room_for_move(const installation &machine, const std::string &name)
+// Their images grow as the volumes are written.
+std::vector<unsigned> drives_in_use(const std::vector<unsigned> &soon = {})
 {
-    if (const u64 missing = machine.missing_room(machine::MODULE_MOVE_BYTES))
+    u32 drives = to_mask(soon);
+    for (const volume_info &volume : list_volumes())
+        drives |= to_mask(volume.members) | to_mask(volume.spares);
+    return to_list(drives);
+}
+
+// A disk whose image finds no room is failed, and a volume that is being moved can be lost with it.
+void require_room_for_move(const installation &machine, const std::string &name, const std::vector<unsigned> &members)
+{
+    if (const u64 missing = machine.missing_room(drives_in_use(members), machine::MODULE_MOVE_BYTES))
         throw user_error("the machine's files may grow by " + size_text(missing / BLOCK_BYTES) +
                          " more than there is room for, and if they do so during the move, " + name +
                          " can be lost: make room, or add 'force'");
@@ -86,11 +95,11 @@ void require_room_for_move(const installation &machine, const std::string &name)
 void warn_of_missing_room(const installation &machine)
 {
     static bool has_warned;
-    const u64 missing = has_warned ? 0 : machine.missing_room();
+    const u64 missing = has_warned ? 0 : machine.missing_room(drives_in_use());
     has_warned |= missing != 0;
     if (missing != 0)
-        print_above_line("The disks' images can grow by " + size_text(missing / BLOCK_BYTES) +
-                         " more than there is room for, and a disk whose image finds none fails: make room in time.");
+        print_above_line("The images of the volumes' disks can grow by " + size_text(missing / BLOCK_BYTES) +
+                         " more than there is room for. When none is left, volumes fail until there is some.");
 }
 
 // A drive that doesn't take the record is failed, and the command that changed it succeeds all the same.
@@ -135,7 +144,7 @@ std::string lasting_loss(installation &machine, const volume_info &volume)
         if (!machine.has_disk_in(drive))
             return drive_name(drive) + " is missing";
         if (const std::string state = disk_state(drive, volumes); state == "refused" || state == "failed")
-            return drive_name(drive) + " is " + state + ": " + failure_text(last_failure_of(drive));
+            return drive_name(drive) + " is " + state + ": " + reason_of_failure(machine, drive);
     }
     return "";
 }
@@ -250,12 +259,12 @@ void expand_command(call &it)
     if (moves && waits_for_set_cache(sense_cache()))
         throw user_error("a move needs the cache, which stays off until 'cache on'");
     if (moves && !forced)
-        require_room_for_move(it.machine, volume_name(volume.unit));
+        require_room_for_move(it.machine, volume_name(volume.unit), request.drives);
     configure_or_explain([&] {
         change_volume(volume.unit, {request.level, request.drives, request.strip_blocks, {}, request.blocks});
     });
     require_saved(added, "");
-    if (moves)
+    if (moves && it.machine.missing_room(drives_in_use()) == 0)
         it.machine.reserve_room(disks);
     if (only_grows && request.blocks == 0 && existing_volume(volume.unit).blocks == volume.blocks)
         throw user_error(volume_name(volume.unit) + " has all the room behind it already");

@@ -95,6 +95,7 @@ void module_storage::open_files(const std::string &folder)
     // in new ones, if it is told so while the file is empty.
     if (const int in_place = FS_NOCOW_FL; memory_bytes == 0)
         ioctl(memory, FS_IOC_SETFLAGS, &in_place);
+    std::string trouble = stored ? memory_path : state_path;
     const bool has_room = stored && ftruncate(memory, bytes_) == 0 && (errno = posix_fallocate(memory, 0, bytes_)) == 0;
     if (const int reason = errno; !has_room && is_new) {
         // Every later start would look for the module.
@@ -103,9 +104,10 @@ void module_storage::open_files(const std::string &folder)
         errno = reason;
     } else if (!has_room && !record_.state.is_armed()) {
         discard_memory();  // it has taken all room that was left
+        trouble += " (nothing is lost if you remove the files cache-module.*)";
         errno = reason;
     }
-    require(has_room, stored ? memory_path : state_path);
+    require(has_room, trouble);
     sync_folder(folder);
 }
 

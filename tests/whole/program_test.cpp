@@ -509,7 +509,7 @@ TEST_F(Program, AVolumeIsNotMovedWithoutRoomForItsImages)
     const shell_result result =
         shell("./run --size 8T --cache-module 'create 1 0 1' 'expand U00 +2 +3'; ./run 'expand U00 +2 +3 force'");
     EXPECT_TRUE(matches(result.out, "\nerror: .* by [\\d.]+TiB more than there is room for, .*'force'\nok\n$"));
-    EXPECT_TRUE(matches(result.err, "\nThe disks' images can grow by [\\d.]+TiB more than there is room for"));
+    EXPECT_TRUE(matches(result.err, "\nThe images of the volumes' disks can grow by 1\\d.[\\d.]+TiB more than"));
 }
 
 // The limit lies before the place of the first copy in the module's third file.
@@ -846,7 +846,6 @@ TEST_F(Program, AVolumeWhoseDisksWereAllPulledOrFailedIsWholeAgainWhenTheAdviceI
 {
     ASSERT_EQ(shell("head -c 1M /dev/urandom >data && printf '\\0' >zero && printf '\\2' >two").status, 0);
     const std::string fail = "ciss 0000000000000000 27 0 0 0 0 0 f1 0 1 0 out ";
-    const std::string accept = LINES + "differences .*\nto do .*'accept U00'.*\nok";
     expect_dialogue("./run --size 40M", {
                                             {"create 5 0 1 2 3", "U00\nok"},
                                             {"write U00 0 data", "ok"},
@@ -855,19 +854,21 @@ TEST_F(Program, AVolumeWhoseDisksWereAllPulledOrFailedIsWholeAgainWhenTheAdviceI
                                             {"pull 2", "ok"},
                                             {"pull 3", "ok"},
                                             {"plug 0", "ok"},
+                                            {"unload", "ok"},
                                             {"plug 1", "ok"},
                                             {"plug 2", "ok"},
                                             {"plug 3", "ok"},
-                                            {"detail U00", accept},
+                                            {"load", "ok"},
                                             {"accept U00", "ok"},
                                             {"wait U00 OK", "ok"},
                                             {fail + "two", LINES + "ok"},
+                                            {"write U00 0 data", "ok"},
                                             {fail + "zero", LINES + "ok"},
                                             {"detail 2", LINES + "to do .* 'detail U00'.\nok"},
                                             {"unload", "ok"},
                                             {"load", "ok"},
                                             {"detail 2", LINES + "to do .* 'detail U00'.\nok"},
-                                            {"detail U00", accept},
+                                            {"detail U00", LINES + "differences .*\nto do .*'accept U00'.*\nok"},
                                             {"accept U00", "ok"},
                                             {"wait U00 OK", "ok"},
                                             {"read U00 0 2048 back", "ok"},
@@ -970,7 +971,7 @@ TEST_F(Program, AVolumeWhoseImagesFoundNoRoomIsWholeAgainWhenThereIsSome)
         say unload; say load; say 'wait U00 OK'; say 'read U00 0 2048 back'
         cmp data back)");
     EXPECT_EQ(result.status, 0) << result.out;
-    EXPECT_TRUE(matches(result.out, "\nto do +Make room for the image of D00[01], then 'unload' and 'load'.\nok\n" +
+    EXPECT_TRUE(matches(result.out, "\nto do +Make room for the image of D00[01], then 'unload' and 'load'. .*\nok\n" +
                                         LINES + "to do .* see 'detail U00'.\nok\nok\nok\nok\nok\n$"));
 }
 
