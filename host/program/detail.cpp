@@ -247,9 +247,8 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
     if (!missing.empty() && std::ranges::all_of(missing, [&](unsigned it) { return lacks_room(report.machine, it); }))
         return report.advise("Make room for the image of " + drive_list(missing) + ", then 'unload' and 'load'. If " +
                              name + " is still FAILED then, 'accept " + name + "'.");
-    std::vector<unsigned> absent = lost_members(volume);
-    std::erase_if(absent, [&](unsigned drive) { return is_back(drive, volume); });
-    if (volume.level == raid_level::raid5 && !absent.empty())
+    const auto is_away = [&](unsigned drive) { return !is_back(drive, volume); };
+    if (volume.level == raid_level::raid5 && std::ranges::any_of(lost_members(volume), is_away))
         report.advise("First put back all disks that left together: without one of them, a block that was being "
                       "written then may be regenerated wrongly.");
     if (!can_be_accepted(volume))

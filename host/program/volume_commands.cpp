@@ -39,6 +39,47 @@ void apply_setting(volume_request &request, const std::string &name, const std::
         request.blocks = number;
 }
 
+struct expansion {
+    volume_request request;
+    std::vector<unsigned> added;
+    bool forced = false;
+};
+
+expansion read_expansion(words &arguments, const volume_info &volume)
+{
+    const std::string name = volume_name(volume.unit);
+    expansion wanted{{.level = volume.level, .drives = volume.members, .strip_blocks = volume.strip_blocks}};
+    volume_request &request = wanted.request;
+    bool names_strip = false;
+    while (!arguments.empty()) {
+        const std::string word = arguments.take("a word");
+        names_strip |= word.starts_with("strip=");
+        if (word.starts_with("strip=") || word.starts_with("blocks="))
+            apply_setting(request, word.substr(0, word.find('=')), word.substr(word.find('=') + 1));
+        else if (word == "force")
+            wanted.forced = true;
+        else if (word.starts_with('+'))
+            wanted.added.push_back(parse_drive(word.substr(1)));
+        else if (const std::optional<raid_level> level = parse_level(word))
+            request.level = *level;
+        else
+            throw user_error("'" + word + "' is no LEVEL (0, 1, 1-3 or 5), +DRIVE, strip=KIB or blocks=N");
+    }
+    for (const unsigned drive : wanted.added) {
+        if (has(volume.members, drive))
+            throw user_error(drive_name(drive) + " is a member of " + name + " already");
+        request.drives.push_back(drive);
+    }
+
+    // Somebody may have left the room behind the volume for another one.
+    if (names_strip && request.blocks == 0 && request.level == volume.level && wanted.added.empty()) {
+        if (request.strip_blocks == volume.strip_blocks)
+            throw user_error(name + " has strips of that size already");
+        request.blocks = volume.blocks;
+    }
+    return wanted;
+}
+
 // The controller's answer only says that it refuses. The reason is in the log.
 void configure_or_explain(const std::function<void()> &configure)
 {
@@ -218,56 +259,30 @@ void delete_command(call &it)
 void expand_command(call &it)
 {
     const volume_info volume = existing_volume(it.arguments.take_volume());
-    volume_request request{.level = volume.level, .drives = volume.members, .strip_blocks = volume.strip_blocks};
-    std::vector<unsigned> added;
-    bool forced = false, names_strip = false;
-    while (!it.arguments.empty()) {
-        const std::string word = it.arguments.take("a word");
-        names_strip |= word.starts_with("strip=");
-        if (word.starts_with("strip=") || word.starts_with("blocks="))
-            apply_setting(request, word.substr(0, word.find('=')), word.substr(word.find('=') + 1));
-        else if (word == "force")
-            forced = true;
-        else if (word.starts_with('+'))
-            added.push_back(parse_drive(word.substr(1)));
-        else if (const std::optional<raid_level> level = parse_level(word))
-            request.level = *level;
-        else
-            throw user_error("'" + word + "' is no LEVEL (0, 1, 1-3 or 5), +DRIVE, strip=KIB or blocks=N");
-    }
-
-    for (const unsigned drive : added) {
-        if (has(volume.members, drive))
-            throw user_error(drive_name(drive) + " is a member of " + volume_name(volume.unit) + " already");
-    }
+    const std::string name = volume_name(volume.unit);
+    const auto [request, added, forced] = read_expansion(it.arguments, volume);
     if (!forced) {
         protect_erases_and_untaken_configurations(added);
         if (request.level == raid_level::raid0 && volume.level != raid_level::raid0)
-            throw user_error("at level 0 " + volume_name(volume.unit) + " is lost with any one of its disks: add " +
-                             "'force' if that is meant; a disk is added as +DRIVE");
+            throw user_error("at level 0 " + name + " is lost with any one of its disks: add 'force' if that is " +
+                             "meant; a disk is added as +DRIVE");
     }
-    request.drives.insert(request.drives.end(), added.begin(), added.end());
-    const bool keeps_drives = request.level == volume.level && added.empty();
-    const bool only_grows = keeps_drives && request.strip_blocks == volume.strip_blocks;
-    if (only_grows && names_strip && request.blocks == 0)
-        throw user_error(volume_name(volume.unit) + " has strips of that size already");
-    if (keeps_drives && !only_grows && request.blocks == 0)
-        request.blocks = volume.blocks;  // somebody may have left room for another volume
 
+    const bool only_grows =
+        request.level == volume.level && added.empty() && request.strip_blocks == volume.strip_blocks;
     const bool moves = !only_grows && sense_expand_ability().abilities != 0;
-    const std::vector<unsigned> disks = to_list(to_mask(request.drives) | to_mask(volume.active_spares));
     if (moves && waits_for_set_cache(sense_cache()))
         throw user_error("a move needs the cache, which stays off until 'cache on'");
     if (moves && !forced)
-        require_room_for_move(it.machine, volume_name(volume.unit), request.drives);
-    configure_or_explain([&] {
-        change_volume(volume.unit, {request.level, request.drives, request.strip_blocks, {}, request.blocks});
+        require_room_for_move(it.machine, name, request.drives);
+    configure_or_explain([&, &wanted = request] {
+        change_volume(volume.unit, {wanted.level, wanted.drives, wanted.strip_blocks, {}, wanted.blocks});
     });
     require_saved(added, "");
     if (moves && it.machine.missing_room(drives_in_use()) == 0)
-        it.machine.reserve_room(disks);
+        it.machine.reserve_room(to_list(to_mask(request.drives) | to_mask(volume.active_spares)));
     if (only_grows && request.blocks == 0 && existing_volume(volume.unit).blocks == volume.blocks)
-        throw user_error(volume_name(volume.unit) + " has all the room behind it already");
+        throw user_error(name + " has all the room behind it already");
 }
 
 void spare_command(call &it)

@@ -305,7 +305,7 @@ void backup_controller::start_application()
     kept_.version = running_.new_version;
 }
 
-// The firmware looks here every 25 seconds.
+// The firmware looks here every 25 seconds, which is often enough to release the files.
 u8 backup_controller::read(unsigned number)
 {
     std::lock_guard guard(lock_);

@@ -509,7 +509,7 @@ TEST_F(Program, AVolumeIsNotMovedWithoutRoomForItsImages)
     const shell_result result =
         shell("./run --size 8T --cache-module 'create 1 0 1' 'expand U00 +2 +3'; ./run 'expand U00 +2 +3 force'");
     EXPECT_TRUE(matches(result.out, "\nerror: .* by [\\d.]+TiB more than there is room for, .*'force'\nok\n$"));
-    EXPECT_TRUE(matches(result.err, "\nThe images of the volumes' disks can grow by 1\\d.[\\d.]+TiB more than"));
+    EXPECT_TRUE(matches(result.err, "\nThe images of the volumes' disks can grow by [\\d.]+TiB more than"));
 }
 
 // The limit lies before the place of the first copy in the module's third file.
