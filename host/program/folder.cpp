@@ -34,16 +34,22 @@ std::string path_from(const fs::path &folder, const std::string &image)
 }
 
 // Where another machine stands that has this image, so that `folder` must be a copy of it. Empty if there is none: a
-// folder that was moved has left nothing behind.
+// folder that was moved has left nothing behind, or there is a new machine in its place. An image that the original has
+// pulled is still its own, as 'plug' takes that back. If nobody may read which it has, it may have this one.
 std::string original_of(const fs::path &folder, const std::string &image)
 {
     const size_t way_out = image.find(WAY_OUT);
     const fs::path original = image.substr(0, way_out);
     std::error_code unreadable;
-    const bool stands = way_out != image.npos &&
-                        fs::status(original / BAYS_FILE, unreadable).type() != fs::file_type::not_found &&
-                        !fs::equivalent(original, folder, unreadable);
-    return stands ? original : "";
+    if (way_out == image.npos || fs::status(original / BAYS_FILE, unreadable).type() == fs::file_type::not_found ||
+        fs::equivalent(original, folder, unreadable))
+        return "";
+
+    const std::ifstream bays(original / BAYS_FILE);
+    std::ostringstream text, name;
+    text << bays.rdbuf();
+    name << std::quoted(image);
+    return !bays.is_open() || text.str().find(name.str()) != std::string::npos ? original : "";
 }
 
 // An image from elsewhere is where it was, unless a folder above was moved and took it along. That leaves the way from
