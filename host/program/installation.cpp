@@ -164,25 +164,29 @@ void installation::insert_disks_of_folder(std::optional<u64> new_image_bytes)
 bool installation::make_first_images(u64 image_bytes)
 {
     check_image_size("the size", image_bytes);
-    const std::string unfinished = folder_.file("unfinished");
+
+    // The first image gets its name last. A program that is killed before that leaves it as `unfinished`, and the next
+    // one goes on, unless a machine has been put there since.
+    const std::string first = folder_.own_image(0), unfinished = folder_.file("unfinished");
+    const bool goes_on = fs::exists(unfinished) && !fs::exists(first);
     bool has_disks = false;
     for (unsigned bay = 0; bay < MAX_DRIVES; bay++)
-        has_disks |= fs::exists(folder_.own_image(bay)) || (kept_bays_->contains(bay) && !kept_bays_->at(bay).pulled);
-
-    // A program that is killed here leaves this file, and the next one goes on.
-    if (has_disks && !fs::exists(unfinished))
+        has_disks |= (!goes_on && fs::exists(folder_.own_image(bay))) ||
+                     (kept_bays_->contains(bay) && !kept_bays_->at(bay).pulled);
+    if (has_disks) {
+        fs::remove(unfinished);
         return false;
-    if (!std::ofstream(unfinished))
-        throw user_error(unfinished + ": " + strerror(errno));
+    }
+
     for (unsigned bay = 0; bay < FIRST_DISKS; bay++) {
-        const std::string path = folder_.own_image(bay);
+        const std::string path = bay == 0 ? unfinished : folder_.own_image(bay);
         if (std::error_code missing; fs::file_size(path, missing) == 0)
             fs::remove(path);
         disk_for(path, image_bytes);
     }
     if (!kept_bays_->empty())
         folder_.save_bays(*kept_bays_ = {});
-    fs::remove(unfinished);
+    fs::rename(unfinished, first);
     fprintf(stderr, "There was no disk in %s: %u blank ones of %s were made.\n", folder_.path().c_str(), FIRST_DISKS,
             size_text(image_bytes / BLOCK_BYTES).c_str());
     return true;

@@ -243,12 +243,24 @@ TEST_F(Program, AMachineStartsWhereItsNewPlaceCannotBeSaved)
 }
 
 // What a program leaves that is killed while it makes them.
+constexpr char KILL_DURING_FIRST_IMAGES[] = "mkdir disks && truncate -s 40M disks/unfinished && touch disks/1.img";
+
 TEST_F(Program, TheFirstImagesAreMadeToTheEnd)
 {
-    EXPECT_EQ(shell("mkdir disks && touch disks/unfinished disks/1.img && truncate -s 40M disks/0.img && "
-                    "./run --size 40M 'create 5 0 1 2 3' && rm disks/3.img && ./run 'wait U00 DEGRADED'")
-                  .status,
-              0);
+    const shell_result result = shell(std::string(KILL_DURING_FIRST_IMAGES) + R"(
+        ./run --size 40M 'create 5 0 1 2 3' && rm disks/3.img && ./run 'wait U00 DEGRADED')");
+    EXPECT_EQ(result.status, 0) << result.err;
+}
+
+TEST_F(Program, AMachineIsPutWhereTheFirstImagesWereNotMade)
+{
+    for (const std::string mishap : {KILL_DURING_FIRST_IMAGES, "(ulimit -f 65536; ! ./run --size 100M)"}) {
+        const shell_result result = shell("rm -rf disks new.img; " + mishap + R"( || exit 2
+            truncate -s 40M new.img
+            ./run --dir backup --size 40M unload 'plug 4 new.img' load 'create 1 0 4' && rm backup/3.img || exit 3
+            mv backup/* disks && ./run 'wait U00 OK 0' && [ ! -e disks/3.img ])");
+        EXPECT_EQ(result.status, 0) << mishap << result.out << result.err;
+    }
 }
 
 TEST_F(Program, ADiskThatWasCutShortIsNotPluggedInAgain)
