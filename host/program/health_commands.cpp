@@ -73,14 +73,21 @@ bool depends_on(const volume_info &volume, unsigned drive)
            (volume.level == raid_level::raid0 || volume.state != VOL_OK);
 }
 
-std::string replacement_advice(unsigned drive)
+void advise_on_replacement(device_report &report, unsigned drive)
 {
+    std::string dependents;
     for (const volume_info &volume : list_volumes())
         if (depends_on(volume, drive))
-            return "Copy the data of " + volume_name(volume.unit) +
-                   " off before you replace it: the volume may not survive without this disk.";
-    return "Replace it while its volumes are still redundant: 'pull " + drive_name(drive) +
-           "', and plug in another disk.";
+            dependents += (dependents.empty() ? "" : ",") + volume_name(volume.unit);
+    if (!dependents.empty())
+        return report.advise("Copy the data of " + dependents +
+                             " off before you replace it: without this disk, the data may be lost.");
+
+    // The rebuild reads all that the other disks have of the volumes, and is the first to find what they can't read.
+    report.advise("Replace it while its volumes are still redundant: 'pull " + drive_name(drive) +
+                  "', and plug in another disk.");
+    report.advise(
+        "Keep the old one until all is rebuilt and 'detail VOLUME' tells of no unreadable blocks: it may have them.");
 }
 
 // The controller has the clock that the program gives it at every start, in UTC.
@@ -154,7 +161,7 @@ void describe_health(device_report &report, unsigned drive)
     if (const std::optional<monitor_reply> life = drive_counters(drive))
         report.add("errors", errors_text(*life));
     if (failing)
-        report.advise(replacement_advice(drive));
+        advise_on_replacement(report, drive);
 }
 
 std::string health_remark(unsigned drive)

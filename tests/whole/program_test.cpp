@@ -1023,8 +1023,11 @@ TEST_F(Program, ShowsAFailingDiskAndWalksThroughAnEraseAndAFlash)
     std::ofstream(folder / "image").write(reinterpret_cast<const char *>(image.data()), image.size());
     const std::string any = "(.*\n)*?";
     expect_dialogue("./run --size 34M",
-                    {{"create 1 0 1", "U00\nok"},
+                    {{"create 1 0 1 blocks=1000", "U00\nok"},
+                     {"create 0 1 blocks=1000", "U01\nok"},
+                     {"create 0 1", "U02\nok"},
                      {"damage 1 failing", "ok"},
+                     {"detail 1", any + "to do +Copy the data of U01,U02 off .*\nok"},
                      {"detail U00", any + "member +D001 OK, .* expects to fail: see 'detail D001'\n" + any + "ok"},
                      {"erase 0", "error: D000 belongs to U00"},
                      {"wait 2 ERASED", "error: D002 is not being erased"},
