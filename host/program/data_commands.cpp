@@ -316,10 +316,11 @@ void write_command(call &it)
     const u64 count = div_round_up(source.size(), BLOCK_BYTES);
     check_range(unit, block, count);
 
-    // Where the file ends inside a block, the rest of that block stays as it is.
+    // Where the file ends inside a block, the rest of that block stays as it is, or is zeros if it can't be read.
     bytes last_block(BLOCK_BYTES);
+    unreadable_blocks bad;
     if (source.size() % BLOCK_BYTES)
-        require(explained(unit, read_blocks(unit, block + count - 1, last_block)));
+        require(read_past_bad_blocks(unit, block + count - 1, last_block, bad));
 
     progress_line progress;
     const auto fill = [&](u64 offset, std::span<u8> room) {

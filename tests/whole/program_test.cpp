@@ -998,13 +998,15 @@ TEST_F(Program, AReadGetsPastBadBlocksAndNamesThem)
         ./run 'read U00 0 81920 /dev/fd/7' 7>&1 >/dev/null | cmp - back || exit 4
         dd if=/dev/zero of=data seek=5 count=1 conv=notrunc && dd if=/dev/zero of=data seek=70000 count=3 conv=notrunc
         cmp data back || exit 5
-        ./run 'read U00 5 1 back'; cmp data back)");
+        ./run 'read U00 5 1 back'; cmp data back || exit 6
+        head -c 700 data >short && { cat short; head -c 324 /dev/zero; } >padded
+        ./run 'write U00 69999 short' 'read U00 69999 2 back' && cmp padded back)");
     EXPECT_EQ(result.status, 0) << result.err;
     EXPECT_EQ(result.out, "U00\nok\nok\nok\nok\n"
                           "error: blocks 5, 70000 to 70002 can't be read, and back has zeros there\n"
                           "U00 block 5, D000)\nU00 block 70000, D000)\n"
                           "U00 block 70001, D000)\nU00 block 70002, D000)\n"
-                          "error: block 5 can't be read\n");
+                          "error: block 5 can't be read\nok\nok\n");
 }
 
 TEST_F(Program, AVolumeThatWasMadeByATypedCommandCanBeUsedAtOnce)
