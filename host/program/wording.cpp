@@ -55,7 +55,8 @@ const failure_row *row_of(failure_reason reason)
     return row != std::end(FAILURES) ? row : nullptr;
 }
 
-// The controller's remarks by their beginnings. One about a drive ends with its name, for which the '%' stands.
+// The controller's remarks by their beginnings. One about a drive or a volume ends with its name, for which the '%'
+// stands.
 const std::pair<const char *, const char *> REFUSALS[] = {
     {"drive in map is not present", "there is no disk in service in %"},
     {"drive in spare map is not present", "there is no disk in service in %"},
@@ -73,9 +74,9 @@ const std::pair<const char *, const char *> REFUSALS[] = {
     {"blocks per row too large", "the strips are too large for so many disks"},
     {"FAILED - ", "the strips are too large for so many disks"},
     {"not enough space on disks", "there is no room left on these disks"},
-    {"C*H*S exceeds", "there is not that much room on these disks"},
-    {"too many blocks", "there is not that much room on these disks"},
-    {"new vol would overlap existing data", "there is not that much room on these disks"},
+    {"C*H*S exceeds", "there is not that much room on these disks in one piece"},
+    {"too many blocks", "there is not that much room on these disks in one piece"},
+    {"new vol would overlap existing data", "% leaves no room for that"},
     {"zero size volume", "that is less than one row of strips"},
     {"Drives of one volume have", "the disks of a volume have each gone on without the others"},
     {"Set Config not available", "the volume is being moved"},
@@ -84,14 +85,13 @@ const std::pair<const char *, const char *> REFUSALS[] = {
 // Empty for a remark that isn't known.
 std::string in_plain_words(const std::string &remark)
 {
-    constexpr size_t DRIVE_NAME_LENGTH = 4;
-
     for (const auto &[beginning, words] : REFUSALS) {
         if (!remark.starts_with(beginning))
             continue;
         std::string text = words;
+        const size_t name = remark.find_last_of("( ") + 1;
         if (const size_t gap = text.find('%'); gap != text.npos)
-            text.replace(gap, 1, remark, remark.rfind('D'), DRIVE_NAME_LENGTH);
+            text.replace(gap, 1, remark, name, remark.find(')', name) - name);
         return text;
     }
     return {};

@@ -408,7 +408,7 @@ bool check_overlapping_volumes(unsigned unit, const volume_geometry &geometry)
         if (other == unit)
             continue;
         if (overlapping_volumes(other, serving, first, geometry.blocks_per_drive)) {
-            UART_Print(0, "set_cfg: new vol would overlap existing data\n");
+            UART_Print(0, "set_cfg: new vol would overlap existing data (U%02u)\n", other);
             return false;
         }
 
