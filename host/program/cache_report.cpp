@@ -45,9 +45,9 @@ const char *reason_text(u16 code)
 std::string state_text(const cache_status_reply &cache)
 {
     if (holds_foreign_data(cache))
-        return "off: it holds writes to disks that aren't here, until they are back or 'create' is forced";
+        return "off: it holds writes to disks that aren't here, until they are back or 'cache on force' gives them up";
     if (cache.settings.disable_flag)
-        return "off: it is not configured";
+        return list_volumes().empty() ? "off until there is a volume" : "off until 'cache on'";
     if (!is_on(cache))
         return std::string("off: ") + reason_text(cache.disable_code) + " (code " + std::to_string(cache.disable_code) +
                ")" + (waits_for_set_cache(cache) ? ", until 'cache on'" : "");
@@ -88,15 +88,10 @@ std::string cache_troubles_at_load()
     return troubles(sense_cache());
 }
 
-void configure_cache_for_new_volume(bool forced)
+void configure_cache_for_first_volume()
 {
-    const bool is_only_volume = list_volumes().size() == 1;
-    if (!is_only_volume && !forced)
-        return;
-
     const cache_status_reply cache = sense_cache();
-    const bool is_first = cache.settings.disable_flag && cache.total_memory_size != 0 && is_only_volume;
-    if (holds_foreign_data(cache) ? forced : is_first)
+    if (cache.settings.disable_flag && cache.total_memory_size != 0 && !holds_foreign_data(cache))
         set_cache();
 }
 
@@ -104,18 +99,24 @@ void cache_command(call &it)
 {
     if (!it.arguments.take_if("on"))
         throw user_error("there is only 'cache on'");
+    const bool forced = it.arguments.take_if("force");
     it.arguments.expect_end();
 
     const cache_status_reply before = sense_cache();
     if (is_on(before))
         throw user_error("the cache is on");
-    if (!waits_for_set_cache(before))
+    if (list_volumes().empty())
+        throw user_error("the cache is off until there is a volume");
+    const bool can_be_set = waits_for_set_cache(before) || before.settings.disable_flag;
+    if (holds_foreign_data(before) ? !forced : !can_be_set)
         throw user_error("the cache is " + state_text(before));
     set_cache({.uncached_units = before.extended_cache_disabled_unit_map,
                .cache_cfg_flags = before.settings.cache_cfg_flags,
                .more_cache_cfg_flags = before.settings.more_cache_cfg_flags});
     const cache_status_reply after = sense_cache();
-    if (!is_on(after) && after.disable_code != DISABLE_EXPANDING)  // a move may have waited for this
+    const bool is_due = after.disable_code == DISABLE_EXPANDING ||  // a move may have waited for this
+                        after.disable_code == DISABLE_FLASH_ERASING;
+    if (!is_on(after) && !is_due)
         throw user_error("the cache is still " + state_text(after));
     losses_since_load = {};
 }

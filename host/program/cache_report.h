@@ -4,8 +4,8 @@
 
 namespace tarvo::host {
 
-// After a volume is made: the first gets a cache. Only `forced` gives up what the module has preserved for other disks.
-void configure_cache_for_new_volume(bool forced);
+// Leaves it off as long as the module has preserved writes for other disks.
+void configure_cache_for_first_volume();
 
 // Empty, or whole lines about writes that the cache has lost or can't get rid of.
 std::string cache_troubles_at_load();

@@ -241,9 +241,10 @@ void create_command(call &it)
     configure_or_explain([&] { unit = create_volume(request); });
     require_saved(drives, ", so " + volume_name(unit) + " is " + existing_volume(unit).state_name());
     it.answer = volume_name(unit) + "\n";
-    configure_cache_for_new_volume(forced);
-    if (list_volumes().size() == 1)
+    if (list_volumes().size() == 1) {
+        configure_cache_for_first_volume();
         raise_initial_priorities();
+    }
     warn_of_missing_room(it.machine);
     if (!is_scsi_device(unit))
         throw user_error("the volume exists, but the driver has not made it a SCSI device");
@@ -271,7 +272,8 @@ void expand_command(call &it)
     const bool only_grows =
         request.level == volume.level && added.empty() && request.strip_blocks == volume.strip_blocks;
     const bool moves = !only_grows && sense_expand_ability().abilities != 0;
-    if (moves && waits_for_set_cache(sense_cache()))
+    if (const cache_status_reply cache = sense_cache();
+        moves && (waits_for_set_cache(cache) || holds_foreign_data(cache)))
         throw user_error("a move needs the cache, which stays off until 'cache on'");
     if (moves && !forced)
         require_room_for_move(it.machine, name, request.drives);

@@ -286,6 +286,7 @@ TEST_F(Program, ClosedStandardStreamsHarmNoImageAndEndTheInput)
 TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
 {
     const dialogue commands = {
+        {"cache on", "error: the cache is off until there is a volume"},
         {"create 0 0 blocks=2048", "U00\nok"},
         {"console show ris_priority", " +rebuild_priority=64\n +expand_priority=64\nok"},
         {"frobnicate", "error: unknown command .*"},
@@ -423,10 +424,13 @@ TEST_F(Program, AFirstVolumeOnOtherDisksDoesNotCostWhatTheModuleHolds)
 {
     const shell_result result = shell(std::string(KILL_WITH_DIRTY_LINES) + R"(
         truncate -s 40M other.img
-        ./run --disk other.img 'create 0 0' devices | grep cache
+        ./run --disk other.img 'create 0 0' 'cache on' | grep cache
+        cp -r disks replaced && ./run --dir replaced --disk other.img 'cache on force' >/dev/null &&
+            ./run --dir replaced --disk other.img devices | grep cache
         ./run 'read U00 3 586 back' >/dev/null && cmp -n 300000 new back)");
     EXPECT_EQ(result.status, 0);
-    EXPECT_TRUE(matches(result.out, "\nThe cache .* is off: it holds writes to disks that aren't here"));
+    EXPECT_TRUE(matches(result.out, "\nerror: the cache is off: it holds writes to disks that aren't here.*force.*\n"
+                                    "The cache .* is on with write-back"));
 }
 
 // The first run ends right after the command, and the second is killed as soon as the controller is up. The images have
