@@ -39,6 +39,7 @@ void write_command(call &);
 
 // Volumes and drives.
 volume_info existing_volume(unsigned unit);  // throws when there is none
+void warn_of_missing_room(const installation &machine);
 void devices_command(call &);
 void detail_command(call &);
 void events_command(call &);

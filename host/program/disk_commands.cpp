@@ -89,6 +89,7 @@ void erase_command(call &it)
         if (has(volume.members, drive) || has(volume.spares, drive))
             throw user_error(drive_name(drive) + " belongs to " + volume_name(volume.unit));
     require(start_erase(drive));
+    warn_of_missing_room(it.machine);
     it.answer = "'wait " + drive_name(drive) + " ERASED' follows it, and 'erase " + drive_name(drive) +
                 " clear' stops it or frees the disk afterwards\n";
 }

@@ -1,5 +1,6 @@
 #include "host/program/installation.h"
 
+#include <array>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
@@ -7,7 +8,6 @@
 #include <linux/fiemap.h>
 #include <linux/fs.h>
 #include <linux/magic.h>
-#include <map>
 #include <span>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
@@ -49,38 +49,49 @@ bool lies_on_btrfs(int image)
     return fstatfs(image, &file_system) == 0 && file_system.f_type == BTRFS_SUPER_MAGIC;
 }
 
-// The blocks that the image has in common with a copy, as `cp` and snapshots leave them on some file systems. Whoever
-// writes one of them needs a new one.
-s64 shared_bytes(int image)
+// For how much of this part the file has room of its own. What it has in common with a copy, as `cp` and snapshots
+// leave it on some file systems, needs new room when it is written. Where nothing tells which parts have room, it is
+// this one.
+s64 own_bytes(int image, u64 first, u64 end)
 {
     alignas(fiemap) u8 buffer[4 * KiB];
     fiemap &map = reinterpret_cast<fiemap &>(buffer);
     constexpr u32 EXTENTS = (sizeof(buffer) - sizeof(map)) / sizeof(fiemap_extent);
-    s64 shared = 0;
-    u64 at = 0;
-    do {
-        map = {.fm_start = at, .fm_length = FIEMAP_MAX_OFFSET - at, .fm_extent_count = EXTENTS};
+    s64 own = 0;
+    for (u64 at = first; at < end;) {
+        map = {.fm_start = at, .fm_length = end - at, .fm_extent_count = EXTENTS};
+        struct stat file;
         if (ioctl(image, FS_IOC_FIEMAP, &map) != 0)
+            return fstat(image, &file) == 0 ? std::min<s64>(file.st_blocks * S_BLKSIZE, end - first) : end - first;
+        if (map.fm_mapped_extents == 0)
             break;
         for (const fiemap_extent &extent : std::span(map.fm_extents, map.fm_mapped_extents)) {
-            at = extent.fe_logical + extent.fe_length;
-            shared += extent.fe_flags & FIEMAP_EXTENT_SHARED ? extent.fe_length : 0;
+            const u64 from = std::max<u64>(at, extent.fe_logical);
+            at = std::min<u64>(extent.fe_logical + extent.fe_length, end);
+            own += extent.fe_flags & FIEMAP_EXTENT_SHARED ? 0 : at - from;
         }
-    } while (map.fm_mapped_extents != 0);
-    return shared;
+    }
+    return own;
 }
 
-// The room that the image takes yet when every block of it is written.
-s64 growth_of(int image)
+// What volumes that reach so far may write, as bytes from and to: their data, and the controller's own area at the end.
+std::array<std::pair<u64, u64>, 2> parts_in_use(const machine::disk_image &image, u64 reach_blocks)
 {
-    struct stat file;
-    const bool on_btrfs = lies_on_btrfs(image);
-    if (on_btrfs)
-        syncfs(image);  // or it tells what was free a while ago
-    if (fstat(image, &file) != 0)
-        return 0;
-    const s64 own = file.st_blocks * S_BLKSIZE - shared_bytes(image);
-    return std::max<s64>(file.st_size - own, 0) + (on_btrfs ? std::min(own, LONGEST_BTRFS_EXTENT) : 0);
+    const u64 metadata = image.blocks() - METADATA_BLOCKS;
+    return {
+        {{0, std::min(reach_blocks, metadata) * BLOCK_BYTES}, {metadata * BLOCK_BYTES, image.blocks() * BLOCK_BYTES}}};
+}
+
+// The room that the image takes yet when every block of these parts is written.
+s64 growth_of(const machine::disk_image &image, u64 reach_blocks)
+{
+    s64 growth = 0, own = 0;
+    for (const auto &[first, end] : parts_in_use(image, reach_blocks)) {
+        const s64 there = own_bytes(image.descriptor(), first, end);
+        own += there;
+        growth += end - first - there;
+    }
+    return growth + (lies_on_btrfs(image.descriptor()) ? std::min(own, LONGEST_BTRFS_EXTENT) : 0);
 }
 
 constexpr char SIZE_IGNORED[] = "--size is for new images, and none is made: the disks are as large as they were.\n";
@@ -329,7 +340,7 @@ void installation::plug(unsigned bay, const std::string &path)
     server_->plug(bay, *bays_[bay]);
 }
 
-u64 installation::missing_room(const std::vector<unsigned> &bays, u64 more_in_folder) const
+u64 installation::missing_room(const reach_by_bay &reach, bool for_move) const
 {
     std::map<dev_t, s64> room;  // that is left in each file system
     const auto take = [&](int file, s64 amount) {
@@ -339,11 +350,15 @@ u64 installation::missing_room(const std::vector<unsigned> &bays, u64 more_in_fo
             room.try_emplace(status.st_dev, file_system.f_bavail * file_system.f_frsize).first->second -= amount;
     };
     step_aside();
-    for (const unsigned bay : bays) {
-        const int image = has_disk_in(bay) ? bays_[bay]->image().descriptor() : -1;
-        take(image, growth_of(image));
+    for (const auto &[bay, blocks] : reach) {
+        if (!has_disk_in(bay))
+            continue;
+        const machine::disk_image &image = bays_[bay]->image();
+        if (for_move && lies_on_btrfs(image.descriptor()))
+            syncfs(image.descriptor());  // or it tells what was free a while ago
+        take(image.descriptor(), growth_of(image, blocks));
     }
-    take(folder_.descriptor(), more_in_folder);
+    take(folder_.descriptor(), for_move ? machine::MODULE_MOVE_BYTES : 0);
 
     s64 missing = 0;
     for (const auto &[device, left] : room)
@@ -353,16 +368,15 @@ u64 installation::missing_room(const std::vector<unsigned> &bays, u64 more_in_fo
 
 // In pieces, as the disk can't write meanwhile, and would be failed if that took long. In memory the room stays free
 // for others. On btrfs it must, as it is needed there whenever a block is written again.
-void installation::reserve_room(const std::vector<unsigned> &bays)
+void installation::reserve_room(unsigned bay, u64 reach_blocks)
 {
-    for (const unsigned bay : bays) {
-        if (!has_disk_in(bay))
-            continue;
-        const machine::disk_image &image = bays_[bay]->image();
-        if (image.lies_in_memory() || lies_on_btrfs(image.descriptor()))
-            continue;
-        const u64 end = image.blocks() * BLOCK_BYTES;
-        for (u64 at = 0; at < end; at += GiB) {
+    if (!has_disk_in(bay))
+        return;
+    const machine::disk_image &image = bays_[bay]->image();
+    if (image.lies_in_memory() || lies_on_btrfs(image.descriptor()))
+        return;
+    for (const auto &[first, end] : parts_in_use(image, reach_blocks)) {
+        for (u64 at = first; at < end; at += GiB) {
             step_aside();
             std::ignore = fallocate(image.descriptor(), FALLOC_FL_KEEP_SIZE, at, std::min(GiB, end - at));
         }

@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <deque>
+#include <map>
 #include <set>
 
 #include "host/program/folder.h"
@@ -17,6 +18,10 @@ struct installation_options {
     bool fit_cache_module = false;  // one that lies in the folder stays fitted anyway
     std::optional<u64> new_image_bytes;
 };
+
+// Up to which block volumes may write the disk in each bay. Its image grows as they do.
+using reach_by_bay = std::map<unsigned, u64>;
+constexpr u64 WHOLE_DISK = UINT64_MAX;
 
 // What can't be done is thrown as a user_error.
 class installation {
@@ -48,12 +53,12 @@ public:
         return disk_for(image_for(bay, path), 0);
     }
 
-    // How many bytes the file systems lack, should every block of these bays' images be written, and so much in the
-    // folder.
-    u64 missing_room(const std::vector<unsigned> &bays, u64 more_in_folder = 0) const;
+    // How many bytes the file systems lack, should every block be written that these volumes may write. A move needs
+    // some in the folder, too, and is worth the wait for a file system that doesn't know at once what is free.
+    u64 missing_room(const reach_by_bay &reach, bool for_move = false) const;
 
-    // Has the images in these bays grow to their full size now, so that no write finds a file system full.
-    void reserve_room(const std::vector<unsigned> &bays);
+    // Has the image in this bay grow now to all that such volumes need, so that no write finds a file system full.
+    void reserve_room(unsigned bay, u64 reach_blocks);
 
     // A line for each image that has failed a write, once. The controller only sees a disk that is broken.
     std::string take_image_errors();

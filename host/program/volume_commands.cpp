@@ -114,33 +114,35 @@ void protect_erases_and_untaken_configurations(const std::vector<unsigned> &driv
     }
 }
 
-// Their images grow as the volumes are written.
-std::vector<unsigned> drives_in_use(const std::vector<unsigned> &soon = {})
+// An erase writes the whole disk.
+reach_by_bay reach_of_volumes_and_erases()
 {
-    u32 drives = to_mask(soon);
+    reach_by_bay reach;
     for (const volume_info &volume : list_volumes())
-        drives |= to_mask(volume.members) | to_mask(volume.spares);
-    return to_list(drives);
+        for (const unsigned drive : to_list(to_mask(volume.members) | to_mask(volume.spares)))
+            reach[drive] = std::max(reach[drive], volume.offset + volume.blocks_per_drive);
+    for (const unsigned drive : identify_controller().drives)
+        if (sense_erase(drive).is_under_way())
+            reach[drive] = WHOLE_DISK;
+    return reach;
+}
+
+// The new layout has at most all of the volume's blocks on one disk.
+reach_by_bay reach_during_move(const volume_info &volume, const volume_request &wanted)
+{
+    reach_by_bay reach = reach_of_volumes_and_erases();
+    for (const unsigned drive : to_list(to_mask(wanted.drives) | to_mask(volume.active_spares)))
+        reach[drive] = wanted.blocks == 0 ? WHOLE_DISK : std::max(reach[drive], volume.offset + wanted.blocks);
+    return reach;
 }
 
 // A disk whose image finds no room is failed, and a volume that is being moved can be lost with it.
-void require_room_for_move(const installation &machine, const std::string &name, const std::vector<unsigned> &members)
+void require_room_for_move(const installation &machine, const std::string &name, const reach_by_bay &reach)
 {
-    if (const u64 missing = machine.missing_room(drives_in_use(members), machine::MODULE_MOVE_BYTES))
+    if (const u64 missing = machine.missing_room(reach, true))
         throw user_error("the machine's files may grow by " + size_text(missing / BLOCK_BYTES) +
                          " more than there is room for, and if they do so during the move, " + name +
                          " can be lost: make room, or add 'force'");
-}
-
-// Images are sparse, and a volume is as large as its disks. The host's disk may be smaller. Said once is enough.
-void warn_of_missing_room(const installation &machine)
-{
-    static bool has_warned;
-    const u64 missing = has_warned ? 0 : machine.missing_room(drives_in_use());
-    has_warned |= missing != 0;
-    if (missing != 0)
-        print_above_line("The images of the volumes' disks can grow by " + size_text(missing / BLOCK_BYTES) +
-                         " more than there is room for. When none is left, volumes fail until there is some.");
 }
 
 // A drive that doesn't take the record is failed, and the command that changed it succeeds all the same.
@@ -205,6 +207,17 @@ bool some_volume_lags(unsigned drive)
 }
 
 }  // namespace
+
+// Images are sparse, and a volume is as large as its disks. The host's disk may be smaller. Said once is enough.
+void warn_of_missing_room(const installation &machine)
+{
+    static bool has_warned;
+    const u64 missing = has_warned ? 0 : machine.missing_room(reach_of_volumes_and_erases());
+    has_warned |= missing != 0;
+    if (missing != 0)
+        print_above_line("The disks' images can grow by " + size_text(missing / BLOCK_BYTES) +
+                         " more than there is room for. When none is left, volumes fail until there is some.");
+}
 
 volume_info existing_volume(unsigned unit)
 {
@@ -275,14 +288,16 @@ void expand_command(call &it)
     if (const cache_status_reply cache = sense_cache();
         moves && (waits_for_set_cache(cache) || holds_foreign_data(cache)))
         throw user_error("a move needs the cache, which stays off until 'cache on'");
+    const reach_by_bay reach = moves ? reach_during_move(volume, request) : reach_by_bay();
     if (moves && !forced)
-        require_room_for_move(it.machine, name, request.drives);
+        require_room_for_move(it.machine, name, reach);
     configure_or_explain([&, &wanted = request] {
         change_volume(volume.unit, {wanted.level, wanted.drives, wanted.strip_blocks, {}, wanted.blocks});
     });
     require_saved(added, "");
-    if (moves && it.machine.missing_room(drives_in_use()) == 0)
-        it.machine.reserve_room(to_list(to_mask(request.drives) | to_mask(volume.active_spares)));
+    if (moves && it.machine.missing_room(reach) == 0)
+        for (const unsigned drive : to_list(to_mask(request.drives) | to_mask(volume.active_spares)))
+            it.machine.reserve_room(drive, reach.at(drive));
     if (only_grows && request.blocks == 0 && existing_volume(volume.unit).blocks == volume.blocks)
         throw user_error(name + " has all the room behind it already");
 }

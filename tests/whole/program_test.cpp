@@ -521,13 +521,16 @@ TEST_F(Program, AMoveThatWaitsForTheCacheAfterACrashSaysSo)
                              });
 }
 
-// No file system has that much.
+// No file system has that much. Of the first volume's disks only a part is used.
 TEST_F(Program, AVolumeIsNotMovedWithoutRoomForItsImages)
 {
-    const shell_result result =
-        shell("./run --size 8T --cache-module 'create 1 0 1' 'expand U00 +2 +3'; ./run 'expand U00 +2 +3 force'");
+    const shell_result result = shell(R"(
+        ./run --size 8T --cache-module 'create 1 0 1 blocks=2048' 'expand U00 strip=64' 2>&1 | grep room && exit 2
+        ./run 'erase 3' 'erase 3 clear' 2>&1 | grep -q 'more than there is room' || exit 3
+        ./run 'delete U00' 'create 1 0 1' 'expand U00 +2 +3'; ./run 'expand U00 +2 +3 force')");
+    EXPECT_EQ(result.status, 0);
     EXPECT_TRUE(matches(result.out, "\nerror: .* by [\\d.]+TiB more than there is room for, .*'force'\nok\n$"));
-    EXPECT_TRUE(matches(result.err, "\nThe images of the volumes' disks can grow by [\\d.]+TiB more than"));
+    EXPECT_TRUE(matches(result.err, "^The disks' images can grow by [\\d.]+TiB more than"));
 }
 
 // The limit lies before the place of the first copy in the module's third file.
