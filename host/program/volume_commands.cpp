@@ -167,6 +167,20 @@ outcome await(u64 seconds, const std::function<std::string()> &pending)
     return {};
 }
 
+bool is_listed(unsigned drive)
+{
+    return has(identify_controller().drives, drive);
+}
+
+// Whether a volume has yet to follow the drive's going or coming.
+bool some_volume_lags(unsigned drive)
+{
+    const bool listed = is_listed(drive);
+    return std::ranges::any_of(list_volumes(), [=](const volume_info &it) {
+        return (has(it.members, drive) || has(it.spares, drive)) && has(it.failed_drives, drive) == listed;
+    });
+}
+
 // Why a member of a DEGRADED volume stays out of service. Empty if a spare is at work or can be, or a disk settles.
 std::string lasting_loss(installation &machine, const volume_info &volume)
 {
@@ -186,24 +200,14 @@ std::string lasting_loss(installation &machine, const volume_info &volume)
     for (const unsigned drive : to_list(to_mask(volume.members) & to_mask(volume.failed_drives))) {
         if (!machine.has_disk_in(drive))
             return drive_name(drive) + " is missing";
-        if (const std::string state = disk_state(drive, volumes); state == "refused" || state == "failed")
+        const std::string state = disk_state(drive, volumes);
+        if (state == "refused" || state == "failed")
             return drive_name(drive) + " is " + state + ": " + reason_of_failure(machine, drive);
+        if (state != "settling" &&
+            !await(TAKE_BACK_SECONDS, [=] { return some_volume_lags(drive) ? "its volumes have yet to take it" : ""; }))
+            return drive_name(drive) + " is " + state;
     }
     return "";
-}
-
-bool is_listed(unsigned drive)
-{
-    return has(identify_controller().drives, drive);
-}
-
-// Whether a volume has yet to follow the drive's going or coming.
-bool some_volume_lags(unsigned drive)
-{
-    const bool listed = is_listed(drive);
-    return std::ranges::any_of(list_volumes(), [=](const volume_info &it) {
-        return (has(it.members, drive) || has(it.spares, drive)) && has(it.failed_drives, drive) == listed;
-    });
 }
 
 }  // namespace
@@ -376,7 +380,7 @@ void wait_command(call &it)
         if (volume.state == VOL_FAILED || volume.state == VOL_WRONG_REPLACE ||
             (volume.state == VOL_NOT_AVAILABLE && unit_that_stops_the_others()))
             throw user_error(now + see);
-        if (const std::string loss = lasting_loss(it.machine, volume); !loss.empty() && *state != VOL_FAILED)
+        if (const std::string loss = *state == VOL_FAILED ? "" : lasting_loss(it.machine, volume); !loss.empty())
             throw user_error(now + " because " + loss + see);
         const bool waits_for_its_end = *state != VOL_DEGRADED && *state != VOL_FAILED;
         if (waits_for_its_end && waits_for_cache_module(volume))

@@ -796,6 +796,10 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
             {"detail 1", "state +refused\nimage +small.img\n" + LINES + "why +it is too small.*\nto do .*\nok"},
             {"detail 2", LINES + "to do .*'--dir NEW --disk disks/2.img' .*\nok"},
             {"create 0 2 force", "U01\nok"},
+            {"pull 1", "ok"},
+            {"pull 2", "ok"},
+            {"plug 1 disks/2.img", "ok"},
+            {"wait U00 OK", "error: .*because D001 is foreign; see 'detail U00'"},
         });
     EXPECT_TRUE(matches(result.err, "disks/3.img is missing: D003 is an empty bay"));
     EXPECT_TRUE(matches(result.err, "disks/10.img is left out: this board has no D010"));
