@@ -288,6 +288,9 @@ void expand_command(call &it)
 
     const bool only_grows =
         request.level == volume.level && added.empty() && request.strip_blocks == volume.strip_blocks;
+    if (!only_grows && !it.machine.server().controller_function())
+        throw user_error(
+            "this board has no write-back, and without it a volume can only grow on the disks that it has");
     const bool moves = !only_grows && sense_expand_ability().abilities != 0;
     if (const cache_status_reply cache = sense_cache();
         moves && (waits_for_set_cache(cache) || holds_foreign_data(cache)))
@@ -295,6 +298,8 @@ void expand_command(call &it)
     const reach_by_bay reach = moves ? reach_during_move(volume, request) : reach_by_bay();
     if (moves && !forced)
         require_room_for_move(it.machine, name, reach);
+    for (const unsigned drive : moves ? added : std::vector<unsigned>())
+        require(stop_or_clear_erase(drive));  // 'create' does so by itself
     configure_or_explain([&, &wanted = request] {
         change_volume(volume.unit, {wanted.level, wanted.drives, wanted.strip_blocks, {}, wanted.blocks});
     });

@@ -499,6 +499,10 @@ TEST_F(Program, WhatHoldsUpAMoveIsNamedAndCostsNobodyTheCache)
                         {"detail U01", LINES + "state +NEEDS_EXPAND until D003 is erased\n" + LINES + "ok"},
                         {"erase 3 clear", "ok"},
                         {"wait U01 OK", "ok"},
+                        {"erase 3", ".*\nok"},
+                        {"expand U01 +3", "error: D003 is being erased.*"},
+                        {"expand U01 +3 force", "ok"},
+                        {"wait U01 OK", "ok"},
                     });
     EXPECT_EQ(shell("cmp data back").status, 0);
 }
@@ -591,6 +595,7 @@ TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
                                             {"read U01 0 8 back", "ok"},
                                         });
     EXPECT_EQ(shell("cmp data back").status, 0);
+    EXPECT_TRUE(matches(shell("./run --board ahci6 'expand U01 +2'").out, "^error: this board has no write-back"));
 }
 
 TEST_F(Program, ASignalEndsACommandThatWaitsForAnEvent)
