@@ -58,7 +58,7 @@ const command_row COMMANDS[] = {
     {"locate", "DRIVE [SECONDS]", "lights its bay", locate_command},
     {"damage", "DRIVE BLOCK [COUNT]|failing", "makes blocks unreadable, or a disk predict its failure", damage_command,
      true},
-    {"erase", "DRIVE [clear]", "overwrites a disk with zeros; stops that, or frees the disk", erase_command},
+    {"erase", "DRIVE [force]|clear", "overwrites a disk with zeros; stops that, or frees the disk", erase_command},
     {"flash", "DRIVE FILE", "schedules new firmware for the next 'load'", flash_command},
     {"cache", "on [force]", "switches it on after a failed backup; 'force' gives up writes to absent disks",
      cache_command},

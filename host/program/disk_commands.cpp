@@ -5,6 +5,7 @@
 #include "host/drive_firmware.h"
 #include "host/erase.h"
 #include "host/program/commands.h"
+#include "host/program/consent.h"
 #include "host/program/detail.h"
 #include "host/program/wording.h"
 #include "host/status_text.h"
@@ -78,7 +79,7 @@ std::string package_text(const package_status_reply &package)
 void erase_command(call &it)
 {
     const unsigned drive = it.arguments.take_drive();
-    const bool clear = it.arguments.take_if("clear");
+    const bool clear = it.arguments.take_if("clear"), forced = !clear && it.arguments.take_if("force");
     it.arguments.expect_end();
     if (clear)
         return require(stop_or_clear_erase(drive));
@@ -88,6 +89,8 @@ void erase_command(call &it)
     for (const volume_info &volume : list_volumes())
         if (has(volume.members, drive) || has(volume.spares, drive))
             throw user_error(drive_name(drive) + " belongs to " + volume_name(volume.unit));
+    if (!forced)
+        require_consent(untaken_configurations({drive}));
     require(start_erase(drive));
     warn_of_missing_room(it.machine);
     it.answer = "'wait " + drive_name(drive) + " ERASED' follows it, and 'erase " + drive_name(drive) +

@@ -7,6 +7,7 @@
 #include "host/management.h"
 #include "host/program/cache_report.h"
 #include "host/program/commands.h"
+#include "host/program/consent.h"
 #include "host/program/detail.h"
 #include "host/program/terminal.h"
 #include "host/program/wording.h"
@@ -87,30 +88,14 @@ void configure_or_explain(const std::function<void()> &configure)
     try {
         configure();
     } catch (const configuration_refused &) {
-        if (const std::string reason = refusal_text(listener.heard()); !reason.empty())
-            throw user_error("the controller refused: " + reason);
-        throw;
-    }
-}
-
-// A drive that is configured isn't erased any further. And the next save would overwrite what the controller found and
-// could not take, which may be all that tells where somebody's data lies.
-void protect_erases_and_untaken_configurations(const std::vector<unsigned> &drives)
-{
-    for (const unsigned drive : drives) {
-        if (sense_erase(drive).is_under_way())
-            throw user_error(drive_name(drive) + " is being erased; add 'force' to stop that");
-    }
-    const std::vector<volume_info> volumes = list_volumes();
-    for (const volume_info &volume : volumes) {
-        if (volume.state == VOL_WRONG_REPLACE)
-            throw user_error(volume_name(volume.unit) + " is WRONG_REPLACE, and any change would be saved over what " +
-                             "its disks hold; add 'force' to do it all the same");
-    }
-    for (const unsigned drive : drives) {
-        if (identify_drive(drive) && !role_in(drive, volumes) && carries_configuration(drive))
-            throw user_error(drive_name(drive) + " holds a configuration that the controller has not taken; " +
-                             "add 'force' to give it up");
+        const std::string reason = refusal_text(listener.heard());
+        if (reason.empty())
+            throw;
+        std::string see;
+        for (const volume_info &volume : list_volumes())
+            if (volume.state == VOL_WRONG_REPLACE)
+                see = "; see 'detail " + volume_name(volume.unit) + "'";
+        throw user_error("the controller refused: " + reason + see);
     }
 }
 
@@ -137,12 +122,13 @@ reach_by_bay reach_during_move(const volume_info &volume, const volume_request &
 }
 
 // A disk whose image finds no room is failed, and a volume that is being moved can be lost with it.
-void require_room_for_move(const installation &machine, const std::string &name, const reach_by_bay &reach)
+std::vector<std::string> lack_of_room(const installation &machine, const std::string &name, const reach_by_bay &reach)
 {
-    if (const u64 missing = machine.missing_room(reach, true))
-        throw user_error("the machine's files may grow by " + size_text(missing / BLOCK_BYTES) +
-                         " more than there is room for, and if they do so during the move, " + name +
-                         " can be lost: make room, or add 'force'");
+    const u64 missing = machine.missing_room(reach, true);
+    if (missing == 0)
+        return {};
+    return {"the machine's files may grow by " + size_text(missing / BLOCK_BYTES) +
+            " more than there is room for, and " + "if they do so during the move, " + name + " can be lost"};
 }
 
 // A drive that doesn't take the record is failed, and the command that changed it succeeds all the same.
@@ -252,7 +238,7 @@ void create_command(call &it)
 
     const std::vector<unsigned> drives = to_list(to_mask(request.drives) | to_mask(request.spares));
     if (!forced)
-        protect_erases_and_untaken_configurations(drives);
+        require_consent(costs_of_configuring(drives));
 
     unsigned unit = 0;
     configure_or_explain([&] { unit = create_volume(request); });
@@ -279,13 +265,6 @@ void expand_command(call &it)
     const volume_info volume = existing_volume(it.arguments.take_volume());
     const std::string name = volume_name(volume.unit);
     const auto [request, added, forced] = read_expansion(it.arguments, volume);
-    if (!forced) {
-        protect_erases_and_untaken_configurations(added);
-        if (request.level == raid_level::raid0 && volume.level != raid_level::raid0)
-            throw user_error("at level 0 " + name + " is lost with any one of its disks: add 'force' if that is " +
-                             "meant; a disk is added as +DRIVE");
-    }
-
     const bool only_grows =
         request.level == volume.level && added.empty() && request.strip_blocks == volume.strip_blocks;
     if (!only_grows && !it.machine.server().controller_function())
@@ -296,8 +275,14 @@ void expand_command(call &it)
         moves && (waits_for_set_cache(cache) || holds_foreign_data(cache)))
         throw user_error("a move needs the cache, which stays off until 'cache on'");
     const reach_by_bay reach = moves ? reach_during_move(volume, request) : reach_by_bay();
-    if (moves && !forced)
-        require_room_for_move(it.machine, name, reach);
+    if (!forced) {
+        std::vector<std::string> costs = costs_of_configuring(added);
+        if (request.level == raid_level::raid0 && volume.level != raid_level::raid0)
+            costs.push_back("at level 0 " + name + " is lost with any one of its disks (one is added as +DRIVE)");
+        if (moves)
+            std::ranges::copy(lack_of_room(it.machine, name, reach), std::back_inserter(costs));
+        require_consent(costs);
+    }
     for (const unsigned drive : moves ? added : std::vector<unsigned>())
         require(stop_or_clear_erase(drive));  // 'create' does so by itself
     configure_or_explain([&, &wanted = request] {
@@ -337,7 +322,7 @@ void spare_command(call &it)
             throw user_error("there is no disk in service in " + drive_name(spare));
     }
     if (!forced)
-        protect_erases_and_untaken_configurations(spares);
+        require_consent(costs_of_configuring(spares));
     configure_or_explain([&] { set_spares(volume.unit, spares); });
     require_saved(spares, "");
 }

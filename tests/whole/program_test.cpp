@@ -533,7 +533,7 @@ TEST_F(Program, AVolumeIsNotMovedWithoutRoomForItsImages)
         ./run 'erase 3' 'erase 3 clear' 2>&1 | grep -q 'more than there is room' || exit 3
         ./run 'delete U00' 'create 1 0 1' 'expand U00 +2 +3'; ./run 'expand U00 +2 +3 force')");
     EXPECT_EQ(result.status, 0);
-    EXPECT_TRUE(matches(result.out, "\nerror: .* by [\\d.]+TiB more than there is room for, .*'force'\nok\n$"));
+    EXPECT_TRUE(matches(result.out, "\nerror: .* by [\\d.]+TiB more than there is room for, .*'force'.*\nok\n$"));
     EXPECT_TRUE(matches(result.err, "^The disks' images can grow by [\\d.]+TiB more than"));
 }
 
@@ -793,6 +793,7 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
         "./run",
         {
             {"create 0 2", "error: D002 holds a configuration .*"},
+            {"erase 2", "error: D002 holds a configuration .*"},
             {"read U00 0 1 disks/10.img", "error: .* belongs to the machine.*"},
             {"pull 1", "ok"},
             {"plug 1 small.img", "error: the controller refuses the disk: it is too small.*"},
@@ -836,7 +837,7 @@ TEST_F(Program, NothingIsChangedBesideHalvesOfAMirrorThatWereUsedApart)
     EXPECT_TRUE(
         matches(result.out, "\nto do +.*halves of a mirror.*\nto do .*\nok\nerror: U00 is WRONG_REPLACE.*\n"
                             "error: U00 is WRONG_REPLACE; see .*\n"
-                            "error: the controller refused: .* gone on without the others\n"
+                            "error: the controller refused: .* gone on without the others; see 'detail U00'\n"
                             "'wait D002 ERASED'.*\nok\nerror: .*D002 is ERASING .*because U00 is WRONG_REPLACE\n" +
                                 LINES + "to do +'unload' and 'load'.*\nok\nok\nok\nstate +DEGRADED\n" + LINES +
                                 "error: .*data of U00 that was written without .*'force'.*\n"));
