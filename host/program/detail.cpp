@@ -7,6 +7,7 @@
 #include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/protocol/bmic/surface_status_reply.h"
 #include "host/expansion.h"
+#include "host/program/advice.h"
 #include "host/program/cache_report.h"
 #include "host/program/commands.h"
 #include "host/program/wording.h"
@@ -52,13 +53,6 @@ void describe_layout(device_report &report, const volume_info &volume)
     report.add("level", level_name(volume.level));
     report.add("size", blocks_text(volume.blocks));
     report.add("strip", std::to_string(volume.strip_blocks * BLOCK_BYTES / KiB) + " KiB");
-}
-
-// Nothing is wrong with the disk but that its image could not grow.
-bool lacks_room(installation &machine, unsigned drive)
-{
-    return machine.has_disk_in(drive) && disk_state(drive, list_volumes()) == "failed" &&
-           machine.disk_in(drive).image().found_no_room();
 }
 
 std::string member_state(installation &machine, const volume_info &volume, const unit_status_reply &status,
@@ -155,190 +149,12 @@ void describe_scan(device_report &report, const volume_info &volume)
     } else {
         report.add("differences", repaired ? std::to_string(repaired) + " found and mended" : "none found");
     }
-    if (status & SURFACE_UNREADABLE_BLOCKS.bits)
-        report.advise("A check has met blocks that can be read from no disk. 'read' the whole volume: it names those "
-                      "that still can't. Write them again from a backup.");
-}
-
-// Members that no spare stands in for.
-std::vector<unsigned> lost_members(const volume_info &volume)
-{
-    const unit_status_reply status = sense_unit_status(volume.unit);
-    std::vector<unsigned> lost = to_list(to_mask(volume.members) & to_mask(volume.failed_drives));
-    for (const unsigned spare : volume.active_spares)
-        std::erase(lost, status.spare_replaces[spare]);
-    return lost;
-}
-
-// A disk that has come with a configuration of its own is left alone until a person has plugged it in.
-std::vector<unsigned> disks_left_alone(std::vector<unsigned> failed_members)
-{
-    std::erase_if(failed_members, [](unsigned drive) { return !identify_drive(drive); });
-    return failed_members;
-}
-
-// A disk of the volume is in the lost member's bay again, though the controller leaves it alone.
-bool is_back(unsigned lost_member, const volume_info &volume)
-{
-    return identify_drive(lost_member) && carries_volume(lost_member, volume);
-}
-
-void advise_on_missing_data(device_report &report, const volume_info &volume)
-{
-    const std::string name = volume_name(volume.unit);
-    const std::vector<unsigned> left_alone = disks_left_alone(volume.failed_drives);
-    if (!left_alone.empty())
-        report.advise("If the disk in " + drive_list(left_alone) + " belongs to another volume, 'unload', move it to " +
-                      "a bay that none needs, and 'load'. If it is this volume's own, 'unload' and 'load'.");
-
-    const unit_status_reply status = sense_unit_status(volume.unit);
-    std::vector<unsigned> missing = members_to_bring_back(volume);
-    if (missing.empty() && (sense_configuration(volume.unit).configuration_flags & CONFIG_EXPANSION_QUEUED))
-        missing = to_list(to_mask(lost_members(volume)) & ~to_mask(left_alone));  // a move waits for all of them
-    std::string last_resort = "the data is lost: 'delete " + name + "'.";
-    const u32 others = to_mask(lost_members(volume)) & ~to_mask(missing) & ~to_mask(left_alone);
-    if (others != 0 && volume.level != raid_level::raid5)  // old parity fits no new data
-        last_resort = "older data may be on " + drive_list(to_list(others)) +
-                      ": plug it in if it still works. Otherwise " + last_resort;
-    if (status.media_exchanged)  // the controller would take the older data that is left
-        last_resort = "'accept " + name + " force' serves what is there, with old or no data from " +
-                      drive_list(outdated_members(volume)) + ": check it, or restore a backup.";
-    else if (status.replaced_marked_ok_map != 0 || !left_alone.empty())  // the start may not have seen the latest data
-        last_resort =
-            "'unload' and 'load': only a start can compare what all disks hold. If that doesn't help, " + last_resort;
-    if (missing.empty() && !status.media_exchanged) {
-        const u32 newcomers = to_mask(volume.members) & status.rebuilding_map & ~status.outdated_map;
-        if (newcomers != 0)
-            last_resort = "If the disk in " + drive_list(to_list(newcomers)) +
-                          " has replaced one that still works, put that back. Otherwise " + last_resort;
-        last_resort[0] = toupper(last_resort[0]);
-        return report.advise(last_resort);
+    if (status & SURFACE_UNREADABLE_BLOCKS.bits) {
+        const std::string older = advice_on_older_copies(report.machine, volume);
+        report.advise("There are unreadable blocks: a check has met some that no disk could supply. 'read' the whole " +
+                      std::string("volume: it names those that still can't be read. ") + older +
+                      "Write them again from " + (older.empty() ? "" : "there, or from ") + "a backup.");
     }
-
-    // Those that were only absent when the controller started it takes back as if nothing had happened.
-    const std::string disks = missing.empty() ? "the disks with its latest data" : drive_list(missing);
-    const auto is_only_absent = [](unsigned drive) { return last_failure_of(drive) == FAIL_NONE; };
-    report.advise((!missing.empty() && std::ranges::all_of(missing, is_only_absent)
-                       ? "'unload', put " + disks + " back, and 'load': nothing is lost."
-                       : "Put " + disks + " back (first pull what is still in the bay), then 'accept " + name + "'.") +
-                  " If none can be put back, " + last_resort);
-}
-
-void advise_on_broken_move(device_report &report, const std::string &name, u8 end)
-{
-    if (end == EXPAND_NO_MODULE || end == EXPAND_PROGRESS_LOST)
-        report.advise(
-            "It was being moved, and a part of it was in the cache module. If that has been taken out or exchanged "
-            "since, end the program, put its files cache-module.* back, and the move goes on. Otherwise the data is "
-            "lost: 'delete " +
-            name + "', and restore a backup.");
-    else
-        report.advise("Its move was broken off, and neither layout has all of its data: 'delete " + name +
-                      "', and restore a backup.");
-}
-
-void advise_on_failed_volume(device_report &report, const volume_info &volume)
-{
-    const std::string name = volume_name(volume.unit);
-    const unit_status_reply status = sense_unit_status(volume.unit);
-    if (status.expand_failure & unit_status_reply::EXPAND_FAILED)
-        return advise_on_broken_move(report, name, status.expand_failure & ~unit_status_reply::EXPAND_FAILED);
-    const std::vector<unsigned> missing = members_to_bring_back(volume);
-    if (!missing.empty() && std::ranges::all_of(missing, [&](unsigned it) { return lacks_room(report.machine, it); }))
-        return report.advise("Make room for the image of " + drive_list(missing) + ", then 'unload' and 'load'. If " +
-                             name + " is still FAILED then, 'accept " + name + "'.");
-    const auto is_away = [&](unsigned drive) { return !is_back(drive, volume); };
-    if (volume.level == raid_level::raid5 && std::ranges::any_of(lost_members(volume), is_away))
-        report.advise("First put back all disks that left together: without one of them, a block that was being "
-                      "written then may be regenerated wrongly.");
-    if (!can_be_accepted(volume))
-        advise_on_missing_data(report, volume);
-    else if (status.cache_data_lost)
-        report.advise("Writes that were only in the cache module are lost. 'accept " + name +
-                      "' serves the rest: check it, or restore a backup.");
-    else
-        report.advise("If the disks that are back are the volume's own, 'accept " + name + "' serves what they hold.");
-}
-
-std::string advice_on_unavailable_volume()
-{
-    if (const std::optional<unsigned> other = unit_that_stops_the_others())
-        return "It waits until " + volume_name(*other) + " is right again: see 'detail " + volume_name(*other) + "'.";
-    return "Wait: another volume still has data in its place, and is being moved.";
-}
-
-std::string advice_on_full_image(unsigned drive)
-{
-    const std::string name = drive_name(drive);
-    return "Make room for the image of " + name + ", then 'pull " + name + "' and 'plug " + name + "'.";
-}
-
-void advise_on_lost_members(device_report &report, const volume_info &volume, const std::vector<unsigned> &lost)
-{
-    const std::vector<unsigned> left_alone = disks_left_alone(lost);
-    const auto full = std::ranges::find_if(lost, [&](unsigned drive) { return lacks_room(report.machine, drive); });
-    if (full != lost.end())
-        report.advise(advice_on_full_image(*full));
-    else if (is_being_moved(volume))
-        report.advise("Plug a working disk into " + drive_list(lost) + ": it is rebuilt when the move has ended.");
-    else if (left_alone.empty())
-        report.advise("Plug a working disk into " + drive_list(lost) + ", or name one with 'spare " +
-                      volume_name(volume.unit) + " DRIVE': the rebuild starts by itself.");
-    else
-        report.advise("If nothing on the disk in " + drive_list(left_alone) +
-                      " is needed any more, pull it, and plug it in again with 'force': then it is rebuilt.");
-}
-
-// Half of a mirror that was used apart may have come back in a free bay.
-std::vector<unsigned> rivals_in_free_bays(const volume_info &volume)
-{
-    const std::vector<volume_info> volumes = list_volumes();
-    std::vector<unsigned> drives = identify_controller().drives;
-    std::erase_if(drives, [&](unsigned drive) { return role_in(drive, volumes) || !carries_volume(drive, volume); });
-    return drives;
-}
-
-void advise_on_wrong_members(device_report &report, const volume_info &volume)
-{
-    const std::vector<unsigned> wrong = wrong_members(volume), rivals = rivals_in_free_bays(volume);
-    const std::string disks = drive_list(wrong);
-    if (!wrong.empty())
-        report.advise(
-            "If " + disks + " was replaced instead of the failed disk, put the old one back. If two halves " +
-            "of a mirror have been used apart, pull the one that you don't want, and plug it in with 'force' " +
-            "once the volume is back. If the volume had been deleted, pull " + disks +
-            ", and delete it once more after the next step.");
-    const u32 others = to_mask(volume.members) & ~to_mask(volume.failed_drives);
-    if (wrong.empty() && !rivals.empty() && others != 0)
-        report.advise("It was used apart on " + drive_list(rivals) + " and on " + drive_list(to_list(others)) +
-                      ": pull the side that you don't want.");
-    report.advise("'unload' and 'load': the controller looks at the disks again only when it starts.");
-}
-
-void advise_on_state(device_report &report, const volume_info &volume)
-{
-    if (volume.state == VOL_FAILED)
-        advise_on_failed_volume(report, volume);
-    else if (volume.state == VOL_WRONG_REPLACE)
-        advise_on_wrong_members(report, volume);
-    else if (volume.state == VOL_NOT_AVAILABLE)
-        report.advise(advice_on_unavailable_volume());
-    else if (const std::vector<unsigned> lost = lost_members(volume); !lost.empty())
-        advise_on_lost_members(report, volume, lost);
-    else if (waits_for_cache_module(volume))
-        report.advise(unit_that_stops_the_others()
-                          ? advice_on_unavailable_volume()
-                          : "Its move waits for a cache module: bring the old one back, or start with --cache-module.");
-    else if (waits_for_set_cache(volume))
-        report.advise("Its move waits for the cache, which stays off until 'cache on'.");
-    else if (waits_for_failed_volume(volume))
-        report.advise("Its move waits until the cache module has written what it holds for a FAILED volume: bring that "
-                      "back, or delete it.");
-    else if (sense_unit_status(volume.unit).unit_flags.has(UNIT_REBUILD_READ_ERROR) && volume.state != VOL_OK)
-        report.advise("A rebuild met blocks that no disk could supply: copy the data off, and make the volume anew.");
-    else if (const u32 replaced = to_mask(volume.members) & to_mask(volume.failed_drives))
-        report.advise("A spare stands in for " + drive_list(to_list(replaced)) +
-                      ": plug in a working disk there, and the spare is free again.");
 }
 
 // ---- A disk.
@@ -426,15 +242,6 @@ void device_report::add(const std::string &label, const std::string &text)
 void device_report::advise(const std::string &text)
 {
     advice_ += labelled("to do", text);
-}
-
-std::optional<unsigned> unit_that_stops_the_others()
-{
-    for (const volume_info &volume : list_volumes())
-        if (volume.state == VOL_WRONG_REPLACE ||
-            (sense_unit_status(volume.unit).expand_failure & unit_status_reply::EXPAND_FAILED))
-            return volume.unit;
-    return std::nullopt;
 }
 
 void detail_command(call &it)

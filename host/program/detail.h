@@ -42,10 +42,6 @@ using drive_remark = std::string (*)(unsigned drive);
 // Whole lines for below the table.
 using table_note = std::string (*)();
 
-// For which volume a person has to do something before one that is NOT_AVAILABLE is served. As long as one is
-// WRONG_REPLACE the controller serves none, and neither does it with another cache module than a move began with.
-std::optional<unsigned> unit_that_stops_the_others();
-
 std::string progress_remark(const volume_info &volume);
 std::string import_note();
 

@@ -216,7 +216,7 @@ void installation::insert_if_there(unsigned bay, const kept_bay &kept)
     if (kept.pulled && !exists)
         return;  // it has gone for good
 
-    last_paths_[bay] = image;
+    note_path(bay, image);
     const auto holds_it = [&](const machine::disk *it) { return it && it->image().is_file(image); };
     if (kept.pulled || !exists) {
         fprintf(stderr, "%s %s: %s is an empty bay.\n", image.c_str(), kept.pulled ? "was pulled" : "is missing",
@@ -259,7 +259,37 @@ void installation::insert(unsigned bay, const std::string &path)
             throw user_error(path + " is a copy of " + drive_name(other) + ", serial number and all");
     }
     bays_[bay] = &disk;
+    note_path(bay, path);
+}
+
+void installation::note_path(unsigned bay, const std::string &path)
+{
     last_paths_[bay] = path;
+    std::erase(paths_seen_, path);
+    paths_seen_.push_back(path);
+}
+
+std::vector<std::string> installation::images_outside() const
+{
+    std::vector<std::string> images(paths_seen_.rbegin(), paths_seen_.rend());
+    for (unsigned bay = 0; bay < MAX_DRIVES; bay++)
+        if (std::ranges::count(images, folder_.own_image(bay)) == 0)
+            images.push_back(folder_.own_image(bay));
+    std::erase_if(images, [&](const std::string &path) {
+        return std::ranges::any_of(bays_, [&](const machine::disk *it) { return it && it->image().is_file(path); });
+    });
+    return images;
+}
+
+void installation::look_at_image(const std::string &path,
+                                 const std::function<void(const machine::disk_image &)> &look) const
+{
+    for (const machine::disk &known : disks_)
+        if (known.image().is_file(path))
+            return look(known.image());
+    std::string error;
+    if (const std::optional<machine::disk_image> image = machine::disk_image::open(path, 0, error))
+        look(*image);
 }
 
 void installation::load()

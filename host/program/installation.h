@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <deque>
+#include <functional>
 #include <map>
 #include <set>
 
@@ -42,7 +43,16 @@ public:
     bool has_disk_in(unsigned bay) const { return bay < bays_.size() && bays_[bay]; }
     machine::server &server() { return *server_; }
     machine::disk &disk_in(unsigned bay);
-    const std::string &image_in(unsigned bay) const { return last_paths_.at(bay); }
+
+    // Or was there last. Empty without either, and for a bay that this board lacks.
+    std::string image_in(unsigned bay) const { return bay < bays_.size() ? last_paths_[bay] : ""; }
+
+    // Where disks may lie that have been in a bay, or come from the folder, and aren't in one now. The last to be used
+    // is first.
+    std::vector<std::string> images_outside() const;
+
+    // Doesn't if none is there, or another tarvo uses it.
+    void look_at_image(const std::string &path, const std::function<void(const machine::disk_image &)> &look) const;
 
     // Unless the disks were named at the start, the next start finds the bays as these leave them. An empty path stands
     // for the image that was there last.
@@ -76,6 +86,7 @@ private:
     void insert_disks_of_folder(std::optional<u64> new_image_bytes);
     bool make_first_images(u64 image_bytes);
     void insert_if_there(unsigned bay, const kept_bay &kept);
+    void note_path(unsigned bay, const std::string &path);
     void keep_bay(unsigned bay, bool pulled);
 
     scheduler scheduler_{scheduler_mode::real};
@@ -84,7 +95,8 @@ private:
     std::optional<machine::server> server_;
     std::vector<machine::disk *> bays_;
     std::vector<std::string> last_paths_;
-    std::optional<kept_bays> kept_bays_;  // nothing when the disks were named at the start
+    std::vector<std::string> paths_seen_;  // in the order in which the bays got them
+    std::optional<kept_bays> kept_bays_;   // nothing when the disks were named at the start
     std::set<const machine::disk *> errors_told_;
     std::atomic<bool> locked_up_{false};
 };

@@ -5,10 +5,12 @@
 #include "host/erase.h"
 #include "host/expansion.h"
 #include "host/management.h"
+#include "host/program/advice.h"
 #include "host/program/cache_report.h"
 #include "host/program/commands.h"
 #include "host/program/consent.h"
 #include "host/program/detail.h"
+#include "host/program/outside.h"
 #include "host/program/terminal.h"
 #include "host/program/wording.h"
 #include "host/repair.h"
@@ -213,7 +215,13 @@ volume_info existing_volume(unsigned unit)
 {
     if (const std::optional<volume_info> volume = find_volume(unit))
         return *volume;
-    throw user_error("there is no volume " + volume_name(unit));
+    const std::string text = "there is no volume " + volume_name(unit);
+    const std::vector<volume_info> volumes = list_volumes();
+    for (const unsigned drive : identify_controller().drives)
+        if (disk_state(drive, volumes) == "foreign")
+            throw user_error(text + "; there may be one on " + drive_name(drive) + ": see 'detail " +
+                             drive_name(drive) + "'");
+    throw user_error(text);
 }
 
 void create_command(call &it)
@@ -401,10 +409,9 @@ void protect_data_on_newcomer(installation &machine, unsigned drive, const std::
     if (!role_in(drive, volumes))
         return;
     const machine::disk_image &image = machine.disk_to_plug(drive, path).image();
-    const block_reader read = [&](u64 block, u64 count) {
-        bytes data(count * BLOCK_BYTES);
-        const iovec memory{data.data(), data.size()};
-        if (!image.read(block, {&memory, 1}))
+    const auto read = [&](u64 block, u64 count) {
+        const bytes data = read_blocks_of(image, block, count);
+        if (data.empty())
             throw user_error("the disk can't be read: add 'force' to give up what it holds");
         return data;
     };
@@ -413,12 +420,19 @@ void protect_data_on_newcomer(installation &machine, unsigned drive, const std::
     if (!is_ours && (!record.empty() || std::ranges::any_of(read(0, MiB / BLOCK_BYTES), std::identity())))
         throw user_error("the disk isn't blank, and " + drive_name(drive) +
                          " is a volume's bay: it would be overwritten; add 'force' to give it up");
-    for (const volume_info &volume : volumes) {
-        if (was_used_apart(record, volume))
-            throw user_error("this disk may have data of " + volume_name(volume.unit) + " that was written without " +
-                             "those that serve it now: add 'force' to give it up, or 'unload', pull those, plug this " +
-                             "in, and 'load'");
-    }
+
+    const std::string file = path.empty() ? machine.image_in(drive) : path;
+    std::vector<std::string> images = machine.images_outside();
+    images.push_back(file);
+    std::string names;
+    for (const volume_info &volume : volumes)
+        if (!is_down(volume) &&
+            std::ranges::count(disks_with_unserved_data(machine, images, volume), file, &outside_disk::image) != 0)
+            names += (names.empty() ? "" : ",") + volume_name(volume.unit);
+    if (!names.empty())
+        throw user_error("this disk may have data of " + names +
+                         " that those which serve it now lack: add 'force' to " +
+                         "give it up, or 'unload', pull those, plug this in, and 'load'");
 }
 
 void plug_command(call &it)

@@ -728,6 +728,7 @@ TEST_F(Program, AFailedVolumeComesBackWithoutTheDiskThatLeftFirst)
                                             {"spare U00 none", "error: D003 stands in for a member.*"},
                                             {"pull 0", "ok"},
                                             {"wait U00 OK", "error: U00 is DEGRADED because D000 is missing.*"},
+                                            {"detail U00", LINES + "to do +Plug .* 'spare U00 3 DRIVE': .*\nok"},
                                             {"read U00 0 2048 back", "ok"},
                                         });
     EXPECT_EQ(shell("cmp new back").status, 0);
@@ -737,26 +738,25 @@ TEST_F(Program, AFailedVolumeComesBackWithoutTheDiskThatLeftFirst)
 TEST_F(Program, ABlankDiskIsNotTakenForTheLastGoodOne)
 {
     ASSERT_EQ(shell("truncate -s 40M blank.img && head -c 1M /dev/urandom >a && head -c 1M /dev/urandom >b").status, 0);
-    expect_dialogue("./run --size 40M",
-                    {
-                        {"create 1 0 1 blocks=4096", "U00\nok"},
-                        {"create 5 0 1 2", "U01\nok"},
-                        {"write U00 0 a", "ok"},
-                        {"write U01 0 b", "ok"},
-                        {"pull 0", "ok"},
-                        {"pull 1", "ok"},
-                        {"plug 1 blank.img", "ok"},
-                        {"accept U00", "error: too few disks.*"},
-                        {"detail U00", LINES + "to do +Put the disks with its latest data back .*\nok"},
-                        {"accept U01", "error: too few disks.*"},
-                        {"detail U01", LINES + "to do +If the disk in D001 has replaced .*, put that back. .*\nok"},
-                        {"pull 1", "ok"},
-                        {"plug 1 disks/1.img", "ok"},
-                        {"accept U00", "ok"},
-                        {"accept U01", "ok"},
-                        {"read U00 0 2048 a-back", "ok"},
-                        {"read U01 0 2048 b-back", "ok"},
-                    });
+    expect_dialogue("./run --size 40M", {
+                                            {"create 1 0 1 blocks=4096", "U00\nok"},
+                                            {"create 5 0 1 2", "U01\nok"},
+                                            {"write U00 0 a", "ok"},
+                                            {"write U01 0 b", "ok"},
+                                            {"pull 0", "ok"},
+                                            {"pull 1", "ok"},
+                                            {"plug 1 blank.img", "ok"},
+                                            {"accept U00", "error: too few disks.*"},
+                                            {"detail U00", LINES + "to do +Put D000,D001 .disks/1.img. back .*\nok"},
+                                            {"accept U01", "error: too few disks.*"},
+                                            {"detail U01", LINES + "to do +Put D000,D001 .disks/1.img. back .*\nok"},
+                                            {"pull 1", "ok"},
+                                            {"plug 1 disks/1.img", "ok"},
+                                            {"accept U00", "ok"},
+                                            {"accept U01", "ok"},
+                                            {"read U00 0 2048 a-back", "ok"},
+                                            {"read U01 0 2048 b-back", "ok"},
+                                        });
     EXPECT_EQ(shell("cmp a a-back && cmp b b-back").status, 0);
 }
 
@@ -778,8 +778,59 @@ TEST_F(Program, TheOlderHalfOfAMirrorIsServedWhenTheOtherIsGoneForGood)
                         {"accept U00", "error: too few disks.*"},
                         {"accept U00 force", "ok"},
                         {"read U00 0 1 back", "ok"},
+                        {"plug 0", "error: this disk may have data of U00 .* lack: add 'force'.*"},
+                        {"detail U00", LINES + "to do +disks/0.img may have data .*\nto do +Plug .* D000.*\nok"},
+                        {"unload", "ok"},
+                        {"pull 1", "ok"},
+                        {"plug 0", "ok"},
+                        {"load", "ok"},
+                        {"read U00 0 1 newer", "ok"},
                     });
-    EXPECT_EQ(shell("cmp -n 4 old back").status, 0);
+    EXPECT_EQ(shell("cmp -n 4 old back && cmp -n 4 new newer").status, 0);
+}
+
+// The disk that was replaced has been in no bay since the last start.
+TEST_F(Program, AReplacedDiskIsNamedWhenTheOtherDiesDuringTheRebuild)
+{
+    const shell_result result = shell(R"(
+        head -c 1M /dev/urandom >data && truncate -s 40M new.img
+        ./run --size 40M 'create 1 0 1' 'write U00 0 data' 'pull 0' >/dev/null
+        ./run 'plug 0 new.img' 'pull 1' 'detail U00' 'pull 0' 'plug 0 disks/0.img' 'accept U00 force' \
+            'read U00 0 2048 back' && cmp data back)");
+    EXPECT_EQ(result.status, 0) << result.out;
+    EXPECT_TRUE(matches(result.out, "\nto do +Put D001 back .* data may be on D000 .disks/0.img.: .*"));
+}
+
+TEST_F(Program, ADiskThatWasReplacedHasTheBlocksThatTheOtherCannotRead)
+{
+    const shell_result result = shell(R"(
+        head -c 1M /dev/urandom >data && truncate -s 40M new.img
+        ./run --size 40M 'create 1 0 1' 'write U00 0 data' 'damage 0 100' 'pull 1' 'plug 1 new.img' 'wait U00 OK' \
+            'detail U00' && ./run --dir NEW --disk disks/1.img 'read U00 0 2048 back' && cmp data back)");
+    EXPECT_EQ(result.status, 0) << result.out;
+    EXPECT_TRUE(matches(result.out, "\nto do +There are unreadable blocks: .* '--dir NEW --disk disks/1.img' .*\nok"));
+}
+
+TEST_F(Program, ABoardThatLacksTheBayOfAMemberIsNamedAsTheReason)
+{
+    const shell_result result = shell(R"(
+        truncate -s 40M new.img && ./run --size 40M 'plug 8 new.img' 'create 0 0 8' && ./run --board 8 'detail U00')");
+    EXPECT_TRUE(matches(result.out, "\nto do +This board has no D008: .* --board .*\nok\n$"));
+}
+
+// What the first to leave had is on the spare, and on the disk that leaves next.
+TEST_F(Program, ADiskWhoseDataASpareHasTakenOverIsRebuiltWithoutAQuestion)
+{
+    expect_dialogue("./run --size 40M", {
+                                            {"create 1 0 1 spare=2", "U00\nok"},
+                                            {"pull 0", "ok"},
+                                            {"wait U00 OK", "ok"},
+                                            {"pull 1", "ok"},
+                                            {"detail U00", LINES + "to do +Plug .* into D001: the rebuild .*\nok"},
+                                            {"plug 0", "ok"},
+                                        });
+    // In the copy every disk has another serial number.
+    EXPECT_EQ(shell("cp -r disks copy && ./run --dir copy 'plug 1'").status, 0);
 }
 
 TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
@@ -840,7 +891,7 @@ TEST_F(Program, NothingIsChangedBesideHalvesOfAMirrorThatWereUsedApart)
                             "error: the controller refused: .* gone on without the others; see 'detail U00'\n"
                             "'wait D002 ERASED'.*\nok\nerror: .*D002 is ERASING .*because U00 is WRONG_REPLACE\n" +
                                 LINES + "to do +'unload' and 'load'.*\nok\nok\nok\nstate +DEGRADED\n" + LINES +
-                                "error: .*data of U00 that was written without .*'force'.*\n"));
+                                "error: .*data of U00 that those which serve it now lack: add 'force'.*\n"));
 }
 
 TEST_F(Program, HalfOfAMirrorThatWasUsedApartIsAlsoNamedInAFreeBay)

@@ -94,7 +94,6 @@ struct unit_status_reply {
     // absent, that have all its writes, and those that lack some, unless ACCEPT_MEDIA can do without them.
     le32 latest_map;
     le32 outdated_map;
-    le32 age[14];  // of any unit, as `ris_volume` has it
 
     static constexpr u8 EXPAND_FAILED = 0x80;
 };

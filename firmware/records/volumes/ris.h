@@ -423,9 +423,15 @@ static_assert(offsetof(logical_data, replaced_marked_ok_map) == 432 && offsetof(
 static_assert(offsetof(logical_data, blocks_on_volume) == 480 && offsetof(logical_data, surface) == 536);
 static_assert(offsetof(logical_data, spare_map) == 612 && offsetof(logical_data, ris_lu_cache) == 880);
 static_assert(offsetof(logical_data, writing) == 912);
-static_assert(offsetof(ris, array_config.logical[0].cfg.page_83_data) == RIS_VOLUMES_OFFSET);
-static_assert(offsetof(ris, array_config.logical[1].cfg.age) ==
-              RIS_VOLUMES_OFFSET + sizeof(ris_volume) + offsetof(ris_volume, age));
+static_assert(offsetof(ris, disk.device) == RIS_DEVICES_OFFSET && sizeof(ris_device) == sizeof(ris_stored_device));
+static_assert(offsetof(ris, array_config.logical[0].cfg) == RIS_VOLUMES_OFFSET &&
+              sizeof(logical) == sizeof(ris_volume));
+static_assert(offsetof(logical_data, physical_drive_count) == offsetof(ris_volume, physical_drive_count));
+static_assert(offsetof(logical_data, fault_tolerance_mode) == offsetof(ris_volume, fault_tolerance_mode));
+static_assert(offsetof(logical_data, drive_map) == offsetof(ris_volume, drive_map));
+static_assert(offsetof(logical_data, drive_state) == offsetof(ris_volume, drive_state));
+static_assert(offsetof(logical_data, old_image_map) == offsetof(ris_volume, old_image_map));
+static_assert(offsetof(logical_data, page_83_data) == offsetof(ris_volume, identifier));
 
 // The live record: null until a configuration is loaded or created. Requests and background work point into it, so
 // it is never replaced by another allocation.

@@ -161,7 +161,10 @@ TEST(NoOldData, MembersThatComeBackTogetherAreNotTakenForOnesThatWentOnAlone)
     disks->plug(1, disks['b']);
     EXPECT_TRUE(eventually([&] {
         const host::volume_info volume = *host::find_volume(mirror.unit);
-        EXPECT_FALSE(host::was_used_apart(record, volume));
+        std::vector<std::string> serving;
+        for (const unsigned drive : host::to_list(host::drives_with_data(volume)))
+            serving.push_back(host::identify_drive(drive)->serial_number);
+        EXPECT_TRUE(host::service_of(record, disks['b'].serial_number(), volume)->is_carried_on_by(serving));
         return volume.state == VOL_OK;
     }));
 }

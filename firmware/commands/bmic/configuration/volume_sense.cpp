@@ -155,7 +155,6 @@ void report_flags(unit_status_reply &reply, unsigned unit, const logical_data *l
         reply.latest_map = drives_holding_latest(unit);
         reply.outdated_map = drives_with_older_data(unit);
     }
-    std::ranges::copy(unit_cfg(unit)->age, reply.age);
     reply.cache_data_lost = global_ris->ctlr.lost_cache_volume_map.has(unit);
     if (global_ris->array_config.expand_stuff.failed_expand_volume_map.has(unit))
         reply.expand_failure = unit_status_reply::EXPAND_FAILED | unit_entry(unit)->expand.abort_reason;

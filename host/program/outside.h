@@ -1,0 +1,30 @@
+// Disks that the program knows of and that are in no bay: pulled, replaced, or left over in the folder. They may have
+// what a volume lacks.
+#pragma once
+#include "host/program/installation.h"
+#include "host/repair.h"
+
+namespace tarvo::host {
+
+struct outside_disk {
+    std::string image;
+    past_service service;
+};
+
+// Empty if not all of them can be read.
+bytes read_blocks_of(const machine::disk_image &image, u64 block, u64 count);
+
+// Of these images, those that have been in service for the volume.
+std::vector<outside_disk> disks_outside(const installation &machine, const std::vector<std::string> &images,
+                                        const volume_info &volume);
+
+// Those that had data from which the volume hasn't gone on. It has, if a disk that serves it was good beside them, or
+// beside one that was good beside them, and so on.
+std::vector<outside_disk> disks_with_unserved_data(const installation &machine, const std::vector<std::string> &images,
+                                                   const volume_info &volume);
+
+// "D001,D002 (old.img)". An image is named if 'plug' would take another one for the bay.
+std::string names_of(const std::vector<unsigned> &drives, const std::vector<outside_disk> &outside,
+                     const installation &machine);
+
+}  // namespace tarvo::host
