@@ -31,25 +31,23 @@ std::vector<unsigned> disks_left_alone(std::vector<unsigned> failed_members)
 // Of a FAILED volume that can't be accepted yet: where its data may be.
 struct missing_data {
     std::vector<outside_disk> outside;
-    u32 latest;  // bays of the disks that the controller misses
-    u32 older;   // bays that have had a disk with data which isn't served, as far as is known
-    u32 empty;
+    u32 latest;     // bays of the disks that the controller misses
+    u32 older;      // bays that have had a disk with data which isn't served, as far as is known
     u32 newcomers;  // they have replaced something, and hold nothing yet
 };
 
 missing_data find_missing_data(const installation &machine, const volume_info &volume, u32 left_alone)
 {
     const unit_status_reply status = sense_unit_status(volume.unit);
+    const u32 good = drives_with_data(volume), lost = to_mask(lost_members(volume)) & ~left_alone;
     missing_data data{.outside = disks_with_unserved_data(machine, machine.images_outside(), volume),
                       .latest = to_mask(members_to_bring_back(volume)),
-                      .empty = to_mask(lost_members(volume)) & ~left_alone,
-                      .newcomers = to_mask(volume.members) & ~drives_with_data(volume) & ~status.failed_map &
-                                   ~status.outdated_map};
+                      .older = lost,
+                      .newcomers = to_mask(volume.members) & ~good & ~status.failed_map & ~status.outdated_map};
     if (data.latest == 0 && (sense_configuration(volume.unit).configuration_flags & CONFIG_EXPANSION_QUEUED))
-        data.latest = data.empty;  // a move waits for all of them
-    data.older = data.empty;
+        data.latest = lost;  // a move waits for all of them
     for (const outside_disk &disk : data.outside)
-        data.older |= drive_bit(disk.service.drive) & ~drives_with_data(volume);
+        data.older |= drive_bit(disk.service.drive) & ~good;
     data.older &= ~data.latest;
     return data;
 }
@@ -59,7 +57,7 @@ std::vector<std::string> ways_to_bring_back(const missing_data &data, const inst
 {
     const auto names = [&](u32 drives) { return names_of(to_list(drives), data.outside, machine); };
     const auto is_only_absent = [](unsigned drive) { return last_failure_of(drive) == FAIL_NONE; };
-    const bool is_known = data.latest != 0 || !data.outside.empty();
+    const bool is_known = data.latest != 0 || (data.older != 0 && !data.outside.empty());
     std::vector<std::string> steps;
     if (data.latest != 0 && std::ranges::all_of(to_list(data.latest), is_only_absent))
         steps.push_back("'unload', put " + names(data.latest) + " back, and 'load': nothing is lost.");
@@ -71,8 +69,9 @@ std::vector<std::string> ways_to_bring_back(const missing_data &data, const inst
     if (const u32 replaced = data.newcomers & ~data.older)
         steps.push_back("if the disk in " + drive_list(to_list(replaced)) +
                         " has replaced one that still works, put that back.");
-    if (volume.level == raid_level::raid5 && data.empty != 0 && !outdated_members(volume).empty())
-        steps.push_back("plug a working disk into " + drive_list(to_list(data.empty)) +
+    const u32 empty = (to_mask(volume.members) | to_mask(volume.active_spares)) & to_mask(volume.failed_drives);
+    if (volume.level == raid_level::raid5 && empty != 0 && !outdated_members(volume).empty())
+        steps.push_back("plug a working disk into " + drive_list(to_list(empty)) +
                         ": older data can be accepted only when no bay is empty.");
     return steps;
 }
