@@ -148,16 +148,22 @@ void advise_on_failed_volume(device_report &report, const volume_info &volume)
         report.advise("If the disks that are back are the volume's own, 'accept " + name + "' serves what they hold.");
 }
 
+bool one_disk_has_all(const volume_info &volume)
+{
+    return volume.members.size() > 1 && mirrors_of(volume.members.front(), volume).size() + 1 == volume.members.size();
+}
+
+std::string way_to_start_alone(const std::string &image)
+{
+    return "To look at it, end the program: '--dir NEW --disk " + image + "' starts it with this disk alone.";
+}
+
 void advise_to_replace(device_report &report, const volume_info &volume, const std::vector<unsigned> &lost)
 {
     const std::string name = volume_name(volume.unit);
-    std::string images;
     for (const outside_disk &disk : disks_with_unserved_data(report.machine, report.machine.images_outside(), volume))
-        images += (images.empty() ? "" : ", ") + disk.image;
-    if (!images.empty())
-        report.advise(images + " may have data that " + name +
-                      " now lacks. Look at it before you give it up: 'unload', " + "pull the disks of " + name +
-                      ", plug this one in, and 'load'.");
+        report.advise(disk.image + " may have data that " + name + " now lacks: keep it until you are sure." +
+                      (one_disk_has_all(volume) ? " " + way_to_start_alone(disk.image) : ""));
 
     // The command names all spares that the volume is to have. A mirror that lives on spares alone takes no more.
     std::string spares;
@@ -234,14 +240,12 @@ std::string advice_on_full_image(unsigned drive)
 
 std::string advice_on_older_copies(const installation &machine, const volume_info &volume)
 {
-    const bool one_disk_has_all = mirrors_of(volume.members.front(), volume).size() + 1 == volume.members.size();
     std::string text;
-    if (volume.members.size() == 1 || !one_disk_has_all)
+    if (!one_disk_has_all(volume))
         return text;
     for (const outside_disk &disk : disks_outside(machine, machine.images_outside(), volume))
         if (disk.service.had_data)
-            text += disk.image + " may have them, as they were when it left: end the program, and '--dir NEW --disk " +
-                    disk.image + "' starts it with this disk alone. ";
+            text += disk.image + " may have them, as they were when it left. " + way_to_start_alone(disk.image) + " ";
     return text;
 }
 
