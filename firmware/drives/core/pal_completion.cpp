@@ -116,6 +116,7 @@ pal_status PAL_HISR(pal_root *, pal_phy_req *pal_request)
 
     if (preq->driver_status != STATUS_GOOD) {
         preq->failed_after = HAL_API_Timer_ReadLPTimer() - preq->start_time;
+        preq->readable_blocks = 0;
         PAL_API_LogErrors(preq);
     } else if (IoPathVars.injected_error_types & INJECT_DRIVE_ERROR) {
         PAL_API_SetupInjectedError(preq);

@@ -154,6 +154,7 @@ void sanitize_physical(preq_struct *preq)
     transfer.datum_staging_buffer_index = nullptr;
 
     preq->failed_after = 0;
+    preq->readable_blocks = 0;
     preq->request_type = PREQ_TYPE_SCSI;
     preq->q_type = 0;
     preq->priority = SMGR_PRIORITY_NONE;

@@ -482,6 +482,21 @@ TEST(RecoveryFromASlowDisk, DoesNotHoldUpThatOfOtherVolumes)
     }
 }
 
+// The write needs what the disk has in its row. The search for the second bad sector there takes longer than a turn.
+TEST(RecoveryFromASlowDisk, RefusesNoWriteWhileAnotherVolumeWaitsForItToo)
+{
+    rig r({.disks = 3, .data_blocks = 1024});
+    const host::volume_request request{.level = host::raid_level::raid5, .drives = {0, 1, 2}};
+    const filled_volume volume(request), other(request);
+    for (const filled_volume *it : {&volume, &other})
+        for (u64 strip = 0; strip < 12; strip++)
+            r.disk(0).damage(host::find_volume(it->unit)->offset + 16 * strip + 12, 4);
+    r.disk(0).on_command(
+        [](const ata_command &command) { return fault{.delay_ns = command.is_read() ? NS_PER_SECOND / 2 : 0}; });
+    thread reader("reader", [&] { EXPECT_TRUE(volume_holds(other.unit, 0, other.data)); });
+    EXPECT_TRUE(ok(host::write_blocks(volume.unit, 16, random_blocks(16, 2))));
+}
+
 // Each read of a bad sector takes a second, and soon there is always another one that waits for recovery.
 TEST(RecoveryFromASlowDisk, RefusesNoRequestOfABusyHost)
 {

@@ -98,6 +98,12 @@ struct recovery {
     bool succeeded() const { return status_succeeded(failed->driver_status); }
     bool volume_failed() const { return volume->volume_state == VOL_FAILED; }
 
+    bool is_for_host_write() const
+    {
+        return failed->originator_code == ORIG_HOST_IO &&
+               (logical->command == BMIC_WRITE || logical->command == BMIC_WRITE_TO_MEDIA);
+    }
+
     bool is_done_without_drive() const
     {
         return done_if_drive_fails && !volume_failed() && volume->drive_state[drive] == MEMBER_FAILED;
@@ -174,9 +180,7 @@ bool hold_stripe(recovery &r)
 void let_parity_write_go_ahead(const recovery &r)
 {
     preq_struct *write = r.failed->sequence;
-    const bool for_host_write = r.failed->originator_code == ORIG_HOST_IO &&
-                                (r.logical->command == BMIC_WRITE || r.logical->command == BMIC_WRITE_TO_MEDIA);
-    if (!for_host_write || r.volume_failed() || !has_parity(r.volume) || !is_read_command(r.failed) || !write ||
+    if (!r.is_for_host_write() || r.volume_failed() || !has_parity(r.volume) || !is_read_command(r.failed) || !write ||
         !is_write_command(write))
         return;
 
@@ -247,21 +251,28 @@ bool other_volumes_wait()
 }
 
 // Reads the request's blocks one at a time, for a drive that hasn't said which one it is, or can't be trusted to. A
-// slow drive can take half an hour for all of them, so other volumes needn't wait for the end. The request's own volume
-// has to: a write that comes upon the block again is refused.
-u64 search_unreadable_block(const recovery &r)
+// slow drive can take half an hour for all of them, so other volumes needn't wait for the end. A write does: it would
+// come upon the block again, and be refused. So its search goes on where it has given way.
+u64 search_unreadable_block(recovery &r)
 {
     u64 first, found = NO_BLOCK;
     u32 count;
     scsi_cdb_to_lba(r.failed->cdb, &first, &count);
 
-    const u32 begun = OS_time_get();
     set_read_ahead(r.drive, false);
-    for (u64 block = first; block < first + count && found == NO_BLOCK; block++) {
-        if (background_task_is_awaited() || (OS_time_get() - begun > LEISURE_TICKS && other_volumes_wait()))
+    const u32 begun = OS_time_get();
+    for (u32 &readable = r.failed->readable_blocks; readable < count && found == NO_BLOCK;) {
+        if (background_task_is_awaited())
             break;
-        if (is_unreadable(r.drive, block))
-            found = block;
+        if (OS_time_get() - begun > LEISURE_TICKS && other_volumes_wait()) {
+            if (!r.succeeded() && r.is_for_host_write())
+                r.next = next_step::come_again;
+            break;
+        }
+        if (is_unreadable(r.drive, first + readable))
+            found = first + readable;
+        else
+            readable++;
     }
     if (found != NO_BLOCK) {
         set_sense_information(r.failed, found);
@@ -271,7 +282,7 @@ u64 search_unreadable_block(const recovery &r)
     return found;
 }
 
-u64 locate_bad_block(const recovery &r, const sense_info &sense)
+u64 locate_bad_block(recovery &r, const sense_info &sense)
 {
     const bool doubtful = !sense.valid || sense.key == SENSE_ABORTED_COMMAND ||
                           (pal_device(r.drive).DeviceType == PAL_DEV_SATA && (r.logical->request_type & RT_REPEATED));
