@@ -138,8 +138,7 @@ bool header_fits(const command_header &header, const command_table &table, const
     return table.fis[0] == FIS_HOST_REGISTERS && table.fis[1] & FIS_IS_COMMAND &&
            (header.flags & HEADER_FIS_DWORDS) == COMMAND_FIS_DWORDS &&
            bool(header.flags & HEADER_ATAPI) == (command.opcode == ata::PACKET) &&
-           !(writes ? command.is_read()
-                    : command.is_write() || (command.opcode == ata::DOWNLOAD_MICROCODE && header.regions));
+           !(writes ? command.is_read() : command.is_write() || (command.is_download() && header.regions));
 }
 
 bool reads_error_log(const sata_device &device, const ata_command &command)

@@ -356,6 +356,7 @@ ata_result disk::carry_out(const ata_command &command, dma_list memory, u32 only
     case ata::READ_LOG_DMA_EXT:
         return read_log(command, memory);
     case ata::DOWNLOAD_MICROCODE:
+    case ata::DOWNLOAD_MICROCODE_DMA:
         return download_microcode(command, memory);
     default:
         return ABORTED;

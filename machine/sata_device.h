@@ -27,6 +27,7 @@ enum opcode : u8 {
     READ_FPDMA_QUEUED = 0x60,
     WRITE_FPDMA_QUEUED = 0x61,
     DOWNLOAD_MICROCODE = 0x92,
+    DOWNLOAD_MICROCODE_DMA = 0x93,
     PACKET = 0xA0,
     IDENTIFY_PACKET_DEVICE = 0xA1,
     SMART = 0xB0,
@@ -54,6 +55,7 @@ struct ata_command {
     bool is_queued() const { return opcode == ata::READ_FPDMA_QUEUED || opcode == ata::WRITE_FPDMA_QUEUED; }
     bool is_read() const { return opcode == ata::READ_FPDMA_QUEUED || opcode == ata::READ_DMA_EXT; }
     bool is_write() const { return opcode == ata::WRITE_FPDMA_QUEUED || opcode == ata::WRITE_DMA_EXT; }
+    bool is_download() const { return opcode == ata::DOWNLOAD_MICROCODE || opcode == ata::DOWNLOAD_MICROCODE_DMA; }
     unsigned tag() const { return count >> 3 & 31; }
 
     // Of a read, a write or a verify.

@@ -6,6 +6,7 @@
 
 #include "firmware/base/crc32.h"
 #include "firmware/ports/pal/task_management.h"
+#include "firmware/protocol/devices/ata.h"
 #include "firmware/protocol/devices/scsi_pages.h"
 #include "firmware/records/drives/drive_parms.h"
 #include "firmware/records/requests/scsi_opcodes.h"
@@ -26,7 +27,6 @@ constexpr u8 BUFFER_MODE_ACTIVATE = 0x0F;
 bool belongs_to_a_download(const u8 *cdb)
 {
     constexpr u8 FIRST_VENDOR_OPCODE = 0xC0;
-    constexpr u8 ATA_COMMANDS[] = {0x92, 0x93, 0xEC};  // DOWNLOAD MICROCODE in both forms, IDENTIFY DEVICE
     constexpr u8 SCSI_COMMANDS[] = {SCSI_WRITE_BUFFER,
                                     SCSI_READ_BUFFER,
                                     SCSI_TEST_UNIT_READY,
@@ -43,7 +43,7 @@ bool belongs_to_a_download(const u8 *cdb)
                                     SCSI_RECEIVE_DIAGNOSTIC_RESULTS,
                                     SCSI_SYNCHRONIZE_CACHE_10};
     if (is_ata_pass_through(cdb))
-        return std::ranges::count(ATA_COMMANDS, passed_ata_command(cdb)) != 0;
+        return is_microcode_download(passed_ata_command(cdb)) || passed_ata_command(cdb) == ATA_IDENTIFY_DEVICE;
     return cdb[0] >= FIRST_VENDOR_OPCODE || std::ranges::count(SCSI_COMMANDS, cdb[0]) != 0;
 }
 

@@ -152,8 +152,7 @@ bool may_take_hours(const preq_struct *preq)
 
 bool is_download(const u8 *cdb)
 {
-    return cdb[0] == SCSI_WRITE_BUFFER ||
-           (is_ata_pass_through(cdb) && passed_ata_command(cdb) == ATA_DOWNLOAD_MICROCODE);
+    return cdb[0] == SCSI_WRITE_BUFFER || (is_ata_pass_through(cdb) && is_microcode_download(passed_ata_command(cdb)));
 }
 
 // While the host erases a disk that no volume uses, the disk can answer nothing else. A query would time out, and the

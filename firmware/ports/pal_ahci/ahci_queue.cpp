@@ -144,7 +144,8 @@ void submit_reset_check(AhciPortInfo &port)
 bool needs_check(AhciPortInfo &port)
 {
     ahci_device &device = port.device;
-    if (device.has_new_microcode && port.waiting.front()->pAhciCmd->CFIS.command != ATA_DOWNLOAD_MICROCODE)
+    if (device.has_new_microcode && !port.waiting.empty() &&
+        !is_microcode_download(port.waiting.front()->pAhciCmd->CFIS.command))
         device.identity_in_doubt = true;
     return device.identity_in_doubt || device.write_cache_is_back;
 }
@@ -214,13 +215,15 @@ void SubmitPendingRequests(AhciPortInfo &port)
 {
     if (port.running && port.own_command == NCQ_LOG_WANTED)
         return NCQ_ErrSubmitReadLog(port);
-    if (!port.running || port.own_command || port.waiting.empty())
+    if (!port.running || port.own_command)
         return;
 
     const bool idle = port.PendingCompletion == 0;
     if (needs_check(port)) {
         if (idle)
             submit_reset_check(port);
+    } else if (port.waiting.empty()) {
+        return;
     } else if (port.waiting.front()->queued) {
         if (idle || port.issued_are_queued)
             issue_queued_commands(port);

@@ -355,7 +355,11 @@ bool AhciHandleError(AhciPortInfo &port, u32 interrupt_status)
         AhciStopPort(port);
         port.force_com_reset = true;
     }
-    StartCommandListProcessing(port);
+
+    // If nobody waits, the next request starts the port. A disk that refuses the driver's own question would be asked
+    // without end.
+    if (!port.waiting.empty() || port.own_command)
+        StartCommandListProcessing(port);
     return true;
 }
 

@@ -382,7 +382,7 @@ void AhciCompleteRequest(AhciPortInfo &port, AhciCmdSlot &slot)
     if (slot.header_flags & HEADER_ATAPI)
         return CompleteATAPIRequest(slot);
 
-    if (slot.pAhciCmd->CFIS.command == ATA_DOWNLOAD_MICROCODE && port.device.identified) {
+    if (is_microcode_download(slot.pAhciCmd->CFIS.command) && port.device.identified) {
         port.device.has_new_microcode = true;
         port.device.last_microcode_time = OS_time_get();
     }

@@ -15,6 +15,7 @@ enum ata_command : u8 {
     ATA_WRITE_FPDMA_QUEUED = 0x61,
     ATA_RECEIVE_FPDMA_QUEUED = 0x65,  // the last of the queued commands
     ATA_DOWNLOAD_MICROCODE = 0x92,
+    ATA_DOWNLOAD_MICROCODE_DMA = 0x93,
     ATA_PACKET = 0xA0,
     ATA_SMART = 0xB0,
     ATA_CHECK_POWER_MODE = 0xE5,
@@ -22,6 +23,11 @@ enum ata_command : u8 {
     ATA_IDENTIFY_DEVICE = 0xEC,
     ATA_SET_FEATURES = 0xEF,
 };
+
+constexpr bool is_microcode_download(u8 command)
+{
+    return command == ATA_DOWNLOAD_MICROCODE || command == ATA_DOWNLOAD_MICROCODE_DMA;
+}
 
 // The status register.
 enum : u8 { ATA_ERR = 0x01, ATA_DRQ = 0x08, ATA_DF = 0x20, ATA_BSY = 0x80 };

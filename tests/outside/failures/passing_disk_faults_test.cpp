@@ -309,5 +309,25 @@ TEST(PassingDiskFaults, DoNotSwitchAWriteCacheOnAgainUnderTheHostsWrites)
     EXPECT_EQ(cached_writes, 0u);
 }
 
+// After its reset the disk won't say who it is.
+TEST(PassingDiskFaults, DoNotHaveADiskAskedWithoutEndWhileNobodyWaits)
+{
+    rig r({.disks = 2});
+    const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+    std::atomic<bool> was_reset = false;
+    std::atomic<unsigned> questions = 0;
+    r.disk(0).on_command([&](const ata_command &command) {
+        const bool asks = was_reset && command.opcode == machine::ata::IDENTIFY_DEVICE;
+        questions += asks;
+        const bool garbles = command.is_write() && !was_reset.exchange(true);
+        return fault{asks ? fault::abort : garbles ? fault::garbled : fault::none};
+    });
+    EXPECT_TRUE(ok(host::write_blocks(mirror.unit, 0, random_blocks(1, 2))));
+    msleep(10'000);
+    EXPECT_GT(questions, 0u);
+    EXPECT_LT(questions, 20u);
+    r.disk(0).on_command(nullptr);
+}
+
 }  // namespace
 }  // namespace tarvo::test

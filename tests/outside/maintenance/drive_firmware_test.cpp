@@ -11,6 +11,7 @@ namespace {
 using host::package_contents;
 using host::set_package_state;
 using machine::ata::DOWNLOAD_MICROCODE;
+using machine::ata::DOWNLOAD_MICROCODE_DMA;
 
 constexpr u64 PACKAGE_AREA = 16384;
 
@@ -277,14 +278,15 @@ TEST(DriveFirmware, WhatGoesWrongLeavesThatPackageFailedAndTheControllerRunning)
     }
 }
 
-enum class transport { package, write_buffer, ata_command };
+enum class transport { package, write_buffer, ata_command, ata_dma_command };
 
 host::reply send_as_host(unsigned drive, u8 piece, transport way = transport::write_buffer)
 {
     const bytes image = machine::make_microcode("TV02", 2);
+    const u8 opcode = way == transport::ata_command ? DOWNLOAD_MICROCODE : DOWNLOAD_MICROCODE_DMA;
     const bytes cdb = way == transport::write_buffer
                           ? bytes{SCSI_WRITE_BUFFER, 7, 0, 0, u8(2 * piece), 0, 0, 2, 0, 0}
-                          : bytes{SCSI_ATA_PASS_THROUGH_12, 0x0A, 0x06, 3, 1, 0, piece, 0, 0, DOWNLOAD_MICROCODE, 0, 0};
+                          : bytes{SCSI_ATA_PASS_THROUGH_12, 0x0A, 0x06, 3, 1, 0, piece, 0, 0, opcode, 0, 0};
     const auto data = image.begin() + piece * BLOCK_BYTES;
     return host::ciss(host::drive_lun(drive), {.cdb = cdb, .out = {data, data + BLOCK_BYTES}});
 }
@@ -297,7 +299,8 @@ void flash_as_host(unsigned drive, transport way = transport::write_buffer)
 
 TEST(DriveFirmware, AHostReadWaitsForALongDownloadAndDoesNotHaveTheDiskReset)
 {
-    for (const transport way : {transport::package, transport::write_buffer, transport::ata_command}) {
+    for (const transport way :
+         {transport::package, transport::write_buffer, transport::ata_command, transport::ata_dma_command}) {
         SCOPED_TRACE(int(way));
         const bool by_package = way == transport::package;
         guarded_volume v(RAID0);
@@ -307,7 +310,7 @@ TEST(DriveFirmware, AHostReadWaitsForALongDownloadAndDoesNotHaveTheDiskReset)
         }
         std::atomic<bool> begun = false;
         v.disk(0).on_command([&](const machine::ata_command &command) {
-            const bool last = command.opcode == DOWNLOAD_MICROCODE && command.lba >> 8 >= (by_package ? 256 : 1);
+            const bool last = command.is_download() && command.lba >> 8 >= (by_package ? 256 : 1);
             begun = begun || last;
             return machine::fault{.delay_ns = last ? 60 * NS_PER_SECOND : 0};
         });
@@ -371,6 +374,20 @@ TEST(DriveFirmware, AMemberThatIsPulledWithNewMicrocodeIsMissed)
     msleep(1000);
     r.pull(0);
     EXPECT_TRUE(eventually([&] { return mirror.is_whole(VOL_DEGRADED); }, 15));
+}
+
+TEST(DriveFirmware, AMemberThatIsExchangedWithNewMicrocodeIsRebuiltThoughNobodyUsesTheVolume)
+{
+    rig r({.disks = 2});
+    const filled_volume mirror({.level = host::raid_level::raid1, .drives = {0, 1}});
+    flash_as_host(0);
+    msleep(1000);
+    r.pull(0);
+    msleep(2000);
+    r.plug(0, r.new_disk());
+    msleep(60'000);
+    r.pull(1);
+    EXPECT_TRUE(eventually([&] { return mirror.is_whole(VOL_DEGRADED); }));
 }
 
 // The driver asks the disk who it is, switches its cache off, and reads why a command has failed.
