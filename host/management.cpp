@@ -67,6 +67,14 @@ bmic_address address_of_unit(unsigned unit)
     return {.unit = static_cast<u8>(unit)};
 }
 
+template <size_t Size>
+std::string trimmed(const char (&field)[Size])
+{
+    std::string text(field, strnlen(field, Size));
+    text.erase(text.find_last_not_of(' ') + 1);
+    return text.erase(0, text.find_first_not_of(' '));
+}
+
 unsigned first_free_unit(const std::vector<volume_info> &volumes)
 {
     for (unsigned unit = 0; unit < MAX_CONFIGURED_UNITS; unit++)
@@ -219,13 +227,6 @@ bool is_down(const volume_info &volume)
 bool is_being_moved(const volume_info &volume)
 {
     return volume.state == VOL_EXPANDING || volume.state == VOL_NEEDS_EXPAND;
-}
-
-std::string trimmed(std::span<const char> field)
-{
-    std::string text(field.data(), strnlen(field.data(), field.size()));
-    text.erase(text.find_last_not_of(' ') + 1);
-    return text.erase(0, text.find_first_not_of(' '));
 }
 
 controller_info identify_controller()

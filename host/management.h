@@ -3,7 +3,6 @@
 #pragma once
 #include <functional>
 #include <optional>
-#include <span>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -95,9 +94,6 @@ struct volume_request {
     // Gets the finished buffer just before it is sent.
     std::function<void(config_buffer &)> alter;
 };
-
-// The text in a field that is filled up with blanks or zeros.
-std::string trimmed(std::span<const char> field);
 
 controller_info identify_controller();
 std::optional<drive_info> identify_drive(unsigned index);

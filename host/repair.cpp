@@ -53,21 +53,6 @@ bool is_in(const be16 (&map)[2], unsigned drive)
     return map[drive / 16] >> drive % 16 & 1;
 }
 
-// A rebuild may have ended right after the record was written. But as long as its volume is FAILED, a drive with older
-// data isn't rebuilt.
-bool has_or_gets_data(const ris_volume &volume, unsigned drive)
-{
-    return drive < MAX_DRIVES && (volume.drive_state[drive] == MEMBER_OK ||
-                                  (volume.drive_state[drive] == MEMBER_REBUILD &&
-                                   (!is_in(volume.old_image_map, drive) || is_in(volume.catching_up_map, drive))));
-}
-
-std::string serial_number_in(const bytes &record, unsigned drive)
-{
-    const auto *devices = reinterpret_cast<const ris_stored_device *>(&record[RIS_DEVICES_OFFSET]);
-    return trimmed(devices[drive].serial_number);
-}
-
 }  // namespace
 
 identify_physical_drive_reply sense_drive(unsigned index)
@@ -112,43 +97,24 @@ u32 drives_with_data(const volume_info &volume)
     return (to_mask(volume.members) | to_mask(volume.active_spares)) & ~lacking;
 }
 
-std::optional<past_service> service_of(const bytes &record, const std::string &disk, const volume_info &volume)
+// A disk has gone on apart if the controller doesn't know its latest age, or not any more, or if it has been written
+// later than the volume was in that age. The disks that serve the volume aren't asked: their records may be a save
+// behind, or still those that they came back with.
+std::optional<past_service> service_of(const bytes &record, const volume_info &volume)
 {
     const ris_volume *then = find_in(record, volume);
     const unsigned drive = then ? record[0] : MAX_DRIVES;
     if (drive >= MAX_DRIVES)
         return std::nullopt;
-
-    // In the copy of a machine each disk has a new serial number. There the bays tell which is which.
-    const bool is_copy = serial_number_in(record, drive) != disk;
-    const auto disk_at = [&](unsigned other) {
-        const std::optional<drive_info> now = is_copy ? identify_drive(other) : std::nullopt;
-        return now ? now->serial_number : serial_number_in(record, other);
-    };
-
-    // All others of a RAID 5, and in a mirror those whose slots are one or more sets of members apart.
-    const fault_tolerance_code level = then->fault_tolerance_mode;
-    const unsigned members = std::min<unsigned>(then->physical_drive_count, MAX_DRIVES);
-    const unsigned copies = level == FT_NWAY_MIRROR ? 3 : level == FT_RAID1 ? 2 : 1;
-    const unsigned apart = level == FT_RAID5 ? 1 : std::max(members / copies, 1u);
-    const auto serving = [&](unsigned slot) { return then->spare_map[then->drive_map[slot] % MAX_DRIVES]; };
-    past_service service{.drive = drive,
-                         .disk = disk,
-                         .had_data = then->drive_state[drive] == MEMBER_OK || is_in(then->old_image_map, drive),
-                         .needs_all_others = level == FT_RAID5};
-    unsigned own = 0;
-    while (own < members && serving(own) != drive)
-        own++;
-    for (unsigned slot = 0; own < members && slot < members; slot++)
-        if (slot != own && slot % apart == own % apart)
-            service.others.push_back(has_or_gets_data(*then, serving(slot)) ? disk_at(serving(slot)) : "");
-    return service;
-}
-
-bool past_service::is_carried_on_by(const std::vector<std::string> &disks) const
-{
-    const auto carries_on = [&](const std::string &it) { return std::ranges::count(disks, it) != 0; };
-    return needs_all_others ? std::ranges::all_of(others, carries_on) : std::ranges::any_of(others, carries_on);
+    const unit_status_reply now = sense_unit_status(volume.unit);
+    const u32 last_age = then->age[0];
+    const size_t ages_since = std::ranges::find(now.age, last_age, &le32::get) - now.age;
+    const u32 writing = now.writing[std::min(ages_since, std::size(now.writing) - 1)];
+    const bool is_known =
+        ages_since < std::size(now.age) && (writing == 0 || !is_written_later(then->writing, writing));
+    return past_service{.drive = drive,
+                        .had_data = then->drive_state[drive] == MEMBER_OK || is_in(then->old_image_map, drive),
+                        .has_gone_on = last_age != 0 && !is_known};
 }
 
 std::vector<unsigned> outdated_members(const volume_info &volume)

@@ -28,18 +28,13 @@ bool has_volume(const bytes &record, const volume_info &volume);
 // The members and active spares that are there with the latest data.
 u32 drives_with_data(const volume_info &volume);
 
-// What the record of `disk`, a serial number, tells of the time when that disk was last in service for the volume.
+// What a disk's record tells of the time when the disk was last in service for the volume.
 struct past_service {
     unsigned drive;
-    std::string disk;
-    bool had_data;                    // or it was still to be rebuilt
-    std::vector<std::string> others;  // those that had the same data: any of them, or all together
-    bool needs_all_others;
-
-    // Whether these disks have lost nothing that this one had.
-    bool is_carried_on_by(const std::vector<std::string> &disks) const;
+    bool had_data;     // or it was still to be rebuilt
+    bool has_gone_on;  // the volume's present data isn't what came of that
 };
-std::optional<past_service> service_of(const bytes &record, const std::string &disk, const volume_info &volume);
+std::optional<past_service> service_of(const bytes &record, const volume_info &volume);
 
 // Of a FAILED volume: the members that are back in their bays with older data, unless it can come back without them.
 std::vector<unsigned> outdated_members(const volume_info &volume);

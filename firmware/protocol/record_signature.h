@@ -13,32 +13,28 @@ constexpr unsigned RIS_SIGNATURE_OFFSET = 8;
 constexpr u32 METADATA_RIS = 2048;
 constexpr unsigned RIS_BLOCKS = 676;
 
-// `ris_disk::device`: what the record knows of each drive.
-constexpr unsigned RIS_DEVICES_OFFSET = 16416;
-struct ris_stored_device {
-    char serial_number[20];
-    u8 reserved_20[8];
-};
-
 // `logical::cfg` in its stored form, which has the spare map behind the first 128 drive states. There are MAX_UNITS of
 // these, one behind the other.
 constexpr unsigned RIS_VOLUMES_OFFSET = 28808;
 struct ris_volume {
-    u8 reserved_0[9];
-    u8 physical_drive_count;
-    u8 reserved_10;
-    fault_tolerance_code fault_tolerance_mode;
-    u8 reserved_12[4];
-    u8 drive_map[128];
-    u8 reserved_144[32];
+    u8 reserved_0[176];
     member_state_code drive_state[128];
-    u8 spare_map[128];
-    u8 reserved_432[4];
-    be16 catching_up_map[2];
+    u8 reserved_304[136];
     be16 old_image_map[2];
     u8 reserved_444[144];
     u8 identifier[16];
-    u8 reserved_604[1476];
+    u8 reserved_604[308];
+    be32 writing;  // the number under which the volume was written last: see `is_written_later`
+    le32 age[14];  // the sets of drives that have served the volume, the latest first, and 0 where there were no more
+    u8 reserved_972[1108];
 };
+
+// Bits 16 to 30 of `writing` count, and begin anew. The lower ones differ where two have counted on from one number:
+// then neither knows the other's writes, and each counts as later.
+constexpr bool is_written_later(u32 writing, u32 other)
+{
+    constexpr u32 COUNT_MASK = 0x7FFF;
+    return writing != other && (((writing >> 16) - (other >> 16)) & COUNT_MASK) <= COUNT_MASK / 2;
+}
 
 }  // namespace tarvo

@@ -20,27 +20,19 @@ std::vector<outside_disk> disks_outside(const installation &machine, const std::
         machine.look_at_image(path, [&](const machine::disk_image &image) {
             const bytes record = record_of_newcomer(
                 image.blocks(), [&](u64 block, u64 count) { return read_blocks_of(image, block, count); });
-            if (const std::optional<past_service> service = service_of(record, image.serial_number(), volume))
+            if (const std::optional<past_service> service = service_of(record, volume))
                 disks.push_back({path, *service});
         });
     return disks;
 }
 
-// What a disk had before its rebuild began is served, too, or was given up when 'plug' asked.
 std::vector<outside_disk> disks_with_unserved_data(const installation &machine, const std::vector<std::string> &images,
                                                    const volume_info &volume)
 {
-    const u32 rebuilding = is_down(volume) ? 0 : to_mask(volume.drives_to_rebuild) & ~to_mask(volume.failed_drives);
-    std::vector<std::string> served;
-    for (const unsigned drive : to_list(drives_with_data(volume) | rebuilding))
-        if (const std::optional<drive_info> disk = identify_drive(drive))
-            served.push_back(disk->serial_number);
-
     std::vector<outside_disk> disks = disks_outside(machine, images, volume);
-    const auto is_served = [&](const outside_disk &it) { return it.service.is_carried_on_by(served); };
-    for (auto it = disks.begin(); (it = std::ranges::find_if(disks, is_served)) != disks.end(); disks.erase(it))
-        served.push_back(it->service.disk);
-    std::erase_if(disks, [](const outside_disk &it) { return !it.service.had_data; });
+    std::erase_if(disks, [&](const outside_disk &it) {
+        return !it.service.had_data || (!is_down(volume) && !it.service.has_gone_on);
+    });
     return disks;
 }
 

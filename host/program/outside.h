@@ -18,8 +18,8 @@ bytes read_blocks_of(const machine::disk_image &image, u64 block, u64 count);
 std::vector<outside_disk> disks_outside(const installation &machine, const std::vector<std::string> &images,
                                         const volume_info &volume);
 
-// Those that had data from which the volume hasn't gone on. It has, if a disk that serves it was good beside them, or
-// beside one that was good beside them, and so on.
+// Those that may have data which isn't served: of a volume that is down, all that had some, and else those that have
+// gone on without what is served now.
 std::vector<outside_disk> disks_with_unserved_data(const installation &machine, const std::vector<std::string> &images,
                                                    const volume_info &volume);
 

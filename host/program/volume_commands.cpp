@@ -421,13 +421,9 @@ void protect_data_on_newcomer(installation &machine, unsigned drive, const std::
         throw user_error("the disk isn't blank, and " + drive_name(drive) +
                          " is a volume's bay: it would be overwritten; add 'force' to give it up");
 
-    const std::string file = path.empty() ? machine.image_in(drive) : path;
-    std::vector<std::string> images = machine.images_outside();
-    images.push_back(file);
     std::string names;
     for (const volume_info &volume : volumes)
-        if (!is_down(volume) &&
-            std::ranges::count(disks_with_unserved_data(machine, images, volume), file, &outside_disk::image) != 0)
+        if (const auto was = service_of(record, volume); was && was->had_data && was->has_gone_on && !is_down(volume))
             names += (names.empty() ? "" : ",") + volume_name(volume.unit);
     if (!names.empty())
         throw user_error("this disk may have data of " + names +

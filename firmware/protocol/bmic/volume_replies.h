@@ -95,6 +95,11 @@ struct unit_status_reply {
     le32 latest_map;
     le32 outdated_map;
 
+    // Of any unit, as `ris_volume` has them: its ages, with 0 for those that its data has never been through, and the
+    // last numbers under which it was written in age[0], age[1] and age[2], or 0 where that isn't known.
+    le32 age[14];
+    le32 writing[3];
+
     static constexpr u8 EXPAND_FAILED = 0x80;
 };
 static_assert(offsetof(unit_status_reply, latest_map) == 1240);

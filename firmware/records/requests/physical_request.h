@@ -167,7 +167,7 @@ static_assert(sizeof(preq_sense) == PREQ_SENSE_BYTES);
 struct preq_struct {
     u32 start_time;       // on the fine timer
     u32 failed_after;     // how long its drive took for the latest error
-    u32 readable_blocks;  // so many of its first ones needn't be searched for what its drive can't read
+    u32 readable_blocks;  // how many of its first blocks the drive has been found to read
     preq_pool_flags pool_flags;
     bool is_free;  // under the pool's lock
     u8 bus_resets_occurred;

@@ -290,10 +290,10 @@ struct logical_data {
     member_bitmap catching_up_map;  // drives that lack no more than they have failed to flush
     member_bitmap old_image_map;    // drives that had data of the failed volume before they got this record
 
-    le32 writing_cut_off;  // a `writing` that some drives may have, but no data: the volume failed during that save
-    le32 writing_of_all;   // the same as `writing` if an earlier save has told all drives in service of that
-    le32 writing_rounds;   // how often the count in `writing` has begun anew
-    u8 reserved_456[8];
+    le32 writing_cut_off;   // a `writing` that some drives may have, but no data: the volume failed during that save
+    le32 writing_of_all;    // the same as `writing` if an earlier save has told all drives in service of that
+    le32 writing_rounds;    // how often the count in `writing` has begun anew
+    le32 written_until[2];  // `writing` when age[1] ended, and age[2]; 0: not known
     u16 operating_system;
     u16 reserved_466;
     u16 distribution_factor;  // the strip, in blocks
@@ -325,12 +325,12 @@ struct logical_data {
     shared<u8> spare_map[RIS_DRIVES];  // the drive that serves a member: itself, unless a spare stands in
     u8 raid1;                          // the copies that a mirror keeps
     u8 additional_unit_encryption_flags;
-    u8 reserved_870[2];
+    le16 ages_given_up;  // bit n: the host has taken data that has never been through age[n]
     shared<u64> progress_data;
     lu_cache_record ris_lu_cache;
     shared<u32> writing;  // another after each start, and whenever the drives that serve it change; 0: not known
-    le32 age[14];         // the sets of drives that have served the volume, the latest first, and 0 behind the first
-    le32 condemned;       // VOLUME_CONDEMNED while it is being deleted
+    le32 age[14];    // the sets of drives that have served the volume, the latest first, and 0 where there were no more
+    le32 condemned;  // VOLUME_CONDEMNED while it is being deleted
 
     bool in_use() const { return volume_state != VOL_UNUSED; }
 
@@ -423,15 +423,13 @@ static_assert(offsetof(logical_data, replaced_marked_ok_map) == 432 && offsetof(
 static_assert(offsetof(logical_data, blocks_on_volume) == 480 && offsetof(logical_data, surface) == 536);
 static_assert(offsetof(logical_data, spare_map) == 612 && offsetof(logical_data, ris_lu_cache) == 880);
 static_assert(offsetof(logical_data, writing) == 912);
-static_assert(offsetof(ris, disk.device) == RIS_DEVICES_OFFSET && sizeof(ris_device) == sizeof(ris_stored_device));
 static_assert(offsetof(ris, array_config.logical[0].cfg) == RIS_VOLUMES_OFFSET &&
               sizeof(logical) == sizeof(ris_volume));
-static_assert(offsetof(logical_data, physical_drive_count) == offsetof(ris_volume, physical_drive_count));
-static_assert(offsetof(logical_data, fault_tolerance_mode) == offsetof(ris_volume, fault_tolerance_mode));
-static_assert(offsetof(logical_data, drive_map) == offsetof(ris_volume, drive_map));
 static_assert(offsetof(logical_data, drive_state) == offsetof(ris_volume, drive_state));
 static_assert(offsetof(logical_data, old_image_map) == offsetof(ris_volume, old_image_map));
-static_assert(offsetof(logical_data, page_83_data) == offsetof(ris_volume, identifier));
+static_assert(offsetof(logical_data, page_83_data) == offsetof(ris_volume, identifier) &&
+              offsetof(logical_data, writing) == offsetof(ris_volume, writing) &&
+              offsetof(logical_data, age) == offsetof(ris_volume, age));
 
 // The live record: null until a configuration is loaded or created. Requests and background work point into it, so
 // it is never replaced by another allocation.

@@ -92,10 +92,13 @@ void note_ages()
             continue;
         if (volume.writing == 0)
             renew_writing(volume);
-        if (volume.age[0] == age_after(volume.age[1], unit))
+        // After its latest age has been given up the same drives begin another: they have other data now.
+        if (volume.age[0] == age_after(volume.age[1], unit) && !(volume.ages_given_up & 1))
             continue;
 
         leave_past(unit);
+        volume.written_until[1] = volume.written_until[0];
+        volume.written_until[0] = volume.writing.get();
         if (volume.writing == sldd[unit].writing_now) {
             renew_writing(volume);
             sldd[unit].writing_now = volume.writing.get();
@@ -103,6 +106,7 @@ void note_ages()
         const u32 next = age_after(volume.age[0], unit);
         std::shift_right(std::begin(volume.age), std::end(volume.age), 1);
         volume.age[0] = next;
+        volume.ages_given_up = static_cast<u16>(volume.ages_given_up << 1);
     }
 
     drives_to_tell = indexes_in_service(global_ris);
@@ -135,6 +139,8 @@ volume_past past_of(const logical_data &volume)
 {
     volume_past past{.writing = volume.writing, .writing_rounds = volume.writing_rounds};
     std::ranges::copy(volume.age, past.age);
+    past.ages_given_up = volume.ages_given_up;
+    std::ranges::copy(volume.written_until, past.written_until);
     return past;
 }
 
@@ -143,14 +149,23 @@ void set_past(logical_data *volume, const volume_past &past)
     volume->writing = past.writing;
     volume->writing_rounds = past.writing_rounds;
     std::ranges::copy(past.age, volume->age);
+    volume->ages_given_up = past.ages_given_up;
+    std::ranges::copy(past.written_until, volume->written_until);
 }
 
 void begin_new_past(logical_data *volume)
 {
     assert_interrupts_off();
     std::ranges::fill(volume->age, 0);
+    volume->ages_given_up = 0;
     renew_writing(*volume);
     volume->age[0] = volume->writing.get();  // or it could have an age in common with records of the other
+}
+
+void give_up_ages(logical_data *volume, unsigned count)
+{
+    assert_interrupts_off();
+    volume->ages_given_up = static_cast<u16>(volume->ages_given_up | ((1u << count) - 1));
 }
 
 bool was_written_apart(const logical_data &volume, const logical_data &other)

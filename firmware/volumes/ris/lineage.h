@@ -32,12 +32,18 @@ struct volume_past {
     u32 writing;
     u32 writing_rounds;
     le32 age[AGES];
+    u16 ages_given_up;
+    le32 written_until[2];
 };
 volume_past past_of(const logical_data &volume);
 void set_past(logical_data *volume, const volume_past &past);
 
 // Global lock held. The volume takes over the identity of another, but not its past.
 void begin_new_past(logical_data *volume);
+
+// Global lock held. The host has accepted data that has missed the latest `count` ages. Only who asks for the unit's
+// status learns of that: a start compares all ages.
+void give_up_ages(logical_data *volume, unsigned count);
 
 // The volume has taken a write under the number of the first of which the other has never heard.
 bool was_written_apart(const logical_data &volume, const logical_data &other);

@@ -161,12 +161,73 @@ TEST(NoOldData, MembersThatComeBackTogetherAreNotTakenForOnesThatWentOnAlone)
     disks->plug(1, disks['b']);
     EXPECT_TRUE(eventually([&] {
         const host::volume_info volume = *host::find_volume(mirror.unit);
-        std::vector<std::string> serving;
-        for (const unsigned drive : host::to_list(host::drives_with_data(volume)))
-            serving.push_back(host::identify_drive(drive)->serial_number);
-        EXPECT_TRUE(host::service_of(record, disks['b'].serial_number(), volume)->is_carried_on_by(serving));
+        EXPECT_FALSE(host::service_of(record, volume)->has_gone_on);
         return volume.state == VOL_OK;
     }));
+}
+
+// In each step a disk goes into a bay, or a bay is emptied. If the volume is FAILED then, the host accepts what is
+// there.
+TEST(NoOldData, ADiskHasGoneOnApartIfTheHostHasAcceptedDataThatLacksItsOwn)
+{
+    const struct {
+        host::volume_request volume;
+        std::vector<const char *> steps;
+        std::string apart, not_apart;
+    } cases[] = {
+        {{.level = raid1, .drives = {0, 1}}, {"0."}, "", "a"},
+        {{.level = raid1, .drives = {0, 1}, .spares = {2}}, {"0.", "1."}, "", "ab"},
+        {{.level = raid1_triple, .drives = {0, 1, 2}}, {"0.", "1.", "2.", "0a"}, "bc", ""},
+        {{.level = raid1_triple, .drives = {0, 1, 2}}, {"0.", "1.", "2.", "1b"}, "c", "a"},
+        {{.level = raid1, .drives = {0, 1}}, {"0.", "1.", "0x", "1y"}, "ab", ""},
+        {{.level = raid5, .drives = {0, 1, 2}}, {"0.", "1.", "0a", "1x"}, "b", ""},
+    };
+    for (const auto &it : cases) {
+        SCOPED_TRACE(&it - cases);
+        travelling_disks disks;
+        disks.start("abc");
+        const filled_volume volume(it.volume);
+        for (const std::string_view step : it.steps) {
+            const unsigned bay = step[0] - '0';
+            if (step[1] == '.')
+                pull_and_wait(disks, bay);
+            else
+                disks->plug(bay, disks[step[1]]);
+            msleep(20'000);
+        }
+        if (state_of(volume.unit) == VOL_FAILED)
+            accept_media(volume.unit);
+        for (const bool apart : {true, false})
+            for (const char name : apart ? it.apart : it.not_apart) {
+                const auto service = host::service_of(stored_record(disks[name]).data, *host::find_volume(volume.unit));
+                EXPECT_TRUE(service->had_data) << name;
+                EXPECT_EQ(service->has_gone_on, apart) << name;
+            }
+    }
+}
+
+// A backup of both halves has been restored, and one of the disks that were written since is still there.
+TEST(NoOldData, ADiskHasGoneOnApartIfItWasWrittenAfterTheOthersWereCopied)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    filled_volume mirror({.level = raid1, .drives = {0, 1}});
+    disks.stop();
+    const stored_record backup[] = {stored_record(disks['a']), stored_record(disks['b'])};
+    disks.start("ab");
+    mirror.refill(2);
+    disks.stop();
+    const bytes newer = stored_record(disks['b']).data;
+    for (const char half : {'a', 'b'})
+        backup[half - 'a'].write_both_copies(disks[half]);
+
+    disks.start("ab");
+    mirror.refill(3);
+    pull_and_wait(disks, 1);
+    const host::volume_info volume = *host::find_volume(mirror.unit);
+    EXPECT_TRUE(host::service_of(newer, volume)->has_gone_on);
+    for (const bytes &known : {stored_record(disks['b']).data, backup[1].data})
+        EXPECT_FALSE(host::service_of(known, volume)->has_gone_on);
 }
 
 TEST(NoOldData, HalvesThatWereStartedAloneButNotWrittenAreOneMirrorAgain)

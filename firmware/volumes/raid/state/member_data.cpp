@@ -183,10 +183,16 @@ bool can_be_accepted(unsigned unit)
 void keep_outdated_drives_out(unsigned unit)
 {
     assert_interrupts_off();
+    logical_data *volume = unit_cfg(unit);
     const u32 enough = drives_to_accept(unit);
-    for (unsigned drive = 0; drive < MAX_DRIVES; drive++)
-        if (!(enough & drive_bit(drive)))
-            unit_cfg(unit)->set_member_state(drive, MEMBER_FAILED);
+    unsigned oldest = AGE_LATEST;
+    for (unsigned drive : bits_in(enough & ~drives_with_data(volume))) {
+        const unsigned age = sldd[unit].held[drive];
+        oldest = std::max(oldest, age == AGE_UNKNOWN ? unsigned{AGE_OLD} : age);
+    }
+    give_up_ages(volume, oldest - AGE_LATEST);
+    for (unsigned drive : bits_in(~enough))
+        volume->set_member_state(drive, MEMBER_FAILED);
 }
 
 bool is_on_offer(unsigned unit, unsigned drive)

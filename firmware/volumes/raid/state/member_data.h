@@ -37,7 +37,8 @@ bool drives_are_known_to_suffice(unsigned unit);
 // Whether the host may have the failed unit back from the drives that are there.
 bool can_be_accepted(unsigned unit);
 
-// The host takes the failed unit back. Fails the drives that are known to be out of date, if the others are enough.
+// The host takes the failed unit back. Fails the drives that are known to be out of date, if the others are enough, and
+// gives up the ages that these have missed.
 void keep_outdated_drives_out(unsigned unit);
 
 // Whether the drive has come back to a failed unit with the latest of its data, and waits for the host to accept it.
