@@ -33,23 +33,18 @@ std::string path_from(const fs::path &folder, const std::string &image)
     return *path.begin() == ".." ? here / path : path;
 }
 
-// Where another machine stands that has this image, so that `folder` must be a copy of it. Empty if there is none: a
-// folder that was moved has left nothing behind, or there is a new machine in its place. An image that the original has
-// pulled is still its own, as 'plug' takes that back. If nobody may read which it has, it may have this one.
+// Where another machine stands that has had this image, so that `folder` must be a copy of it. Empty if there is none:
+// a folder that was moved has left nothing behind. Whatever that machine has now, it may be a new one in the place of
+// ours, or the original, which would lose the disk's data. So a person decides.
 std::string original_of(const fs::path &folder, const std::string &image)
 {
     const size_t way_out = image.find(WAY_OUT);
     const fs::path original = image.substr(0, way_out);
     std::error_code unreadable;
-    if (way_out == image.npos || fs::status(original / BAYS_FILE, unreadable).type() == fs::file_type::not_found ||
-        fs::equivalent(original, folder, unreadable))
-        return "";
-
-    const std::ifstream bays(original / BAYS_FILE);
-    std::ostringstream text, name;
-    text << bays.rdbuf();
-    name << std::quoted(image);
-    return !bays.is_open() || text.str().find(name.str()) != std::string::npos ? original : "";
+    const bool stands = way_out != image.npos &&
+                        fs::status(original / BAYS_FILE, unreadable).type() != fs::file_type::not_found &&
+                        !fs::equivalent(original, folder, unreadable);
+    return stands ? original : "";
 }
 
 // An image from elsewhere is where it was, unless a folder above was moved and took it along. That leaves the way from
@@ -114,8 +109,11 @@ kept_bays machine_folder::load_bays() const
                              " bays: mend it, or remove it and put the disks back into their bays");
         bays[bay] = {place_of(path_, image), state == PULLED};
         if (const std::string original = original_of(path_, image); !original.empty()) {
-            fprintf(stderr, "%s, of %s, stays with the machine in %s, of which this is a copy.\n",
-                    fs::path(image).lexically_normal().c_str(), drive_name(bay).c_str(), original.c_str());
+            const std::string path = fs::path(image).lexically_normal();
+            fprintf(stderr,
+                    "%s, of %s, stays with the machine in %s, of which this seems to be a copy. If not, "
+                    "'plug %u \"%s\"'.\n",
+                    path.c_str(), drive_name(bay).c_str(), original.c_str(), bay, path.c_str());
             bays[bay] = {own_image(bay), true};
         }
     }

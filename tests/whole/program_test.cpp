@@ -199,21 +199,21 @@ TEST_F(Program, TheNextStartFindsEveryDiskInTheBayWhereTheLastOneLeftIt)
     EXPECT_TRUE(matches(result.err, "a.img is missing: D000 is an empty bay"));
 }
 
-// A machine that was moved takes them along, though another stands in its old place now. Its copies have none of them
-// either, not even one that the original has pulled.
+// Not even those that the original has replaced or pulled. The words also help a machine that was moved, and has
+// another in its old place.
 TEST_F(Program, ACopyOfAMachineHasNoneOfItsDisksFromElsewhere)
 {
     const shell_result result = shell(R"(
         truncate -s 40M 'a new one.img'
         ./run --size 40M 'create 1 0 1' 'pull 1' 'plug 1 "a new one.img"' 'wait U00 OK' >/dev/null || exit 2
-        cp -r disks copy && ./run --dir copy devices | grep U00
+        cp -r disks copy && cp -r disks later && ./run --dir copy devices | grep U00
+        truncate -s 40M newer.img
+        ./run 'pull 1' 'plug 1 newer.img' 'wait U00 OK' >/dev/null && ./run --dir later devices | grep U00
         mv disks moved && ./run --size 40M unload 'pull 2' 'plug 2' >/dev/null || exit 3
-        ./run --dir moved devices | grep U00
-        cp -r moved other && ./run --dir moved 'pull 1' >/dev/null && ./run --dir other devices | grep U00
-        ./run --dir copy devices | grep U00)");
-    EXPECT_TRUE(matches(result.out, "^.* DEGRADED .*\n.* OK .*\n.* DEGRADED .*\n.* DEGRADED .*\n$")) << result.err;
-    EXPECT_TRUE(
-        matches(result.err, "a new one.img, of D001, stays with the machine in .*, of which this is a copy.\n"));
+        command=$(./run --dir moved devices 2>&1 | grep -o "'plug 1 [^']*'" | tr -d "'")
+        ./run --dir moved "$command" 'wait U00 OK' devices | grep U00)");
+    EXPECT_TRUE(matches(result.out, "^.* DEGRADED .*\n.* DEGRADED .*\n.* OK .*\n$")) << result.err;
+    EXPECT_TRUE(matches(result.err, "a new one.img, of D001, stays with the machine in .*"));
 }
 
 // The last two are moved alone, to another machine's image of that name. Only the first still has its own.
