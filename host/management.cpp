@@ -111,7 +111,7 @@ u16 redundant_drives(raid_level level, size_t drives)
 }
 
 // Where the request doesn't say, the volume gets the largest gap between those that its drives hold, and fills it.
-// Without any gap it gets the first block, and the controller says which volume is there.
+// Where there is none it goes behind them, and the controller says that no room is left.
 void place_beside(std::vector<volume_info> others, const volume_request &request, config_buffer &buffer)
 {
     const u32 drives = to_mask(request.drives);
@@ -120,7 +120,7 @@ void place_beside(std::vector<volume_info> others, const volume_request &request
     std::pair<u64, u64> largest(free_from(0), 0);
     for (const volume_info &volume : others) {
         const u64 next = round_up(volume.offset + volume.blocks_per_drive, VOLUME_ALIGNMENT_BLOCKS);
-        if (const u64 free = free_from(next); free > largest.first)
+        if (const u64 free = free_from(next); free > largest.first || largest.first == 0)
             largest = {free, next};
     }
     const u64 start = request.offset.value_or(largest.second), free = free_from(start);

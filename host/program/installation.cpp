@@ -49,9 +49,22 @@ bool lies_on_btrfs(int image)
     return fstatfs(image, &file_system) == 0 && file_system.f_type == BTRFS_SUPER_MAGIC;
 }
 
+// For a file system that doesn't tell where a file has room. One that doesn't tell of holes either, such as an old
+// network's, says how much there is in all.
+s64 written_bytes(int image, off_t first, off_t end)
+{
+    struct stat file;
+    s64 written = 0;
+    for (off_t at = first; (at = lseek(image, at, SEEK_DATA)) >= 0 && at < end;) {
+        const off_t hole = std::min(lseek(image, at, SEEK_HOLE), end);
+        written += hole - at;
+        at = hole;
+    }
+    return fstat(image, &file) == 0 ? std::min<s64>(file.st_blocks * S_BLKSIZE, written) : written;
+}
+
 // For how much of this part the file has room of its own. What it has in common with a copy, as `cp` and snapshots
-// leave it on some file systems, needs new room when it is written. Where nothing tells which parts have room, it is
-// this one.
+// leave it on some file systems, needs new room when it is written.
 s64 own_bytes(int image, u64 first, u64 end)
 {
     alignas(fiemap) u8 buffer[4 * KiB];
@@ -60,9 +73,8 @@ s64 own_bytes(int image, u64 first, u64 end)
     s64 own = 0;
     for (u64 at = first; at < end;) {
         map = {.fm_start = at, .fm_length = end - at, .fm_extent_count = EXTENTS};
-        struct stat file;
         if (ioctl(image, FS_IOC_FIEMAP, &map) != 0)
-            return fstat(image, &file) == 0 ? std::min<s64>(file.st_blocks * S_BLKSIZE, end - first) : end - first;
+            return written_bytes(image, first, end);
         if (map.fm_mapped_extents == 0)
             break;
         for (const fiemap_extent &extent : std::span(map.fm_extents, map.fm_mapped_extents)) {
@@ -92,6 +104,12 @@ s64 growth_of(const machine::disk_image &image, u64 reach_blocks)
         growth += end - first - there;
     }
     return growth + (lies_on_btrfs(image.descriptor()) ? std::min(own, LONGEST_BTRFS_EXTENT) : 0);
+}
+
+bool is_same_file(const std::string &a, const std::string &b)
+{
+    std::error_code missing;
+    return a == b || fs::equivalent(a, b, missing);
 }
 
 constexpr char SIZE_IGNORED[] = "--size is for new images, and none is made: the disks are as large as they were.\n";
@@ -265,16 +283,18 @@ void installation::insert(unsigned bay, const std::string &path)
 void installation::note_path(unsigned bay, const std::string &path)
 {
     last_paths_[bay] = path;
-    std::erase(paths_seen_, path);
+    std::erase_if(paths_seen_, [&](const std::string &seen) { return is_same_file(seen, path); });
     paths_seen_.push_back(path);
 }
 
 std::vector<std::string> installation::images_outside() const
 {
     std::vector<std::string> images(paths_seen_.rbegin(), paths_seen_.rend());
-    for (unsigned bay = 0; bay < MAX_DRIVES; bay++)
-        if (std::ranges::count(images, folder_.own_image(bay)) == 0)
-            images.push_back(folder_.own_image(bay));
+    for (unsigned bay = 0; bay < MAX_DRIVES; bay++) {
+        const std::string own = folder_.own_image(bay);
+        if (std::ranges::none_of(images, [&](const std::string &it) { return is_same_file(it, own); }))
+            images.push_back(own);
+    }
     std::erase_if(images, [&](const std::string &path) {
         return std::ranges::any_of(bays_, [&](const machine::disk *it) { return it && it->image().is_file(path); });
     });

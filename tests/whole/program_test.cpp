@@ -591,7 +591,7 @@ TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
                                             {"delete U00", "ok"},
                                             {"create 1 0 1", "U00\nok"},
                                             {"devices", LINES + "U00 +volume +2048 .*\n" + LINES + "ok"},
-                                            {"create 1 0 1", "error: .*U00 leaves no room for that"},
+                                            {"create 1 0 1", "error: .*no room left on these disks"},
                                             {"read U01 0 8 back", "ok"},
                                         });
     EXPECT_EQ(shell("cmp data back").status, 0);
