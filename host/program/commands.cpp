@@ -43,7 +43,7 @@ const command_row COMMANDS[] = {
     {"events", "", "the controller's log of what has happened", events_command},
     {"create", "LEVEL DRIVE... [strip=KIB] [blocks=N] [spare=DRIVE] [force]",
      "a new volume; LEVEL is 0, 1 (1+0 on four disks or more), 1-3 (three copies) or 5", create_command},
-    {"delete", "VOLUME", "removes a volume with its data; a way back is named below", delete_command},
+    {"delete", "VOLUME", "removes a volume with its data", delete_command},
     {"expand", "VOLUME [LEVEL] [+DRIVE...] [strip=KIB] [blocks=N] [force]",
      "gives it more room or another layout, with its data", expand_command},
     {"spare", "VOLUME DRIVE... [force]|none", "sets its spares", spare_command},
@@ -110,9 +110,7 @@ std::string command_help()
            std::to_string(MAX_CONFIGURED_UNITS) +
            " volumes.\nA FILE with blanks in its name stands in double quotes.\n'wait' gives up after SECONDS, or " +
            std::to_string(USUAL_WAIT_SECONDS) +
-           ". At the prompt Ctrl-C ends a command, and 'exit' or Ctrl-D the program.\n"
-           "After a 'delete' by mistake the same 'create' shows the data again, if nothing was written since: 'read' it "
-           "into a\nfile at once, and 'write' that back.\n";
+           ". At the prompt Ctrl-C ends a command, and 'exit' or Ctrl-D the program.\n";
 }
 
 }  // namespace tarvo::host

@@ -66,17 +66,26 @@ std::string errors_text(const monitor_reply &life)
     return text.empty() ? "none" : text;
 }
 
+bool serves(const volume_info &volume, unsigned drive)
+{
+    return has(volume.members, drive) || has(volume.active_spares, drive);
+}
+
 // What the volume would lose with the disk is nowhere else.
 bool depends_on(const volume_info &volume, unsigned drive)
 {
-    return (has(volume.members, drive) || has(volume.active_spares, drive)) && !has(volume.drives_to_rebuild, drive) &&
+    return serves(volume, drive) && !has(volume.drives_to_rebuild, drive) &&
            (volume.level == raid_level::raid0 || volume.state != VOL_OK);
 }
 
 void advise_on_replacement(device_report &report, unsigned drive)
 {
+    const std::vector<volume_info> volumes = list_volumes();
+    if (std::ranges::none_of(volumes, [=](const volume_info &it) { return serves(it, drive); }))
+        return report.advise("It should not be used: 'pull " + drive_name(drive) + "', and plug in another disk.");
+
     std::string dependents;
-    for (const volume_info &volume : list_volumes())
+    for (const volume_info &volume : volumes)
         if (depends_on(volume, drive))
             dependents += (dependents.empty() ? "" : ",") + volume_name(volume.unit);
     if (!dependents.empty())

@@ -1100,6 +1100,8 @@ TEST_F(Program, ShowsAFailingDiskAndWalksThroughAnEraseAndAFlash)
                      {"damage 1 failing", "ok"},
                      {"detail 1", any + "to do +Copy the data of U01,U02 off .*\nok"},
                      {"detail U00", any + "member +D001 OK, .* expects to fail: see 'detail D001'\n" + any + "ok"},
+                     {"damage 2 failing", "ok"},
+                     {"detail 2", any + "to do +It should not be used: 'pull D002', .*\nok"},
                      {"erase 0", "error: D000 belongs to U00"},
                      {"wait 2 ERASED", "error: D002 is not being erased"},
                      {"erase 2", ".*wait D002 ERASED.*\nok"},
