@@ -33,8 +33,12 @@ struct past_service {
     unsigned drive;
     bool had_data;     // or it was still to be rebuilt
     bool has_gone_on;  // the volume's present data isn't what came of that
+    bool left_before;  // it isn't the disk that left last
 };
 std::optional<past_service> service_of(const bytes &record, const volume_info &volume);
+
+// A check has met some that no disk could supply.
+bool has_unreadable_blocks(const volume_info &volume);
 
 // Of a FAILED volume: the members that are back in their bays with older data, unless it can come back without them.
 std::vector<unsigned> outdated_members(const volume_info &volume);

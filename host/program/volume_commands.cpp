@@ -423,7 +423,9 @@ void protect_data_on_newcomer(installation &machine, unsigned drive, const std::
 
     std::string names;
     for (const volume_info &volume : volumes)
-        if (const auto was = service_of(record, volume); was && was->had_data && was->has_gone_on && !is_down(volume))
+        if (const auto was = service_of(record, volume);
+            was && was->had_data && !is_down(volume) &&
+            (was->has_gone_on || (was->left_before && has_unreadable_blocks(volume))))
             names += (names.empty() ? "" : ",") + volume_name(volume.unit);
     if (!names.empty())
         throw user_error("this disk may have data of " + names +

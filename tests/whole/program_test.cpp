@@ -806,7 +806,8 @@ TEST_F(Program, ADiskThatWasReplacedHasTheBlocksThatTheOtherCannotRead)
     const shell_result result = shell(R"(
         head -c 1M /dev/urandom >data && truncate -s 40M new.img
         ./run --size 40M 'create 1 0 1' 'write U00 0 data' 'damage 0 100' 'pull 1' 'plug 1 new.img' 'wait U00 OK' \
-            'detail U00' && ./run --dir NEW --disk disks/1.img 'read U00 0 2048 back' && cmp data back)");
+            'detail U00' && ./run 'pull 1' 'plug 1' 'wait U00 OK' && ! ./run 'pull 1' 'plug 1 disks/1.img' &&
+            ./run --dir NEW --disk disks/1.img 'read U00 0 2048 back' && cmp data back)");
     EXPECT_EQ(result.status, 0) << result.out;
     EXPECT_TRUE(matches(result.out, "\nto do +There are unreadable blocks: .* '--dir NEW --disk disks/1.img' .*\nok"));
 }
