@@ -5,7 +5,6 @@
 
 #include "firmware/base/bit_set.h"
 #include "firmware/protocol/bmic/opcodes.h"
-#include "firmware/protocol/bmic/surface_status_reply.h"
 #include "firmware/protocol/devices/scsi.h"
 #include "firmware/protocol/record_signature.h"
 #include "host/drive_firmware.h"
@@ -116,14 +115,14 @@ std::optional<past_service> service_of(const bytes &record, const volume_info &v
     return past_service{.drive = drive,
                         .had_data = then->drive_state[drive] == MEMBER_OK || is_in(then->old_image_map, drive),
                         .has_gone_on = last_age != 0 && !is_known,
-                        .left_before = ages_since > 1};
+                        .left_earlier = ages_since > 1};
 }
 
-bool has_unreadable_blocks(const volume_info &volume)
+surface_status_reply sense_surface()
 {
     const reply answer = bmic_read(BMIC_SENSE_SURFACE, sizeof(surface_status_reply));
     expect(answer, "can't read what the checks have found");
-    return answer.as<surface_status_reply>().status[volume.unit] & SURFACE_UNREADABLE_BLOCKS.bits;
+    return answer.as<surface_status_reply>();
 }
 
 std::vector<unsigned> outdated_members(const volume_info &volume)

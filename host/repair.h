@@ -2,6 +2,7 @@
 // controller's log say of the past, and the commands by which a person steps in.
 #pragma once
 #include "firmware/protocol/bmic/identify_physical_drive_reply.h"
+#include "firmware/protocol/bmic/surface_status_reply.h"
 #include "firmware/protocol/failure_reason.h"
 #include "host/management.h"
 #include "host/transport.h"
@@ -31,14 +32,14 @@ u32 drives_with_data(const volume_info &volume);
 // What a disk's record tells of the time when the disk was last in service for the volume.
 struct past_service {
     unsigned drive;
-    bool had_data;     // or it was still to be rebuilt
-    bool has_gone_on;  // the volume's present data isn't what came of that
-    bool left_before;  // it isn't the disk that left last
+    bool had_data;      // or it was still to be rebuilt
+    bool has_gone_on;   // the volume's present data isn't what came of that
+    bool left_earlier;  // other drives have come or gone since
 };
 std::optional<past_service> service_of(const bytes &record, const volume_info &volume);
 
-// A check has met some that no disk could supply.
-bool has_unreadable_blocks(const volume_info &volume);
+// What the checks of the redundant volumes have found, and how far they have come.
+surface_status_reply sense_surface();
 
 // Of a FAILED volume: the members that are back in their bays with older data, unless it can come back without them.
 std::vector<unsigned> outdated_members(const volume_info &volume);

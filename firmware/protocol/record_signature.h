@@ -29,8 +29,9 @@ struct ris_volume {
     u8 reserved_972[1108];
 };
 
-// Bits 16 to 30 of `writing` count, and begin anew. The lower ones differ where two have counted on from one number:
-// then neither knows the other's writes, and each counts as later.
+// The firmware makes these numbers in `renew_writing` (volumes/ris/lineage.cpp). Bits 16 to 30 count, and begin anew.
+// The lower ones differ where two controllers have counted on from one number: then neither knows the other's writes,
+// and each counts as later.
 constexpr bool is_written_later(u32 writing, u32 other)
 {
     constexpr u32 COUNT_MASK = 0x7FFF;

@@ -5,7 +5,6 @@
 
 #include "firmware/base/bit_set.h"
 #include "firmware/protocol/bmic/opcodes.h"
-#include "firmware/protocol/bmic/surface_status_reply.h"
 #include "host/expansion.h"
 #include "host/program/advice.h"
 #include "host/program/cache_report.h"
@@ -135,9 +134,7 @@ void describe_scan(device_report &report, const volume_info &volume)
 {
     if (volume.level == raid_level::raid0)
         return;
-    const reply answer = bmic_read(BMIC_SENSE_SURFACE, sizeof(surface_status_reply));
-    require(answer);
-    const auto scan = answer.as<surface_status_reply>();
+    const surface_status_reply scan = sense_surface();
     const u16 status = scan.status[volume.unit];
     const u32 repaired = scan.volume_inconsistencies_repaired[volume.unit];
 

@@ -421,12 +421,15 @@ void protect_data_on_newcomer(installation &machine, unsigned drive, const std::
         throw user_error("the disk isn't blank, and " + drive_name(drive) +
                          " is a volume's bay: it would be overwritten; add 'force' to give it up");
 
+    const surface_status_reply scan = sense_surface();
     std::string names;
-    for (const volume_info &volume : volumes)
-        if (const auto was = service_of(record, volume);
-            was && was->had_data && !is_down(volume) &&
-            (was->has_gone_on || (was->left_before && has_unreadable_blocks(volume))))
+    for (const volume_info &volume : volumes) {
+        const std::optional<past_service> was = service_of(record, volume);
+        const bool has_unreadable_blocks = scan.status[volume.unit] & SURFACE_UNREADABLE_BLOCKS.bits;
+        if (was && was->had_data && !is_down(volume) &&
+            (was->has_gone_on || (was->left_earlier && has_unreadable_blocks)))
             names += (names.empty() ? "" : ",") + volume_name(volume.unit);
+    }
     if (!names.empty())
         throw user_error("this disk may have data of " + names +
                          " that those which serve it now lack: add 'force' to " +

@@ -199,7 +199,7 @@ TEST_F(Program, TheNextStartFindsEveryDiskInTheBayWhereTheLastOneLeftIt)
     EXPECT_TRUE(matches(result.err, "a.img is missing: D000 is an empty bay"));
 }
 
-// Not even those that the original has replaced or pulled. The words also help a machine that was moved, and has
+// Not even one that the original has replaced. The words also help a machine that was moved, and has
 // another in its old place.
 TEST_F(Program, ACopyOfAMachineHasNoneOfItsDisksFromElsewhere)
 {

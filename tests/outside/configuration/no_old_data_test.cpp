@@ -166,8 +166,7 @@ TEST(NoOldData, MembersThatComeBackTogetherAreNotTakenForOnesThatWentOnAlone)
     }));
 }
 
-// In each step a disk goes into a bay, or a bay is emptied. If the volume is FAILED then, the host accepts what is
-// there.
+// Each step fills or empties a bay. If the volume is FAILED at the end, the host accepts what is there.
 TEST(NoOldData, ADiskHasGoneOnApartIfTheHostHasAcceptedDataThatLacksItsOwn)
 {
     const struct {

@@ -147,6 +147,14 @@ void report_drives(unit_status_reply &reply, const logical_data *layout)
     reply.replaced_marked_ok_map = layout->replaced_marked_ok_map.mask();
 }
 
+void report_past(unit_status_reply &reply, const logical_data &volume)
+{
+    for (unsigned i = 0; i < std::size(reply.age); i++)
+        reply.age[i] = volume.ages_given_up >> i & 1 ? 0 : volume.age[i].get();
+    reply.writing[0] = volume.writing.get();
+    std::ranges::copy(volume.written_until, &reply.writing[1]);
+}
+
 void report_flags(unit_status_reply &reply, unsigned unit, const logical_data *layout)
 {
     reply.spare_status = layout->spare_status;
@@ -155,10 +163,7 @@ void report_flags(unit_status_reply &reply, unsigned unit, const logical_data *l
         reply.latest_map = drives_holding_latest(unit);
         reply.outdated_map = drives_with_older_data(unit);
     }
-    for (unsigned i = 0; i < std::size(reply.age); i++)
-        reply.age[i] = unit_cfg(unit)->ages_given_up >> i & 1 ? 0 : unit_cfg(unit)->age[i].get();
-    reply.writing[0] = unit_cfg(unit)->writing.get();
-    std::ranges::copy(unit_cfg(unit)->written_until, &reply.writing[1]);
+    report_past(reply, *unit_cfg(unit));
     reply.cache_data_lost = global_ris->ctlr.lost_cache_volume_map.has(unit);
     if (global_ris->array_config.expand_stuff.failed_expand_volume_map.has(unit))
         reply.expand_failure = unit_status_reply::EXPAND_FAILED | unit_entry(unit)->expand.abort_reason;
