@@ -482,10 +482,11 @@ TEST(RecoveryFromASlowDisk, DoesNotHoldUpThatOfOtherVolumes)
     }
 }
 
-// The write needs what the disk has in its row. The search for the second bad sector there takes longer than a turn.
-TEST(RecoveryFromASlowDisk, RefusesNoWriteWhileAnotherVolumeWaitsForItToo)
+// The write needs what the disk has in its row. The search for the second bad sector there takes longer than a turn,
+// and gives way to a change of the configuration, too.
+TEST(RecoveryFromASlowDisk, RefusesNoWriteWhileOthersWait)
 {
-    rig r({.disks = 3, .data_blocks = 1024});
+    rig r({.disks = 5, .data_blocks = 1024});
     const host::volume_request request{.level = host::raid_level::raid5, .drives = {0, 1, 2}};
     const filled_volume volume(request), other(request);
     for (const filled_volume *it : {&volume, &other})
@@ -494,6 +495,10 @@ TEST(RecoveryFromASlowDisk, RefusesNoWriteWhileAnotherVolumeWaitsForItToo)
     r.disk(0).on_command(
         [](const ata_command &command) { return fault{.delay_ns = command.is_read() ? NS_PER_SECOND / 2 : 0}; });
     thread reader("reader", [&] { EXPECT_TRUE(volume_holds(other.unit, 0, other.data)); });
+    thread maker("maker", [] {
+        msleep(8000);
+        host::create_volume({.level = host::raid_level::raid1, .drives = {3, 4}});
+    });
     EXPECT_TRUE(ok(host::write_blocks(volume.unit, 16, random_blocks(16, 2))));
 }
 

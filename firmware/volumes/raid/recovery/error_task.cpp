@@ -251,8 +251,9 @@ bool other_volumes_wait()
 }
 
 // Reads the request's blocks one at a time, for a drive that hasn't said which one it is, or can't be trusted to. A
-// slow drive can take half an hour for all of them, so other volumes needn't wait for the end. A write does: it would
-// come upon the block again, and be refused. So its search goes on where it has given way.
+// slow drive can take half an hour for all of them, so other volumes and background work needn't wait for the end. A
+// write does: it would come upon the block again, and be refused. So its search goes on where it has given way, and
+// reads a block each time, as what it gives way to may be waiting for this write.
 u64 search_unreadable_block(recovery &r)
 {
     u64 first, found = NO_BLOCK;
@@ -261,18 +262,17 @@ u64 search_unreadable_block(recovery &r)
 
     set_read_ahead(r.drive, false);
     const u32 begun = OS_time_get();
-    for (u32 &readable = r.failed->readable_blocks; readable < count && found == NO_BLOCK;) {
-        if (background_task_is_awaited())
+    for (u32 &readable = r.failed->readable_blocks; readable < count;) {
+        if (is_unreadable(r.drive, first + readable)) {
+            found = first + readable;
             break;
-        if (OS_time_get() - begun > LEISURE_TICKS && other_volumes_wait()) {
-            if (!r.succeeded() && r.is_for_host_write())
+        }
+        readable++;
+        if (background_task_is_awaited() || (OS_time_get() - begun > LEISURE_TICKS && other_volumes_wait())) {
+            if (!r.succeeded() && r.is_for_host_write() && !threads_should_stop)
                 r.next = next_step::come_again;
             break;
         }
-        if (is_unreadable(r.drive, first + readable))
-            found = first + readable;
-        else
-            readable++;
     }
     if (found != NO_BLOCK) {
         set_sense_information(r.failed, found);
