@@ -109,7 +109,7 @@ const char *failure_of(u8 opcode)
     case SCSI_WRITE_10:
     case SCSI_WRITE_12:
     case SCSI_WRITE_16:
-        return "the data could not be written";
+        return "the data could not be written: other blocks that can't be read may have to be written first";
     default:
         return "the command could not be carried out";
     }

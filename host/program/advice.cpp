@@ -40,7 +40,7 @@ missing_data find_missing_data(const installation &machine, const volume_info &v
 {
     const unit_status_reply status = sense_unit_status(volume.unit);
     const u32 good = drives_with_data(volume), lost = to_mask(lost_members(volume)) & ~left_alone;
-    missing_data data{.outside = disks_with_unserved_data(machine, machine.images_outside(), volume),
+    missing_data data{.outside = disks_with_unserved_data(machine, volume),
                       .latest = to_mask(members_to_bring_back(volume)),
                       .older = lost,
                       .newcomers = to_mask(volume.members) & ~good & ~status.failed_map & ~status.outdated_map};
@@ -161,7 +161,7 @@ std::string way_to_start_alone(const std::string &image)
 void advise_to_replace(device_report &report, const volume_info &volume, const std::vector<unsigned> &lost)
 {
     const std::string name = volume_name(volume.unit);
-    for (const outside_disk &disk : disks_with_unserved_data(report.machine, report.machine.images_outside(), volume))
+    for (const outside_disk &disk : disks_with_unserved_data(report.machine, volume))
         report.advise(disk.image + " may have data that " + name + " now lacks: keep it until you are sure." +
                       (one_disk_has_all(volume) ? " " + way_to_start_alone(disk.image) : ""));
 
@@ -243,7 +243,7 @@ std::string advice_on_older_copies(const installation &machine, const volume_inf
     std::string text;
     if (!one_disk_has_all(volume))
         return text;
-    for (const outside_disk &disk : disks_outside(machine, machine.images_outside(), volume))
+    for (const outside_disk &disk : disks_outside(machine, volume))
         if (disk.service.had_data)
             text += disk.image + " may have them, as they were when it left. " + way_to_start_alone(disk.image) + " ";
     return text;

@@ -4,7 +4,6 @@
 #include <sstream>
 
 #include "firmware/base/bit_set.h"
-#include "firmware/protocol/bmic/opcodes.h"
 #include "host/expansion.h"
 #include "host/program/advice.h"
 #include "host/program/cache_report.h"
@@ -64,6 +63,8 @@ std::string member_state(installation &machine, const volume_info &volume, const
         return "missing";
     if (failed) {
         const std::string state = disk_state(drive, {volume});
+        if (state == "foreign" && is_back(drive, volume))
+            return "back, but left alone";
         return state == "settling" || state == "foreign" ? state : state + ": " + reason_of_failure(machine, drive);
     }
     if (stale)

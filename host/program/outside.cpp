@@ -12,11 +12,10 @@ bytes read_blocks_of(const machine::disk_image &image, u64 block, u64 count)
     return image.read(block, {&memory, 1}) ? data : bytes();
 }
 
-std::vector<outside_disk> disks_outside(const installation &machine, const std::vector<std::string> &images,
-                                        const volume_info &volume)
+std::vector<outside_disk> disks_outside(const installation &machine, const volume_info &volume)
 {
     std::vector<outside_disk> disks;
-    for (const std::string &path : images)
+    for (const std::string &path : machine.images_outside())
         machine.look_at_image(path, [&](const machine::disk_image &image) {
             const bytes record = record_of_newcomer(
                 image.blocks(), [&](u64 block, u64 count) { return read_blocks_of(image, block, count); });
@@ -26,10 +25,9 @@ std::vector<outside_disk> disks_outside(const installation &machine, const std::
     return disks;
 }
 
-std::vector<outside_disk> disks_with_unserved_data(const installation &machine, const std::vector<std::string> &images,
-                                                   const volume_info &volume)
+std::vector<outside_disk> disks_with_unserved_data(const installation &machine, const volume_info &volume)
 {
-    std::vector<outside_disk> disks = disks_outside(machine, images, volume);
+    std::vector<outside_disk> disks = disks_outside(machine, volume);
     std::erase_if(disks, [&](const outside_disk &it) {
         return !it.service.had_data || (!is_down(volume) && !it.service.has_gone_on);
     });

@@ -14,14 +14,12 @@ struct outside_disk {
 // Empty if not all of them can be read.
 bytes read_blocks_of(const machine::disk_image &image, u64 block, u64 count);
 
-// Of these images, those that have been in service for the volume.
-std::vector<outside_disk> disks_outside(const installation &machine, const std::vector<std::string> &images,
-                                        const volume_info &volume);
+// Those that have been in service for the volume.
+std::vector<outside_disk> disks_outside(const installation &machine, const volume_info &volume);
 
 // Those that may have data which isn't served: of a volume that is down, all that had some, and else those that have
 // gone on without what is served now.
-std::vector<outside_disk> disks_with_unserved_data(const installation &machine, const std::vector<std::string> &images,
-                                                   const volume_info &volume);
+std::vector<outside_disk> disks_with_unserved_data(const installation &machine, const volume_info &volume);
 
 // "D001,D002 (old.img)". An image is named if 'plug' would take another one for the bay.
 std::string names_of(const std::vector<unsigned> &drives, const std::vector<outside_disk> &outside,

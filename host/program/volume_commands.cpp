@@ -208,7 +208,7 @@ void warn_of_missing_room(const installation &machine)
     has_warned |= missing != 0;
     if (missing != 0)
         print_above_line("The disks' images can grow by " + size_text(missing / BLOCK_BYTES) +
-                         " more than there is room for. When none is left, volumes fail until there is some.");
+                         " more than there is room for. When none is left, volumes fail.");
 }
 
 volume_info existing_volume(unsigned unit)
@@ -427,7 +427,7 @@ void protect_data_on_newcomer(installation &machine, unsigned drive, const std::
         const std::optional<past_service> was = service_of(record, volume);
         const bool has_unreadable_blocks = scan.status[volume.unit] & SURFACE_UNREADABLE_BLOCKS.bits;
         if (was && was->had_data && !is_down(volume) &&
-            (was->has_gone_on || (was->left_earlier && has_unreadable_blocks)))
+            (was->has_gone_on || (was->left_earlier && has_unreadable_blocks && volume.level != raid_level::raid5)))
             names += (names.empty() ? "" : ",") + volume_name(volume.unit);
     }
     if (!names.empty())
