@@ -30,20 +30,6 @@ std::string attribute_name(const char *note)
     return std::string("user.tarvo.") + note;
 }
 
-// The file's identity, which a rename doesn't change.
-std::string serial_number_of_file(int file)
-{
-    struct statx status {};
-    statx(file, "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &status);
-
-    u64 mixed = status.stx_ino;
-    if (status.stx_mask & STATX_BTIME)
-        mixed = mixed * 0x9E3779B97F4A7C15 + status.stx_btime.tv_sec * NS_PER_SECOND + status.stx_btime.tv_nsec;
-    char text[21];
-    snprintf(text, sizeof(text), "TV%012lX", (mixed ^ mixed >> 48) & 0xFFFFFFFFFFFF);
-    return text;
-}
-
 // A new image must not vanish in a crash after writes to it were acknowledged.
 bool sync_folder_of(const std::string &path)
 {
@@ -111,6 +97,19 @@ bool transfer_all(int file, u64 offset, std::span<const iovec> memory, Transfer 
 
 }  // namespace
 
+std::string identity_of(const std::string &path)
+{
+    struct statx status {};
+    statx(AT_FDCWD, path.c_str(), 0, STATX_INO | STATX_BTIME, &status);
+
+    u64 mixed = status.stx_ino;
+    if (status.stx_mask & STATX_BTIME)
+        mixed = mixed * 0x9E3779B97F4A7C15 + status.stx_btime.tv_sec * NS_PER_SECOND + status.stx_btime.tv_nsec;
+    char text[21];
+    snprintf(text, sizeof(text), "TV%012lX", (mixed ^ mixed >> 48) & 0xFFFFFFFFFFFF);
+    return text;
+}
+
 disk_image disk_image::in_memory(u64 blocks, std::string serial_number)
 {
     disk_image image(memfd_create("disk", MFD_CLOEXEC | MFD_ALLOW_SEALING), blocks);
@@ -144,9 +143,16 @@ std::optional<disk_image> disk_image::open(const std::string &path, u64 bytes_if
     image.blocks_ = status.st_size / SECTOR_BYTES;
     image.serial_number_ = image.note("serial");
     if (image.serial_number_.empty()) {
-        image.serial_number_ = serial_number_of_file(image.file_);
+        image.serial_number_ = identity_of(path);
         image.set_note("serial", image.serial_number_);
     }
+    return image;
+}
+
+disk_image disk_image::look_at(const std::string &path)
+{
+    disk_image image(::open(path.c_str(), O_RDONLY | O_CLOEXEC), 0);
+    image.blocks_ = std::max<s64>(lseek(image.file_, 0, SEEK_END), 0) / SECTOR_BYTES;
     return image;
 }
 

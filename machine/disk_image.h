@@ -14,6 +14,9 @@ namespace tarvo::machine {
 // Longer transfers step aside, so that those of several disks go side by side.
 constexpr u32 SHORT_TRANSFER_BLOCKS = 32;
 
+// What a file or folder keeps when it is renamed, and no copy of it has, unless all of its file system was copied.
+std::string identity_of(const std::string &path);
+
 class disk_image {
 public:
     // A sparse image that lives as long as the object.
@@ -22,6 +25,9 @@ public:
     // Opens the file for this process alone; with `bytes_if_missing` it is made when there is none. Nothing, and
     // why, when it can't be had.
     static std::optional<disk_image> open(const std::string &path, u64 bytes_if_missing, std::string &error);
+
+    // To look at it and its notes only, also while another process has it.
+    static disk_image look_at(const std::string &path);
 
     disk_image(disk_image &&other) noexcept;
     ~disk_image();

@@ -11,7 +11,9 @@
 #include <utility>
 
 #include "firmware/base/limits.h"
+#include "host/program/outside.h"
 #include "host/program/words.h"
+#include "machine/disk_image.h"
 
 namespace tarvo::host {
 namespace {
@@ -24,6 +26,7 @@ constexpr char PULLED[] = "pulled";
 constexpr s64 LONGEST_LOG_BYTES = 16 * MiB;  // 1500 quiet starts
 
 constexpr char WAY_OUT[] = "/../";
+constexpr char OWNER_NOTE[] = "owner";
 
 // To an image elsewhere it leads through the folder: "/home/disks/../new.img" also tells where that was.
 std::string path_from(const fs::path &folder, const std::string &image)
@@ -33,34 +36,66 @@ std::string path_from(const fs::path &folder, const std::string &image)
     return *path.begin() == ".." ? here / path : path;
 }
 
-// Where another machine stands that has had this image, so that `folder` must be a copy of it. Empty if there is none:
-// a folder that was moved has left nothing behind. Whatever that machine has now, it may be a new one in the place of
-// ours, or the original, which would lose the disk's data. So a person decides.
-std::string original_of(const fs::path &folder, const std::string &image)
+// What a machine notes down on each of its disks: which file that is, as a copy of it is another disk, and which folder
+// the machine is. Both empty if none has the disk.
+struct owner_note {
+    std::string identity;
+    fs::path folder;
+};
+
+owner_note owner_of(const std::string &image)
 {
-    const size_t way_out = image.find(WAY_OUT);
-    const fs::path original = image.substr(0, way_out);
-    std::error_code unreadable;
-    const bool stands = way_out != image.npos &&
-                        fs::status(original / BAYS_FILE, unreadable).type() != fs::file_type::not_found &&
-                        !fs::equivalent(original, folder, unreadable);
-    return stands ? original : "";
+    std::istringstream note(machine::disk_image::look_at(image).note(OWNER_NOTE));
+    std::string file;
+    owner_note owner;
+    note >> file >> owner.identity >> owner.folder;
+    return file == machine::identity_of(image) ? owner : owner_note();
 }
 
-// An image from elsewhere is where it was, unless a folder above was moved and took it along. That leaves the way from
-// the image to the machine as it was. A machine that was moved alone may have come to lie beside another one's image.
-fs::path place_of(const fs::path &folder, const std::string &image)
+std::string serial_number_of(const std::string &image)
 {
-    const fs::path last = folder / fs::path(image).lexically_normal();
+    return machine::disk_image::look_at(image).note("serial");
+}
+
+// An image from elsewhere is where it was, or was moved or copied with a folder above, and so has kept its way to the
+// machine. By now other disks may lie in both places. One that another machine has counts as pulled, also if that
+// machine isn't there any more, as it may have been renamed.
+kept_bay find_image(const fs::path &folder, const std::string &image)
+{
     const size_t way_out = image.find(WAY_OUT);
-    std::error_code unreadable;
-    if (way_out == image.npos || fs::exists(last, unreadable))
-        return last;
+    if (way_out == image.npos)
+        return {folder / image};
 
     const fs::path here = fs::canonical(folder), before = image.substr(0, way_out);
-    const fs::path moved = (here / image.substr(way_out + 1)).lexically_normal();
-    const bool same_way = here.lexically_relative(moved) == before.lexically_relative(last);
-    return same_way && fs::exists(moved, unreadable) ? moved : last;
+    const fs::path last = fs::path(image).lexically_normal();
+    const fs::path beside = (here / image.substr(way_out + 1)).lexically_normal();
+    const owner_note owner = owner_of(last), owner_beside = owner_of(beside);
+
+    // Where this machine was, a new one may stand, or the original of which this is a copy. A snapshot of the original
+    // has its identity, too.
+    std::error_code unreadable;
+    const bool is_replaced = fs::status(before / BAYS_FILE, unreadable).type() != fs::file_type::not_found &&
+                             !fs::equivalent(before, here, unreadable);
+    const std::string identity = machine::identity_of(here);
+    if (owner.identity == identity && !(is_replaced && machine::identity_of(before) == identity))
+        return {last};
+    if (owner_beside.identity == identity)
+        return {beside};
+
+    // A copy isn't the file that got the serial number. Where notes can't be kept, nothing tells a copy.
+    const bool is_there = fs::exists(last, unreadable);
+    const bool is_copy = !serial_number_of(last).empty() && serial_number_of(beside) != machine::identity_of(beside);
+    const bool keeps_way = here.lexically_relative(beside) == before.lexically_relative(last);
+    if (keeps_way && owner_beside.folder.empty() && was_disk(beside) && (is_copy || !is_there))
+        return {beside};
+    if (is_there && !is_replaced && (owner.folder.empty() || owner.folder == before || owner.folder == here))
+        return {last};
+
+    if (is_there)
+        return {last, true, owner.folder.empty() ? before : owner.folder};
+    if (keeps_way && !owner_beside.folder.empty())
+        return {beside, true, owner_beside.folder};
+    return {last};
 }
 
 }  // namespace
@@ -107,20 +142,8 @@ kept_bays machine_folder::load_bays() const
         if (!(lines >> bay >> state >> std::quoted(image)) || bay >= MAX_DRIVES || (state != HOLDS && state != PULLED))
             throw user_error(file(BAYS_FILE) + " is damaged after " + std::to_string(bays.size()) +
                              " bays: mend it, or remove it and put the disks back into their bays");
-        bays[bay] = {place_of(path_, image), state == PULLED};
-        if (const std::string original = original_of(path_, image); !original.empty()) {
-            const std::string path = fs::path(image).lexically_normal();
-            fprintf(stderr,
-                    "%s, of %s, stays with the machine in %s, of which this seems to be a copy. If not, "
-                    "'plug %u \"%s\"'.\n",
-                    path.c_str(), drive_name(bay).c_str(), original.c_str(), bay, path.c_str());
-            bays[bay] = {own_image(bay), true};
-        }
-    }
-    try {
-        save_bays(bays);  // it may have been moved or copied since the last time
-    } catch (const user_error &problem) {
-        fprintf(stderr, "%s\n", problem.what());  // where no room is left, the disks can still be read
+        bays[bay] = find_image(path_, image);
+        bays[bay].pulled |= state == PULLED;
     }
     return bays;
 }
@@ -147,6 +170,18 @@ void machine_folder::save_bays(const kept_bays &bays) const
         throw user_error(fresh + ": " + strerror(reason));
     if (rename(fresh.c_str(), name.c_str()) != 0 || fsync(lock_) != 0)
         throw user_error(name + ": " + strerror(errno));
+}
+
+void machine_folder::claim(const std::string &image) const
+{
+    std::ostringstream note;
+    note << machine::identity_of(image) << " " << machine::identity_of(path_) << " " << fs::canonical(path_);
+    machine::disk_image::look_at(image).jot_down(OWNER_NOTE, note.str());
+}
+
+void machine_folder::release(const std::string &image) const
+{
+    machine::disk_image::look_at(image).jot_down(OWNER_NOTE, "");
 }
 
 void machine_folder::open_log()

@@ -11,6 +11,7 @@ namespace tarvo::host {
 struct kept_bay {
     std::string image;
     bool pulled = false;
+    std::string holder;  // the folder of another machine that has the disk now
 };
 using kept_bays = std::map<unsigned, kept_bay>;
 
@@ -31,10 +32,14 @@ public:
 
     // The bays that don't simply hold the folder's image of their number. They are kept whole, whenever the program is
     // killed or the power goes. An image in the folder moves with it. Any other is found from wherever the program is
-    // started, and also when a folder above was moved with both. A copy of the folder has its own images only: those
-    // elsewhere stay with the original.
+    // started, and also when the folder was moved, alone or with it. A copy of the folder has its own images only:
+    // those elsewhere stay with the original, unless they were copied, too.
     kept_bays load_bays() const;
     void save_bays(const kept_bays &bays) const;
+
+    // Notes down on an image that this machine has it, or that none does.
+    void claim(const std::string &image) const;
+    void release(const std::string &image) const;
 
     // The log goes on from start to start. When it has grown long, another is begun, and the one before is kept.
     void open_log();

@@ -186,6 +186,13 @@ void installation::insert_disks_of_folder(std::optional<u64> new_image_bytes)
         if (!kept_bays_->contains(bay))
             insert_if_there(bay, {folder_.own_image(bay)});
     }
+
+    // The folder may have been moved or copied since the last time.
+    try {
+        folder_.save_bays(*kept_bays_);
+    } catch (const user_error &problem) {
+        fprintf(stderr, "%s\n", problem.what());  // where no room is left, the disks can still be read
+    }
 }
 
 // Only for a folder without any disk. A blank image in the place of one that has gone missing would be taken for a
@@ -236,12 +243,16 @@ void installation::insert_if_there(unsigned bay, const kept_bay &kept)
 
     note_path(bay, image);
     const auto holds_it = [&](const machine::disk *it) { return it && it->image().is_file(image); };
-    if (kept.pulled || !exists) {
+    if (!kept.holder.empty()) {
+        fprintf(stderr, "%s belongs to %s, another machine: %s is an empty bay. 'plug %u' takes it from there.\n",
+                image.c_str(), kept.holder.c_str(), name.c_str(), bay);
+    } else if (kept.pulled || !exists) {
         fprintf(stderr, "%s %s: %s is an empty bay.\n", image.c_str(), kept.pulled ? "was pulled" : "is missing",
                 name.c_str());
     } else if (std::ranges::none_of(bays_, holds_it)) {
         try {
             insert(bay, image);
+            folder_.claim(image);
         } catch (const user_error &problem) {
             throw user_error(std::string(problem.what()) + "; without that file " + name + " would be an empty bay");
         }
@@ -358,6 +369,10 @@ void installation::keep_bay(unsigned bay, bool pulled)
         bays[bay] = {last_paths_[bay], pulled};
     folder_.save_bays(bays);
     kept_bays_ = bays;
+    if (pulled)
+        folder_.release(last_paths_[bay]);
+    else
+        folder_.claim(last_paths_[bay]);
 }
 
 void installation::pull(unsigned bay)

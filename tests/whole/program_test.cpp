@@ -199,21 +199,37 @@ TEST_F(Program, TheNextStartFindsEveryDiskInTheBayWhereTheLastOneLeftIt)
     EXPECT_TRUE(matches(result.err, "a.img is missing: D000 is an empty bay"));
 }
 
-// Not even one that the original has replaced. The words also help a machine that was moved, and has
-// another in its old place.
+// Not even one that the original has replaced. A machine that was moved has them all, though another is in its old
+// place.
 TEST_F(Program, ACopyOfAMachineHasNoneOfItsDisksFromElsewhere)
 {
     const shell_result result = shell(R"(
-        truncate -s 40M 'a new one.img'
+        truncate -s 40M 'a new one.img' newer.img
         ./run --size 40M 'create 1 0 1' 'pull 1' 'plug 1 "a new one.img"' 'wait U00 OK' >/dev/null || exit 2
         cp -r disks copy && cp -r disks later && ./run --dir copy devices | grep U00
-        truncate -s 40M newer.img
         ./run 'pull 1' 'plug 1 newer.img' 'wait U00 OK' >/dev/null && ./run --dir later devices | grep U00
         mv disks moved && ./run --size 40M unload 'pull 2' 'plug 2' >/dev/null || exit 3
-        command=$(./run --dir moved devices 2>&1 | grep -o "'plug 1 [^']*'" | tr -d "'")
-        ./run --dir moved "$command" 'wait U00 OK' devices | grep U00)");
-    EXPECT_TRUE(matches(result.out, "^.* DEGRADED .*\n.* DEGRADED .*\n.* OK .*\n$")) << result.err;
-    EXPECT_TRUE(matches(result.err, "a new one.img, of D001, stays with the machine in .*"));
+        ./run --dir moved devices | grep U00
+        mkdir else && cp -r moved else && head -c 40M /dev/urandom >else/newer.img && cp else/newer.img photos
+        ./run --dir else/moved devices | grep U00 && cmp photos else/newer.img || exit 4
+        ./run --dir else/moved 'plug 1' 'wait U00 OK' >/dev/null && ./run --dir moved devices | grep U00)");
+    EXPECT_TRUE(matches(result.out, "^(.* DEGRADED .*\n){2}.* OK .*\n(.* DEGRADED .*\n){2}$")) << result.err;
+    EXPECT_TRUE(matches(result.err, "newer.img belongs to .*/else/moved, another machine: D001 is an empty bay"));
+}
+
+// One that was lent, one that its backup has replaced, and one of its own that another machine still names. While
+// another machine has a disk, the first leaves it there, also if that was renamed.
+TEST_F(Program, ADiskThatWasLentComesBack)
+{
+    const shell_result result = shell(R"(
+        truncate -s 40M new.img && ./run --size 40M unload 'plug 4 new.img' load 'create 0 0 4' >/dev/null || exit 2
+        ./run --dir other --size 40M unload 'plug 4 new.img' 'pull 4' 'pull 0' 'plug 0 disks/0.img' || exit 3
+        ./run 'wait U00 OK 0' && cp new.img backup.img && mv backup.img new.img && ./run 'wait U00 OK 0' || exit 4
+        ./run --dir other unload 'plug 4' && mv other renamed && ./run 'wait U00 FAILED 0' || exit 5
+        ./run --dir renamed unload 'pull 4' && ./run unload 'plug 4' load 'wait U00 OK 0' || exit 6
+        ./run --dir renamed 'detail 0')");
+    EXPECT_TRUE(matches(result.out, "^(ok\n){16}error: there is no disk in D000\n$")) << result.err;
+    EXPECT_TRUE(matches(result.err, "new.img belongs to .*/other, another machine: D004 is an empty bay"));
 }
 
 // The last two are moved alone, to another machine's image of that name. Only the first still has its own.
@@ -223,7 +239,9 @@ TEST_F(Program, ADiskBesideAMachineIsFoundWhenTheFolderAboveIsMoved)
         mkdir home && truncate -s 40M home/new.img
         ./run --dir home/disks --size 40M 'pull 1' 'plug 1 home/new.img' 'create 0 0 1' || exit 2
         mv home moved && ./run --dir moved/disks 'wait U00 OK 0' 'detail 1' || exit 3
-        cp -r moved copy && ./run --dir copy/disks 'wait U00 FAILED 0' || exit 4
+        cp -r moved copy && ./run --dir copy/disks 'wait U00 OK 0' || exit 4
+        ./run --dir moved/disks 'wait U00 OK 0' || exit 4
+        cp -a copy again && ./run --dir again/disks 'wait U00 OK 0' || exit 5
         cp -r moved restored && rm -r moved && ./run --dir restored/disks 'wait U00 OK 0' || exit 5
         cp -r restored last && mkdir other && truncate -s 40M other/new.img && mv restored/disks other || exit 6
         ./run --dir other/disks 'wait U00 OK 0' || exit 7
