@@ -23,6 +23,7 @@ namespace tarvo::machine {
 namespace {
 
 constexpr size_t LONGEST_NOTE = 64 * KiB;
+constexpr char SERIAL_NOTE[] = "serial";
 constexpr u64 LENGTH_HOLDS_NS = NS_PER_MS;
 
 std::string attribute_name(const char *note)
@@ -141,10 +142,10 @@ std::optional<disk_image> disk_image::open(const std::string &path, u64 bytes_if
 
     // Noted down, the serial number also survives a move to another file system.
     image.blocks_ = status.st_size / SECTOR_BYTES;
-    image.serial_number_ = image.note("serial");
+    image.serial_number_ = image.note(SERIAL_NOTE);
     if (image.serial_number_.empty()) {
         image.serial_number_ = identity_of(path);
-        image.set_note("serial", image.serial_number_);
+        image.set_note(SERIAL_NOTE, image.serial_number_);
     }
     return image;
 }
@@ -153,6 +154,7 @@ disk_image disk_image::look_at(const std::string &path)
 {
     disk_image image(::open(path.c_str(), O_RDONLY | O_CLOEXEC), 0);
     image.blocks_ = std::max<s64>(lseek(image.file_, 0, SEEK_END), 0) / SECTOR_BYTES;
+    image.serial_number_ = image.note(SERIAL_NOTE);
     return image;
 }
 

@@ -26,7 +26,8 @@ public:
     // why, when it can't be had.
     static std::optional<disk_image> open(const std::string &path, u64 bytes_if_missing, std::string &error);
 
-    // To look at it and its notes only, also while another process has it.
+    // To look at it and its notes only, also while another process has it. One that has never been opened as a disk has
+    // no serial number.
     static disk_image look_at(const std::string &path);
 
     disk_image(disk_image &&other) noexcept;

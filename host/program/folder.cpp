@@ -52,11 +52,6 @@ owner_note owner_of(const std::string &image)
     return file == machine::identity_of(image) ? owner : owner_note();
 }
 
-std::string serial_number_of(const std::string &image)
-{
-    return machine::disk_image::look_at(image).note("serial");
-}
-
 // An image from elsewhere is where it was, or was moved or copied with a folder above, and so has kept its way to the
 // machine. By now other disks may lie in both places. One that another machine has counts as pulled, also if that
 // machine isn't there any more, as it may have been renamed.
@@ -84,7 +79,8 @@ kept_bay find_image(const fs::path &folder, const std::string &image)
 
     // A copy isn't the file that got the serial number. Where notes can't be kept, nothing tells a copy.
     const bool is_there = fs::exists(last, unreadable);
-    const bool is_copy = !serial_number_of(last).empty() && serial_number_of(beside) != machine::identity_of(beside);
+    const bool is_copy = !machine::disk_image::look_at(last).serial_number().empty() &&
+                         machine::disk_image::look_at(beside).serial_number() != machine::identity_of(beside);
     const bool keeps_way = here.lexically_relative(beside) == before.lexically_relative(last);
     if (keeps_way && owner_beside.folder.empty() && was_disk(beside) && (is_copy || !is_there))
         return {beside};

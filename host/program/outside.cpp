@@ -25,7 +25,7 @@ bytes record_on(const machine::disk_image &image)
 bool was_disk(const std::string &path)
 {
     const machine::disk_image image = machine::disk_image::look_at(path);
-    return !image.note("serial").empty() || !record_on(image).empty();
+    return !image.serial_number().empty() || !record_on(image).empty();
 }
 
 std::vector<outside_disk> disks_outside(const installation &machine, const volume_info &volume)
