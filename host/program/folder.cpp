@@ -11,7 +11,6 @@
 #include <utility>
 
 #include "firmware/base/limits.h"
-#include "host/program/outside.h"
 #include "host/program/words.h"
 #include "machine/disk_image.h"
 
@@ -25,73 +24,28 @@ constexpr char PULLED[] = "pulled";
 
 constexpr s64 LONGEST_LOG_BYTES = 16 * MiB;  // 1500 quiet starts
 
-constexpr char WAY_OUT[] = "/../";
 constexpr char OWNER_NOTE[] = "owner";
 
-// To an image elsewhere it leads through the folder: "/home/disks/../new.img" also tells where that was.
-std::string path_from(const fs::path &folder, const std::string &image)
+std::set<std::string> images_in(const fs::path &folder)
 {
-    const fs::path here = fs::canonical(folder);
-    const fs::path path = fs::weakly_canonical(fs::absolute(image)).lexically_relative(here);
-    return *path.begin() == ".." ? here / path : path;
-}
-
-// What a machine notes down on each of its disks: which file that is, as a copy of it is another disk, and which folder
-// the machine is. Both empty if none has the disk.
-struct owner_note {
-    std::string identity;
-    fs::path folder;
-};
-
-owner_note owner_of(const std::string &image)
-{
-    std::istringstream note(machine::disk_image::look_at(image).note(OWNER_NOTE));
-    std::string file;
-    owner_note owner;
-    note >> file >> owner.identity >> owner.folder;
-    return file == machine::identity_of(image) ? owner : owner_note();
-}
-
-// An image from elsewhere is where it was, or was moved or copied with a folder above, and so has kept its way to the
-// machine. By now other disks may lie in both places. One that another machine has counts as pulled, also if that
-// machine isn't there any more, as it may have been renamed.
-kept_bay find_image(const fs::path &folder, const std::string &image)
-{
-    const size_t way_out = image.find(WAY_OUT);
-    if (way_out == image.npos)
-        return {folder / image};
-
-    const fs::path here = fs::canonical(folder), before = image.substr(0, way_out);
-    const fs::path last = fs::path(image).lexically_normal();
-    const fs::path beside = (here / image.substr(way_out + 1)).lexically_normal();
-    const owner_note owner = owner_of(last), owner_beside = owner_of(beside);
-
-    // Where this machine was, a new one may stand, or the original of which this is a copy. A snapshot of the original
-    // has its identity, too.
+    std::set<std::string> images;
     std::error_code unreadable;
-    const bool is_replaced = fs::status(before / BAYS_FILE, unreadable).type() != fs::file_type::not_found &&
-                             !fs::equivalent(before, here, unreadable);
-    const std::string identity = machine::identity_of(here);
-    if (owner.identity == identity && !(is_replaced && machine::identity_of(before) == identity))
-        return {last};
-    if (owner_beside.identity == identity)
-        return {beside};
+    for (const fs::path &file : fs::directory_iterator(folder, unreadable))
+        if (file.extension() == ".img")
+            images.insert(file);
+    return images;
+}
 
-    // A copy isn't the file that got the serial number. Where notes can't be kept, nothing tells a copy.
-    const bool is_there = fs::exists(last, unreadable);
-    const bool is_copy = !machine::disk_image::look_at(last).serial_number().empty() &&
-                         machine::disk_image::look_at(beside).serial_number() != machine::identity_of(beside);
-    const bool keeps_way = here.lexically_relative(beside) == before.lexically_relative(last);
-    if (keeps_way && owner_beside.folder.empty() && was_disk(beside) && (is_copy || !is_there))
-        return {beside};
-    if (is_there && !is_replaced && (owner.folder.empty() || owner.folder == before || owner.folder == here))
-        return {last};
-
-    if (is_there)
-        return {last, true, owner.folder.empty() ? before : owner.folder};
-    if (keeps_way && !owner_beside.folder.empty())
-        return {beside, true, owner_beside.folder};
-    return {last};
+// Whether the machine in this folder has an image there, or one elsewhere in its bays.
+bool has_image(const fs::path &folder, const std::string &image)
+{
+    std::set<std::string> images = images_in(folder);
+    std::ifstream lines(folder / BAYS_FILE);
+    std::string bay, state, path;
+    while (lines >> bay >> state >> std::quoted(path))
+        images.insert(folder / path);
+    std::error_code missing;
+    return std::ranges::any_of(images, [&](const fs::path &it) { return fs::equivalent(it, image, missing); });
 }
 
 }  // namespace
@@ -138,8 +92,9 @@ kept_bays machine_folder::load_bays() const
         if (!(lines >> bay >> state >> std::quoted(image)) || bay >= MAX_DRIVES || (state != HOLDS && state != PULLED))
             throw user_error(file(BAYS_FILE) + " is damaged after " + std::to_string(bays.size()) +
                              " bays: mend it, or remove it and put the disks back into their bays");
-        bays[bay] = find_image(path_, image);
-        bays[bay].pulled |= state == PULLED;
+        bays[bay] = {image.starts_with('/') ? fs::path(image).lexically_normal()  // earlier: "/home/disks/../new.img"
+                                            : fs::path(file(image)),
+                     state == PULLED};
     }
     return bays;
 }
@@ -147,13 +102,16 @@ kept_bays machine_folder::load_bays() const
 void machine_folder::save_bays(const kept_bays &bays) const
 {
     std::ostringstream lines;
-    for (const auto &[bay, kept] : bays)
-        lines << bay << " " << (kept.pulled ? PULLED : HOLDS) << " " << std::quoted(path_from(path_, kept.image))
+    for (const auto &[bay, kept] : bays) {
+        const std::string inside = fs::path(kept.image).lexically_relative(path_);
+        const bool is_elsewhere = inside.empty() || inside.starts_with("../");
+        lines << bay << " " << (kept.pulled ? PULLED : HOLDS) << " " << std::quoted(is_elsewhere ? kept.image : inside)
               << "\n";
+    }
     const std::string text = lines.str(), name = file(BAYS_FILE), fresh = name + ".new";
     std::ostringstream last;
     last << std::ifstream(name).rdbuf();
-    if (last.str() == text)
+    if (fs::exists(name) && last.str() == text)  // an empty one is kept, too: a backup needs it when it is put back
         return;
 
     const int written = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
@@ -168,6 +126,51 @@ void machine_folder::save_bays(const kept_bays &bays) const
         throw user_error(name + ": " + strerror(errno));
 }
 
+std::string machine_folder::take_in(const std::string &image, unsigned bay) const
+{
+    const std::set<std::string> ours = images();
+    if (ours.contains(image))
+        return image;
+    std::error_code error;
+    for (const std::string &there : ours)
+        if (fs::equivalent(there, image, error))
+            return there;
+
+    const fs::path target = fs::canonical(image);
+    const std::string name = std::to_string(bay) + "-" + target.stem().string();
+    std::string link = file(name + ".img");
+    fs::create_hard_link(target, link, error);
+    for (unsigned number = 2; error == std::errc::file_exists; number++) {
+        link = file(name + "-" + std::to_string(number) + ".img");
+        fs::create_hard_link(target, link, error);
+    }
+
+    if (error) {
+        // It was opened as a disk, and so has a serial number wherever one can be noted down.
+        if (machine::disk_image::look_at(target).serial_number().empty())
+            throw user_error(target.string() + " lies where nothing can tell whose disk it is: copy it into " + path_ +
+                             " first");
+        return target;
+    }
+    if (fsync(lock_) != 0)
+        throw user_error(path_ + ": " + strerror(errno));
+    return link;
+}
+
+// The note names the file, too, as a copy of it is another disk. A machine that was renamed keeps its identity, and one
+// that was restored its place.
+std::string machine_folder::other_owner(const std::string &image) const
+{
+    std::istringstream note(machine::disk_image::look_at(image).note(OWNER_NOTE));
+    std::string file, machine;
+    fs::path place;
+    note >> file >> machine >> place;
+    std::error_code gone;
+    const bool may_be_others = file == machine::identity_of(image) && machine != machine::identity_of(path_) &&
+                               !fs::equivalent(place, path_, gone);
+    return may_be_others && has_image(place, image) ? place : "";
+}
+
 void machine_folder::claim(const std::string &image) const
 {
     std::ostringstream note;
@@ -178,6 +181,11 @@ void machine_folder::claim(const std::string &image) const
 void machine_folder::release(const std::string &image) const
 {
     machine::disk_image::look_at(image).jot_down(OWNER_NOTE, "");
+}
+
+std::set<std::string> machine_folder::images() const
+{
+    return images_in(path_);
 }
 
 void machine_folder::open_log()

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdio>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -11,7 +12,6 @@ namespace tarvo::host {
 struct kept_bay {
     std::string image;
     bool pulled = false;
-    std::string holder;  // the folder of another machine that has the disk now
 };
 using kept_bays = std::map<unsigned, kept_bay>;
 
@@ -31,13 +31,18 @@ public:
     std::string own_image(unsigned bay) const;  // its image of that number
 
     // The bays that don't simply hold the folder's image of their number. They are kept whole, whenever the program is
-    // killed or the power goes. An image in the folder moves with it. Any other is found from wherever the program is
-    // started, and also when the folder was moved, alone or with it. A copy of the folder has its own images only:
-    // those elsewhere stay with the original, unless they were copied, too.
+    // killed or the power goes.
     kept_bays load_bays() const;
     void save_bays(const kept_bays &bays) const;
 
-    // Notes down on an image that this machine has it, or that none does.
+    // What is in the folder is moved and copied with it. So an image that is plugged in gets a name there, which is
+    // returned. On another file system it can have none: it stays where it is, if that keeps notes.
+    std::string take_in(const std::string &image, unsigned bay) const;
+    std::set<std::string> images() const;  // in a bay or not
+
+    // An image can be in two machines, as when it was lent, or the folder copied and the image lies elsewhere. Then it
+    // belongs to the one that took it last, which notes that down on it. The folder of that machine, if it is another.
+    std::string other_owner(const std::string &image) const;
     void claim(const std::string &image) const;
     void release(const std::string &image) const;
 

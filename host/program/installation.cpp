@@ -174,24 +174,31 @@ void installation::insert_disks_of_folder(std::optional<u64> new_image_bytes)
     if (!make_first_images(new_image_bytes.value_or(USUAL_IMAGE_BYTES)) && new_image_bytes)
         fputs(SIZE_IGNORED, stderr);
 
-    // What was plugged in by name goes first: it may be the folder's own image for another bay.
     unsigned bays_in_use = FIRST_DISKS;
-    for (unsigned bay = 0; bay < MAX_DRIVES; bay++) {
-        if (kept_bays_->contains(bay))
-            insert_if_there(bay, kept_bays_->at(bay));
+    for (unsigned bay = bays_in_use; bay < MAX_DRIVES; bay++)
         if (fs::exists(folder_.own_image(bay)))
-            bays_in_use = std::max(bays_in_use, bay + 1);
-    }
-    for (unsigned bay = 0; bay < bays_in_use; bay++) {
+            bays_in_use = bay + 1;
+
+    // What was plugged in by name goes first: it may be the folder's own image for another bay. What was pulled goes
+    // last: it may be in another bay by now, and then nobody should be told that it isn't in use.
+    for (const auto &[bay, kept] : *kept_bays_)
+        if (!kept.pulled)
+            insert_if_there(bay, kept);
+    for (unsigned bay = 0; bay < bays_in_use; bay++)
         if (!kept_bays_->contains(bay))
             insert_if_there(bay, {folder_.own_image(bay)});
-    }
+    for (const auto &[bay, kept] : *kept_bays_)
+        if (kept.pulled)
+            insert_if_there(bay, kept);
 
-    // The folder may have been moved or copied since the last time.
-    try {
-        folder_.save_bays(*kept_bays_);
-    } catch (const user_error &problem) {
-        fprintf(stderr, "%s\n", problem.what());  // where no room is left, the disks can still be read
+    // Earlier versions left an image where it was, and so did this one if the folder was on another file system.
+    for (unsigned bay = 0; bay < bays_.size(); bay++) {
+        try {
+            if (bays_[bay])
+                keep_bay(bay, false);
+        } catch (const user_error &problem) {
+            fprintf(stderr, "%s\n", problem.what());  // where no room is left, the disks can still be read
+        }
     }
 }
 
@@ -231,9 +238,12 @@ bool installation::make_first_images(u64 image_bytes)
 void installation::insert_if_there(unsigned bay, const kept_bay &kept)
 {
     const std::string image = kept.image, name = drive_name(bay);
-    const bool exists = fs::exists(image);
+    std::error_code unreadable;
+    const bool exists = fs::exists(image, unreadable);
+    const bool is_in_use =
+        std::ranges::any_of(bays_, [&](const machine::disk *it) { return it && it->image().is_file(image); });
     if (bay >= bays_.size()) {
-        if (exists)
+        if (exists && !is_in_use)
             fprintf(stderr, "%s is left out: this board has no %s.\n", image.c_str(), name.c_str());
         return;
     }
@@ -242,17 +252,17 @@ void installation::insert_if_there(unsigned bay, const kept_bay &kept)
         return;  // it has gone for good
 
     note_path(bay, image);
-    const auto holds_it = [&](const machine::disk *it) { return it && it->image().is_file(image); };
-    if (!kept.holder.empty()) {
+    if (is_in_use)
+        return;
+    if (const std::string owner = folder_.other_owner(image); !owner.empty()) {
         fprintf(stderr, "%s belongs to %s, another machine: %s is an empty bay. 'plug %u' takes it from there.\n",
-                image.c_str(), kept.holder.c_str(), name.c_str(), bay);
+                image.c_str(), owner.c_str(), name.c_str(), bay);
     } else if (kept.pulled || !exists) {
         fprintf(stderr, "%s %s: %s is an empty bay.\n", image.c_str(), kept.pulled ? "was pulled" : "is missing",
                 name.c_str());
-    } else if (std::ranges::none_of(bays_, holds_it)) {
+    } else {
         try {
             insert(bay, image);
-            folder_.claim(image);
         } catch (const user_error &problem) {
             throw user_error(std::string(problem.what()) + "; without that file " + name + " would be an empty bay");
         }
@@ -301,11 +311,9 @@ void installation::note_path(unsigned bay, const std::string &path)
 std::vector<std::string> installation::images_outside() const
 {
     std::vector<std::string> images(paths_seen_.rbegin(), paths_seen_.rend());
-    for (unsigned bay = 0; bay < MAX_DRIVES; bay++) {
-        const std::string own = folder_.own_image(bay);
-        if (std::ranges::none_of(images, [&](const std::string &it) { return is_same_file(it, own); }))
-            images.push_back(own);
-    }
+    for (const std::string &image : folder_.images())
+        if (std::ranges::none_of(images, [&](const std::string &it) { return is_same_file(it, image); }))
+            images.push_back(image);
     std::erase_if(images, [&](const std::string &path) {
         return std::ranges::any_of(bays_, [&](const machine::disk *it) { return it && it->image().is_file(path); });
     });
@@ -362,10 +370,11 @@ void installation::keep_bay(unsigned bay, bool pulled)
 {
     if (!kept_bays_)
         return;
-    std::error_code missing;
+    if (!pulled)
+        note_path(bay, folder_.take_in(last_paths_[bay], bay));
     kept_bays bays = *kept_bays_;
     bays.erase(bay);
-    if (pulled || !fs::equivalent(last_paths_[bay], folder_.own_image(bay), missing))
+    if (pulled || last_paths_[bay] != folder_.own_image(bay))
         bays[bay] = {last_paths_[bay], pulled};
     folder_.save_bays(bays);
     kept_bays_ = bays;
@@ -395,11 +404,13 @@ std::string installation::image_for(unsigned bay, const std::string &path) const
 
 void installation::plug(unsigned bay, const std::string &path)
 {
-    insert(bay, image_for(bay, path));
+    const std::string image = image_for(bay, path), last = last_paths_[bay];
+    insert(bay, image);
     try {
         keep_bay(bay, false);
-    } catch (const user_error &) {
+    } catch (...) {
         bays_[bay] = nullptr;
+        last_paths_[bay] = last;
         throw;
     }
     server_->plug(bay, *bays_[bay]);
@@ -467,7 +478,9 @@ bool installation::holds_file(const std::string &path) const
                               file.filename() == BAYS_FILE || file.filename() == machine::MODULE_MEMORY_FILE ||
                               file.filename() == machine::MODULE_STATE_FILE ||
                               file.filename() == machine::MODULE_MOVE_FILE;
+    const auto is_it = [&](const std::string &image) { return is_same_file(image, path); };
     return (has_our_name && fs::equivalent(file.parent_path(), folder_.path(), ignored)) ||
+           std::ranges::any_of(images_outside(), is_it) ||
            std::ranges::any_of(disks_, [&](const machine::disk &it) { return it.image().is_file(path); });
 }
 

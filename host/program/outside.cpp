@@ -12,28 +12,14 @@ bytes read_blocks_of(const machine::disk_image &image, u64 block, u64 count)
     return image.read(block, {&memory, 1}) ? data : bytes();
 }
 
-namespace {
-
-bytes record_on(const machine::disk_image &image)
-{
-    return record_of_newcomer(image.blocks(),
-                              [&](u64 block, u64 count) { return read_blocks_of(image, block, count); });
-}
-
-}  // namespace
-
-bool was_disk(const std::string &path)
-{
-    const machine::disk_image image = machine::disk_image::look_at(path);
-    return !image.serial_number().empty() || !record_on(image).empty();
-}
-
 std::vector<outside_disk> disks_outside(const installation &machine, const volume_info &volume)
 {
     std::vector<outside_disk> disks;
     for (const std::string &path : machine.images_outside())
         machine.look_at_image(path, [&](const machine::disk_image &image) {
-            if (const std::optional<past_service> service = service_of(record_on(image), volume))
+            const bytes record = record_of_newcomer(
+                image.blocks(), [&](u64 block, u64 count) { return read_blocks_of(image, block, count); });
+            if (const std::optional<past_service> service = service_of(record, volume))
                 disks.push_back({path, *service});
         });
     return disks;

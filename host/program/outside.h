@@ -14,9 +14,6 @@ struct outside_disk {
 // Empty if not all of them can be read.
 bytes read_blocks_of(const machine::disk_image &image, u64 block, u64 count);
 
-// Whether a file has been a disk, or is a copy of one. A plain copy of one that no controller has written isn't known.
-bool was_disk(const std::string &path);
-
 // Those that have been in service for the volume.
 std::vector<outside_disk> disks_outside(const installation &machine, const volume_info &volume);
 

@@ -191,73 +191,71 @@ TEST_F(Program, TheNextStartFindsEveryDiskInTheBayWhereTheLastOneLeftIt)
         cd ..
         ./run 'read U00 0 2048 back' 'detail 2' 'detail 3'; cmp new back || exit 4
         ./run --disk disks/0.img --disk disks/1.img 'read U00 0 2048 back' && cmp old back || exit 5
-        mv apart/a.img . && ./run devices unload 'plug 0 a.img' 'plug 3 disks/2.img' && ./run 'detail 0' 'detail 3')");
+        rm disks/0-a.img && ./run devices unload 'plug 0 apart/a.img' 'plug 3 disks/2.img' || exit 6
+        ./run 'detail 0' 'detail 3')");
     EXPECT_EQ(result.status, 0) << result.err;
     EXPECT_TRUE(matches(result.out, "image +disks/3.img\n" + LINES + "error: there is no disk in D003\n" + LINES +
-                                        "U00 .* DEGRADED .*failed=D000\n" + LINES + "image .*/a.img\n" + LINES +
+                                        "U00 .* DEGRADED .*failed=D000\n" + LINES + "image +disks/0-a.img\n" + LINES +
                                         "image +disks/2.img\n"));
     EXPECT_TRUE(matches(result.err, "a.img is missing: D000 is an empty bay"));
 }
 
-// Not even one that the original has replaced. A machine that was moved has them all, though another is in its old
-// place.
-TEST_F(Program, ACopyOfAMachineHasNoneOfItsDisksFromElsewhere)
+// Also one that was plugged in from elsewhere, whatever becomes of that file and of the place where the machine was.
+TEST_F(Program, AMachineHasItsDisksWhereverItIsMovedOrCopied)
 {
     const shell_result result = shell(R"(
-        truncate -s 40M 'a new one.img' newer.img
-        ./run --size 40M 'create 1 0 1' 'pull 1' 'plug 1 "a new one.img"' 'wait U00 OK' >/dev/null || exit 2
-        cp -r disks copy && cp -r disks later && ./run --dir copy devices | grep U00
-        ./run 'pull 1' 'plug 1 newer.img' 'wait U00 OK' >/dev/null && ./run --dir later devices | grep U00
-        mv disks moved && ./run --size 40M unload 'pull 2' 'plug 2' >/dev/null || exit 3
-        ./run --dir moved devices | grep U00
-        mkdir else && cp -r moved else && head -c 40M /dev/urandom >else/newer.img && cp else/newer.img photos
-        ./run --dir else/moved devices | grep U00 && cmp photos else/newer.img || exit 4
-        ./run --dir else/moved 'plug 1' 'wait U00 OK' >/dev/null && ./run --dir moved devices | grep U00)");
-    EXPECT_TRUE(matches(result.out, "^(.* DEGRADED .*\n){2}.* OK .*\n(.* DEGRADED .*\n){2}$")) << result.err;
-    EXPECT_TRUE(matches(result.err, "newer.img belongs to .*/else/moved, another machine: D001 is an empty bay"));
-}
-
-// One that was lent, one that its backup has replaced, and one of its own that another machine still names. While
-// another machine has a disk, the first leaves it there, also if that was renamed.
-TEST_F(Program, ADiskThatWasLentComesBack)
-{
-    const shell_result result = shell(R"(
-        truncate -s 40M new.img && ./run --size 40M unload 'plug 4 new.img' load 'create 0 0 4' >/dev/null || exit 2
-        ./run --dir other --size 40M unload 'plug 4 new.img' 'pull 4' 'pull 0' 'plug 0 disks/0.img' || exit 3
-        ./run 'wait U00 OK 0' && cp new.img backup.img && mv backup.img new.img && ./run 'wait U00 OK 0' || exit 4
-        ./run --dir other unload 'plug 4' && mv other renamed && ./run 'wait U00 FAILED 0' || exit 5
-        ./run --dir renamed unload 'pull 4' && ./run unload 'plug 4' load 'wait U00 OK 0' || exit 6
-        ./run --dir renamed 'detail 0')");
-    EXPECT_TRUE(matches(result.out, "^(ok\n){16}error: there is no disk in D000\n$")) << result.err;
-    EXPECT_TRUE(matches(result.err, "new.img belongs to .*/other, another machine: D004 is an empty bay"));
-}
-
-// The last two are moved alone, to another machine's image of that name. Only the first still has its own.
-TEST_F(Program, ADiskBesideAMachineIsFoundWhenTheFolderAboveIsMoved)
-{
-    const shell_result result = shell(R"(
-        mkdir home && truncate -s 40M home/new.img
-        ./run --dir home/disks --size 40M 'pull 1' 'plug 1 home/new.img' 'create 0 0 1' || exit 2
-        mv home moved && ./run --dir moved/disks 'wait U00 OK 0' 'detail 1' || exit 3
-        cp -r moved copy && ./run --dir copy/disks 'wait U00 OK 0' || exit 4
-        ./run --dir moved/disks 'wait U00 OK 0' || exit 4
-        cp -a copy again && ./run --dir again/disks 'wait U00 OK 0' || exit 5
-        cp -r moved restored && rm -r moved && ./run --dir restored/disks 'wait U00 OK 0' || exit 5
-        cp -r restored last && mkdir other && truncate -s 40M other/new.img && mv restored/disks other || exit 6
-        ./run --dir other/disks 'wait U00 OK 0' || exit 7
-        rm restored/new.img && mv last/disks other/second && ! ./run --dir other/second 'detail 1')");
-    EXPECT_EQ(result.status, 0) << result.out << result.err;
-    EXPECT_TRUE(matches(result.out, "\nimage +/.*/moved/new.img\n" + LINES + "error: there is no disk in D001\n$"));
-}
-
-// As on a full file system.
-TEST_F(Program, AMachineStartsWhereItsNewPlaceCannotBeSaved)
-{
-    const shell_result result = shell(R"(
-        truncate -s 40M new.img
-        ./run --size 40M 'create 1 0 1' 'pull 1' 'plug 1 new.img' 'wait U00 OK' >/dev/null || exit 2
-        mv disks moved && mkdir moved/bays.new && ./run --dir moved 'wait U00 OK 0')");
+        head -c 1M /dev/urandom >old && head -c 1M /dev/urandom >new && truncate -s 40M 'a b.img'
+        ./run --size 40M unload 'pull 1' 'plug 1 "a b.img"' load 'create 0 0 1' 'write U00 0 old' >/dev/null || exit 2
+        cp -r disks copy && ./run 'write U00 0 new' && mv disks moved && rm a* && truncate -s 40M 'a b.img'
+        ./run --size 40M unload 'pull 1' 'plug 1 "a b.img"' load 'create 0 0 1' 'write U00 0 old' >/dev/null || exit 3
+        ./run --dir copy 'read U00 0 2048 back' && cmp old back || exit 4
+        cd moved && ../run --dir . 'read U00 0 2048 ../back' && cmp ../new ../back)");
     EXPECT_EQ(result.status, 0) << result.err;
+}
+
+TEST_F(Program, ABackupThatIsPutBackOverTheFolderHasItsOwnDisksInTheBays)
+{
+    const shell_result result = shell(R"(
+        head -c 1M /dev/urandom >old && truncate -s 40M new.img
+        ./run --size 40M 'create 1 0 1' 'write U00 0 old' && cp -r disks backup || exit 2
+        ./run unload 'pull 1' 'plug 1 new.img' load 'wait U00 OK' 'write U00 0 .in' || exit 3
+        mv backup/* disks && ./run 'wait U00 OK 0' 'read U00 0 2048 back' && cmp old back)");
+    EXPECT_EQ(result.status, 0) << result.out << result.err;
+}
+
+// It stood in `bays` with the way from the folder to it.
+TEST_F(Program, ADiskThatAnEarlierVersionLeftElsewhereIsInTheFolderAfterAStart)
+{
+    const shell_result result = shell(R"(
+        ./run --size 40M 'create 0 0 1' && mv disks/1.img new.img && mv disks moved || exit 2
+        echo "1 holds \"$PWD/disks/../new.img\"" >moved/bays && ./run --dir moved 'wait U00 OK 0' || exit 3
+        rm new.img && ./run --dir moved 'wait U00 OK 0')");
+    EXPECT_EQ(result.status, 0) << result.out << result.err;
+}
+
+// A note on it tells whose it is. Where none can be kept, no machine takes it.
+TEST_F(Program, ADiskOnAnotherFileSystemStaysWithItsMachine)
+{
+    const shell_result result = shell(R"(
+        for place in /var/tmp /dev/shm; do [ $(stat -c %d $place) = $(stat -c %d .) ] || break; done
+        new=$(mktemp -p $place) && trap 'rm $new' EXIT && truncate -s 40M $new || exit 2
+        ./run --size 40M unload "plug 4 $new" >said ||
+            { grep 'copy it into disks first' said && ! ./run 'detail 4'; exit; }
+        ./run 'create 1 0 4' && mv disks moved && ./run --dir moved 'wait U00 OK 0' && cp -r moved copy || exit 3
+        ./run --dir copy 'wait U00 DEGRADED 0' 2>said && ./run --dir moved 'wait U00 OK 0' || exit 4
+        grep 'belongs to .*/moved, another machine: D004 is an empty bay' said || exit 5
+        rm -r moved && mv copy moved && ./run --dir moved 'wait U00 OK')");
+    EXPECT_EQ(result.status, 0) << result.out << result.err;
+}
+
+TEST_F(Program, AnImageIsTheMachinesByWhicheverNameAndInWhicheverBay)
+{
+    const shell_result result = shell(R"(
+        truncate -s 40M new.img && ./run --size 40M 'create 0 0' unload 'plug 4 new.img' 'pull 4' || exit 2
+        ./run 'read U00 0 1 new.img'; ./run unload 'plug 5 new.img' || exit 3
+        ./run 'detail 5' unload 'pull 5' 'plug 4' 2>said && ! grep 'was pulled' said)");
+    EXPECT_EQ(result.status, 0) << result.out;
+    EXPECT_TRUE(matches(result.out, "\nerror: new.img belongs to the machine.*\n" + LINES + "image +disks/4-new.img"));
 }
 
 // What a program leaves that is killed while it makes them.
@@ -869,7 +867,7 @@ TEST_F(Program, ADiskThatIsMissingRefusedOrForeignIsCalledSo)
             {"plug 1 small.img", "error: the controller refuses the disk: it is too small.*"},
             {"wait U00 OK", "error: .*because D001 is refused: it is too small.*"},
             {"devices", LINES + "D001 .* refused .*too small.*\nD002 .* foreign .*\nThe cache .*\nok"},
-            {"detail 1", "state +refused\nimage +small.img\n" + LINES + "why +it is too small.*\nto do .*\nok"},
+            {"detail 1", "state +refused\nimage +disks/1-small.img\n" + LINES + "why +it is too small.*\nto do .*\nok"},
             {"detail 2", LINES + "to do .*'--dir NEW --disk disks/2.img' .*\nok"},
             {"create 0 2 force", "U01\nok"},
             {"pull 1", "ok"},
