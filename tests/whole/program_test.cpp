@@ -123,7 +123,7 @@ TEST_F(Program, TheReadmeWorksAsItStands)
 // A striped, a mirrored and a parity volume with a spare, each with the numbers from 1 to 3000.
 TEST_F(Program, DisksFromBeforeTheCacheModuleLoadWithTheirData)
 {
-    const shell_result result = shell("tar --xattrs -xzf " + beside_us("old-disks.tar.gz") + R"( && seq 3000 >numbers
+    const shell_result result = shell("tar --xattrs -xzf '" + beside_us("old-disks.tar.gz") + R"(' && seq 3000 >numbers
         ./run --dir old-disks devices 'read U00 100 28 a' 'read U01 200 28 b' 'read U02 33 28 c' | grep U0
         for each in a b c; do cmp -n 13893 numbers $each || exit 2; done)");
     EXPECT_EQ(result.status, 0) << result.err;
@@ -135,7 +135,7 @@ TEST_F(Program, DisksFromBeforeTheCacheModuleLoadWithTheirData)
 TEST_F(Program, PostedWritesFromBeforeRecordsToldOfWritesReachTheirDisks)
 {
     const shell_result result =
-        shell("tar --xattrs -xzf " + beside_us("old-module.tar.gz") + R"( && seq 3001 6000 >numbers
+        shell("tar --xattrs -xzf '" + beside_us("old-module.tar.gz") + R"(' && seq 3001 6000 >numbers
         ./run --dir old-module 'wait U00 OK' 'pull 0' 'read U00 0 28 a' 'read U01 0 28 b' >log
         for each in a b; do cmp -n 14336 numbers $each || exit 2; done)");
     EXPECT_EQ(result.status, 0) << result.err;
