@@ -23,6 +23,7 @@ constexpr u64 HOT_PLUG_SECONDS = 60;
 constexpr u64 TAKE_BACK_SECONDS = 3;
 constexpr u64 START_SECONDS = 5;
 constexpr unsigned POLL_MS = 20;
+constexpr char LEVELS[] = "0, 1 (1+0 on four disks or more), 1-3 or 5";
 
 void apply_setting(volume_request &request, const std::string &name, const std::string &value)
 {
@@ -66,7 +67,7 @@ expansion read_expansion(words &arguments, const volume_info &volume)
         else if (const std::optional<raid_level> level = parse_level(word))
             request.level = *level;
         else
-            throw user_error("'" + word + "' is no LEVEL (0, 1, 1-3 or 5), +DRIVE, strip=KIB or blocks=N");
+            throw user_error("'" + word + "' is no +DRIVE, strip=KIB, blocks=N or LEVEL, which is " + LEVELS);
     }
     for (const unsigned drive : wanted.added) {
         if (has(volume.members, drive))
@@ -228,7 +229,7 @@ void create_command(call &it)
 {
     const std::string level = it.arguments.take("LEVEL");
     if (!parse_level(level))
-        throw user_error("LEVEL is 0, 1, 1-3 or 5, not '" + level + "'");
+        throw user_error(std::string("LEVEL is ") + LEVELS + ", not '" + level + "'");
 
     volume_request request{.level = *parse_level(level)};
     bool forced = false;
@@ -273,12 +274,12 @@ void expand_command(call &it)
     const volume_info volume = existing_volume(it.arguments.take_volume());
     const std::string name = volume_name(volume.unit);
     const auto [request, added, forced] = read_expansion(it.arguments, volume);
-    const bool only_grows =
-        request.level == volume.level && added.empty() && request.strip_blocks == volume.strip_blocks;
-    if (!only_grows && !it.machine.server().controller_function())
+    const bool moves = request.level != volume.level || !added.empty() || request.strip_blocks != volume.strip_blocks;
+    if (moves && !it.machine.server().controller_function())
         throw user_error(
             "this board has no write-back, and without it a volume can only grow on the disks that it has");
-    const bool moves = !only_grows && sense_expand_ability().abilities != 0;
+    if (moves && sense_expand_ability().abilities == 0)
+        throw user_error("without a cache module a volume can only grow on the disks that it has");
     if (const cache_status_reply cache = sense_cache();
         moves && (waits_for_set_cache(cache) || holds_foreign_data(cache)))
         throw user_error("a move needs the cache, which stays off until 'cache on'");
@@ -300,7 +301,7 @@ void expand_command(call &it)
     if (moves && it.machine.missing_room(reach) == 0)
         for (const unsigned drive : to_list(to_mask(request.drives) | to_mask(volume.active_spares)))
             it.machine.reserve_room(drive, reach.at(drive));
-    if (only_grows && request.blocks == 0 && existing_volume(volume.unit).blocks == volume.blocks)
+    if (!moves && request.blocks == 0 && existing_volume(volume.unit).blocks == volume.blocks)
         throw user_error(name + " has all the room behind it already");
 }
 
@@ -351,12 +352,14 @@ void accept_command(call &it)
 void wait_command(call &it)
 {
     const std::string device = it.arguments.take("DEVICE");
-    const std::string state_name = it.arguments.take("STATE");
+    std::string state_name = it.arguments.take("STATE");
+    for (char &letter : state_name)
+        letter = toupper(static_cast<u8>(letter));
     const u64 seconds = it.arguments.empty() ? USUAL_WAIT_SECONDS : it.arguments.take_number("SECONDS");
     it.arguments.expect_end();
-    if (state_name == "ERASED" || state_name == "erased")
+    if (state_name == "ERASED")
         return require(await(seconds, [drive = parse_drive(device)] { return erase_pending(drive); }));
-    if (state_name == "FLASHED" || state_name == "flashed") {
+    if (state_name == "FLASHED") {
         // A controller that has just started has yet to look for the new firmware.
         const unsigned drive = parse_drive(device);
         std::ignore = await(START_SECONDS, [=] { return waits_for_load(drive) ? "the disks are looked at" : ""; });

@@ -306,7 +306,7 @@ TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
         {"create 0 0 blocks=2048", "U00\nok"},
         {"console show ris_priority", " +rebuild_priority=64\n +expand_priority=64\nok"},
         {"frobnicate", "error: unknown command .*"},
-        {"create 7 1 2", "error: LEVEL .*"},
+        {"create 10 1 2", "error: LEVEL .* 1 \\(1\\+0 on four disks .*"},
         {"create 5 1 2", "error: .*RAID 5 needs at least three disks"},
         {"create 1 1 9", "error: .*no disk in service in D009"},
         {"create 1 1 2 strip=3", "error: .*power of two, in RAID 5 up to 512"},
@@ -331,7 +331,7 @@ TEST_F(Program, AFailedCommandSaysWhyAndLaterOnesStillRun)
         {"scsi D001 12 1 0 0 60 0 in 96", "status 00\nresidual 88\n00 00 00 04 00 80 83 89\nok"},
         {"ciss 0000000000000000 c2 0 0 0 0 0 0 0 0 10 0 0 in 16",
          "status 00\nresidual 0\n00 00 00 08 .* 00 00 00 40 00 00 00 00\nok"},
-        {"wait U00 DEGRADED 0", "error: after 0 s U00 is OK"},
+        {"wait U00 degraded 0", "error: after 0 s U00 is OK"},
         {"pull 7", "error: there is no disk in D007"},
         {"plug 5 disks/0.img", "error: .*named twice.*"},
         {"damage 0 5", "ok"},
@@ -538,6 +538,7 @@ TEST_F(Program, AMoveThatWaitsForTheCacheAfterACrashSaysSo)
                                  {"wait U00 OK", "ok"},
                                  {"devices", LINES + "U00 +volume +2048 .*\n" + LINES + "ok"},
                                  {"expand U00 strip=64", "error: U00 has strips of that size already"},
+                                 {"expand U00 0", "error: at level 0 U00 is lost with any .*'force'.*"},
                              });
 }
 
@@ -594,7 +595,7 @@ TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
                                             {"create 1 0 1 blocks=2048", "U00\nok"},
                                             {"create 0 0 blocks=2048", "U01\nok"},
                                             {"write U01 0 data", "ok"},
-                                            {"expand U00 0", "error: at level 0 U00 is lost with any .*'force'.*"},
+                                            {"expand U00 0", "error: without a cache module .*"},
                                             {"expand U00 0 force", "error: without a cache module .*"},
                                             {"expand U01 +2", "error: without a cache module .*"},
                                             {"expand U01 strip=16", "error: without a cache module .*"},
