@@ -54,7 +54,9 @@ bool is_throttled(unsigned unit)
 
     const cache_volume_record &volume = cache.cache_volume[unit];
     const flush_limit &limit = present_flush_limit(volume);
-    return volume.flush_reqs > (IoPathVars.active_host_read_count ? limit.with_host_reads : limit.without_host_reads) ||
+    const u32 share = IoPathVars.active_host_read_count ? limit.with_host_reads : limit.without_host_reads;
+    const u32 dirty_read_lines = cache.num_read_cache_lines - cache.available_read_lines;  // none, these days
+    return (volume.flush_reqs > share && cache.flush_write_reqs_pending > dirty_read_lines / LINE_BLOCKS) ||
            (!options().has(FLUSH_DESPITE_BUSY_DRIVES) && drives_too_busy(unit_cfg(unit))) ||
            (options().has(FLUSH_ONLY_ON_DEMAND) && !requests_wait_for_lines());
 }
