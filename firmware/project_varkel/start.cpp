@@ -277,7 +277,8 @@ void start_sensors_and_services()
         service_task_start();
 
     task_start(TASK_IDLE);
-    // A board without sensors, or whose sensors don't start, still serves its volumes.
+    // A board without sensors, or whose sensors don't start, still serves its volumes. With a cache module both
+    // have run already, because `ocsd_initiate_sampling` needs the sensors.
     (void)board_start();
     (void)sensor_start();
     service_start(SERVICE_SENSOR_MONITORING, nullptr, 0, 0);

@@ -47,7 +47,7 @@ cli_result cli_set_rates_max(int, char **)
     return report_done(set_SAS_phy_rates_max());
 }
 
-// Phys are never turned off: the wish is only recorded.
+// Phys are never turned off: the chipset's ports can't be, and so `phy_map_save` does nothing.
 void change_phys(u32 turn_on, u32 turn_off)
 {
     phy_map_save(turn_on, turn_off);
