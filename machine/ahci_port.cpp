@@ -732,7 +732,8 @@ void ahci_port::run_quick_jobs(sata_device &device, u64 generation)
     std::lock_guard transfer(transfer_lock_);
     if (!gather_orders(quick_jobs_, generation) || device.is_silent())
         return;
-    device.execute_together(orders_);
+    for (ata_order &it : orders_)
+        it.result = device.execute(it.command, it.memory, it.command.blocks());
 
     std::lock_guard guard(adapter_.lock_);
     for (size_t i = 0; i < quick_jobs_.size() && generation == generation_; i++)

@@ -298,36 +298,6 @@ void disk::lose_power()
 ata_result disk::execute(const ata_command &command, dma_list memory, u32 only_blocks)
 {
     std::lock_guard guard(lock_);
-    return carry_out(command, memory, only_blocks);
-}
-
-// The image makes all plain transfers in one go.
-void disk::execute_together(std::span<ata_order> orders)
-{
-    std::lock_guard guard(lock_);
-    transfers_.clear();
-    plain_orders_.clear();
-    for (ata_order &it : orders) {
-        if (is_plain_transfer(it)) {
-            transfers_.push_back(image_.transfer_of(it.command.is_write(), it.command.lba, it.memory));
-            plain_orders_.push_back(&it);
-        } else {
-            it.result = carry_out(it.command, it.memory, it.command.blocks());
-        }
-    }
-    image_.carry_out(transfers_);
-
-    for (size_t i = 0; i < transfers_.size(); i++) {
-        const ata_command &command = plain_orders_[i]->command;
-        plain_orders_[i]->result = transfers_[i].done  ? ata_result{.transferred = command.blocks() * SECTOR_BYTES,
-                                                                    .needs_sync = goes_past_cache(command)}
-                                   : command.is_read() ? ata_result::failure(ata::UNC, command.lba)
-                                                       : DEVICE_FAULT;
-    }
-}
-
-ata_result disk::carry_out(const ata_command &command, dma_list memory, u32 only_blocks)
-{
     if (command.is_queued() && !traits_.queues_commands)
         return ABORTED;
 
@@ -367,15 +337,6 @@ bool disk::answers_at_once(const ata_command &command) const
 {
     std::lock_guard guard(lock_);
     return (command.is_read() || command.is_write()) && command.blocks() <= SHORT_TRANSFER_BLOCKS && !has_hook();
-}
-
-// Whether `read` and `write` would pass the order to the image as it is.
-bool disk::is_plain_transfer(const ata_order &order) const
-{
-    const ata_command &command = order.command;
-    return (command.is_read() || (command.is_write() && !traits_.volatile_write_cache)) &&
-           (traits_.queues_commands || !command.is_queued()) && in_range(command) &&
-           bytes_in(order.memory) == command.blocks() * SECTOR_BYTES && !first_damaged(command.lba, command.blocks());
 }
 
 bool disk::goes_past_cache(const ata_command &command) const

@@ -58,7 +58,6 @@ public:
     unsigned queue_depth() const override { return traits_.queues_commands ? traits_.queue_depth : 0; }
     bool reads_logs_with(u8 opcode) const override;
     ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) override;
-    void execute_together(std::span<ata_order> orders) override;
     bool answers_at_once(const ata_command &command) const override;
     bool sync() override;
     void reset() override;
@@ -75,8 +74,6 @@ private:
     };
 
     // All of these need lock_ held.
-    ata_result carry_out(const ata_command &command, dma_list memory, u32 only_blocks);
-    bool is_plain_transfer(const ata_order &order) const;
     bool goes_past_cache(const ata_command &command) const;
     ata_result read(const ata_command &command, dma_list memory);
     ata_result write(const ata_command &command, dma_list memory, u32 only_blocks);
@@ -106,10 +103,6 @@ private:
     block_ranges damaged_;
     std::deque<overwritten> unflushed_;
     size_t unflushed_bytes_ = 0;
-
-    // Of execute_together(), which makes no others for each of its calls.
-    std::vector<file_transfer> transfers_;
-    std::vector<ata_order *> plain_orders_;
 };
 
 }  // namespace tarvo::machine

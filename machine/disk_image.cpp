@@ -59,6 +59,13 @@ int open_or_create(const std::string &path, u64 bytes_if_missing)
     return -1;
 }
 
+// Nobody asks when an image was last read, and small reads are faster when the system doesn't note it down. Only the
+// owner of a file can have that; for others all stays as it is.
+void keep_no_access_times(int file)
+{
+    fcntl(file, F_SETFL, O_NOATIME);
+}
+
 // A list of one piece costs the system more than the piece itself.
 ssize_t read_pieces(int file, const iovec *memory, int count, off_t offset)
 {
@@ -116,6 +123,7 @@ disk_image disk_image::in_memory(u64 blocks, std::string serial_number)
     disk_image image(memfd_create("disk", MFD_CLOEXEC | MFD_ALLOW_SEALING), blocks);
     if (image.file_ < 0 || ftruncate(image.file_, blocks * SECTOR_BYTES) != 0)
         panic("can't make a disk in memory: %s", strerror(errno));
+    keep_no_access_times(image.file_);
     image.in_memory_ = image.lies_in_memory_ = true;
     image.serial_number_ = std::move(serial_number);
     return image;
@@ -136,6 +144,8 @@ std::optional<disk_image> disk_image::open(const std::string &path, u64 bytes_if
         return refuse("not a regular file");
     if (flock(image.file_, LOCK_EX | LOCK_NB) != 0)
         return refuse(errno == EWOULDBLOCK ? "in use by another tarvo" : strerror(errno));
+
+    keep_no_access_times(image.file_);
 
     struct statfs file_system;
     image.lies_in_memory_ = fstatfs(image.file_, &file_system) == 0 && file_system.f_type == TMPFS_MAGIC;
@@ -222,25 +232,6 @@ bool disk_image::write(u64 block, std::span<const iovec> memory)
     if (!lies_in_memory_ || bytes_in(memory) > SHORT_TRANSFER_BLOCKS * SECTOR_BYTES)
         step_aside();
     return note_if_failed(transfer_all(file_, block * SECTOR_BYTES, memory, write_pieces));
-}
-
-file_transfer disk_image::transfer_of(bool writes, u64 block, std::span<const iovec> memory) const
-{
-    return {file_, writes, block * SECTOR_BYTES, memory, !lies_in_memory_};
-}
-
-void disk_image::carry_out(std::span<file_transfer> transfers)
-{
-    if (transfers.size() > 1 && takes_transfers()) {
-        if (std::ranges::any_of(transfers, &file_transfer::writes))
-            move_keeper::before_disk_write();
-        transfer_together(transfers);
-    }
-    for (file_transfer &it : transfers) {
-        if (!it.done)
-            it.done =
-                it.writes ? write(it.offset / SECTOR_BYTES, it.memory) : read(it.offset / SECTOR_BYTES, it.memory);
-    }
 }
 
 bool disk_image::sync()

@@ -6,7 +6,6 @@
 #include <sys/uio.h>
 
 #include "firmware/base/shared.h"
-#include "machine/joint_transfer.h"
 #include "platform/types.h"
 
 namespace tarvo::machine {
@@ -46,10 +45,6 @@ public:
     bool read(u64 block, std::span<const iovec> memory) const;
     bool write(u64 block, std::span<const iovec> memory);
     bool sync();
-
-    // Several transfers together, in any order.
-    file_transfer transfer_of(bool writes, u64 block, std::span<const iovec> memory) const;
-    void carry_out(std::span<file_transfer> transfers);
 
     // Any thread. Why the last write or sync that failed did so, in the system's words. Empty when none has.
     std::string write_error() const;

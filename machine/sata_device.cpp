@@ -33,12 +33,6 @@ void sata_device::reset()
     __atomic_compare_exchange_n(&silence_, &curable, int(silence::no), false, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
 }
 
-void sata_device::execute_together(std::span<ata_order> orders)
-{
-    for (ata_order &order : orders)
-        order.result = execute(order.command, order.memory, order.command.blocks());
-}
-
 size_t bytes_in(dma_list memory)
 {
     size_t bytes = 0;

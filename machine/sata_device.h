@@ -156,9 +156,6 @@ public:
 
     virtual void reset();
 
-    // Executes commands that wait in the queue together, whole and in any order.
-    virtual void execute_together(std::span<ata_order> orders);
-
     fault fault_for(const ata_command &command) const;
     bool is_silent() const { return __atomic_load_n(&silence_, __ATOMIC_RELAXED) != int(silence::no); }
     u64 delay_ns() const { return __atomic_load_n(&delay_ns_, __ATOMIC_RELAXED); }

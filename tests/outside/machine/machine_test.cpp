@@ -227,8 +227,8 @@ TEST(Machine, APowerCutJustAsTheWorkEndsIsNotMissed)
     }
 }
 
-// More than the system takes at once, each in two pieces, among them two that can't succeed.
-TEST(Machine, CommandsCarriedOutTogetherAreAnsweredEachForItself)
+// Each in two pieces, among them two that can't succeed.
+TEST(Machine, TransfersMoveTheirOwnBlocksAndNoOthers)
 {
     constexpr unsigned COMMANDS = 70, UNREADABLE = 33, BEYOND_THE_END = 50;
     constexpr size_t COMMAND_BYTES = 8 * SECTOR_BYTES, FIRST_PIECE = 3 * SECTOR_BYTES;
@@ -237,20 +237,13 @@ TEST(Machine, CommandsCarriedOutTogetherAreAnsweredEachForItself)
     bytes written = random_blocks(COMMANDS * 8, 7), read(written.size());
 
     const auto run = [&](u8 opcode, bytes &memory, unsigned beyond_the_end) {
-        std::vector<std::array<iovec, 2>> pieces(COMMANDS);
-        std::vector<ata_order> orders;
-        for (unsigned i = 0; i < COMMANDS; i++) {
-            const unsigned place = i * 37 % COMMANDS;
-            u8 *start = &memory[place * COMMAND_BYTES];
-            pieces[i] = {{{start, FIRST_PIECE}, {start + FIRST_PIECE, COMMAND_BYTES - FIRST_PIECE}}};
-            orders.push_back({{opcode, 0, 8, place * 8 + (place == beyond_the_end ? COMMANDS * 8 : 0)}, pieces[i], {}});
-        }
-        drive.execute_together(orders);
-
         std::set<unsigned> failed;
-        for (unsigned i = 0; i < COMMANDS; i++) {
-            if (orders[i].result.failed())
-                failed.insert(i * 37 % COMMANDS);
+        for (unsigned place = 0; place < COMMANDS; place++) {
+            u8 *start = &memory[place * COMMAND_BYTES];
+            const iovec pieces[] = {{start, FIRST_PIECE}, {start + FIRST_PIECE, COMMAND_BYTES - FIRST_PIECE}};
+            const u64 block = place * 8 + (place == beyond_the_end ? COMMANDS * 8 : 0);
+            if (drive.execute({opcode, 0, 8, block}, pieces, 8).failed())
+                failed.insert(place);
         }
         return failed;
     };
@@ -302,29 +295,25 @@ TEST(Machine, AnImageThatWasCutShortIsNotReadOrRepaired)
 {
     scratch_folder folder;
     const scheduler time(scheduler_mode::simulated);
-    for (const size_t together : {1, 2}) {
-        for (const bool writes_first : {false, true}) {
-            const std::string path = folder / "cut.img";
-            std::string error;
-            disk drive(*disk_image::open(path, BLOCKS * SECTOR_BYTES, error));
-            bytes block(SECTOR_BYTES);
-            const iovec memory{block.data(), block.size()};
-            const auto works = [&](u8 opcode, u64 where) {
-                std::vector<ata_order> orders(together, {{opcode, 0, 1, where}, {&memory, 1}, {}});
-                drive.execute_together(orders);
-                return !orders[0].result.failed();
-            };
+    for (const bool writes_first : {false, true}) {
+        const std::string path = folder / "cut.img";
+        std::string error;
+        disk drive(*disk_image::open(path, BLOCKS * SECTOR_BYTES, error));
+        bytes block(SECTOR_BYTES);
+        const iovec memory{block.data(), block.size()};
+        const auto works = [&](u8 opcode, u64 where) {
+            return !drive.execute({opcode, 0, 1, where}, {&memory, 1}, 1).failed();
+        };
 
-            EXPECT_TRUE(works(ata::READ_DMA_EXT, 0));
-            std::filesystem::resize_file(path, 0);
-            if (writes_first) {
-                works(ata::WRITE_DMA_EXT, BLOCKS / 2);
-                sleep_ns(NS_PER_MS);
-            }
-            EXPECT_FALSE(works(ata::READ_DMA_EXT, 0));
-            EXPECT_FALSE(works(ata::WRITE_DMA_EXT, 0));
-            std::filesystem::remove(path);
+        EXPECT_TRUE(works(ata::READ_DMA_EXT, 0));
+        std::filesystem::resize_file(path, 0);
+        if (writes_first) {
+            works(ata::WRITE_DMA_EXT, BLOCKS / 2);
+            sleep_ns(NS_PER_MS);
         }
+        EXPECT_FALSE(works(ata::READ_DMA_EXT, 0));
+        EXPECT_FALSE(works(ata::WRITE_DMA_EXT, 0));
+        std::filesystem::remove(path);
     }
 }
 
