@@ -112,9 +112,6 @@ public:
     record *back() const { return tail_; }
     bool empty() const { return !head_; }
 
-    // Only for a record that is on no other list with these links.
-    bool contains(const record *wanted) const { return wanted->*Previous || wanted == head_; }
-
     list_iterator<Next> begin() const { return {head_}; }
     list_iterator<Next> end() const { return {nullptr}; }
 

@@ -30,7 +30,8 @@ struct shared {
     }
     T operator=(const shared &other) { return *this = other.get(); }
 
-    // Orders nothing, and so costs no more than a plain store: for a record that nobody else is using at the moment.
+    // Orders nothing, and so costs no more than a plain store: for a record that nobody else is using at the moment, or
+    // a number that others only look at.
     void reset(T to = T{}) { __atomic_store(&value, &to, __ATOMIC_RELAXED); }
 
     T exchange(T to)

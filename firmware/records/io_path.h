@@ -96,7 +96,7 @@ struct io_path_vars {
     list_queue<&preq_struct::next_free> free_physicals;
 
     // Requests at the drives, by expiry. Walk the list with the global lock and preq_timeout_Lock.
-    shared<u32> physicals_outstanding;  // polled without a lock by the Heartbeat task and the shutdown
+    shared<u32> physicals_outstanding;  // its length, polled without a lock by the Heartbeat task and the shutdown
     double_list<&preq_struct::next_outst, &preq_struct::prev_outst> outstanding_physicals;
     shared<u8> driver_disabled;  // drive I/O is held while a removal is handled
     shared<u8> sas_io_is_halted;

@@ -34,7 +34,7 @@ bool refuse(logical_request *lreq, const char *why, size_t offset, size_t width,
 void classify(logical_request *lreq, u8 command, lreq_type type)
 {
     lreq->command = command;
-    lreq->request_type = RT_HOST_COMMAND | type;
+    lreq->request_type.reset(RT_HOST_COMMAND | type);
 }
 
 void set_range(logical_request *lreq, u64 block, u32 count)
@@ -211,9 +211,9 @@ logical_request *new_host_request(listbuff *record)
 
     logical_request *lreq = alloc_logical_request();
     lreq->host = {.transport = HOST_TRANSPORT_CISS, .parent = record};
-    lreq->status = STATUS_GOOD;
+    lreq->status.reset(STATUS_GOOD);
     lreq->retry_count = LOGICAL_RETRIES;
-    lreq->fatal_phys_drive = NO_FATAL_DRIVE;
+    lreq->fatal_phys_drive.reset(NO_FATAL_DRIVE);
     lreq->queue_attribute = std::max(attribute, QUEUE_ATTRIBUTE_SIMPLE);
     lreq->QueueByte = list->QueueByte;
     memcpy(lreq->cdb, list->Cdb, sizeof(lreq->cdb));

@@ -143,8 +143,8 @@ listbuff *take_command()
 void count_arrival(bool sampled, u32 now)
 {
     const u32 outstanding = ++IoPathVars.cmds;
-    IoPathVars.average_cmds =
-        static_cast<u32>(u64{IoPathVars.average_cmds} * (AVERAGE_WEIGHT - 1) / AVERAGE_WEIGHT + outstanding);
+    IoPathVars.average_cmds.reset(
+        static_cast<u32>(u64{IoPathVars.average_cmds} * (AVERAGE_WEIGHT - 1) / AVERAGE_WEIGHT + outstanding));
     if (!sampled)
         return;
 

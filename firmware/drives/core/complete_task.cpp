@@ -425,7 +425,7 @@ void count_in_flight(logical_request *lreq)
         return;
 
     const bool write = lreq->command != BMIC_READ;
-    lreq->request_type |= write ? RT_COUNTED_WRITE : RT_COUNTED_READ;
+    lreq->request_type.reset(lreq->request_type | (write ? RT_COUNTED_WRITE : RT_COUNTED_READ));
     ++(write ? IoPathVars.active_write_thru_count : IoPathVars.active_host_read_count);
     ++IoPathVars.unit_io_count[lreq->unit];
     lreq->callback = write ? write_thru_complete_cb : host_read_complete_cb;

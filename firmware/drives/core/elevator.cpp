@@ -12,7 +12,6 @@
 #include "firmware/bkgnd/hooks.h"
 #include "firmware/board/hal_varkel/hal.h"
 #include "firmware/drives/core/reset_recovery.h"
-#include "firmware/protocol/bmic/opcodes.h"
 #include "firmware/records/cache_state.h"
 #include "firmware/records/drives/device_table.h"
 #include "firmware/records/drives/drive_parms.h"
@@ -248,9 +247,11 @@ void elevator_queue(preq_struct *preq, bool at_front)
 submit_result elevator_submit(u32 drive)
 {
     for (u32 calls = ++pdd[drive].submit_calls;;) {
+        if (pdd[drive].pdd_queued == 0)
+            return ELEVATOR_EMPTY;
         if (!drive_has_room(drive))
             return ELEVATOR_DRIVE_BUSY;
-        preq_struct *preq = pdd[drive].pdd_queued == 0 ? nullptr : elevator_dequeue(drive);
+        preq_struct *preq = elevator_dequeue(drive);
         if (!preq)
             return ELEVATOR_EMPTY;
 
@@ -300,39 +301,6 @@ void prioritize_area(u8 unit, u64 first_block, u64 end_block)
 void prioritize_logical_request(const logical_request *lreq)
 {
     prioritized_lp_reqs_lock_wait += promote_flushes([=](const logical_request *flush) { return flush == lreq; });
-}
-
-void set_request_timer(preq_struct *preq)
-{
-    const u32 now = HAL_API_Timer_ReadLPTimer();
-    const lreq_type type = logical_type_of(preq);
-    preq->timed_stamp = now == NOT_TIMED ? 0 : now;
-    preq->timed_prev = nullptr;
-    if (!is_urgent(type) && !((type & RT_TIMED_READ) && preq->logical->command == BMIC_READ))
-        return;
-
-    physical_drive_data &drive = pdd[preq->actual_drive];
-    spin_guard guard(Elevator_Lock);
-    if (drive.timed.empty())
-        drive.oldest_stamp = preq->timed_stamp;
-    drive.timed.push_front(preq);
-}
-
-void clear_request_timer(preq_struct *preq)
-{
-    if (preq->timed_stamp == NOT_TIMED)
-        return;
-
-    physical_drive_data &drive = pdd[preq->actual_drive];
-    spin_guard guard(Elevator_Lock);
-    preq->timed_stamp = NOT_TIMED;
-    if (!drive.timed.contains(preq))
-        return;
-
-    const bool was_oldest = preq == drive.timed.back();
-    drive.timed.remove(preq);
-    if (was_oldest)
-        drive.oldest_stamp = drive.timed.empty() ? NOT_TIMED : drive.timed.back()->timed_stamp;
 }
 
 void queue_AQF_waiting_drive(u32 adapter, u32 drive)

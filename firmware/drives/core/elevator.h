@@ -8,9 +8,6 @@
 
 namespace tarvo {
 
-// The `timed_stamp` of a request whose latency is not watched.
-constexpr u32 NOT_TIMED = ~u32{0};
-
 // No more is sent to a rotating drive while a host request has been at it for longer than this, in fine-timer ticks.
 extern shared<u32> latency_boundry;
 
@@ -40,10 +37,6 @@ preq_struct *elevator_dequeue(u32 drive);
 // Move cache flushes from the low-priority queues into the sweeps.
 void prioritize_area(u8 unit, u64 first_block, u64 end_block);
 void prioritize_logical_request(const logical_request *lreq);
-
-// Start and end the latency watch on an outstanding request.
-void set_request_timer(preq_struct *preq);
-void clear_request_timer(preq_struct *preq);
 
 // A ring for each adapter of the drives that have found it full, to serve them in turn. The second submits for the
 // drive whose turn it is, and enters `drive` if that would otherwise be left waiting.

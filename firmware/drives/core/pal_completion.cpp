@@ -78,11 +78,8 @@ bool retry_request(preq_struct *preq, u32 drive)
 
 void end_measurements(preq_struct *preq, u32 drive)
 {
-    const lreq_type type = logical_type_of(preq);
-    if (drive_params[drive].rpm != RPM_SOLID_STATE && latency_is_watched(type))
-        clear_request_timer(preq);
     if (IoPathVars.rebuild_running)
-        update_rebuild_quiescing_end(drive, type);
+        update_rebuild_quiescing_end(drive, logical_type_of(preq));
 
     if (!(preq->pool_flags & PREQ_START_TIME_VALID))
         return;
@@ -101,7 +98,6 @@ pal_status PAL_HISR(pal_root *, pal_phy_req *pal_request)
     preq_struct *preq = pal_request->UserCmdPtr;
     const u32 drive = preq->actual_drive;
 
-    IoPathVars.physicals_outstanding--;
     if (pdd[drive].pdd_outstanding-- == 0) {
         LOCKUP(LU_REQ_NEGATIVE_CURRENT_COUNT, 0, nullptr);
         return PAL_SUCCESS;

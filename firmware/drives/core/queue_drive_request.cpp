@@ -256,7 +256,6 @@ void count_command(const preq_struct *preq, lreq_type type)
     }
 
     const u32 depth = ++pdd[drive].pdd_outstanding + pdd[drive].pdd_queued;
-    ++IoPathVars.physicals_outstanding;
     if (sampling && depth > statistics.PHYS_max_queue_depth)
         statistics.PHYS_max_queue_depth = depth;
 }
@@ -271,9 +270,9 @@ void stamp(preq_struct *preq, lreq_type type)
 
     // A watched request that is late holds back the drive's others, whose own time-outs begin only when they are sent.
     // So it must have one itself.
-    preq->timed_stamp = NOT_TIMED;
-    if (latency_is_watched(type) && !may_never_end(preq) && drive_params[preq->actual_drive].rpm != RPM_SOLID_STATE)
-        set_request_timer(preq);
+    const bool watched = latency_is_watched(type) && (is_urgent(type) || preq->logical->command == BMIC_READ) &&
+                         !may_never_end(preq) && drive_params[preq->actual_drive].rpm != RPM_SOLID_STATE;
+    preq->timed_stamp = watched ? preq->start_time : NOT_TIMED;
 }
 
 void send(preq_struct *preq, lreq_type type)
@@ -297,7 +296,7 @@ void send(preq_struct *preq, lreq_type type)
     pal_root *root = preq->PALPhyReq.PALRootPtr;
     // A failure comes back as the completion of the request.
     (void)root->CallIn.SendRequest(root, &preq->PALPhyReq);
-    drive_params[drive].last_access_time = OS_time_get();
+    drive_params[drive].last_access_time.reset(OS_time_get());
 }
 
 }  // namespace

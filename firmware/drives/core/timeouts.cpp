@@ -62,6 +62,21 @@ void insert(preq_struct *preq, u32 seconds, physical_routine handler)
     IoPathVars.outstanding_physicals.insert_after(before, preq);
 }
 
+void start_latency_watch(preq_struct *preq)
+{
+    physical_drive_data &drive = pdd[preq->actual_drive];
+    if (drive.timed.empty())
+        drive.oldest_stamp.reset(preq->timed_stamp);
+    drive.timed.push_front(preq);
+}
+
+void end_latency_watch(preq_struct *preq)
+{
+    physical_drive_data &drive = pdd[preq->actual_drive];
+    drive.timed.remove(preq);
+    drive.oldest_stamp.reset(drive.timed.empty() ? NOT_TIMED : drive.timed.back()->timed_stamp);
+}
+
 // A request that first_expired() or first_to_abort() finds stays on the list while the caller keeps the global lock.
 preq_struct *first_expired()
 {
@@ -309,6 +324,9 @@ void set_timeout_callback(preq_struct *preq, u32 seconds, physical_routine handl
 {
     spin_guard guard(preq_timeout_Lock);
     insert(preq, seconds, handler);
+    IoPathVars.physicals_outstanding.reset(IoPathVars.physicals_outstanding + 1);
+    if (preq->timed_stamp != NOT_TIMED)
+        start_latency_watch(preq);
 }
 
 void cancel_timeout_callback(preq_struct *preq)
@@ -316,6 +334,9 @@ void cancel_timeout_callback(preq_struct *preq)
     assert_interrupts_off();
     spin_guard guard(preq_timeout_Lock);
     IoPathVars.outstanding_physicals.remove(preq);
+    IoPathVars.physicals_outstanding.reset(IoPathVars.physicals_outstanding - 1);
+    if (preq->timed_stamp != NOT_TIMED)
+        end_latency_watch(preq);
 }
 
 void reschedule_timeout_callback(preq_struct *preq, u32 seconds, physical_routine handler)

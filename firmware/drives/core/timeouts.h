@@ -7,7 +7,7 @@ namespace tarvo {
 
 constexpr u32 NO_TIMEOUT_SECONDS = 0x7FFFFFFF;
 
-// Guards IoPathVars.outstanding_physicals.
+// Guards IoPathVars.outstanding_physicals, and each drive's list of requests whose latency is watched.
 extern OS_SpinLock preq_timeout_Lock;
 
 // Set to have the next heartbeat look for devices whose state asks for this action.
@@ -15,10 +15,11 @@ extern shared<u8> abort_task_set_needed;
 extern shared<u8> it_nexus_reset_needed;
 extern shared<u8> reset_drive;
 
-// Any context. Puts the request on the list; the heartbeat calls the handler when the seconds have passed.
+// Any context. Puts the request on the list; the heartbeat calls the handler when the seconds have passed. Until it is
+// cancelled its latency is watched, too, unless its `timed_stamp` is NOT_TIMED.
 void set_timeout_callback(preq_struct *preq, u32 seconds, physical_routine handler);
 
-// Global lock held. The request is on the list.
+// Global lock held. The request is on the list. A new time-out leaves the watch on its latency as it is.
 void cancel_timeout_callback(preq_struct *preq);
 void reschedule_timeout_callback(preq_struct *preq, u32 seconds, physical_routine handler);
 

@@ -130,7 +130,7 @@ struct AhciPalInfo {
 
     void *dma_area;  // the command lists and received FISes
     void *command_pool;
-    shared<u32> outstanding;
+    u32 outstanding;
     u32 outstanding_high_water;
 };
 

@@ -28,7 +28,7 @@ struct physical_drive_data {
     u32 sweep_inserts;
     u32 next_sweep_inserts;
 
-    // Outstanding requests whose latency is watched. Guarded by `Elevator_Lock`.
+    // Outstanding requests whose latency is watched. Guarded by `preq_timeout_Lock`.
     double_list<&preq_struct::timed_next, &preq_struct::timed_prev> timed;  // the newest first
     shared<u32> oldest_stamp;  // that of `timed.back()`, so that the latency can be judged without the lock
 

@@ -34,7 +34,8 @@ logical_request *pop()
     if (IoPathVars.free_logicals == 0)
         return nullptr;
 
-    logical_request *lreq = logical_list[--IoPathVars.free_logicals];
+    IoPathVars.free_logicals.reset(IoPathVars.free_logicals - 1);
+    logical_request *lreq = logical_list[IoPathVars.free_logicals];
     lreq->is_free = false;
     unpoison_memory(&lreq->unit, POISONED_BYTES);
     unpoison_memory(&lreq->physical->originator_code, PREQ_COMMAND_BYTES);
@@ -46,7 +47,8 @@ void push(logical_request *lreq)
     poison_memory(&lreq->physical->originator_code, PREQ_COMMAND_BYTES);
     poison_memory(&lreq->unit, POISONED_BYTES);
     lreq->is_free = true;
-    logical_list[IoPathVars.free_logicals++] = lreq;
+    logical_list[IoPathVars.free_logicals] = lreq;
+    IoPathVars.free_logicals.reset(IoPathVars.free_logicals + 1);
 }
 
 }  // namespace

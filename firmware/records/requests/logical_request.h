@@ -73,7 +73,7 @@ struct logical_request {
     u8 command;  // BMIC_*
     shared_flags<request_status> status;
     u8 retry_count;  // times that the whole request may still be executed again
-    shared_flags<lreq_flags> flags;
+    lreq_flags flags;
     u8 lreq_log_enabled;
     u8 queue_attribute;
     shared<u8> fatal_phys_drive;

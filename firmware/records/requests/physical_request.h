@@ -101,6 +101,9 @@ constexpr u64 ALL_HOST_ELEMENTS = ~u64{0};
 // preq_struct::xor_multiply_count once its moves have been started.
 constexpr u8 XOR_MOVES_STARTED = 255;
 
+// preq_struct::timed_stamp of a request whose latency isn't watched.
+constexpr u32 NOT_TIMED = ~u32{0};
+
 // The part that the port layer and the port drivers see.
 struct pal_phy_req {
     pal_root *PALRootPtr;

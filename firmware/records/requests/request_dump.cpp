@@ -103,7 +103,7 @@ void print_logical_line(unsigned index, const logical_snapshot &lreq)
                lreq->request_type.get().bits, address_of(lreq->host.parent), lreq->command);
     UART_Print(0, " %016lX %08X %04X  %04X %04X  %02X   %02X ", lreq->block, lreq->block_count,
                lreq->physical_count.get(), dma.flags.get(), dma.sequence_count.get(), lreq->status.get().bits,
-               lreq->flags.get().bits);
+               lreq->flags.bits);
     if (lreq->sg)
         UART_Print(0, " %08lx %s", address_of(lreq->sg), kind_of_list(lreq));
     UART_Print(0, "\n");

@@ -329,6 +329,7 @@ TEST(TimeOuts, ExpireAtTheirSecondInTheOrderOfArming)
             start = one_sec_tick;
             for (u8 i = 0; i < requests.size(); i++) {
                 requests[i].drive = i;
+                requests[i].timed_stamp = NOT_TIMED;
                 set_timeout_callback(&requests[i], seconds[i], [](preq_struct *preq) {
                     expiries.emplace_back(one_sec_tick, preq->drive);
                     cancel_timeout_callback(preq);
@@ -349,7 +350,7 @@ TEST(TimeOuts, ExpireAtTheirSecondInTheOrderOfArming)
 TEST(TimeOuts, ARequestThatTwoResetsDoNotBringBackStopsTheController)
 {
     in_own_process([] {
-        preq_struct request{};
+        preq_struct request{.timed_stamp = NOT_TIMED};
         rig r({.disks = 1});
         r.expect_lockup();
         const u32 expiry = one_sec_tick + 2;

@@ -164,14 +164,15 @@ lock_policy redundant_lock_policy(const logical_request *lreq)
 
 void begin_mapping(logical_request *lreq)
 {
-    lreq->physical_count = 1;
+    lreq->physical_count.reset(1);
     lreq->mapped_blocks = 0;
 }
 
 void count_piece(logical_request *lreq, u32 blocks, u32 physicals)
 {
     lreq->mapped_blocks += blocks;
-    lreq->physical_count += physicals - (lreq->mapped_blocks == lreq->block_count);
+    if (const u32 more = physicals - (lreq->mapped_blocks == lreq->block_count))  // 0 for a request in one piece
+        lreq->physical_count += more;
 }
 
 preq_struct *new_drive_request(logical_request *lreq)
@@ -183,7 +184,7 @@ preq_struct *new_drive_request(logical_request *lreq)
     preq->driver_status = STATUS_GOOD;
     preq->iop_error = IOP_GOOD;
     preq->stripe_operation = 0;
-    preq->sequence_count = 0;
+    preq->sequence_count.reset();
     return preq;
 }
 
