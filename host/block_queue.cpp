@@ -72,17 +72,20 @@ void block_queue::on_complete(scsi_cmnd *command)
 {
     slot *it = static_cast<slot *>(command->owner);
     block_queue &queue = *it->queue;
-    it->next = queue.ended_;
-    while (!queue.ended_.compare_exchange_weak(it->next, it)) {
-    }
-    complete(&queue.ends_);
+    slot *earlier = queue.ended_;
+    do {
+        it->next = earlier;
+    } while (!queue.ended_.compare_exchange_weak(earlier, it));
+    if (!earlier)
+        complete(&queue.filled_);
 }
 
 block_queue::finished block_queue::wait()
 {
-    wait_for_completion(&ends_);
-    if (!collected_)
+    if (!collected_) {
+        wait_for_completion(&filled_);
         collected_ = ended_.exchange(nullptr);
+    }
     slot *it = std::exchange(collected_, collected_->next);
     it->next = std::exchange(free_, it);
     outstanding_--;

@@ -56,7 +56,7 @@ private:
     slot *collected_ = nullptr;
 
     alignas(64) std::atomic<slot *> ended_{nullptr};  // pushed by the completions
-    completion ends_;
+    completion filled_;                               // for each of them that found it empty
 };
 
 // A reply without its data.

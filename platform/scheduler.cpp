@@ -154,14 +154,18 @@ void halt_until_all_have()
         park_without_dying(NO_DEADLINE);
 }
 
-void die_if_killed()
+[[noreturn]] void die()
 {
-    task_struct *self = current_context();
-    if (self->killed.load(std::memory_order_relaxed) && !self->unwinding) {
-        halt_until_all_have();
-        self->unwinding = true;
-        throw context_killed{};
-    }
+    halt_until_all_have();
+    current_context()->unwinding = true;
+    throw context_killed{};
+}
+
+inline void die_if_killed()
+{
+    const task_struct *self = current_context();
+    if (self->killed.load(std::memory_order_relaxed) && !self->unwinding)
+        die();
 }
 
 // Even a killed context may wait for another to end, for that one has been killed too.
@@ -658,7 +662,7 @@ u32 highest_rank_held()
     return static_cast<u32>(std::bit_width(current_context()->ranks_held >> 1));
 }
 
-void check_rank(const task_struct *self, const spinlock_t *lock)
+inline void check_rank(const task_struct *self, const spinlock_t *lock)
 {
     if (lock->rank && self->ranks_held >> lock->rank && !self->killed)
         kernel_fault("%s takes a spinlock of rank %u while it holds one of rank %u", self->name.c_str(), lock->rank,
