@@ -1,6 +1,8 @@
 #include "bench/small_commands.h"
 
 #include <random>
+#include <sys/syscall.h>
+#include <unistd.h>
 #include <vector>
 
 #include "bench/load.h"
@@ -45,6 +47,17 @@ void scattered_rows(const disk_list &disks, unsigned unit, unsigned data_disks, 
               plain.processor_seconds * 1e6 / COMMANDS, load.processor_goal);
 }
 
+void explain_goals()
+{
+    const cost calls = measure([] {
+        for (unsigned i = 0; i < COMMANDS; i++)
+            syscall(SYS_getppid);
+    });
+    printf("A call to the system costs %.2f us here. The goals for 4 KiB commands are from where one costs 0.6 us:\n"
+           "the less it is, the more the controller's own work counts beside it.\n",
+           calls.seconds * 1e6 / COMMANDS);
+}
+
 }  // namespace
 
 void small_command_rows(const disk_list &disks)
@@ -67,6 +80,7 @@ void small_command_rows(const disk_list &disks)
                    {"RAID 5, 4 KiB reads, 32 at once", reading, DEPTH, {1, 0}, ">= 0.9", "<= 1.3"});
     scattered_rows(disks, unit, DISKS - 1, {"RAID 5, 4 KiB writes, 32 at once", writing, DEPTH, {2, 2}, ""});
     host::delete_volume(unit);
+    explain_goals();
 }
 
 }  // namespace tarvo::bench
