@@ -807,11 +807,13 @@ TEST_F(Program, TheOlderHalfOfAMirrorIsServedWhenTheOtherIsGoneForGood)
 }
 
 // The disk that was replaced has been in no bay since the last start.
+// Data in every part of a large volume has the rebuild last long enough.
 TEST_F(Program, AReplacedDiskIsNamedWhenTheOtherDiesDuringTheRebuild)
 {
     const shell_result result = shell(R"(
-        head -c 1M /dev/urandom >data && truncate -s 40M new.img
-        ./run --size 40M 'create 1 0 1' 'write U00 0 data' 'pull 0' >/dev/null
+        head -c 1M /dev/urandom >data && truncate -s 1G new.img
+        mapfile -t writes < <(printf 'write U00 %s data\n' {0..2000000..100000})
+        ./run 'create 1 0 1' "${writes[@]}" 'pull 0' >/dev/null
         ./run 'plug 0 new.img' 'pull 1' 'detail U00' 'pull 0' 'plug 0 disks/0.img' 'accept U00 force' \
             'read U00 0 2048 back' && cmp data back)");
     EXPECT_EQ(result.status, 0) << result.out;
