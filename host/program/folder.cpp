@@ -1,5 +1,6 @@
 #include "host/program/folder.h"
 
+#include <algorithm>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
