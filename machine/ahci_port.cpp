@@ -730,40 +730,35 @@ bool ahci_port::take_quick_jobs()
 void ahci_port::run_quick_jobs(sata_device &device, u64 generation)
 {
     std::lock_guard transfer(transfer_lock_);
-    if (!gather_orders(quick_jobs_, generation) || device.is_silent())
+    if (!gather_memory_of(quick_jobs_, generation) || device.is_silent())
         return;
-    for (ata_order &it : orders_)
-        it.result = device.execute(it.command, it.memory, it.command.blocks());
+    quick_results_.clear();
+    dma_list memory = memory_;
+    for (const job &it : quick_jobs_) {
+        quick_results_.push_back({it.slot, it.command.is_queued(),
+                                  device.execute(it.command, memory.first(it.regions), it.command.blocks())});
+        memory = memory.subspan(it.regions);
+    }
 
     std::lock_guard guard(adapter_.lock_);
-    for (size_t i = 0; i < quick_jobs_.size() && generation == generation_; i++)
-        finish({quick_jobs_[i].slot, quick_jobs_[i].command.is_queued(), orders_[i].result});
+    for (const finished_job &it : quick_results_)
+        if (generation == generation_)
+            finish(it);
     if (jobs_.empty() && !sync_owed_)
         report_finished(true);
 }
 
 // False when the commands have been abandoned, or one has halted the port. Needs transfer_lock_ held.
-bool ahci_port::gather_orders(std::span<const job> jobs, u64 generation)
+bool ahci_port::gather_memory_of(std::span<const job> jobs, u64 generation)
 {
     std::lock_guard guard(adapter_.lock_);
     if (generation != generation_)
         return false;
-
-    size_t regions = 0;
-    for (const job &it : jobs)
-        regions += it.regions;
     memory_.clear();
-    memory_.reserve(regions);
-    orders_.clear();
-    for (const job &it : jobs) {
-        const size_t first = memory_.size();
-        if (!gather_memory(it)) {
-            halt(IS_HBFS);
-            return false;
-        }
-        orders_.push_back({it.command, std::span(memory_).subspan(first), {}});
-    }
-    return true;
+    if (std::ranges::all_of(jobs, [this](const job &it) { return gather_memory(it); }))
+        return true;
+    halt(IS_HBFS);
+    return false;
 }
 
 void ahci_port::run(job &next, sata_device &device, u64 generation)
@@ -808,7 +803,7 @@ bool ahci_port::may_take_two_turns(const job &next) const
 bool ahci_port::begin_write(const job &next, sata_device &device, u64 generation)
 {
     std::lock_guard transfer(transfer_lock_);
-    if (!gather_orders({&next, 1}, generation))
+    if (!gather_memory_of({&next, 1}, generation))
         return false;
     write_in_part(next.command, device);
     return true;

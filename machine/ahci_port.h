@@ -105,7 +105,7 @@ private:
     bool take_due_job(job &next, u64 &next_due_ns);
     bool take_quick_jobs();
     void run_quick_jobs(sata_device &device, u64 generation);
-    bool gather_orders(std::span<const job> jobs, u64 generation);
+    bool gather_memory_of(std::span<const job> jobs, u64 generation);
     void finish(const finished_job &done);
     void run(job &next, sata_device &device, u64 generation);
     bool may_take_two_turns(const job &next) const;
@@ -141,10 +141,10 @@ private:
     // Held while a command reaches memory; taken before the adapter's lock.
     leaf_lock transfer_lock_;
     std::vector<iovec> memory_;
-    std::vector<ata_order> orders_;
 
     // The worker's own.
     std::vector<job> quick_jobs_;
+    std::vector<finished_job> quick_results_;
     u64 first_finished_ns_ = 0;  // of those that are unacknowledged
     bool sync_owed_ = false;
     bool syncs_are_slow_ = true;

@@ -83,12 +83,6 @@ struct ata_result {
 // The host memory of one command.
 using dma_list = std::span<const iovec>;
 
-struct ata_order {
-    ata_command command;
-    dma_list memory;
-    ata_result result;
-};
-
 // What is to become of one command. Of a write that goes wrong any part may still reach the disk, or all of it.
 struct fault {
     enum kind_type {
