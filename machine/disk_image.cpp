@@ -197,7 +197,7 @@ bool disk_image::is_whole() const
 // length costs half as much as to move a few blocks, so a busy disk does it once in a while, and others every time.
 bool disk_image::takes_transfers() const
 {
-    const u64 now_ns = coarse_clock_ns();
+    const u64 now_ns = clock_ns();
     if (now_ns - asked_at_ns_ < LENGTH_HOLDS_NS)
         return !cut_short_;
     asked_at_ns_ = now_ns;

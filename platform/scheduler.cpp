@@ -585,9 +585,9 @@ u64 clock_ns()
     return read_clock(CLOCK_MONOTONIC);
 }
 
-u64 coarse_clock_ns()
+u64 coarse_jiffies()
 {
-    return read_clock(CLOCK_MONOTONIC_COARSE);
+    return read_clock(CLOCK_MONOTONIC_COARSE) / NS_PER_JIFFY;
 }
 
 void park(u64 deadline_ns, const char *reason)

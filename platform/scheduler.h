@@ -33,9 +33,6 @@ constexpr u64 NO_DEADLINE = ~u64{0};
 // The time since the scheduler started.
 u64 clock_ns();
 
-// The same, up to a few milliseconds late, but at a seventh of the price: for ages and statistics.
-u64 coarse_clock_ns();
-
 // Sleeps until unpark() or the deadline, and perhaps less: callers test their condition in a loop. An unpark that
 // comes first is not lost. `reason` is what a report of stuck contexts says.
 void park(u64 deadline_ns, const char *reason);

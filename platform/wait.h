@@ -12,11 +12,8 @@ inline u64 jiffies()
     return clock_ns() / NS_PER_JIFFY;
 }
 
-// Up to one late.
-inline u64 coarse_jiffies()
-{
-    return coarse_clock_ns() / NS_PER_JIFFY;
-}
+// What jiffies() counts, up to one late, but at a seventh of the price: for ages and statistics.
+u64 coarse_jiffies();
 
 // The moment at which `ticks` more jiffies have been counted.
 inline u64 deadline_in_jiffies(u64 ticks)
