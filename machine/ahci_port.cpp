@@ -733,7 +733,7 @@ void ahci_port::run_quick_jobs(sata_device &device, u64 generation)
     if (!gather_memory_of(quick_jobs_, generation) || device.is_silent())
         return;
     quick_results_.clear();
-    dma_list memory = memory_;
+    dma_list memory = memory_;  // a piece for each region, as none of them is a packet command
     for (const job &it : quick_jobs_) {
         quick_results_.push_back({it.slot, it.command.is_queued(),
                                   device.execute(it.command, memory.first(it.regions), it.command.blocks())});
