@@ -732,18 +732,21 @@ void ahci_port::run_quick_jobs(sata_device &device, u64 generation)
     std::lock_guard transfer(transfer_lock_);
     if (!gather_memory_of(quick_jobs_, generation) || device.is_silent())
         return;
-    quick_results_.clear();
+    orders_.clear();
     dma_list memory = memory_;  // a piece for each region, as none of them is a packet command
     for (const job &it : quick_jobs_) {
-        quick_results_.push_back({it.slot, it.command.is_queued(),
-                                  device.execute(it.command, memory.first(it.regions), it.command.blocks())});
+        orders_.push_back({it.command, memory.first(it.regions), {}});
         memory = memory.subspan(it.regions);
     }
+    if (orders_.size() > 2)  // the shortcut takes two calls to the system
+        device.execute_together(orders_);
+    for (ata_order &it : orders_)
+        if (!it.result)
+            it.result = device.execute(it.command, it.memory, it.command.blocks());
 
     std::lock_guard guard(adapter_.lock_);
-    for (const finished_job &it : quick_results_)
-        if (generation == generation_)
-            finish(it);
+    for (size_t i = 0; i < orders_.size() && generation == generation_; i++)
+        finish({quick_jobs_[i].slot, orders_[i].command.is_queued(), *orders_[i].result});
     if (jobs_.empty() && !sync_owed_)
         report_finished(true);
 }

@@ -144,8 +144,8 @@ private:
 
     // The worker's own.
     std::vector<job> quick_jobs_;
-    std::vector<finished_job> quick_results_;
-    u64 first_finished_ns_ = 0;  // of those that are unacknowledged
+    std::vector<ata_order> orders_;  // theirs
+    u64 first_finished_ns_ = 0;      // of those that are unacknowledged
     bool sync_owed_ = false;
     bool syncs_are_slow_ = true;
 

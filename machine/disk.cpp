@@ -339,6 +339,30 @@ bool disk::answers_at_once(const ata_command &command) const
     return (command.is_read() || command.is_write()) && command.blocks() <= SHORT_TRANSFER_BLOCKS && !has_hook();
 }
 
+// Whether `read` or `write` would have the image move the order's memory as it is, and do nothing else.
+bool disk::is_plain_transfer(const ata_order &order) const
+{
+    const ata_command &command = order.command;
+    return (command.is_read() || (command.is_write() && !traits_.volatile_write_cache)) &&
+           (traits_.queues_commands || !command.is_queued()) && in_range(command) &&
+           bytes_in(order.memory) == command.blocks() * SECTOR_BYTES && !first_damaged(command.lba, command.blocks());
+}
+
+void disk::execute_together(std::span<ata_order> orders)
+{
+    std::lock_guard guard(lock_);
+    transfers_.clear();
+    for (size_t i = 0; i < orders.size(); i++)
+        if (const ata_order &it = orders[i]; is_plain_transfer(it))
+            transfers_.push_back({i, it.command.is_write(), it.command.lba * SECTOR_BYTES, it.memory});
+    image_.transfer_together(transfers_);
+
+    for (const joint_transfer &it : transfers_)
+        if (it.done)
+            orders[it.order].result = {.transferred = bytes_in(it.memory),
+                                       .needs_sync = goes_past_cache(orders[it.order].command)};
+}
+
 bool disk::goes_past_cache(const ata_command &command) const
 {
     return command.is_write() && (!write_cache_ || (command.is_queued() && command.device & FORCE_UNIT_ACCESS));

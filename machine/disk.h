@@ -59,6 +59,7 @@ public:
     bool reads_logs_with(u8 opcode) const override;
     ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) override;
     bool answers_at_once(const ata_command &command) const override;
+    void execute_together(std::span<ata_order> orders) override;
     bool sync() override;
     void reset() override;
     void spoil_sector(u64 block) override;
@@ -74,6 +75,7 @@ private:
     };
 
     // All of these need lock_ held.
+    bool is_plain_transfer(const ata_order &order) const;
     bool goes_past_cache(const ata_command &command) const;
     ata_result read(const ata_command &command, dma_list memory);
     ata_result write(const ata_command &command, dma_list memory, u32 only_blocks);
@@ -103,6 +105,7 @@ private:
     block_ranges damaged_;
     std::deque<overwritten> unflushed_;
     size_t unflushed_bytes_ = 0;
+    std::vector<joint_transfer> transfers_;  // of execute_together()
 };
 
 }  // namespace tarvo::machine

@@ -234,6 +234,15 @@ bool disk_image::write(u64 block, std::span<const iovec> memory)
     return note_if_failed(transfer_all(file_, block * SECTOR_BYTES, memory, write_pieces));
 }
 
+void disk_image::transfer_together(std::span<joint_transfer> transfers)
+{
+    if (!takes_transfers())
+        return;
+    if (std::ranges::any_of(transfers, &joint_transfer::writes))
+        move_keeper::before_disk_write();
+    machine::transfer_together(file_, transfers, lies_in_memory_);
+}
+
 bool disk_image::sync()
 {
     if (lies_in_memory_)

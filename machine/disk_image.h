@@ -6,6 +6,7 @@
 #include <sys/uio.h>
 
 #include "firmware/base/shared.h"
+#include "machine/joint_transfer.h"
 #include "platform/types.h"
 
 namespace tarvo::machine {
@@ -45,6 +46,9 @@ public:
     bool read(u64 block, std::span<const iovec> memory) const;
     bool write(u64 block, std::span<const iovec> memory);
     bool sync();
+
+    // A shortcut for short ones. What fails or would have to wait is left undone.
+    void transfer_together(std::span<joint_transfer> transfers);
 
     // Any thread. Why the last write or sync that failed did so, in the system's words. Empty when none has.
     std::string write_error() const;

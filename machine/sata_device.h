@@ -3,6 +3,7 @@
 #include <array>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -83,6 +84,13 @@ struct ata_result {
 // The host memory of one command.
 using dma_list = std::span<const iovec>;
 
+// Without a result it is still to be carried out.
+struct ata_order {
+    ata_command command;
+    dma_list memory;
+    std::optional<ata_result> result;
+};
+
 // What is to become of one command. Of a write that goes wrong any part may still reach the disk, or all of it.
 struct fault {
     enum kind_type {
@@ -140,6 +148,9 @@ public:
 
     // Whether the command is short, and asks nothing of a hook.
     virtual bool answers_at_once(const ata_command &) const { return false; }
+
+    // A shortcut for several such commands, which may leave any of them to `execute`.
+    virtual void execute_together(std::span<ata_order>) {}
 
     // Makes all that has been written last. False when the storage can't.
     virtual bool sync() { return true; }

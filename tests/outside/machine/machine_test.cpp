@@ -227,22 +227,31 @@ TEST(Machine, APowerCutJustAsTheWorkEndsIsNotMissed)
     }
 }
 
-// Each in two pieces, among them two that can't succeed.
-TEST(Machine, TransfersMoveTheirOwnBlocksAndNoOthers)
+// More than the system takes at once, each in two pieces, among them two that can't succeed.
+void test_many_transfers(bool together)
 {
-    constexpr unsigned COMMANDS = 70, UNREADABLE = 33, BEYOND_THE_END = 50;
+    constexpr unsigned COMMANDS = 70, UNREADABLE = 3, BEYOND_THE_END = 20;
     constexpr size_t COMMAND_BYTES = 8 * SECTOR_BYTES, FIRST_PIECE = 3 * SECTOR_BYTES;
     const scheduler time(scheduler_mode::simulated);
     disk drive(disk_image::in_memory(COMMANDS * 8, "MANY"));
     bytes written = random_blocks(COMMANDS * 8, 7), read(written.size());
 
     const auto run = [&](u8 opcode, bytes &memory, unsigned beyond_the_end) {
-        std::set<unsigned> failed;
+        std::vector<std::array<iovec, 2>> pieces(COMMANDS);
+        std::vector<ata_order> orders;
         for (unsigned place = 0; place < COMMANDS; place++) {
             u8 *start = &memory[place * COMMAND_BYTES];
-            const iovec pieces[] = {{start, FIRST_PIECE}, {start + FIRST_PIECE, COMMAND_BYTES - FIRST_PIECE}};
+            pieces[place] = {{{start, FIRST_PIECE}, {start + FIRST_PIECE, COMMAND_BYTES - FIRST_PIECE}}};
             const u64 block = place * 8 + (place == beyond_the_end ? COMMANDS * 8 : 0);
-            if (drive.execute({opcode, 0, 8, block}, pieces, 8).failed())
+            orders.push_back({{opcode, 0, 8, block}, pieces[place], {}});
+        }
+        if (together)
+            drive.execute_together(orders);
+
+        std::set<unsigned> failed;
+        for (unsigned place = 0; place < COMMANDS; place++) {
+            const ata_order &it = orders[place];
+            if ((it.result ? *it.result : drive.execute(it.command, it.memory, 8)).failed())
                 failed.insert(place);
         }
         return failed;
@@ -255,6 +264,12 @@ TEST(Machine, TransfersMoveTheirOwnBlocksAndNoOthers)
     for (const unsigned place : {UNREADABLE, BEYOND_THE_END})
         std::fill_n(&written[place * COMMAND_BYTES], COMMAND_BYTES, 0);
     EXPECT_TRUE(same_blocks(read, written));
+}
+
+TEST(Machine, TransfersMoveTheirOwnBlocksAndNoOthers)
+{
+    test_many_transfers(false);
+    test_many_transfers(true);
 }
 
 TEST(Machine, AnImageThatCannotBeWrittenIsAWriteError)

@@ -1,0 +1,22 @@
+// Several transfers between a file and memory in two calls to the system.
+#pragma once
+#include <span>
+#include <sys/uio.h>
+
+#include "platform/types.h"
+
+namespace tarvo::machine {
+
+struct joint_transfer {
+    size_t order;  // the caller's own number
+    bool writes;
+    u64 offset;
+    std::span<const iovec> memory;
+    bool done = false;  // all of it
+};
+
+// Returns when none is under way any more. Any may be left undone: one that fails or stops half-way, one that would
+// have to wait when it may not, and all of them where the system doesn't offer this.
+void transfer_together(int file, std::span<joint_transfer> transfers, bool may_wait);
+
+}  // namespace tarvo::machine
