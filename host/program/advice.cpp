@@ -60,7 +60,7 @@ std::vector<std::string> ways_to_bring_back(const missing_data &data, const inst
     const bool is_known = data.latest != 0 || (data.older != 0 && !data.outside.empty());
     std::vector<std::string> steps;
     if (data.latest != 0 && std::ranges::all_of(to_list(data.latest), is_only_absent))
-        steps.push_back("'unload', put " + names(data.latest) + " back, and 'load': nothing is lost.");
+        steps.push_back("'unload', put " + names(data.latest) + " back, and 'load'.");
     else if (is_known)
         steps.push_back("put " + names(data.latest != 0 ? data.latest : data.older) +
                         " back (first pull what is still in the bay), then 'accept " + volume_name(volume.unit) + "'.");

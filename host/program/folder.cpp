@@ -37,16 +37,36 @@ std::set<std::string> images_in(const fs::path &folder)
     return images;
 }
 
-// Whether the machine in this folder has an image there, or one elsewhere in its bays.
-bool has_image(const fs::path &folder, const std::string &image)
+// Those of the machine in this folder: there, and elsewhere in its bays.
+std::set<std::string> images_of(const fs::path &folder)
 {
     std::set<std::string> images = images_in(folder);
     std::ifstream lines(folder / BAYS_FILE);
     std::string bay, state, path;
     while (lines >> bay >> state >> std::quoted(path))
         images.insert(folder / path);
+    return images;
+}
+
+bool has_image(const fs::path &folder, const std::string &image)
+{
     std::error_code missing;
-    return std::ranges::any_of(images, [&](const fs::path &it) { return fs::equivalent(it, image, missing); });
+    return std::ranges::any_of(images_of(folder),
+                               [&](const fs::path &it) { return fs::equivalent(it, image, missing); });
+}
+
+// Which machine had the image last. The note names the file, too, as a copy of it is another disk.
+struct owner_note {
+    std::string file, machine;
+    fs::path place;
+};
+
+owner_note owner_noted_on(const std::string &image)
+{
+    std::istringstream text(machine::disk_image::look_at(image).note(OWNER_NOTE));
+    owner_note note;
+    text >> note.file >> note.machine >> note.place;
+    return note;
 }
 
 }  // namespace
@@ -59,8 +79,12 @@ machine_folder::machine_folder(std::string path) : path_(std::move(path))
         throw user_error(path_ + ": " + error.message());
 
     lock_ = open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (lock_ >= 0 && flock(lock_, LOCK_EX | LOCK_NB) == 0)
+    if (lock_ >= 0 && flock(lock_, LOCK_EX | LOCK_NB) == 0) {
+        const std::string identity = machine::identity_of(path_);
+        has_run_here_ = std::ranges::any_of(
+            images_of(path_), [&](const std::string &it) { return owner_noted_on(it).machine == identity; });
         return;
+    }
     const std::string reason = errno == EWOULDBLOCK ? "in use by another tarvo" : strerror(errno);
     close(lock_);
     throw user_error(path_ + ": " + reason);
@@ -158,18 +182,19 @@ std::string machine_folder::take_in(const std::string &image, unsigned bay) cons
     return link;
 }
 
-// The note names the file, too, as a copy of it is another disk. A machine that was renamed keeps its identity, and one
-// that was restored its place.
+// A machine that was renamed keeps its identity, and one that was restored its place. Where the noted machine isn't
+// found, it was renamed, isn't mounted or can't be read, and keeps the image. Or it is this one, moved to a new folder:
+// then this is the first start here.
 std::string machine_folder::other_owner(const std::string &image) const
 {
-    std::istringstream note(machine::disk_image::look_at(image).note(OWNER_NOTE));
-    std::string file, machine;
-    fs::path place;
-    note >> file >> machine >> place;
-    std::error_code gone;
-    const bool may_be_others = file == machine::identity_of(image) && machine != machine::identity_of(path_) &&
-                               !fs::equivalent(place, path_, gone);
-    return may_be_others && has_image(place, image) ? place : "";
+    const owner_note note = owner_noted_on(image);
+    std::error_code gone, unreadable;
+    if (note.file != machine::identity_of(image) || note.machine == machine::identity_of(path_) ||
+        fs::equivalent(note.place, path_, gone))
+        return "";
+    fs::directory_iterator(note.place, unreadable);
+    const bool is_found = !unreadable && machine::identity_of(note.place) == note.machine;
+    return (is_found ? has_image(note.place, image) : has_run_here_) ? note.place : "";
 }
 
 void machine_folder::claim(const std::string &image) const
@@ -177,11 +202,6 @@ void machine_folder::claim(const std::string &image) const
     std::ostringstream note;
     note << machine::identity_of(image) << " " << machine::identity_of(path_) << " " << fs::canonical(path_);
     machine::disk_image::look_at(image).jot_down(OWNER_NOTE, note.str());
-}
-
-void machine_folder::release(const std::string &image) const
-{
-    machine::disk_image::look_at(image).jot_down(OWNER_NOTE, "");
 }
 
 std::set<std::string> machine_folder::images() const

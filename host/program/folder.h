@@ -44,7 +44,6 @@ public:
     // belongs to the one that took it last, which notes that down on it. The folder of that machine, if it is another.
     std::string other_owner(const std::string &image) const;
     void claim(const std::string &image) const;
-    void release(const std::string &image) const;
 
     // The log goes on from start to start. When it has grown long, another is begun, and the one before is kept.
     void open_log();
@@ -53,6 +52,7 @@ public:
 private:
     std::string path_;
     int lock_ = -1;
+    bool has_run_here_ = false;  // before this start
     FILE *log_ = nullptr;
 };
 

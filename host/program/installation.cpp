@@ -260,6 +260,8 @@ void installation::insert_if_there(unsigned bay, const kept_bay &kept)
     } else if (kept.pulled || !exists) {
         fprintf(stderr, "%s %s: %s is an empty bay.\n", image.c_str(), kept.pulled ? "was pulled" : "is missing",
                 name.c_str());
+        if (kept.pulled)
+            folder_.claim(image);  // the machine may have moved since
     } else {
         try {
             insert(bay, image);
@@ -378,9 +380,7 @@ void installation::keep_bay(unsigned bay, bool pulled)
         bays[bay] = {last_paths_[bay], pulled};
     folder_.save_bays(bays);
     kept_bays_ = bays;
-    if (pulled)
-        folder_.release(last_paths_[bay]);
-    else
+    if (!pulled)
         folder_.claim(last_paths_[bay]);
 }
 
@@ -396,7 +396,7 @@ std::string installation::image_for(unsigned bay, const std::string &path) const
 {
     check_bay(bay);
     if (bays_[bay])
-        throw user_error("there is a disk in " + drive_name(bay) + " already");
+        throw user_error("there is a disk in " + drive_name(bay) + " already: pull it first");
     if (path.empty() && last_paths_[bay].empty())
         throw user_error("no disk has been in " + drive_name(bay) + ": name an image");
     return path.empty() ? last_paths_[bay] : path;
@@ -413,6 +413,9 @@ void installation::plug(unsigned bay, const std::string &path)
         last_paths_[bay] = last;
         throw;
     }
+    if (kept_bays_ && !folder_.images().contains(last_paths_[bay]))
+        fprintf(stderr, "%s can't be linked into %s, so it has to stay where it is.\n", last_paths_[bay].c_str(),
+                folder_.path().c_str());
     server_->plug(bay, *bays_[bay]);
 }
 

@@ -248,6 +248,19 @@ TEST_F(Program, ADiskOnAnotherFileSystemStaysWithItsMachine)
     EXPECT_EQ(result.status, 0) << result.out << result.err;
 }
 
+// Whoever lends a disk without a `pull` has it in both machines.
+TEST_F(Program, ALentDiskStaysWithTheOtherMachineWhereverThatIs)
+{
+    const shell_result result = shell(R"(
+        head -c 1M /dev/urandom >data && truncate -s 40M new.img && ./run --size 40M unload 'plug 4 new.img' || exit 2
+        ./run --dir other --size 40M unload 'plug 4 new.img' load 'create 0 0 4' 'write U00 0 data' || exit 3
+        mv other renamed; ./run 'detail 4' 2>said; grep 'belongs to .*/other, another machine: D004' said || exit 4
+        mkdir moved; mv renamed/* moved; rmdir renamed; ./run 'detail 4' && exit 5
+        ./run --dir moved 'read U00 0 2048 back' unload 'pull 4' && cmp data back || exit 6
+        ./run 'detail 4' 2>said; grep 'belongs to .*/moved, another machine: D004' said)");
+    EXPECT_EQ(result.status, 0) << result.out << result.err;
+}
+
 TEST_F(Program, AnImageIsTheMachinesByWhicheverNameAndInWhicheverBay)
 {
     const shell_result result = shell(R"(
@@ -585,7 +598,7 @@ TEST_F(Program, AHalfMovedVolumeAsksForItsMissingDisksAndGoesOnWithThem)
         mkdir out && mv disks/[01].img out && ./run 'detail U00' && mv out/* disks || exit 3
         ./run 'wait U00 OK' 'read U00 0 114688 back' && cmp data back)");
     EXPECT_EQ(result.status, 0) << result.err;
-    EXPECT_TRUE(matches(result.out, "\nto do +'unload', put D000,D001 back, and 'load': nothing is lost."));
+    EXPECT_TRUE(matches(result.out, "\nto do +'unload', put D000,D001 back, and 'load'\\."));
 }
 
 TEST_F(Program, WithoutTheCacheModuleAVolumeOnlyGrowsInPlace)
@@ -933,7 +946,7 @@ TEST_F(Program, AVolumeWhoseDisksWereOnlyAbsentIsWholeAgainWhenTheAdviceIsFollow
                   .status,
               0);
     expect_dialogue("./run", {
-                                 {"detail U00", LINES + "to do +'unload', put D001,D002 back, and 'load': .*\nok"},
+                                 {"detail U00", LINES + "to do +'unload', put D001,D002 back, and 'load'\\. .*\nok"},
                                  {"plug 1 out/1.img", "ok"},
                                  {"detail U00", LINES + "to do +First put back all .*\nto do .*'accept U00'.*\nok"},
                                  {"unload", "ok"},
