@@ -87,7 +87,7 @@ part_of_memory chunk_in_buffer(const cache_configuration_area &area)
 
 // The same as `tells_of_move`, in the memory itself. The firmware may be writing there, which the thread sanitizer
 // needn't know.
-[[gnu::no_sanitize("thread")]] bool memory_tells_of_move()
+__attribute__((no_sanitize("thread"))) bool memory_tells_of_move()
 {
     const auto *area = reinterpret_cast<const volatile cache_configuration_area *>(MODULE_MEMORY_ADDRESS);
     constexpr size_t IS_RUNNING = offsetof(progress_of_move, is_running);

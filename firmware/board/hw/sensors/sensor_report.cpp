@@ -1,7 +1,7 @@
 // The sensors as the console shows them.
 #include "firmware/board/hw/sensors/sensor_report.h"
 
-#include <cstring>
+#include <cstdio>
 
 #include "firmware/base/bit_set.h"
 #include "firmware/board/hw/board/board_info.h"
@@ -20,11 +20,10 @@ flag_names names_of(sensor_flag_set flags)
 {
     static constexpr const char *names[] = {"BASE", "PREF", "NODEB", "NOTHR", "THRO", "OCSD"};
     flag_names list = {};
-    for (const unsigned bit : bits_in(u32{flags.bits})) {
-        if (list.text[0] != '\0')
-            strcat(list.text, ", ");
-        strcat(list.text, bit < count_of(names) ? names[bit] : "????");
-    }
+    size_t length = 0;
+    for (const unsigned bit : bits_in(u32{flags.bits}))
+        length += snprintf(list.text + length, sizeof list.text - length, "%s%s", length != 0 ? ", " : "",
+                           bit < count_of(names) ? names[bit] : "????");
     return list;
 }
 
