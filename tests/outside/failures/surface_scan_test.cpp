@@ -190,6 +190,18 @@ TEST(SurfaceScanOfAChangedSector, MendsWhatAMajorityOrTheDataCanDecide)
     }
 }
 
+TEST(SurfaceScanOfAChangedSector, LetsThreeCopiesDecideInTheFirstPassToo)
+{
+    guarded_volume v(TRIPLE_MIRROR);
+    for (const u64 block : {100, 101, 1000})
+        v.in_bay(0).poke(block, random_blocks(1, block));
+    v.set_surface_delay(AT_ONCE);
+    ASSERT_TRUE(passes_reach(1));
+
+    EXPECT_TRUE(v.is_redundant());
+    EXPECT_TRUE(v.reads_back());
+}
+
 TEST(SurfaceScanOfAChangedSector, ReportsItAndTouchesNeitherOfTwoCopies)
 {
     guarded_volume v(RAID1, {.scans = true});

@@ -268,11 +268,12 @@ background_result verify_position(mirror_scan &scan)
 }
 
 // Makes the copies equal for the first time, by overwriting them with the first. Once SCAN_TRUSTED_OPERATIONS have been
-// good they are compared first, and overwritten only where they differ.
+// good they are compared first, and overwritten only where they differ. Three copies always are, as two that agree on a
+// whole range outvote the third.
 background_result initialise_position(const mirror_scan &scan)
 {
     const bool check_only = scan.set.volume->surface.control.has(SURFACE_CHECK_ONLY);
-    if (!check_only && scan.entry().good_operations < SCAN_TRUSTED_OPERATIONS)
+    if (!check_only && scan.entry().good_operations < SCAN_TRUSTED_OPERATIONS && scan.set.copies() < 3)
         return spread_first_copy(scan);
 
     const background_result result = scan_and_fix_way(scan, BKGND_MODE_CHECK);
