@@ -509,28 +509,36 @@ TEST(ManualRebuild, WaitsForTheHostToAskForIt)
 }
 
 // While it is filled, the new disk has its write cache on. What it can't flush it drops, and its next flush succeeds.
+// The host may flush, too, while the second half is being written.
 TEST(RebuildIntoADisksCache, CountsOnlyWhenNothingOfItWasLost)
 {
-    rig r({.disks = 2});
-    const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}});
-    const u64 offset = host::find_volume(volume.unit)->offset;
-    r.pull(1);
-    ASSERT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
+    for (const bool host_flushes : {false, true}) {
+        SCOPED_TRACE(host_flushes);
+        constexpr u64 BLOCKS = 2 * ITERATION_BLOCKS;
+        rig r({.disks = 2, .data_blocks = BLOCKS});
+        const filled_volume volume({.level = host::raid_level::raid1, .drives = {0, 1}, .blocks = BLOCKS});
+        r.pull(1);
+        ASSERT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
 
-    machine::disk &fresh = r.new_disk();
-    std::atomic<bool> filled = false, lost = false;
-    fresh.on_command([&](const ata_command &command) {
-        filled = filled || (command.is_write() && command.lba < 16384);
-        if (!filled || command.opcode != machine::ata::FLUSH_CACHE_EXT || lost.exchange(true))
-            return fault{};
-        fresh.poke(offset, bytes(machine::SECTOR_BYTES));
-        return fault{fault::abort};
-    });
-    r.plug(1, fresh);
-    ASSERT_TRUE(r.wait_for_log("Ending rebuild", 600));
-    EXPECT_TRUE(lost);
-    EXPECT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
-    EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+        machine::disk &fresh = r.new_disk();
+        std::atomic<bool> half_filled = false, lost = false;
+        fresh.on_command([&](const ata_command &command) {
+            const bool is_second_half = command.is_write() && command.lba == ITERATION_BLOCKS;
+            half_filled = half_filled || is_second_half;
+            if (!half_filled || command.opcode != machine::ata::FLUSH_CACHE_EXT || lost.exchange(true))
+                return fault{.delay_ns = is_second_half ? 10 * NS_PER_SECOND : 0};
+            fresh.poke(0, bytes(machine::SECTOR_BYTES));
+            return fault{fault::abort};
+        });
+        r.plug(1, fresh);
+        ASSERT_TRUE(eventually([&] { return half_filled.load(); }));
+        if (host_flushes)
+            std::ignore = host::flush_volume(volume.unit);
+        ASSERT_TRUE(r.wait_for_log("Ending rebuild", 600));
+        EXPECT_TRUE(lost);
+        EXPECT_TRUE(reaches_state(volume.unit, VOL_DEGRADED));
+        EXPECT_TRUE(volume.is_whole(VOL_DEGRADED));
+    }
 }
 
 // The rebuild onto the spare has left out the unused zones, and the copy from the spare builds no parity.
