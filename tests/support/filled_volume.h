@@ -35,9 +35,14 @@ struct filled_volume {
     }
 };
 
+inline volume_state_code state_of(unsigned unit)
+{
+    return host::sense_unit_status(unit).unit_status;
+}
+
 [[nodiscard]] inline bool reaches_state(unsigned unit, volume_state_code state)
 {
-    return eventually([=] { return host::sense_unit_status(unit).unit_status == state; });
+    return eventually([=] { return state_of(unit) == state; });
 }
 
 template <typename Layout>

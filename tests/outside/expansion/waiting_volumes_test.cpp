@@ -1,7 +1,9 @@
 // Drives leave and arrive while a volume waits for its move, and so has two layouts.
+#include "firmware/records/volumes/ris.h"
 #include "host/repair.h"
 #include "tests/support/cache_traffic.h"
 #include "tests/support/moving_volume.h"
+#include "tests/support/travelling_disks.h"
 
 namespace tarvo::test {
 namespace {
@@ -273,6 +275,31 @@ TEST(WaitingVolume, AStartWithOnlyADiskThatLeftItLastKeepsTheFirstCheckpoint)
         r.finish_moves();
         r.check_every_block();
     }
+}
+
+TEST(WaitingVolume, IsNotChangedButCanBeDeleted)
+{
+    travelling_disks disks;
+    disks.start("ab");
+    const filled_volume striped({.drives = {0, 1}});
+    disks.stop();
+    for (char name : {'a', 'b'}) {
+        stored_record record(disks[name]);
+        const size_t cfg = stored_record::cfg(0);
+        std::copy_n(&record.data[cfg], stored_record::CFG_BYTES, &record.data[cfg + stored_record::CFG_BYTES]);
+        record.set(stored_record::EXPANSION_COUNT, 1);
+        record.set(cfg + offsetof(logical_data, drive_map), 0x0100, 2);
+        record.seal();
+        record.write_both_copies(disks[name]);
+    }
+
+    disks.start("ab");
+    config_buffer buffer = host::sense_configuration(0);
+    buffer.operating_system = 7;
+    EXPECT_THROW(host::set_configuration(0, buffer), host::configuration_refused);
+    EXPECT_TRUE(striped.is_whole(VOL_NEEDS_EXPAND));
+    host::delete_volume(0);
+    EXPECT_TRUE(host::list_volumes().empty());
 }
 
 }  // namespace
