@@ -1,4 +1,5 @@
-// One port of an AHCI adapter: its registers, its command list engine, and the queue of the device behind it.
+// One port of an AHCI adapter: its registers and its command list engine (ahci_port.cpp), its link (ahci_link.cpp), and
+// the device behind it at work (ahci_work.cpp).
 #pragma once
 #include <vector>
 
@@ -83,23 +84,24 @@ private:
     void raise(u32 bits);
     void halt(u32 fatal_error);
     void write_command(u32 value);
-    void write_link_control(u32 value);
     void stop_engine();
     bool engine_is_overdue() const;
+    void abandon_commands();
+    void issue_commands();
+    void issue(unsigned slot);
+    void post_fis(u32 offset, std::span<const u8> fis);
+    void post_registers(u8 type, u32 offset, const ata_result &result);
+    void fail_queue(const ata_result &result, int tag);
+    void complete(const finished_job &done);
+
+    void write_link_control(u32 value);
+    void link_down();
     void link_up();
     void enter_stage(link_stage stage, u64 duration_ns);
     void end_stage();
+
+    void take(job next);
     void wake_worker();
-    void link_down();
-    void abandon_commands();
-    void post_fis(u32 offset, std::span<const u8> fis);
-    void post_registers(u8 type, u32 offset, const ata_result &result);
-
-    void issue_commands();
-    void issue(unsigned slot);
-    void complete(const finished_job &done);
-    void fail_queue(const ata_result &result, int tag);
-
     void work();
     bool acknowledgement_is_due() const;
     bool take_due_job(job &next, u64 &next_due_ns);

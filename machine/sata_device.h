@@ -144,6 +144,10 @@ public:
     virtual u32 signature() const = 0;
     virtual unsigned queue_depth() const { return 0; }
     virtual bool reads_logs_with(u8 /* opcode */) const { return false; }
+    bool reads_error_log(const ata_command &command) const
+    {
+        return reads_logs_with(command.opcode) && u8(command.lba) == ata::NCQ_ERROR_LOG;
+    }
     virtual ata_result execute(const ata_command &command, dma_list memory, u32 only_blocks) = 0;
 
     // Whether the command is short, and asks nothing of a hook.
