@@ -7,6 +7,7 @@
 #include "machine/ahci_adapter.h"
 #include "machine/ahci_layouts.h"
 #include "machine/ahci_port.h"
+#include "machine/joint_transfer.h"
 
 namespace tarvo::machine {
 namespace {
@@ -158,7 +159,7 @@ void ahci_port::run_quick_jobs(sata_device &device, u64 generation)
         orders_.push_back({it.command, memory.first(it.regions), {}});
         memory = memory.subspan(it.regions);
     }
-    if (orders_.size() > 2)  // the shortcut takes two calls to the system
+    if (joint_transfers_pay(orders_.size()))
         device.execute_together(orders_);
     for (ata_order &it : orders_)
         if (!it.result)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <linux/aio_abi.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -12,6 +13,7 @@ namespace tarvo::machine {
 namespace {
 
 constexpr unsigned MOST_AT_ONCE = 32;
+constexpr std::chrono::nanoseconds DEAR_CALL{250};
 
 // Each thread has its own.
 struct transfer_context {
@@ -25,7 +27,28 @@ struct transfer_context {
     }
 };
 
+// The least of many tries, as some are interrupted.
+std::chrono::nanoseconds cost_of_call()
+{
+    using clock = std::chrono::steady_clock;
+    constexpr int CALLS = 10;
+    std::chrono::nanoseconds least = std::chrono::seconds(1);
+    for (int i = 0; i < 20; i++) {
+        const clock::time_point start = clock::now();
+        for (int call = 0; call < CALLS; call++)
+            syscall(SYS_getppid);
+        least = std::min(least, (clock::now() - start) / CALLS);
+    }
+    return least;
+}
+
 }  // namespace
+
+bool joint_transfers_pay(size_t count)
+{
+    static const bool calls_are_dear = cost_of_call() > DEAR_CALL;
+    return count > 2 && calls_are_dear;
+}
 
 void transfer_together(int file, std::span<joint_transfer> transfers, bool may_wait)
 {

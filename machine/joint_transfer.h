@@ -15,6 +15,9 @@ struct joint_transfer {
     bool done = false;  // all of it
 };
 
+// Each costs the system a little more than alone, so this pays only for three or more, and where calls to it are dear.
+bool joint_transfers_pay(size_t count);
+
 // Returns when none is under way any more. Any may be left undone: one that fails or stops half-way, one that would
 // have to wait when it may not, and all of them where the system doesn't offer this.
 void transfer_together(int file, std::span<joint_transfer> transfers, bool may_wait);
