@@ -295,7 +295,7 @@ void ahci_port::issue(unsigned slot)
         registers_.issued &= ~(1u << slot);
         registers_.task_file = ata::READY;
     }
-    take({command, slot, table_address, header->regions, (header->flags & HEADER_WRITE) != 0});
+    queue_job({command, slot, table_address, header->regions, (header->flags & HEADER_WRITE) != 0});
 }
 
 // ---- What the device sends.

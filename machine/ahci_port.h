@@ -100,7 +100,7 @@ private:
     void enter_stage(link_stage stage, u64 duration_ns);
     void end_stage();
 
-    void take(job next);
+    void queue_job(job next);
     void wake_worker();
     void work();
     bool acknowledgement_is_due() const;
@@ -146,7 +146,7 @@ private:
 
     // The worker's own.
     std::vector<job> quick_jobs_;
-    std::vector<ata_order> orders_;  // theirs
+    std::vector<ata_order> orders_;  // of quick_jobs_
     u64 first_finished_ns_ = 0;      // of those that are unacknowledged
     bool sync_owed_ = false;
     bool syncs_are_slow_ = true;

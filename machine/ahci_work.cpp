@@ -65,7 +65,7 @@ std::vector<u8> contents_of(dma_list memory)
 }  // namespace
 
 // In a simulated run the disk takes a time from the seed, which is how queued commands come to finish out of order.
-void ahci_port::take(job next)
+void ahci_port::queue_job(job next)
 {
     const u64 service_ns =
         device_->delay_ns() + (is_simulated() ? SHORTEST_SERVICE_NS + random_below(SERVICE_SPREAD_NS) : 0);

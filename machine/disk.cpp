@@ -359,8 +359,8 @@ void disk::execute_together(std::span<ata_order> orders)
 
     for (const joint_transfer &it : transfers_)
         if (it.done)
-            orders[it.order].result = {.transferred = bytes_in(it.memory),
-                                       .needs_sync = goes_past_cache(orders[it.order].command)};
+            orders[it.index].result = {.transferred = bytes_in(it.memory),
+                                       .needs_sync = goes_past_cache(orders[it.index].command)};
 }
 
 bool disk::goes_past_cache(const ata_command &command) const

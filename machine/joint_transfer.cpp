@@ -15,16 +15,13 @@ namespace {
 constexpr unsigned MOST_AT_ONCE = 32;
 constexpr std::chrono::nanoseconds DEAR_CALL{250};
 
-// Each thread has its own.
+// Each thread has its own. What has been submitted must be waited for, so a system that refuses that is asked first.
 struct transfer_context {
     aio_context_t handle = 0;
-    const bool offered = syscall(SYS_io_setup, MOST_AT_ONCE, &handle) == 0;
+    const bool offered = syscall(SYS_io_setup, MOST_AT_ONCE, &handle) == 0 &&
+                         syscall(SYS_io_getevents, handle, 0, 0, nullptr, nullptr) == 0;
 
-    ~transfer_context()
-    {
-        if (offered)
-            syscall(SYS_io_destroy, handle);
-    }
+    ~transfer_context() { syscall(SYS_io_destroy, handle); }
 };
 
 // The least of many tries, as some are interrupted.

@@ -8,7 +8,7 @@
 namespace tarvo::machine {
 
 struct joint_transfer {
-    size_t order;  // the caller's own number
+    size_t index;  // the caller's own number
     bool writes;
     u64 offset;
     std::span<const iovec> memory;
