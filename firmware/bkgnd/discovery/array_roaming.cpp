@@ -1,7 +1,7 @@
 // Taking in volumes whose drives carry another configuration than the chosen one: that of another controller, or an
 // older branch of this one's.
 //
-// Tests: tests/outside/configuration/configuration_roaming_test.cpp and no_old_data_test.cpp.
+// Tests: tests/outside/configuration/configuration_roaming_test.cpp and guests_test.cpp.
 #include "firmware/bkgnd/discovery/array_roaming.h"
 
 #include <cstring>

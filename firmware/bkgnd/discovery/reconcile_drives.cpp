@@ -6,7 +6,7 @@
 // back as good. What the user can still undo is never saved: a volume that has failed only because drives are absent is
 // stored as it was (dormant_volumes.cpp), and when drives are refused as MEMBER_WRONG, the record isn't written at all.
 //
-// Tests: tests/outside/configuration/no_old_data_test.cpp and configuration_roaming_test.cpp.
+// Tests: tests/outside/configuration/forgotten_disks_test.cpp and configuration_roaming_test.cpp.
 #include "firmware/bkgnd/discovery/reconcile_drives.h"
 
 #include "firmware/bkgnd/discovery/box_table.h"

@@ -1,6 +1,6 @@
 // What the record on a drive that is plugged in tells of its past in the volumes.
 //
-// Tests: tests/outside/configuration/no_old_data_test.cpp and tests/outside/drives/hot_plug_test.cpp.
+// Tests: tests/outside/configuration/accepted_disks_test.cpp and tests/outside/drives/hot_plug_test.cpp.
 #include "firmware/bkgnd/discovery/returning_drive.h"
 
 #include "firmware/bkgnd/discovery/volume_history.h"

@@ -1,6 +1,6 @@
 // Reading the drives' copies of the configuration record, and choosing among them.
 //
-// Tests: tests/outside/configuration/configuration_power_cuts_test.cpp and no_old_data_test.cpp.
+// Tests: tests/outside/configuration/configuration_power_cuts_test.cpp and cut_starts_test.cpp.
 #include "firmware/bkgnd/discovery/ris_copies.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 // Finding drives at start-up for the idle spares that are gone or no longer suit their volumes.
 //
-// Tests: tests/outside/configuration/configuration_roaming_test.cpp and no_old_data_test.cpp.
+// Tests: tests/outside/configuration/configuration_roaming_test.cpp and guests_test.cpp.
 #include "firmware/bkgnd/discovery/spare_roaming.h"
 
 #include <algorithm>

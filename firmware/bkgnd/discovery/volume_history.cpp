@@ -7,7 +7,7 @@
 // an account if it needs one of the drives that still hold it. Where neither tells, the drives are refused. The rules
 // are in ARCHITECTURE.md, under "When disks have been apart".
 //
-// Tests: tests/outside/configuration/mirror_histories_test.cpp and no_old_data_test.cpp,
+// Tests: tests/outside/configuration/mirror_histories_test.cpp and disks_used_apart_test.cpp,
 // tests/inside/volumes/volume_history_test.cpp, tests/whole/visits_test.cpp, and the random moves.
 #include "firmware/bkgnd/discovery/volume_history.h"
 

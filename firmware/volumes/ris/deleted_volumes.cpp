@@ -1,7 +1,7 @@
 // A disk that is pulled from a volume and replaced keeps the record which it had then. If the volume is deleted later,
 // that record alone looks like one that brings a volume from another controller. The list tells them apart.
 //
-// Tests: tests/outside/configuration/no_old_data_test.cpp.
+// Tests: tests/outside/configuration/deleted_volumes_test.cpp.
 #include "firmware/volumes/ris/deleted_volumes.h"
 
 #include <algorithm>

@@ -6,7 +6,7 @@
 // A drive that holds the stored record is believed to be what that record says. So a disk that stands in an absent
 // member's place gets no record. If other volumes need it to have one, the absent member is given up.
 //
-// Tests: tests/outside/configuration/no_old_data_test.cpp.
+// Tests: tests/outside/configuration/forgotten_disks_test.cpp.
 #include "firmware/volumes/ris/dormant_volumes.h"
 
 #include "firmware/records/drives/drive_parms.h"

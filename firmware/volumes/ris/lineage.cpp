@@ -1,6 +1,6 @@
 // What a volume's record tells of its past.
 //
-// Tests: tests/outside/configuration/mirror_histories_test.cpp and no_old_data_test.cpp,
+// Tests: tests/outside/configuration/mirror_histories_test.cpp and disks_used_apart_test.cpp,
 // tests/outside/failures/drive_failure_test.cpp, tests/inside/volumes/lineage_test.cpp.
 #include "firmware/volumes/ris/lineage.h"
 

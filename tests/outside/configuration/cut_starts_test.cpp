@@ -68,7 +68,7 @@ TEST(StartThatWasCut, ANewMemberThatOnlyGotACutSaveIsBuiltAgain)
 }
 
 // The start that was cut has given only 'd' its record. Then 'c' goes on alone.
-TEST(StartThatWasCut, AStartThatWasCutDisputesNothing)
+TEST(StartThatWasCut, DisputesNothing)
 {
     travelling_disks disks;
     disks.start("abc");
@@ -85,7 +85,7 @@ TEST(StartThatWasCut, AStartThatWasCutDisputesNothing)
 
 // As before, 'd' has got the record of a start that was cut. The volume has gone on with 'e' instead and lost it, and
 // the save that says so is cut too.
-TEST(StartThatWasCut, AStartThatWasCutDisputesNothingAfterAnotherCut)
+TEST(StartThatWasCut, DisputesNothingAfterAnotherCut)
 {
     bool cut = true;
     for (int written = 0; cut; written++) {
@@ -106,7 +106,7 @@ TEST(StartThatWasCut, AStartThatWasCutDisputesNothingAfterAnotherCut)
 }
 
 // Both halves have been written alone, and the power fails in the saves that give one of them a new partner.
-TEST(StartThatWasCut, AStartThatWasCutDoesNotDecideADispute)
+TEST(StartThatWasCut, DoesNotDecideADispute)
 {
     bool cut = true;
     for (int written = 0; cut; written++) {
@@ -149,7 +149,7 @@ TEST(StartThatWasCut, ADiskThatOnlyGotACutSaveTakesNoMembersPlace)
 }
 
 // A start without 'a' was cut when only 'c' had the record. Then 'a' was put back and written, and now 'b' is away.
-TEST(StartThatWasCut, AStartThatWasCutDoesNotMakeADiskOldThatWasWrittenSince)
+TEST(StartThatWasCut, DoesNotMakeADiskOldThatWasWrittenSince)
 {
     travelling_disks disks;
     disks.start("ab");
