@@ -8,6 +8,7 @@
 #include <iomanip>
 #include <sstream>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
 
@@ -27,6 +28,10 @@ constexpr s64 LONGEST_LOG_BYTES = 16 * MiB;  // 1500 quiet starts
 
 constexpr char OWNER_NOTE[] = "owner";
 
+// The machine is this file, as it goes wherever the folder's contents go. A copy of it is another machine, and finds in
+// it who it was until then.
+constexpr char IDENTITY_FILE[] = "identity";
+
 std::set<std::string> images_in(const fs::path &folder)
 {
     std::set<std::string> images;
@@ -37,36 +42,23 @@ std::set<std::string> images_in(const fs::path &folder)
     return images;
 }
 
-// Those of the machine in this folder: there, and elsewhere in its bays.
-std::set<std::string> images_of(const fs::path &folder)
+dev_t device_of(const std::string &path)
+{
+    struct stat status {};
+    stat(path.c_str(), &status);
+    return status.st_dev;
+}
+
+// Whether the machine in this folder has an image there, or one elsewhere in its bays.
+bool has_image(const fs::path &folder, const std::string &image)
 {
     std::set<std::string> images = images_in(folder);
     std::ifstream lines(folder / BAYS_FILE);
     std::string bay, state, path;
     while (lines >> bay >> state >> std::quoted(path))
         images.insert(folder / path);
-    return images;
-}
-
-bool has_image(const fs::path &folder, const std::string &image)
-{
     std::error_code missing;
-    return std::ranges::any_of(images_of(folder),
-                               [&](const fs::path &it) { return fs::equivalent(it, image, missing); });
-}
-
-// Which machine had the image last. The note names the file, too, as a copy of it is another disk.
-struct owner_note {
-    std::string file, machine;
-    fs::path place;
-};
-
-owner_note owner_noted_on(const std::string &image)
-{
-    std::istringstream text(machine::disk_image::look_at(image).note(OWNER_NOTE));
-    owner_note note;
-    text >> note.file >> note.machine >> note.place;
-    return note;
+    return std::ranges::any_of(images, [&](const fs::path &it) { return fs::equivalent(it, image, missing); });
 }
 
 }  // namespace
@@ -80,9 +72,10 @@ machine_folder::machine_folder(std::string path) : path_(std::move(path))
 
     lock_ = open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (lock_ >= 0 && flock(lock_, LOCK_EX | LOCK_NB) == 0) {
-        const std::string identity = machine::identity_of(path_);
-        has_run_here_ = std::ranges::any_of(
-            images_of(path_), [&](const std::string &it) { return owner_noted_on(it).machine == identity; });
+        const std::string name = file(IDENTITY_FILE);
+        std::ifstream(name) >> last_identity_;
+        std::ofstream(name, std::ios::app);
+        identity_ = machine::identity_of(fs::exists(name, error) ? name : path_);
         return;
     }
     const std::string reason = errno == EWOULDBLOCK ? "in use by another tarvo" : strerror(errno);
@@ -182,26 +175,39 @@ std::string machine_folder::take_in(const std::string &image, unsigned bay) cons
     return link;
 }
 
-// A machine that was renamed keeps its identity, and one that was restored its place. Where the noted machine isn't
-// found, it was renamed, isn't mounted or can't be read, and keeps the image. Or it is this one, moved to a new folder:
-// then this is the first start here.
+// The noted machine keeps the image also if it isn't found: it may have been moved, or be out of reach. A machine that
+// was restored keeps its place.
 std::string machine_folder::other_owner(const std::string &image) const
 {
-    const owner_note note = owner_noted_on(image);
-    std::error_code gone, unreadable;
-    if (note.file != machine::identity_of(image) || note.machine == machine::identity_of(path_) ||
-        fs::equivalent(note.place, path_, gone))
+    std::istringstream note(machine::disk_image::look_at(image).note(OWNER_NOTE));
+    std::string file, machine;
+    fs::path place;
+    note >> file >> machine >> place;
+    std::error_code gone;
+    const bool is_own_copy = file != machine::identity_of(image) && images().contains(image);
+    if (machine.empty() || machine == identity_ || fs::equivalent(place, path_, gone) || is_own_copy)
         return "";
-    fs::directory_iterator(note.place, unreadable);
-    const bool is_found = !unreadable && machine::identity_of(note.place) == note.machine;
-    return (is_found ? has_image(note.place, image) : has_run_here_) ? note.place : "";
+    if (has_image(place, image))
+        return place;
+
+    // Elsewhere on this file system it would have a name for the image in its folder, which no move of ours can spoil.
+    const bool has_given_it_up =
+        machine == machine::identity_of(place / IDENTITY_FILE) && device_of(place) == device_of(image);
+    const bool was_this_one = last_identity_.empty() || machine == last_identity_;
+    return has_given_it_up || was_this_one ? "" : place;
 }
 
 void machine_folder::claim(const std::string &image) const
 {
     std::ostringstream note;
-    note << machine::identity_of(image) << " " << machine::identity_of(path_) << " " << fs::canonical(path_);
+    note << machine::identity_of(image) << " " << identity_ << " " << fs::canonical(path_);
     machine::disk_image::look_at(image).jot_down(OWNER_NOTE, note.str());
+}
+
+void machine_folder::keep_identity() const
+{
+    if (last_identity_ != identity_)
+        std::ofstream(file(IDENTITY_FILE)) << identity_ << "\n";
 }
 
 std::set<std::string> machine_folder::images() const

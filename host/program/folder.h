@@ -44,6 +44,7 @@ public:
     // belongs to the one that took it last, which notes that down on it. The folder of that machine, if it is another.
     std::string other_owner(const std::string &image) const;
     void claim(const std::string &image) const;
+    void keep_identity() const;  // once the images are claimed
 
     // The log goes on from start to start. When it has grown long, another is begun, and the one before is kept.
     void open_log();
@@ -52,7 +53,8 @@ public:
 private:
     std::string path_;
     int lock_ = -1;
-    bool has_run_here_ = false;  // before this start
+    std::string identity_;
+    std::string last_identity_;  // at the last start: another if the folder has been copied since, or none
     FILE *log_ = nullptr;
 };
 

@@ -200,6 +200,7 @@ void installation::insert_disks_of_folder(std::optional<u64> new_image_bytes)
             fprintf(stderr, "%s\n", problem.what());  // where no room is left, the disks can still be read
         }
     }
+    folder_.keep_identity();
 }
 
 // Only for a folder without any disk. A blank image in the place of one that has gone missing would be taken for a
@@ -260,8 +261,6 @@ void installation::insert_if_there(unsigned bay, const kept_bay &kept)
     } else if (kept.pulled || !exists) {
         fprintf(stderr, "%s %s: %s is an empty bay.\n", image.c_str(), kept.pulled ? "was pulled" : "is missing",
                 name.c_str());
-        if (kept.pulled)
-            folder_.claim(image);  // the machine may have moved since
     } else {
         try {
             insert(bay, image);

@@ -255,8 +255,9 @@ TEST_F(Program, ALentDiskStaysWithTheOtherMachineWhereverThatIs)
         head -c 1M /dev/urandom >data && truncate -s 40M new.img && ./run --size 40M unload 'plug 4 new.img' || exit 2
         ./run --dir other --size 40M unload 'plug 4 new.img' load 'create 0 0 4' 'write U00 0 data' || exit 3
         mv other renamed; ./run 'detail 4' 2>said; grep 'belongs to .*/other, another machine: D004' said || exit 4
-        mkdir moved; mv renamed/* moved; rmdir renamed; ./run 'detail 4' && exit 5
-        ./run --dir moved 'read U00 0 2048 back' unload 'pull 4' && cmp data back || exit 6
+        mkdir moved; mv renamed/* moved; rmdir renamed; mv moved/0.img new.img; ./run 'detail 4' && exit 5
+        ./run --dir moved 'wait U00 FAILED 0' && mv new.img moved/0.img || exit 6
+        ./run --dir moved 'read U00 0 2048 back' unload 'pull 4' && cmp data back || exit 7
         ./run 'detail 4' 2>said; grep 'belongs to .*/moved, another machine: D004' said)");
     EXPECT_EQ(result.status, 0) << result.out << result.err;
 }
