@@ -8,7 +8,6 @@
 #include <iomanip>
 #include <sstream>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
 
@@ -28,8 +27,7 @@ constexpr s64 LONGEST_LOG_BYTES = 16 * MiB;  // 1500 quiet starts
 
 constexpr char OWNER_NOTE[] = "owner";
 
-// The machine is this file, as it goes wherever the folder's contents go. A copy of it is another machine, and finds in
-// it who it was until then.
+// Moved or copied, the folder's contents are another machine, and find here which they were at the last start.
 constexpr char IDENTITY_FILE[] = "identity";
 
 std::set<std::string> images_in(const fs::path &folder)
@@ -40,13 +38,6 @@ std::set<std::string> images_in(const fs::path &folder)
         if (file.extension() == ".img")
             images.insert(file);
     return images;
-}
-
-dev_t device_of(const std::string &path)
-{
-    struct stat status {};
-    stat(path.c_str(), &status);
-    return status.st_dev;
 }
 
 // Whether the machine in this folder has an image there, or one elsewhere in its bays.
@@ -72,10 +63,8 @@ machine_folder::machine_folder(std::string path) : path_(std::move(path))
 
     lock_ = open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (lock_ >= 0 && flock(lock_, LOCK_EX | LOCK_NB) == 0) {
-        const std::string name = file(IDENTITY_FILE);
-        std::ifstream(name) >> last_identity_;
-        std::ofstream(name, std::ios::app);
-        identity_ = machine::identity_of(fs::exists(name, error) ? name : path_);
+        identity_ = machine::identity_of(path_);
+        std::ifstream(file(IDENTITY_FILE)) >> last_identity_;
         return;
     }
     const std::string reason = errno == EWOULDBLOCK ? "in use by another tarvo" : strerror(errno);
@@ -175,39 +164,42 @@ std::string machine_folder::take_in(const std::string &image, unsigned bay) cons
     return link;
 }
 
-// The noted machine keeps the image also if it isn't found: it may have been moved, or be out of reach. A machine that
-// was restored keeps its place.
+// In doubt it stays with the machine that is noted on it: that may have been moved, or be out of reach.
 std::string machine_folder::other_owner(const std::string &image) const
 {
     std::istringstream note(machine::disk_image::look_at(image).note(OWNER_NOTE));
-    std::string file, machine;
+    std::string file, machine, outside;
     fs::path place;
-    note >> file >> machine >> place;
-    std::error_code gone;
-    const bool is_own_copy = file != machine::identity_of(image) && images().contains(image);
-    if (machine.empty() || machine == identity_ || fs::equivalent(place, path_, gone) || is_own_copy)
+    note >> file >> machine >> place >> outside;
+    std::error_code error;
+    const bool nobody_else_has_it =
+        outside.empty() && images().contains(image) && fs::hard_link_count(image, error) == 1;
+    const bool was_restored = fs::equivalent(place, path_, error);
+    if (machine.empty() || machine == identity_ || nobody_else_has_it || was_restored)
         return "";
-    if (has_image(place, image))
-        return place;
 
-    // Elsewhere on this file system it would have a name for the image in its folder, which no move of ours can spoil.
-    const bool has_given_it_up =
-        machine == machine::identity_of(place / IDENTITY_FILE) && device_of(place) == device_of(image);
+    // This folder was that machine until it was moved. Or it is a copy, and the original still has the image. The
+    // images in a folder that is new were put there by somebody.
     const bool was_this_one = last_identity_.empty() || machine == last_identity_;
-    return has_given_it_up || was_this_one ? "" : place;
+    return was_this_one && !has_image(place, image) ? "" : place;
 }
 
 void machine_folder::claim(const std::string &image) const
 {
-    std::ostringstream note;
-    note << machine::identity_of(image) << " " << identity_ << " " << fs::canonical(path_);
+    std::ostringstream note;  // earlier versions ask for the file's identity, too
+    note << machine::identity_of(image) << " " << identity_ << " " << fs::canonical(path_)
+         << (images().contains(image) ? "" : " outside");
     machine::disk_image::look_at(image).jot_down(OWNER_NOTE, note.str());
 }
 
+// The file is made anew, as a copy of the folder may share it.
 void machine_folder::keep_identity() const
 {
-    if (last_identity_ != identity_)
-        std::ofstream(file(IDENTITY_FILE)) << identity_ << "\n";
+    if (last_identity_ == identity_)
+        return;
+    const std::string name = file(IDENTITY_FILE);
+    unlink(name.c_str());
+    std::ofstream(name) << identity_ << "\n";
 }
 
 std::set<std::string> machine_folder::images() const

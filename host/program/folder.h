@@ -54,7 +54,7 @@ private:
     std::string path_;
     int lock_ = -1;
     std::string identity_;
-    std::string last_identity_;  // at the last start: another if the folder has been copied since, or none
+    std::string last_identity_;  // none before the first start
     FILE *log_ = nullptr;
 };
 
