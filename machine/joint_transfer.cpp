@@ -13,9 +13,9 @@ namespace tarvo::machine {
 namespace {
 
 constexpr unsigned MOST_AT_ONCE = 32;
-constexpr std::chrono::nanoseconds DEAR_CALL{250};
+constexpr std::chrono::nanoseconds DEAR_CALL{250};  // at which both ways are equally fast
 
-// Each thread has its own. What has been submitted must be waited for, so a system that refuses that is asked first.
+// Each thread has its own. It is only of use where the system also lets us wait for what we have submitted.
 struct transfer_context {
     aio_context_t handle = 0;
     const bool offered = syscall(SYS_io_setup, MOST_AT_ONCE, &handle) == 0 &&
