@@ -172,16 +172,17 @@ std::string machine_folder::other_owner(const std::string &image) const
     fs::path place;
     note >> file >> machine >> place >> outside;
     std::error_code error;
+    const bool was_restored = fs::equivalent(place, path_, error);
+    if (machine.empty() || machine == identity_ || was_restored)
+        return "";
+    if (has_image(place, image))
+        return place;
+
+    // This folder was that machine until it was moved. The images in one that is new were put there by somebody.
+    const bool was_this_one = last_identity_.empty() || machine == last_identity_;
     const bool nobody_else_has_it =
         outside.empty() && images().contains(image) && fs::hard_link_count(image, error) == 1;
-    const bool was_restored = fs::equivalent(place, path_, error);
-    if (machine.empty() || machine == identity_ || nobody_else_has_it || was_restored)
-        return "";
-
-    // This folder was that machine until it was moved. Or it is a copy, and the original still has the image. The
-    // images in a folder that is new were put there by somebody.
-    const bool was_this_one = last_identity_.empty() || machine == last_identity_;
-    return was_this_one && !has_image(place, image) ? "" : place;
+    return was_this_one || nobody_else_has_it ? "" : place;
 }
 
 void machine_folder::claim(const std::string &image) const
